@@ -1,0 +1,121 @@
+// Runs the project's commands on any computer with Node 20 or newer: installs what is missing first,
+// then goes on with the Node version that the project pins.
+import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
+const BIN = join(ROOT, 'node_modules', '.bin');
+const STAMP = join(ROOT, 'node_modules', '.installed-lock');
+
+/** The programs that the tests compare with or drive, and the Debian package of each. */
+const TEST_PROGRAMS = {
+  chromium: 'chromium',
+  dumpcap: 'tshark',
+  lz4: 'lz4',
+  openssl: 'openssl',
+  python3: 'python3',
+  sqlite3: 'sqlite3',
+  tshark: 'tshark',
+};
+
+/** Prints a message and ends with a failure. */
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Runs a program in the foreground and stops with a plain message if it fails. */
+function must(program, args, what) {
+  const { status, error } = spawnSync(program, args, { cwd: ROOT, stdio: ['ignore', 'inherit', 'inherit'] });
+  if (status !== 0) stop(`${what} failed${error ? `: ${error.message}` : ''}.`);
+}
+
+/** Installs the npm packages when the lock file has changed since the last time. */
+function installPackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(ROOT, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
+  console.log('Installing the npm packages (once) ...');
+  const npm = process.env.npm_execpath;
+  if (!npm) stop('Start this through npm, for example with: npm test');
+  must(process.execPath, [npm, 'ci', '--no-audit', '--no-fund', '--loglevel=error'], 'npm ci');
+  writeFileSync(STAMP, lock);
+}
+
+/** True when a program of this name is on PATH. */
+function onPath(program) {
+  const names = process.platform === 'win32' ? [`${program}.exe`] : [program];
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return folders.some((folder) => names.some((name) => existsSync(join(folder, name))));
+}
+
+/** Installs the programs that the tests need, or names the command that does. */
+function installPrograms() {
+  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !onPath(program));
+  if (missing.length === 0) return;
+  const packages = [...new Set(missing.map((program) => TEST_PROGRAMS[program]))];
+  const install = ['install', '-y', '--no-install-recommends', ...packages];
+  if (!onPath('apt-get'))
+    stop(
+      `The tests need these programs on PATH: ${missing.join(', ')}. Install them, then run npm test again.`,
+    );
+  if (process.getuid?.() !== 0)
+    stop(`The tests need ${missing.join(', ')}. Install them with:\n  sudo apt-get ${install.join(' ')}`);
+  console.log(`Installing ${packages.join(', ')} (once) ...`);
+  process.env.DEBIAN_FRONTEND = 'noninteractive';
+  must('apt-get', ['update', '-q'], 'apt-get update');
+  must('apt-get', ['-q', ...install], 'apt-get install');
+}
+
+/** The pinned Node of this system, or the one that runs this script where it is new enough. */
+function pinnedNode() {
+  const system = `${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`;
+  const program = process.platform === 'win32' ? 'node.exe' : 'node';
+  for (const name of [`node-${system}`, `node-bin-${system}`]) {
+    const path = join(ROOT, 'node_modules', name, 'bin', program);
+    if (existsSync(path)) return path;
+  }
+  if (Number(process.versions.node.split('.')[0]) >= 26) return process.execPath;
+  return stop(
+    `No Node 26 can be installed for ${system} by itself. Install it from nodejs.org, then run this again.`,
+  );
+}
+
+/** Starts a script with the pinned Node; the answer is its exit code. */
+function node(script, args) {
+  const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
+  const child = spawn(pinnedNode(), [join(ROOT, script), ...args], {
+    cwd: ROOT,
+    stdio: 'inherit',
+    env: { ...process.env, PATH: path },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  return new Promise((resolve) => child.once('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
+}
+
+/** Checks the types of every part of the tree, the lint rules and the format, all at once. */
+async function check() {
+  const typescript = 'node_modules/typescript/bin/tsc';
+  const codes = await Promise.all([
+    ...['.', 'shared', 'src/page'].map((project) => node(typescript, ['-p', project])),
+    node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+  ]);
+  return Math.max(...codes);
+}
+
+const [command, ...args] = process.argv.slice(2);
+installPackages();
+if (command === 'test') installPrograms();
+const commands = {
+  start: () => node('tools/import.ts', args),
+  test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
+  check,
+  bench: () => node('tools/bench/run.ts', args),
+  generate: () => node('tools/gamedata/generate.ts', args),
+};
+if (!Object.hasOwn(commands, command)) stop(`There is no command "${command}".`);
+process.exitCode = await commands[command]();

@@ -1,0 +1,8 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['{shared,packages,src,tools,test}/**/*.test.ts'],
+    testTimeout: 30_000,
+  },
+});
