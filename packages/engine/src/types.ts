@@ -1,0 +1,520 @@
+// The records that match assembly hands to the store, the capture runtime and the readers of its documents.
+import type {
+  CapturedPacket,
+  Decoded,
+  Flow,
+  FrameEvent,
+  InterfaceDescription,
+  Numbered,
+  ProtocolSchema,
+} from '@orvane/capture';
+
+// ---- The match record document. The order of the members is part of its stored form. ----
+
+/** A whole number as the game sends it: 32-bit values are numbers, a `long` is a bigint. */
+export type Integer = number | bigint;
+
+export interface ProfileRecord {
+  uid: Decoded;
+  name: Decoded;
+  profile_text: Decoded;
+  region: Decoded;
+  guild: Decoded;
+}
+
+export interface StatRecord {
+  stat_id: Decoded;
+  stat: string | null;
+  name: string | null;
+  value: Decoded;
+  unit: '%' | null;
+  value_raw: Decoded;
+}
+
+/** Something that had too few fields to be read by position. */
+export interface RawRecord {
+  raw: GenericForm;
+}
+
+/** A decoded value with its fields numbered in schema order. */
+export type GenericForm = Numbered;
+
+export interface GearRecord {
+  uid: Decoded;
+  template_id: Decoded;
+  level: Decoded;
+  level_raw: Decoded;
+  state_long_raw: Decoded;
+  flag_raw: Decoded;
+  main_stat: StatRecord | null;
+  substats: StatRecord[];
+  linked_unit_template_id: Decoded;
+  tail_int_raw: Decoded;
+  /** The rest is added by lookup enrichment. */
+  name?: unknown;
+  slot?: string | null;
+  family?: string | null;
+  grade?: unknown;
+  set?: { id: unknown; name: unknown; pieces_required: unknown };
+}
+
+export interface UnitRecord {
+  unit_kind: string | null;
+  template_id: Decoded;
+  raw_fields: Record<string, GenericForm>;
+  raw_ints: Record<'f2' | 'f3' | 'f4' | 'f5' | 'f6', Decoded>;
+  progression: {
+    level: Decoded;
+    limit_break: Decoded;
+    stellar_sigil_stage: Decoded;
+    resonance_stage: Decoded;
+    affection_level: Decoded;
+  };
+  skill_levels: Decoded[];
+  equipment: (GearRecord | RawRecord)[];
+  stellar_archive_journey_stats: {
+    strength: Decoded;
+    vitality: Decoded;
+    endurance: Decoded;
+    focus: Decoded;
+    protection: Decoded;
+    raw: Decoded[];
+  } | null;
+  potentials_raw: GenericForm[];
+  battle_unit_id: Decoded;
+  battle_flags: { is_leader: Decoded; is_boss: Decoded; is_elite: Decoded; is_ai_controlled: Decoded };
+  team_side: EnumLike | null;
+  adjust_type: EnumLike | null;
+  derived_stat_vector: {
+    hp: Decoded;
+    atk: Decoded;
+    def: Decoded;
+    hp_rate: number | null;
+    atk_rate: number | null;
+    def_rate: number | null;
+    hp_rate_raw: Decoded;
+    atk_rate_raw: Decoded;
+    def_rate_raw: Decoded;
+    raw: Decoded[];
+  } | null;
+  unmapped: Record<string, GenericForm>;
+  /** The rest is added by lookup enrichment. */
+  name?: unknown;
+  display_name?: unknown;
+  character?: unknown;
+}
+
+export interface EnumLike {
+  value: Decoded;
+  name: string | null;
+}
+
+export interface SideRecord {
+  team: string | null;
+  profile: ProfileRecord | null;
+  units: (UnitRecord | RawRecord)[];
+}
+
+export interface BattleEventRecord {
+  event_id: Decoded;
+  type_id: Decoded;
+  type: string | null;
+  frame_sequence: bigint;
+  payload_slot: number | null;
+  payload: GenericForm;
+}
+
+export interface DraftCandidate {
+  f0?: number | null;
+  f1?: number | null;
+  f2?: number | null;
+  f3?: number | null;
+  f4?: number | null;
+  f5?: number | null | (number | null)[];
+}
+
+export interface DraftParticipant {
+  team: string | null;
+  f2: (number | null)[];
+  f5: number | null;
+  f6: number | null;
+  f3: DraftCandidate[];
+  f4: DraftCandidate[];
+}
+
+export interface DraftSnapshotRecord {
+  phase: string | null;
+  active_team: string | null;
+  participants: DraftParticipant[];
+}
+
+export interface RotationEntry {
+  game_id: number;
+  level: number;
+}
+
+export type ObservedRelation = 'before-battle' | 'after-battle-start' | 'unknown';
+
+export type TeamName = 'Ateam' | 'Bteam';
+
+/** The match record document, format "dadadureva-match-v0.3". */
+export interface DecodedMatch {
+  format: string;
+  source: string | null;
+  opponent_rating_candidate: { value: number; source: string; verified: false } | null;
+  draft_evidence: {
+    verified: false;
+    snapshots: {
+      sequence: bigint;
+      stream_offset: number;
+      direction: 'server';
+      snapshot: DraftSnapshotRecord | null;
+    }[];
+    final_snapshot: DraftSnapshotRecord | null;
+    pre_ban_requests: {
+      sequence: bigint;
+      stream_offset: number;
+      direction: 'client';
+      values: (number | null)[];
+    }[];
+    draft_ban_requests: {
+      sequence: bigint;
+      stream_offset: number;
+      direction: 'client';
+      value: number | null;
+    }[];
+    acknowledgments: {
+      sequence: bigint;
+      stream_offset: number;
+      direction: 'server';
+      packet_id: number;
+      result: string | null;
+    }[];
+    issues: string[];
+  };
+  rotation_evidence: {
+    verified: false;
+    scope: 'observed-list-only';
+    observations: {
+      packet_id: number;
+      sequence: bigint;
+      server_port: number;
+      temporal_relation: ObservedRelation;
+      entries: RotationEntry[];
+    }[];
+    issues: string[];
+  };
+  match: {
+    match_id: Decoded;
+    battle_type: string | null;
+    map: Decoded;
+    winner_team: TeamName | null;
+    self_won: boolean | null;
+  };
+  self: SideRecord | RawRecord | null;
+  opponent: SideRecord | RawRecord | null;
+  sides: Record<TeamName, SideRecord | RawRecord>;
+  battle_events: BattleEventRecord[];
+  /** A map, since an unnamed event type is keyed by its number and the order counts. */
+  battle_event_counts: Map<string, number>;
+  ranked_rating: {
+    before: null;
+    after: null;
+    change: null;
+    observations: { sequence: bigint; rating: Integer | boolean | null }[];
+    data_ack_count: number;
+  };
+  rank_history: { history_ack_seen: boolean; entries_in_ack: number | null };
+  capture: {
+    game_frames: number;
+    packet_counts: Map<string, number>;
+    tcp_streams: number;
+    observed_server_ports: number[];
+    battle_server_port: number;
+    battle_end_server_port: number | null;
+    battle_end_attribution: 'match-id' | 'transport-and-time' | null;
+    battle_end_transport: EndTransport | null;
+    warnings: string[];
+    decode_failures: { packet_id: number; sequence: bigint; error: string }[];
+  };
+  notes: { gear_stat_values: string; unit_raw_ints: string; privacy: string };
+  lookup: { source: string } | { warning: string };
+}
+
+export type EndTransport = 'battle-connection' | 'separate-server-connection';
+
+/** How the collecting player's side was found: by its own verify request, or by a uid known from before. */
+export type SelfAttribution = 'verify' | 'known-uid';
+
+export interface PlacedMatch {
+  result: DecodedMatch;
+  selfAttribution: SelfAttribution | null;
+}
+
+/** The two lookup files that ship with the protocol: names of units, and the equipment table. */
+export interface MatchLookups {
+  units: Record<string, unknown>;
+  equipment: unknown;
+}
+
+export interface MatchBuildOptions {
+  source: string;
+  catalogs: MatchLookups | (() => MatchLookups);
+  warnings?: string[] | null;
+  knownSelfUids?: Iterable<string> | null;
+  endByMatchId?: boolean;
+  tcpStreams?: number | null;
+}
+
+// ---- Digests of a match's start and end. ----
+
+export interface BreakSkillValue {
+  skillId: number;
+  level: number;
+  templateId: number | null;
+}
+
+export interface SideDigest {
+  team: string | null;
+  uid: Integer | null;
+  starLinkLevel: number | null;
+  breakSkill: BreakSkillValue | null;
+  breakSkillDraftDiffers: BreakSkillValue | null;
+  candidates: Record<string, Integer>;
+}
+
+export interface UnnamedEnumValue {
+  packetId: number;
+  field: string;
+  enumType: string;
+  value: number;
+  count: number;
+  role?: 'battleType' | 'winner' | 'battleEndReason';
+}
+
+export interface StartDigest {
+  matchId: string | null;
+  sides: SideDigest[];
+  battleType: number | null;
+  sideTeams: Record<TeamName, number | null>;
+  unnamed: UnnamedEnumValue[];
+}
+
+export type EndReason = 'Normal' | 'SessionRelease' | 'GiveUpBattle';
+
+export interface EndDigest {
+  reason: EndReason | null;
+  reasonValue: number | null;
+  winnerValue: number | null;
+  unnamed: UnnamedEnumValue[];
+}
+
+export interface RankHistoryEntry {
+  raw: GenericForm;
+  matchId: string | null;
+  capturedAt: string;
+}
+
+/** What is known of a match besides its record document. */
+export interface MatchExtras {
+  battleEndReason: EndReason | null;
+  giveUpAckSeen: boolean;
+  surrendered: boolean | null;
+  starLinkLevels: { self: number | null; opponent: number | null };
+  breakSkills: { self: BreakSkillValue | null; opponent: BreakSkillValue | null };
+  breakSkillsByTeam: Record<TeamName, BreakSkillValue | null>;
+  playerInfoCandidates: { self: Record<string, Integer>; opponent: Record<string, Integer> };
+  rankHistory: RankHistoryEntry[] | null;
+  selfAttribution: SelfAttribution | null;
+  enumValues: {
+    battleType: number | null;
+    sideTeams: Record<TeamName, number | null>;
+    winner: number | null;
+    battleEndReason: number | null;
+  };
+  unnamedEnumValues: UnnamedEnumValue[];
+}
+
+// ---- What the session hands on. ----
+
+export type MatchStatus = 'complete' | 'unfinished' | 'held';
+
+/** What the session tells the world about a match; the one of its closing is what the store keeps. */
+export interface SessionMatch {
+  matchId: string | null;
+  status: MatchStatus;
+  decoded: DecodedMatch | null;
+  holds: string[];
+  warnings: string[];
+  timing: {
+    startedAt: string | null;
+    battleStartedAt: string | null;
+    endedAt: string | null;
+    closedAt: string | null;
+  };
+  connections: {
+    battle: { clientPort: number; serverPort: number; ipVersion: 4 | 6 };
+    lobby: { clientPort: number; serverPort: number } | null;
+    endTransport: EndTransport | null;
+  };
+  evidence: { path: string | null; bytes: number; packets: number };
+  schemaVersion: string;
+  counts: { frames: number; unknownPacketIds: number; matchFrames: number };
+  extras: MatchExtras;
+}
+
+/** A rating, a week's rotation list or a rank history that the lobby showed. Fields of other kinds are null. */
+export interface LobbyObservation {
+  kind: 'rotation-list' | 'rating' | 'rank-history';
+  at: string;
+  arrivalTicks: bigint;
+  tsResolution: number;
+  interfaceId: number;
+  flow: Flow;
+  flowKey: string;
+  serverPort: number;
+  packetId: number;
+  sequence: bigint;
+  matchKey: string | null;
+  matchId: string | null;
+  entries: RotationEntry[] | null;
+  rating: Integer | boolean | null;
+  entriesInAck: number | null;
+  historyEntries: RankHistoryEntry[] | null;
+  raw: GenericForm;
+}
+
+export type DriftKind = 'build-failure' | 'decode-failure' | 'unknown-burst' | 'shape-gate' | 'unknown-enum';
+
+export type DriftDetails =
+  | { error: string; frames: number }
+  | { packet_id: number; sequence: bigint; error: string }[]
+  | { flow: string; count: number; last_packet_id: number }
+  | string[]
+  | UnnamedEnumValue[];
+
+/** The traffic no longer fits the protocol generation it is read with. */
+export interface DriftReport {
+  kind: DriftKind;
+  at: string | null;
+  matchKey: string | null;
+  matchId: string | null;
+  flowKey: string | null;
+  reasons: string[];
+  details: DriftDetails;
+}
+
+export interface SessionWarning {
+  kind: 'frame' | 'stream' | 'match' | 'evidence' | 'duplicate-end' | 'orphan-end';
+  message: string;
+  at: string | null;
+  flowKey: string | null;
+  matchKey: string | null;
+  matchId: string | null;
+  frame: FrameEvent | null;
+}
+
+export type MatchState = 'queueing' | 'matched' | 'drafting' | 'in-battle' | 'ended' | 'closed' | 'abandoned';
+
+export type CloseReason =
+  'connection-expired' | '1694' | 'restarted' | 'unfinished-timeout' | 'session-closed';
+
+export type SessionEvent =
+  | { kind: 'match-opened'; key: string; match: SessionMatch; state: MatchState; at: string | null }
+  | {
+      kind: 'match-updated';
+      key: string;
+      match: SessionMatch;
+      state: MatchState;
+      reason: Exclude<MatchState, 'queueing'>;
+      at: string | null;
+    }
+  | {
+      kind: 'match-closed';
+      key: string;
+      match: SessionMatch;
+      state: 'closed';
+      closeReason: CloseReason | null;
+      at: string | null;
+    }
+  | { kind: 'lobby-observation'; observation: LobbyObservation }
+  | { kind: 'drift'; drift: DriftReport }
+  | { kind: 'warning'; warning: SessionWarning };
+
+export interface EvidenceSliceWrite {
+  matchKey: string;
+  matchId: string | null;
+  bytes: Uint8Array;
+  packets: number;
+  interfaces: InterfaceDescription[];
+  missingPackets: number;
+}
+
+/** What the tracker of other game modes sees of the ranked matches. */
+export interface RankedView {
+  hasId(id: Integer | string): boolean;
+  busy(): boolean;
+}
+
+/** The tracker of other game modes, as the session asks it. A claim is never withdrawn. */
+export interface Claimer {
+  lost?(frame: FrameEvent): void;
+  observe(frame: FrameEvent, ranked: RankedView): void;
+  claimEnd(frame: FrameEvent, ranked: RankedView): boolean;
+  claimed(frame: FrameEvent): boolean;
+  claimedHeadless?(connKey: string): boolean;
+  expired?(connKey: string): void;
+  tick?(interfaceId: number, nowTicks: bigint, tsResolution: number): void;
+  close?(): void;
+}
+
+export interface SessionOptions {
+  schema: ProtocolSchema;
+  catalogs: MatchLookups | (() => MatchLookups);
+  source?: string | null;
+  writeEvidence?: ((slice: EvidenceSliceWrite) => string) | null;
+  parkSeconds?: number | null;
+  sliceWaitSeconds?: number | null;
+  unfinishedSeconds?: number | null;
+  settleSeconds?: number | null;
+  lobbyLookbackSeconds?: number | null;
+  maxLobbyFrames?: number | null;
+  maxUnclassifiedFrames?: number | null;
+  expiredQueueSeconds?: number | null;
+  maxPacketBuffer?: number | null;
+  unknownBurstThreshold?: number | null;
+  unknownBurstSeconds?: number | null;
+  knownSelfUids?: (() => Iterable<string>) | null;
+  claimer?: Claimer | null;
+  strictClaims?: boolean | null;
+}
+
+export interface SessionStats {
+  packets: number;
+  frames: number;
+  matchesOpened: number;
+  matchesClosed: number;
+  complete: number;
+  unfinished: number;
+  held: number;
+  abandoned: number;
+  observations: number;
+  orphanEnds: number;
+  drift: number;
+  warnings: number;
+  lobbyFramesDropped: number;
+  headlessFramesDropped: number;
+  lobbyBattleFramesDropped: number;
+  foreignObservations: number;
+}
+
+export interface OpenMatchView {
+  key: string;
+  state: MatchState;
+  matchId: string | null;
+  startedAt: string | null;
+  battle: { clientPort: number; serverPort: number; ipVersion: 4 | 6 };
+}
+
+/** Looks a captured packet up by its index. */
+export type PacketLookup = (index: number) => CapturedPacket | null;

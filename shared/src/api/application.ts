@@ -1,0 +1,233 @@
+// Capture, imports, the game data in use, settings, updates and diagnostics as the page sees them.
+import type { CodedMessage } from '../app/coded-message.ts';
+import type { PlayRegion } from '../app/constants.ts';
+import type { Locale } from '../app/locales.ts';
+import type { SheetStat } from './matches.ts';
+
+export interface CaptureCounters {
+  bytes: number;
+  packets: number;
+  frames: number;
+  matchesOpen: number;
+  matchesImported: number;
+  restarts: number;
+  /** Closed matches that the store refused to write. */
+  matchesNotStored: number;
+  /** Of those, the ones that lost their evidence slice too. */
+  matchesNotKept: number;
+  matchesUnidentified: number;
+}
+
+export type CaptureState =
+  'idle' | 'starting' | 'capturing' | 'restarting' | 'stopping' | 'failed' | 'unavailable';
+
+export interface CaptureStatus {
+  state: CaptureState;
+  interfaceId: string | null;
+  startedAt: string | null;
+  counters: CaptureCounters;
+  lastError: CodedMessage | null;
+}
+
+export interface DriftStatus {
+  active: boolean;
+  since: string | null;
+  reasons: string[];
+  kinds: string[];
+  heldMatches: number;
+  unidentifiedMatches?: number;
+}
+
+export interface EvidenceUsage {
+  slices: FileTotal;
+  named: FileTotal;
+  listed: FileTotal;
+  unnamed: FileTotal;
+  temporary: FileTotal;
+  missing: number;
+}
+
+export interface FileTotal {
+  files: number;
+  bytes: number;
+}
+
+export type IngestStatus = 'imported' | 'duplicate' | 'updated' | 'conflict';
+
+export interface CosmoImportTally {
+  read: number;
+  added: number;
+  notKept: number;
+}
+
+export interface ImportResult {
+  cancelled: false;
+  path: string;
+  matches: { matchId: string; status: IngestStatus }[];
+  warnings: CodedMessage[];
+  /** Present when the import ended early or read nothing usable. */
+  fatal?: CodedMessage;
+  warningsCapped?: true;
+  cosmo?: CosmoImportTally;
+}
+
+export interface ImportCancelled {
+  cancelled: true;
+  path: null;
+  matches: [];
+  warnings: [];
+}
+
+export interface MatchesChange {
+  reason: 'imported' | 'updated' | 'conflict' | 'reset';
+  matchIds: string[];
+}
+
+export interface CaptureInterface {
+  id: string;
+  name: string;
+  description: string | null;
+  isDefaultRoute: boolean;
+  suggested: boolean;
+}
+
+export interface CaptureStartRequest {
+  interfaceId?: string;
+}
+
+export interface PreflightCheck {
+  id: string;
+  label: string;
+  ok: boolean;
+  detail: string;
+  advice: CodedMessage | null;
+}
+
+export interface CapturePreflight {
+  ok: boolean;
+  checks: PreflightCheck[];
+  dumpcap: { path: string | null; version: string | null };
+  checkedAt: string;
+}
+
+export interface BuildStamp {
+  version: string;
+  commit: string | null;
+  dirty: boolean;
+  builtAt: string;
+  source: 'ci' | 'local';
+  run: { number: number; id: string | null } | null;
+}
+
+export interface PlatformVersions {
+  shell: string;
+  runtime: string;
+  engine: string;
+}
+
+export interface AppInfo {
+  appName: string;
+  version: string;
+  build: BuildStamp | null;
+  versions: PlatformVersions;
+  platform: string;
+  smoke: boolean;
+  dataSource: 'pipeline' | 'fixture';
+}
+
+/** Picture addresses that are not of a single unit. */
+export interface CatalogArt {
+  limitBreakStarOn: string | null;
+  limitBreakStarOff: string | null;
+  sigilBadge: string | null;
+  stats: Record<SheetStat, string | null>;
+  classes: Record<string, string>;
+  elements: Record<string, string>;
+  squares: Record<string, string>;
+}
+
+export interface CatalogInfo {
+  present: boolean;
+  locale: Locale;
+  locales: readonly Locale[];
+  build: string | null;
+  patchDate: string | null;
+  iconBaseUrl: string;
+  files: { name: string; entries: number; build: string | null }[];
+  icons: { fileCount: number; totalBytes: number; budgetBytes: number } | null;
+  ripper: { head: string | null; bridgesCommit: string; bridgesDirty: boolean } | null;
+  art: CatalogArt;
+}
+
+export interface RetentionPolicy {
+  mode: 'keep-all' | 'keep-days' | 'keep-count';
+  days: number;
+  count: number;
+}
+
+export interface Settings {
+  dataDir: string;
+  evidenceRetention: RetentionPolicy;
+  launchCaptureOnStart: boolean;
+  interfaceOverride: string | null;
+  locale: Locale;
+  updateFeedUrl: string | null;
+  checkUpdatesOnLaunch: boolean;
+  checkCatalogOnLaunch: boolean;
+  shareMatches: boolean;
+  playRegion: PlayRegion | null;
+  ageConfirmed: boolean;
+  uiDrafts: boolean;
+}
+
+export type SettingsPatch = Partial<Omit<Settings, 'dataDir'>>;
+
+export interface UpdaterStatus {
+  state:
+    | 'disabled'
+    | 'no-feed'
+    | 'idle'
+    | 'checking'
+    | 'up-to-date'
+    | 'available'
+    | 'downloading'
+    | 'downloaded'
+    | 'error';
+  reason: CodedMessage | null;
+  feedUrl: string | null;
+  feedSource: 'settings' | 'build' | null;
+  /** The feed that the build itself carries, whatever the last check used. */
+  buildFeedUrl: string | null;
+  currentVersion: string;
+  available: { version: string; releaseDate: string | null; notes: string | null } | null;
+  progress: { percent: number; transferred: number; total: number } | null;
+  lastCheckedAt: string | null;
+  error: CodedMessage | null;
+}
+
+export interface CatalogPackStatus {
+  state: 'unavailable' | 'idle' | 'checking' | 'up-to-date' | 'installed' | 'waiting' | 'error';
+  inUse: { source: 'pack' | 'bundled'; sequence: number; build: string | null };
+  installed: { sequence: number; build: string | null } | null;
+  message: CodedMessage | null;
+  lastCheckedAt: string | null;
+}
+
+export interface DiagnosticsSnapshot {
+  appVersion: string;
+  build: BuildStamp | null;
+  versions: PlatformVersions;
+  platform: string;
+  arch: string;
+  schemaVersion: string;
+  dataDir: string;
+  logTail: string[];
+  drift: DriftStatus;
+  counts: { matches: number; players: number; orphans: number };
+  evidence: EvidenceUsage | null;
+  capture: CaptureStatus;
+  catalog: CatalogInfo;
+  updater: UpdaterStatus;
+  catalogPack: CatalogPackStatus;
+  upload: import('./sharing.ts').UploadStatus;
+}

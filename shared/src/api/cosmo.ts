@@ -1,0 +1,194 @@
+// Cosmo Gate bosses and attempts as the page sees them.
+import type { AttemptOutcome } from './battle-log.ts';
+import type { UnitRef } from './matches.ts';
+
+export interface CosmoSeason {
+  id: string | number;
+  series: 'galaxy' | 'prism' | null;
+  number: number | null;
+}
+
+export interface BestAttempt {
+  battleUid: string;
+  score: number;
+  damageShareBp: number | null;
+  turns: number | null;
+}
+
+export interface CosmoBossSummary {
+  mode: string;
+  raidGroup: number | null;
+  season: CosmoSeason | null;
+  attempts: number;
+  lastAt: string | null;
+  boss: UnitRef | null;
+  record: {
+    score: number | null;
+    exStage: number | null;
+    team: UnitRef[];
+    seenAt: string | null;
+    source: 'attempt' | 'info';
+  } | null;
+  bests: {
+    step: number | null;
+    exStage: number | null;
+    attempts: number;
+    scored: number;
+    gaveUp: number;
+    best: BestAttempt | null;
+    medianGiveUpTurn: number | null;
+    lastAt: string | null;
+  }[];
+  complete: number;
+  gaveUp: number;
+  cleared: number;
+  bestScore: number | null;
+  bestExStage: number | null;
+}
+
+export interface CosmoAttemptsRequest {
+  raidGroup?: number;
+  exStage?: number;
+  outcome?: AttemptOutcome;
+  limit?: number;
+  before?: string;
+}
+
+export interface CosmoAttemptRow {
+  battleUid: string;
+  mode: string;
+  raidGroup: number | null;
+  step: number | null;
+  exStage: number | null;
+  status: 'complete' | 'unfinished' | 'end-only';
+  outcome: AttemptOutcome;
+  gaveUp: boolean;
+  turns: number | null;
+  bossTurns: number | null;
+  damageShareBp: number | null;
+  score: number | null;
+  requestedAt: string | null;
+  startedAt: string | null;
+  endedAt: string | null;
+  party: {
+    templateId: number | null;
+    name: string | null;
+    portrait: string | null;
+    slot: number;
+    leader: boolean | null;
+  }[];
+  newBest: boolean;
+  battleId: number | null;
+  cleared: boolean | null;
+  frames: number;
+  framesPrunedAt: string | null;
+  conflict: boolean;
+  checksFailed: number;
+}
+
+export interface CosmoAttemptsPage {
+  attempts: CosmoAttemptRow[];
+  nextBefore: string | null;
+  total: number;
+}
+
+export type CosmoCheck = 'C1' | 'C2' | 'C3' | 'C4' | 'C5' | 'C6' | 'C7' | 'C8-turns' | 'C8-hp' | 'C8-share';
+
+export interface CosmoUnit {
+  side: 'A' | 'B';
+  slot: number;
+  battleUnitId: number;
+  templateId: number | null;
+  level: number | null;
+  leader: boolean | null;
+  boss: boolean | null;
+  hpEnd: number | null;
+  hpMax: number | null;
+  down: boolean | null;
+  dealt: number | null;
+  taken: number | null;
+  healed: number | null;
+  element: string | null;
+  name: string | null;
+  portrait: string | null;
+}
+
+export interface CosmoAttemptDetail extends CosmoAttemptRow {
+  season: CosmoSeason | null;
+  turnLimit: number | null;
+  importedAt: string;
+  undecodableFrames: number;
+  unknownIds: number;
+  warnings: string[];
+  schemaVersion: string | null;
+  checks: Record<CosmoCheck, boolean | null>;
+  units: CosmoUnit[];
+  record: {
+    raidGroup: number | null;
+    gradeRaw: number | null;
+    score: number | null;
+    exStage: number | null;
+    addedIntRaw: number | null;
+    templates: number[];
+    team: UnitRef[];
+    gearUidCount: number;
+  } | null;
+  best: BestAttempt | null;
+}
+
+export type CosmoStoreFailure =
+  'identity-key-mismatch' | 'migration-unknown' | 'migration-missing' | 'pre-migration-copy' | 'damaged';
+
+export interface CosmoHealth {
+  available: boolean;
+  failure: CosmoStoreFailure | null;
+  attempts: number;
+  byStatus: Record<'complete' | 'unfinished' | 'end-only', number>;
+  frames: number;
+  framesPruned: number;
+  truncated: number;
+  conflicts: number;
+  undecodableFrames: number;
+  checksFailing: number;
+  infos: number;
+  orphans: Record<string, number>;
+  notRecorded: number;
+}
+
+export type FrameRetention =
+  { kind: 'keep-all' } | { kind: 'keep-days'; days: number } | { kind: 'keep-count'; count: number };
+
+export interface CosmoSettings {
+  available: boolean;
+  sectionEnabled: boolean;
+  recording: boolean;
+  retention: FrameRetention;
+  secureDelete: boolean;
+}
+
+export type CosmoSettingsPatch = Partial<Omit<CosmoSettings, 'available'>>;
+
+export interface CosmoEraseRequest {
+  scope: 'all' | 'boss';
+  raidGroup?: number;
+  token?: string;
+}
+
+export type CosmoEraseAnswer =
+  | { state: 'confirm'; token: string }
+  | {
+      state: 'erased';
+      attempts: number | null;
+      infos: number | null;
+      orphans: number | null;
+      copies: number | null;
+    };
+
+export interface RenderErrorReport {
+  code: 'render';
+}
+
+export interface CosmoChange {
+  reason: 'recorded' | 'settings' | 'erased' | 'rederived';
+  count: number;
+}

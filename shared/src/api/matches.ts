@@ -1,0 +1,428 @@
+// Stored matches as the page shows them: names, icons, stat sheets and draft coverage already put in.
+import type { CodedMessage } from '../app/coded-message.ts';
+
+export type TeamName = 'Ateam' | 'Bteam';
+export type SideName = 'self' | 'opponent';
+export type MatchStatus = 'complete' | 'unfinished' | 'held';
+
+/** A unit by its catalog name and picture, each null when the catalog lacks it. */
+export interface UnitRef {
+  templateId: number;
+  name: string | null;
+  portrait: string | null;
+}
+
+export interface UnitSummaryView extends UnitRef {
+  title: string | null;
+  class: string | null;
+  element: string | null;
+  level: number;
+  levelObserved: boolean;
+  limitBreak: number | null;
+  sigil: number | null;
+  fielded: boolean;
+  bannedInDraft: boolean;
+  portraitMedium: string | null;
+  portraitLarge: string | null;
+}
+
+export interface SideView {
+  pseudonym: string | null;
+  tags: string[];
+  displayName: string | null;
+  guild: string | null;
+  region: string | null;
+  roster: UnitSummaryView[];
+  preBanTemplateId: number | null;
+  preBan: UnitRef | null;
+  firstPick: boolean | null;
+  starLinkLevel: number | null;
+  team: TeamName;
+}
+
+/** What a hold text says: a quality issue, a hold of the decoder, or something unknown. */
+export type HoldInfo =
+  | { source: 'quality'; code: string; side: SideName | null }
+  | { source: 'engine'; kind: string }
+  | { source: 'unknown' };
+
+export interface UnnamedValues {
+  battleType: number | null;
+  winner: number | null;
+  battleEndReason: number | null;
+}
+
+export interface MatchSummaryView {
+  matchId: string;
+  playedAt: string | null;
+  status: MatchStatus;
+  mode: string;
+  map: string;
+  selfWon: boolean | null;
+  surrendered: boolean | null;
+  battleEndReason: string | null;
+  unnamedValues: UnnamedValues;
+  ratingDelta: number | null;
+  selfRating: number | null;
+  self: SideView;
+  opponent: SideView;
+  opponentRating: number | null;
+  holds: string[];
+  holdInfo: HoldInfo[];
+  conflict: boolean;
+  weekOf: string | null;
+  selfTeam: TeamName | null;
+}
+
+export interface StatLineView {
+  statId: number | null;
+  stat: string | null;
+  value: number | null;
+  valueRaw: number | null;
+  icon: string | null;
+}
+
+export interface GearSetView {
+  id: number;
+  name: string | null;
+  pieces: number | null;
+  icon: string | null;
+  desc: string | null;
+}
+
+export interface GearPieceView {
+  slot: string | null;
+  templateId: number;
+  name: string | null;
+  level: number | null;
+  setId: number | null;
+  set: GearSetView | null;
+  icon: string | null;
+  grade: string | null;
+  tier: number | null;
+  mainStat: StatLineView | null;
+  substats: StatLineView[];
+}
+
+export interface PotentialRef {
+  potentialId: number | null;
+  name: string | null;
+  level: number | null;
+}
+
+export interface PairedSkill {
+  skillId: number;
+  name: string | null;
+  icon: string | null;
+  slot: string | null;
+  level: number | null;
+}
+
+export interface JourneyStats {
+  strength: number | null;
+  vitality: number | null;
+  endurance: number | null;
+  focus: number | null;
+  protection: number | null;
+}
+
+export type SheetStat = 'atk' | 'hp' | 'def' | 'spd' | 'crit_rate' | 'crit_dmg' | 'eff_rate' | 'eff_resist';
+
+export interface SheetFigure {
+  stat: SheetStat;
+  ranked: number;
+  unscaled: number;
+  identical: boolean;
+  percent: boolean;
+  difference: number;
+  inGame: number | null;
+}
+
+export interface SheetLedgerRow {
+  key: string;
+  label: string;
+  kind: 'flat' | 'subtotal' | 'rate' | 'total';
+  unscaled: number | null;
+  ranked: number;
+  scale: number | null;
+  note?: string;
+}
+
+export interface SheetPotentialRow {
+  potentialId: number | null;
+  level: number | null;
+  name: string | null;
+  state: 'unmapped' | 'unknown' | 'inactive' | 'active';
+  label: string;
+  holdsSheet: boolean;
+  combatEffects: boolean;
+  duplicate: boolean;
+  icon: string | null;
+  background: string | null;
+  effect: string | null;
+  effectLevel: number | null;
+  unmapped: 'level' | 'id' | null;
+}
+
+/** One bracket of the ranked tier table. */
+export interface TierMark {
+  key: string;
+  label: string;
+  scoreMin: number;
+  rotationBan: boolean;
+}
+
+export interface SheetRotation {
+  level: number | null;
+  tier: TierMark | null;
+  rating: number | null;
+  applies: boolean;
+  reason: CodedMessage | null;
+  penalty: {
+    level: number;
+    stackRate: number;
+    totalRate: number;
+    figures: {
+      stat: SheetStat;
+      kind: 'rate' | 'points';
+      baseline: number;
+      modifier: number;
+      adjusted: number;
+    }[];
+    note: CodedMessage;
+  } | null;
+  tierSource: string;
+}
+
+export interface UnitSheet {
+  status: 'candidate' | 'incomplete';
+  revision: string;
+  held: boolean;
+  holds: { issue: CodedMessage; release: CodedMessage }[];
+  figures: SheetFigure[] | null;
+  ledgers: { atk: SheetLedgerRow[]; hp: SheetLedgerRow[]; def: SheetLedgerRow[] } | null;
+  accountRates: { atk: number; hp: number; def: number } | null;
+  accountFlats: { hp: number; atk: number; def: number } | null;
+  completedSets: number;
+  combatPotentials: number;
+  journey: {
+    key: keyof JourneyStats;
+    label: string;
+    value: number | null;
+    fraction: number | null;
+    feeds: string;
+  }[];
+  potentials: SheetPotentialRow[];
+  potentialsState: 'not-captured' | 'observed-empty' | 'observed';
+  rotation: SheetRotation;
+}
+
+export interface GearDamage {
+  unit: number | null;
+  pieces: (number | null)[];
+  unavailable: CodedMessage | null;
+  skills: number;
+}
+
+export interface UnitDetail extends UnitSummaryView {
+  resonance: number | null;
+  favor: number | null;
+  skillLevels: (number | null)[];
+  journey: JourneyStats;
+  equipment: GearPieceView[];
+  potentials: PotentialRef[];
+  isLeader: boolean | null;
+  statVector: (number | null)[] | null;
+  skills: PairedSkill[];
+  sheet: UnitSheet;
+  gearDamage: GearDamage;
+}
+
+export interface BreakSkillSummary {
+  skillId: number;
+  level: number;
+  name: string | null;
+  icon: string | null;
+  desc: string | null;
+  cooldown: number | null;
+  breakPoints: number | null;
+  maxLevel: number | null;
+  domain: { name: string | null; desc: string | null; turns: number | null } | null;
+}
+
+export interface CoverageNeed {
+  key: string;
+  group: string;
+  side: 'ally' | 'enemy';
+  name: string;
+}
+
+export interface StatusRef {
+  id: string;
+  name: string | null;
+}
+
+export interface CapabilityFacts {
+  wide: boolean;
+  pick: string | null;
+  only: string | null;
+  chance: number | null;
+  turns: number | null;
+  cooldown: number | null;
+  pct: number | null;
+  count: number | null;
+  all: boolean;
+  conditional: boolean;
+  onCrit: boolean;
+  start: boolean;
+  nova: boolean;
+  stars: number | null;
+  onlyStatus: StatusRef | null;
+  via: StatusRef | null;
+}
+
+export type UnitForm = 'base' | 'bloom';
+
+export interface CoverageProvider {
+  unit: UnitRef;
+  slot: string;
+  dependable: boolean;
+  /** Null means in every form. */
+  form: UnitForm | null;
+  cap: CapabilityFacts;
+}
+
+/** Which needs of a draft the fielded units meet, and what the banned unit would have added. */
+export interface DraftCoverage {
+  available: boolean;
+  counted: UnitRef[];
+  unknown: UnitRef[];
+  covered: { need: CoverageNeed; by: CoverageProvider[] }[];
+  formDependent: { need: CoverageNeed; by: CoverageProvider[] }[];
+  lacking: CoverageNeed[];
+  removed: { unit: UnitRef; known: boolean; lost: { need: CoverageNeed; form: UnitForm | null }[] } | null;
+}
+
+export interface SideDetailView extends SideView {
+  units: UnitDetail[];
+  breakSkill: BreakSkillSummary | null;
+  /** Absent when the side fielded no unit. */
+  coverage?: DraftCoverage;
+}
+
+export interface RotationEntryView {
+  gameId: number;
+  level: number;
+  name: string | null;
+  portrait: string | null;
+}
+
+/** What a stored capture warning says of an incomplete evidence slice. */
+export type WarningInfo =
+  | { code: 'evidence-slice-incomplete'; variant: 'evicted'; packets: number }
+  | { code: 'evidence-slice-incomplete'; variant: 'kept-earlier'; status: 'unfinished' | 'held' }
+  | { code: 'evidence-slice-incomplete'; variant: 'other'; detail: string };
+
+export interface MatchDetailView extends MatchSummaryView {
+  sides: { self: SideDetailView; opponent: SideDetailView };
+  rotation: { weekOf: string | null; entries: RotationEntryView[] | null };
+  timing: {
+    startedAt: string | null;
+    battleStartedAt: string | null;
+    endedAt: string | null;
+    closedAt: string | null;
+  };
+  capture: {
+    endTransport: string | null;
+    evidencePath: string | null;
+    schemaVersion: string;
+    warnings: string[];
+    warningInfo: (WarningInfo | null)[];
+  };
+  selfAttribution: 'verify' | 'known-uid' | null;
+  winnerTeam: string | null;
+  issues: string[];
+  giveUpAckSeen: boolean | null;
+}
+
+export interface MatchesListRequest {
+  limit?: number;
+  /** A match id: the page starts right behind that match. */
+  before?: string;
+}
+
+export interface MatchesPage {
+  matches: MatchSummaryView[];
+  nextBefore: string | null;
+  total: number;
+}
+
+export interface RatingPoint {
+  observedAt: string;
+  rating: number;
+  matchId: string | null;
+  source: 'wire' | 'history';
+  selfWon: boolean | null;
+  /** Absent when no stored match names the player. */
+  account?: string | null;
+}
+
+export interface RatingTimeline {
+  points: RatingPoint[];
+  latest: { rating: number; observedAt: string; tier: TierMark | null } | null;
+  tiers: TierMark[];
+  account?: string | null;
+}
+
+export interface CompareBuildRequest {
+  matchId: string;
+  side: SideName;
+  templateId: number;
+}
+
+export interface BuildComparison {
+  subject: UnitDetail | null;
+  owner?: { team: TeamName; displayName: string | null; placed: boolean };
+  other: UnitDetail | null;
+  source: {
+    kind: 'same-match' | 'own-earlier' | 'opponent-earlier';
+    matchId: string;
+    playedAt: string | null;
+    side: SideName;
+    displayName: string | null;
+  } | null;
+  unavailable: CodedMessage | null;
+}
+
+export interface OpponentNote {
+  text: string;
+  tags: string[];
+  updatedAt: string;
+}
+
+export interface OpponentSummary {
+  pseudonym: string;
+  note: OpponentNote | null;
+  displayName: string | null;
+  guild: string | null;
+  region: string | null;
+  starLinkLevel: number | null;
+  firstSeen: string | null;
+  lastSeen: string | null;
+  matches: number;
+  wins: number;
+  losses: number;
+  undecided: number;
+  lastRating: number | null;
+  mostFielded: (UnitRef & { count: number })[];
+}
+
+export interface OpponentDetail extends OpponentSummary {
+  history: MatchSummaryView[];
+}
+
+export interface OpponentNoteRequest {
+  pseudonym: string;
+  text: string;
+  tags: string[];
+}

@@ -1,0 +1,215 @@
+// The statistics and the build analyses over the stored matches. Rates are fractions; what could not be computed is null.
+import type { CodedMessage } from '../app/coded-message.ts';
+import type { GearSetView, SheetStat, SideName, UnitRef } from './matches.ts';
+
+export interface StatsRequest {
+  /** A week start, a Sunday at 19:00 UTC; absent or null for all weeks. */
+  weekOf?: string | null;
+}
+
+export interface Denominators {
+  matches: number;
+  qualifying: number;
+  excluded: {
+    unfinished: number;
+    held: number;
+    conflicting: number;
+    notRanked: number;
+    qualityIssues: number;
+  };
+}
+
+export interface WinRecord {
+  wins: number;
+  losses: number;
+  winRate: number | null;
+}
+
+interface Section<Row, More> {
+  rows: Row[];
+  denominators: Denominators & More;
+}
+
+type BySide<Row, More> = Record<SideName, { side: SideName } & Section<Row, More>>;
+
+export interface UnitStatsRow extends UnitRef, WinRecord {
+  fielded: number;
+  drafted: number;
+  openedWith: number;
+  avgPick: number | null;
+  bannedInDraft: number;
+  preBanned: number;
+}
+
+export interface CompositionRow extends WinRecord {
+  units: UnitRef[];
+  count: number;
+}
+
+export interface BanRow {
+  phase: 'preBan' | 'draftBan';
+  unit: UnitRef;
+  self: number;
+  opponent: number;
+  total: number;
+}
+
+export interface FirstPickRow extends WinRecord {
+  firstPick: SideName | 'unknown';
+  matches: number;
+}
+
+export interface RotationRow {
+  unit: UnitRef;
+  level: number;
+  weeks: number;
+  matches: number;
+  fieldedBySelf: number;
+  fieldedByOpponent: number;
+}
+
+export interface FightRow extends UnitRef {
+  fights: number;
+  avgDamage: number;
+  avgEffective: number;
+  avgTaken: number;
+  avgHealingGiven: number;
+  healingBounded: number;
+  healingUnknown: number;
+  avgTurns: number;
+  avgDamageShare: number | null;
+  kills: number;
+  falls: number;
+  fallsUnknown: number;
+  hits: number;
+  crits: number;
+  critRate: number | null;
+  biggestHit: {
+    damage: number;
+    matchId: string;
+    target: UnitRef | null;
+    skillId: number | null;
+    skillName: string | null;
+  } | null;
+}
+
+export interface BanCount {
+  complete: number;
+  unknownOrPartial: number;
+}
+
+export interface StatsReport {
+  weekOf: string | null;
+  weeks: { weekOf: string; matches: number; qualifying: number }[];
+  withoutWeek: { matches: number; qualifying: number };
+  population: Denominators;
+  units: BySide<UnitStatsRow, { rosters: number; draftObserved: number; preBanObserved: number }>;
+  compositions: BySide<CompositionRow, { rosters: number; complete: number }>;
+  bans: Section<BanRow, { preBan: BanCount; draftBan: BanCount }>;
+  firstPick: Section<FirstPickRow, { observed: number; unknown: number; openersObserved: number }> & {
+    opponentOpeners: (UnitRef & WinRecord & { matches: number })[];
+  };
+  rotation: Section<RotationRow, { withRotation: number; rotationUnknown: number; weeks: number }>;
+  fights: BySide<FightRow, { withFight: number; pending: number; noFight: number }>;
+  speed: {
+    turnOneSelf: number;
+    expectedTurnOneSelf: number;
+    flippedFor: number;
+    flippedAgainst: number;
+    denominators: Denominators & { withFight: number; withOpening: number; withoutOpening: number };
+  };
+}
+
+export interface ValueCount {
+  value: number;
+  count: number;
+}
+
+export interface StatCount {
+  stat: string;
+  count: number;
+}
+
+export interface BuildPattern {
+  id: string;
+  anchor: { setId: number; set: GearSetView | null; pieces: ValueCount[] } | null;
+  ring: string | null;
+  order: number;
+  n: { all: number; top: number };
+  share: { weighted: number; uniform: number; newestAll: number; newestTop: number };
+  niche: string | null;
+  twoPiece: { setId: number | null; set: GearSetView | null; count: number }[];
+  mains: { necklace: StatCount[]; shoes: StatCount[] };
+}
+
+export interface BuildCard {
+  patterns: BuildPattern[];
+  otherShare: number;
+  potentials: {
+    potentialId: number;
+    name: string | null;
+    icon: string | null;
+    count: number;
+    avgLevel: number;
+    share: number;
+    tier: 'core' | 'common' | null;
+    rising: boolean;
+  }[];
+  trajectories: { potentialId: number; code: string; name: string | null; count: number }[];
+  stats: {
+    band: 'top' | 'all';
+    n: number;
+    held: number;
+    rows: { stat: SheetStat; percent: boolean; avg: number; p25: number | null; p75: number | null }[];
+  } | null;
+  skills: {
+    attack: ValueCount[];
+    special: ValueCount[];
+    hyper: ValueCount[];
+    modalTuple: { tuple: string; share: number } | null;
+  };
+  limitBreak: { dist: ValueCount[]; mode: number | null; modeShare: number };
+  sigil: { dist: ValueCount[]; avg: number };
+  journey: { atCap: number };
+  teamedWith: { unit: UnitRef; count: number }[];
+}
+
+export interface BuildsReport {
+  denominators: {
+    counted: number;
+    noPlayTime: number;
+    units: number;
+    sides: number;
+    sidesWithPlayer: number;
+    rows: number;
+    players: number;
+    dropped: { pieces: number; board: number; filler: number; invariant: number };
+    unknownPotentials: number;
+  };
+  gates: {
+    thinMinN: number;
+    fullCardEss: number;
+    fullCardEssWithN: { ess: number; n: number };
+    percentileMinN: number;
+    topMinRating: number;
+  };
+  invariants: {
+    total: number;
+    violating: number;
+    hard: number;
+    /** In first-seen order. */
+    byKind: Record<string, number>;
+    fuse: boolean;
+  };
+  catalog: { items: number; sets: number; source: CodedMessage };
+  champions: {
+    unit: UnitRef;
+    players: number;
+    top: number;
+    ess: number;
+    status: 'below' | 'thin' | 'full';
+    tier: string;
+    card: BuildCard | null;
+  }[];
+  population: Denominators;
+}

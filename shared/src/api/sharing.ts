@@ -1,0 +1,118 @@
+// Exports and uploads of contributions as the page sees them.
+import type { CodedMessage } from '../app/coded-message.ts';
+
+export interface SkipCount {
+  reason:
+    | 'unfinished'
+    | 'held'
+    | 'conflict'
+    | 'not-ranked'
+    | 'no-play-time'
+    | 'clock-skew'
+    | 'before-since'
+    | 'unplaced'
+    | 'not-found'
+    | 'invalid';
+  count: number;
+  error?: CodedMessage;
+}
+
+export interface SharePreview {
+  qualifying: number;
+  matchIds: string[];
+  newOrChanged: number;
+  unrecorded?: number;
+  skipped: SkipCount[];
+  publicKey: string;
+  keyFile: string | null;
+  schemaVersion: number;
+  bundleVersion: number;
+  contents: string[];
+  appVersion: string;
+  clientBuild: string | null;
+}
+
+export interface ManifestOutcome {
+  path: string | null;
+  committed: number;
+  absent: { noSlice: number; missing: number; changed: number; unreadable: number };
+  error?: CodedMessage;
+}
+
+export interface ExportedFile {
+  path: string;
+  contributions: number;
+  bytes: number;
+  sha256: string;
+  evidence: ManifestOutcome;
+}
+
+export interface ExportStop {
+  path: string;
+  written: boolean;
+  error: CodedMessage;
+}
+
+export interface ExportResult {
+  cancelled: false;
+  path: string | null;
+  contributions: number;
+  matchIds: string[];
+  bytes: number;
+  sha256: string | null;
+  skipped: SkipCount[];
+  files: ExportedFile[];
+  unchanged?: number;
+  stopped?: ExportStop;
+}
+
+export interface ExportCancelled {
+  cancelled: true;
+  path: null;
+  contributions: 0;
+  matchIds: [];
+  bytes: 0;
+  sha256: null;
+  skipped: [];
+}
+
+export interface ShareExportRequest {
+  everything?: boolean;
+}
+
+export interface ShareLogEntry {
+  id: string;
+  kind: 'upload' | 'upload-unconfirmed' | 'file';
+  exportedAt: string;
+  destination: string | null;
+  contributions: number;
+  bytes: number | null;
+  sha256: string | null;
+  appVersion: string | null;
+  publicKey: string;
+}
+
+export interface ShareLog {
+  entries: ShareLogEntry[];
+  total: number;
+}
+
+export interface UploadStatus {
+  state:
+    | 'idle'
+    | 'off'
+    | 'uploading'
+    | 'up-to-date'
+    | 'waiting-for-batch'
+    | 'paused'
+    | 'error'
+    | 'unavailable';
+  sharing: boolean;
+  queued: number | null;
+  sent: { bundles: number; matches: number };
+  lastUploadedAt: string | null;
+  staged: number;
+  progress: { matchesSent: number; matchesQueued: number } | null;
+  refused: number;
+  message: CodedMessage | null;
+}
