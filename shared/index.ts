@@ -1,1 +1,17 @@
-export {};
+export type * from './src/api/application.ts';
+export type * from './src/api/battle-log.ts';
+export * from './src/api/contract.ts';
+export type * from './src/api/cosmo.ts';
+export type * from './src/api/matches.ts';
+export type * from './src/api/reports.ts';
+export type * from './src/api/sharing.ts';
+export * from './src/app/active-locale.ts';
+export * from './src/app/build-values.ts';
+export * from './src/app/channels.ts';
+export * from './src/app/coded-message.ts';
+export * from './src/app/constants.ts';
+export * from './src/app/locales.ts';
+export { MESSAGES, type MessageKey, NAMESPACES, TERM_OVERRIDES } from './src/messages/catalogs.ts';
+export { createMessageCore, MessageFailure, type TagRenderer, type Worded } from './src/messages/core.ts';
+export { coded, has, messages } from './src/messages/messages.ts';
+export { accent, PSEUDO_CLOSE, PSEUDO_OPEN, pseudoTerm } from './src/messages/pseudo.ts';

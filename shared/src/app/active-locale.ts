@@ -1,0 +1,74 @@
+// The language state that a process words its texts in, and the listeners that follow it.
+import type { InterfaceLocale, Locale } from './locales.ts';
+
+/** Game-term id to text, in the data language, in the interface language and in English. */
+export interface GameTerms {
+  readonly data: Readonly<Record<string, string>>;
+  readonly ui: Readonly<Record<string, string>>;
+  readonly en: Readonly<Record<string, string>>;
+}
+
+export interface LocaleState {
+  readonly data: Locale;
+  readonly ui: InterfaceLocale;
+  /** Whether draft translations are shown. */
+  readonly drafts: boolean;
+  /** The system's preferred language tags. */
+  readonly system: readonly string[];
+  readonly terms: GameTerms;
+}
+
+export interface ActiveLocale {
+  readonly ui: InterfaceLocale;
+  readonly data: Locale;
+  readonly system: readonly string[];
+  readonly terms: GameTerms;
+  /** Grows with every change, also when the new state has the same tags. */
+  readonly version: number;
+}
+
+export const NO_SYSTEM: readonly string[] = Object.freeze([]);
+export const NO_TERMS: GameTerms = Object.freeze({
+  data: Object.freeze({}),
+  ui: Object.freeze({}),
+  en: Object.freeze({}),
+});
+export const ENGLISH_STATE: LocaleState = Object.freeze({
+  data: 'en',
+  ui: 'en',
+  drafts: false,
+  system: NO_SYSTEM,
+  terms: NO_TERMS,
+});
+
+let active: ActiveLocale = Object.freeze({
+  ui: 'en',
+  data: 'en',
+  system: NO_SYSTEM,
+  terms: NO_TERMS,
+  version: 0,
+});
+const listeners = new Set<() => void>();
+
+export function activeLocale(): ActiveLocale {
+  return active;
+}
+
+export function setActiveLocale(state: Omit<LocaleState, 'drafts'>): void {
+  active = Object.freeze({
+    ui: state.ui,
+    data: state.data,
+    system: Object.freeze([...state.system]),
+    terms: state.terms,
+    version: active.version + 1,
+  });
+  for (const listener of listeners) listener();
+}
+
+/** Calls the listener after every change, until the returned function is called. */
+export function subscribeActiveLocale(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}

@@ -1,0 +1,25 @@
+// The addresses that a build of Orvane talks to and names: code and texts take them from here alone.
+
+/** The service that takes uploaded contributions. */
+export const INTAKE_ORIGIN = 'https://intake.orvane.example';
+
+/** The host from which game data packs are downloaded. */
+export const PACK_ORIGIN = 'https://packs.orvane.example';
+
+export const PRIVACY_EMAIL = 'privacy@orvane.example';
+export const PRIVACY_NOTICE = {
+  en: 'https://orvane.example/privacy',
+  zhTW: 'https://orvane.example/zh-tw/privacy',
+} as const;
+
+/** The hosts that message texts name, each as the argument of that name. */
+export const TEXT_HOSTS = {
+  intakeHost: hostOf(INTAKE_ORIGIN),
+  packHost: hostOf(PACK_ORIGIN),
+  wiresharkHost: 'www.wireshark.org',
+  npcapHost: 'npcap.com',
+} as const;
+
+function hostOf(origin: string): string {
+  return origin.slice('https://'.length);
+}

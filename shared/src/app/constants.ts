@@ -1,0 +1,25 @@
+// The product name and the bounds of player input that both processes hold to.
+
+export const APP_NAME = 'Orvane';
+
+/** How many matches one match-list request may ask for. */
+export const MATCHES_LIST_LIMIT = { min: 1, max: 500, default: 50 } as const;
+
+/** Lengths count UTF-16 code units, as an input field's own limit does. */
+export const OPPONENT_NOTE_BOUNDS = { textLength: 2000, tags: 8, tagLength: 24 } as const;
+
+/** The answers to the region question, in the order in which it offers them. */
+export const PLAY_REGIONS = ['tw-hk-mo', 'kr', 'jp', 'cn', 'other'] as const;
+export type PlayRegion = (typeof PLAY_REGIONS)[number];
+
+/** The button that accepts sharing: the Share screen quotes it in every language. */
+export const SHARE_ACCEPT_LABEL = 'Share my matches · 分享';
+
+export const SETTINGS_BOUNDS = {
+  retentionDays: { min: 1, max: 3650 },
+  retentionCount: { min: 1, max: 100_000 },
+  feedUrlLength: { max: 2048 },
+} as const;
+
+/** Where a catalog skill slot's level stands in the list of skill levels that the game sends. */
+export const WIRE_SKILL_LEVEL_POSITIONS = { basic: 1, special: 2, hyper: 3, astand: 4 } as const;

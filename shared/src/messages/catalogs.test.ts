@@ -1,0 +1,161 @@
+import {
+  isArgumentElement,
+  isLiteralElement,
+  isPluralElement,
+  isPoundElement,
+  isSelectElement,
+  isTagElement,
+  parse,
+} from '@formatjs/icu-messageformat-parser';
+import { describe, expect, it } from 'vitest';
+import { SHARE_ACCEPT_LABEL } from '../app/constants.ts';
+import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
+import { MESSAGES, type MessageKey, NAMESPACES } from './catalogs.ts';
+import { createMessageCore, visit } from './core.ts';
+import { EN } from './en.ts';
+
+const KEYS_BY_NAMESPACE = {
+  battle: 187,
+  battlelog: 25,
+  board: 163,
+  builds: 96,
+  buildsource: 4,
+  capture: 44,
+  common: 27,
+  compare: 3,
+  cosmo: 163,
+  coverage: 24,
+  diagnostics: 59,
+  dialog: 30,
+  drift: 5,
+  enum: 86,
+  error: 9,
+  export: 25,
+  format: 57,
+  history: 27,
+  hold: 6,
+  import: 15,
+  match: 125,
+  menu: 38,
+  nav: 5,
+  opening: 49,
+  opponents: 41,
+  pack: 29,
+  pipeline: 19,
+  preflight: 6,
+  rating: 94,
+  settings: 65,
+  share: 118,
+  sheet: 69,
+  shell: 9,
+  stats: 115,
+  'stats-text': 44,
+  term: 68,
+  unit: 183,
+  updater: 25,
+  upload: 23,
+};
+
+interface Shape {
+  /** Arguments with their kinds and branches, and tags: what a translation must share with its English text. */
+  parts: string[];
+  arguments: Map<string, 'text' | 'number'>;
+  tags: Set<string>;
+  pluralBranches: Set<string>;
+}
+
+function shapeOf(source: string): Shape {
+  const parts = new Set<string>();
+  const shape: Shape = { parts: [], arguments: new Map(), tags: new Set(), pluralBranches: new Set() };
+  visit(parse(source.replaceAll("'", "''")), (element) => {
+    if (isLiteralElement(element) || isPoundElement(element)) return;
+    const name = element.value;
+    if (isTagElement(element)) {
+      parts.add(`<${name}>`);
+      shape.tags.add(name);
+    } else if (isPluralElement(element)) {
+      parts.add(`${name}: ${element.pluralType}`);
+      shape.arguments.set(name, 'number');
+      for (const branch of Object.keys(element.options)) shape.pluralBranches.add(branch);
+    } else if (isSelectElement(element)) {
+      parts.add(`${name}: select ${Object.keys(element.options).sort().join(' ')}`);
+      shape.arguments.set(name, 'text');
+    } else if (isArgumentElement(element)) {
+      parts.add(`{${name}}`);
+      if (!shape.arguments.has(name)) shape.arguments.set(name, 'text');
+    } else {
+      parts.add(`${name}: a kind no catalog uses`);
+    }
+  });
+  shape.parts = [...parts].sort();
+  return shape;
+}
+
+function* messagesOf(locale: UiLocale): Generator<[key: MessageKey, source: string]> {
+  for (const [namespace, table] of Object.entries(MESSAGES[locale])) {
+    if (namespace === 'term') continue;
+    for (const [key, source] of Object.entries(table)) yield [`${namespace}.${key}` as MessageKey, source];
+  }
+}
+
+const LOCALES = Object.keys(MESSAGES) as UiLocale[];
+
+describe('the message catalogs', () => {
+  it('hold every key in English, and no key but those in a translation', () => {
+    const counts = Object.entries(EN).map(([namespace, table]) => [namespace, Object.keys(table).length]);
+    expect(Object.fromEntries(counts)).toEqual(KEYS_BY_NAMESPACE);
+    for (const locale of LOCALES) {
+      expect(Object.keys(MESSAGES[locale])).toEqual(NAMESPACES);
+      const unknown = [...messagesOf(locale)].filter(([key]) => english.source('en', key) === null);
+      expect(unknown, locale).toEqual([]);
+    }
+  });
+
+  const english = createMessageCore({ catalogs: MESSAGES, locale: () => 'en' });
+
+  it.each(LOCALES)(
+    '%s: every text parses and has the arguments, branches and tags of its English text',
+    (locale) => {
+      const branch = locale === 'en' ? /^(one|two|few|other|=\d)$/ : /^(other|=\d)$/;
+      const faults: unknown[] = [];
+      for (const [key, source] of messagesOf(locale)) {
+        const shape = shapeOf(source);
+        const expected = shapeOf(english.source('en', key) ?? '').parts;
+        if (shape.parts.join() !== expected.join()) faults.push({ key, parts: shape.parts, expected });
+        const odd = [...shape.pluralBranches].filter((name) => !branch.test(name));
+        if (odd.length > 0) faults.push({ key, odd });
+      }
+      expect(faults).toEqual([]);
+    },
+  );
+
+  it.each([...LOCALES, PSEUDO_LOCALE] as InterfaceLocale[])(
+    '%s: every message can be formatted',
+    (locale) => {
+      const core = createMessageCore<MessageKey>({ catalogs: MESSAGES, locale: () => locale });
+      core.setStrict(true);
+      for (const [key, source] of messagesOf('en')) {
+        const params = [...shapeOf(source).arguments].map(([name, kind]) => [
+          name,
+          kind === 'number' ? 3 : 'x',
+        ]);
+        expect(core.text(key, Object.fromEntries(params))?.value, key).toBeTruthy();
+      }
+    },
+  );
+
+  it('name hosts only through the values of the build', () => {
+    for (const locale of LOCALES) {
+      const named = [...messagesOf(locale)].filter(([, source]) =>
+        /\b[a-z0-9-]+\.(com|org|net|example|invalid)\b|:\/\//.test(source),
+      );
+      expect(named, locale).toEqual([]);
+    }
+  });
+
+  it('quote the button that accepts sharing as it reads', () => {
+    for (const locale of ['ja', 'ko', 'zh-CN', 'zh-TW'] as const) {
+      expect(english.source(locale, 'share.sharing.help')).toContain(SHARE_ACCEPT_LABEL);
+    }
+  });
+});

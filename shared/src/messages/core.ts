@@ -1,0 +1,274 @@
+// Words a message in the interface language: the catalogs' ICU texts, with English wherever a language lacks one.
+import {
+  isLiteralElement,
+  isPluralElement,
+  isSelectElement,
+  isTagElement,
+  type MessageFormatElement,
+  parse,
+} from '@formatjs/icu-messageformat-parser';
+import { type Formatters, formatToParts, IntlMessageFormat } from 'intl-messageformat';
+import { TEXT_HOSTS } from '../app/build-values.ts';
+import { type CodedMessage, type CodedParam, type CodedParams, isCoded } from '../app/coded-message.ts';
+import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
+import { holdsMark, markParticles, resolveParticles } from './particles.ts';
+import { accent, PSEUDO_CLOSE, PSEUDO_OPEN } from './pseudo.ts';
+
+/** Namespace to key to ICU text. */
+export type Catalog = Readonly<Record<string, Readonly<Record<string, string>>>>;
+export type Catalogs = Readonly<Record<UiLocale, Catalog>>;
+
+/** A result and the language that produced it: "en" where English stood in. */
+export interface Worded<T = string> {
+  readonly value: T;
+  readonly locale: InterfaceLocale;
+}
+
+/** Renders what a tag of a message encloses. */
+export type TagRenderer<N> = (chunks: (string | N)[]) => string | N | (string | N)[];
+
+export type FailureKind = 'missing' | 'fallback' | 'syntax' | 'empty-param' | 'format';
+
+export class MessageFailure extends Error {
+  readonly kind: FailureKind;
+  readonly key: string;
+  readonly locale: InterfaceLocale;
+
+  constructor(kind: FailureKind, key: string, locale: InterfaceLocale, detail: string | null) {
+    super(`i18n ${kind}: ${key} (${locale})${detail === null ? '' : `: ${detail}`}`);
+    this.name = 'MessageFailure';
+    this.kind = kind;
+    this.key = key;
+    this.locale = locale;
+  }
+}
+
+export interface MessageCore<Key extends string> {
+  /** A catalog's own text for the key, or null: no other language stands in. */
+  source(locale: UiLocale, key: string): string | null;
+  /** The message as plain text, or null when no language can give it. */
+  text(key: Key, params?: CodedParams, english?: boolean): Worded | null;
+  /** The message as one text or as texts and nodes; a value may be a node, or the renderer of the tag it is named for. */
+  parts<N = never>(
+    key: Key,
+    values?: Readonly<Record<string, CodedParam | N | TagRenderer<N>>>,
+  ): Worded<string | (string | N)[]> | null;
+  /** The words of a coded message; its own English text stands in where the catalogs fail. */
+  coded(message: string | CodedMessage, english?: boolean): Worded;
+  /** How often each failure happened, by its kind, key and locale. */
+  failures(): Map<string, number>;
+  /** Receives each distinct failure once; a missing translation is only counted. */
+  setReporter(report: (failure: MessageFailure) => void): void;
+  /** Makes the core throw failures instead of reporting them. */
+  setStrict(strict: boolean): void;
+}
+
+/** How deep coded messages may stand in each other's parameters; a deeper one gives its English text. */
+export const CODED_DEPTH = 2;
+
+type Values = Readonly<Record<string, unknown>>;
+
+export function createMessageCore<Key extends string = string>(options: {
+  catalogs: Catalogs;
+  /** Asked each time a message is worded. */
+  locale: () => InterfaceLocale;
+}): MessageCore<Key> {
+  const { catalogs } = options;
+  const compiled = new Map<string, Compiled | Error>();
+  const counts = new Map<string, number>();
+  const reported = new Set<string>();
+  let reporter: ((failure: MessageFailure) => void) | null = null;
+  let strict = false;
+
+  function fail(kind: FailureKind, key: string, locale: InterfaceLocale, detail: string | null = null): null {
+    const id = `${kind}: ${key} (${locale})`;
+    counts.set(id, (counts.get(id) ?? 0) + 1);
+    if (kind === 'fallback') return null;
+    if (strict) throw new MessageFailure(kind, key, locale, detail);
+    if (reporter !== null && !reported.has(id)) {
+      reported.add(id);
+      reporter(new MessageFailure(kind, key, locale, detail));
+    }
+    return null;
+  }
+
+  function source(locale: UiLocale, key: string): string | null {
+    const dot = key.indexOf('.');
+    if (dot < 1) return null;
+    const table = own(catalogs[locale], key.slice(0, dot));
+    const text = table && own(table, key.slice(dot + 1));
+    return typeof text === 'string' ? text : null;
+  }
+
+  function compiledFor(key: string, locale: InterfaceLocale, marked: boolean): Compiled | null {
+    const id = `${locale} ${marked} ${key}`;
+    let message = compiled.get(id);
+    if (message === undefined) {
+      const text = source(locale === PSEUDO_LOCALE ? 'en' : locale, key);
+      if (text === null) return fail(isEnglish(locale) ? 'missing' : 'fallback', key, locale);
+      message = compile(text, locale, marked);
+      compiled.set(id, message);
+    }
+    return message instanceof Error ? fail('syntax', key, locale, message.message) : message;
+  }
+
+  function piecesOf(key: string, given: Values, english: boolean, depth: number): Worded<unknown[]> | null {
+    const ui = english ? 'en' : options.locale();
+    const values: Record<string, unknown> = {};
+    for (const [name, value] of Object.entries(given)) {
+      if (value === null || value === undefined || value === false) return fail('empty-param', key, ui, name);
+      values[name] = isCoded(value) ? wordCoded(value, english, depth + 1).value : value;
+    }
+    Object.assign(values, TEXT_HOSTS);
+
+    for (const locale of isEnglish(ui) ? [ui] : ([ui, 'en'] as const)) {
+      const marked = locale === 'ko' && !Object.values(values).some(holdsMark);
+      const message = compiledFor(key, locale, marked);
+      if (message === null) continue;
+      const misnamed = message.tags.find((tag) => tag in values && typeof values[tag] !== 'function');
+      if (misnamed !== undefined) {
+        fail('format', key, locale, `the parameter "${misnamed}" bears the name of a tag`);
+        continue;
+      }
+      try {
+        return { value: format(message, locale, values, marked ? resolvePieces : keep), locale };
+      } catch (error) {
+        fail('format', key, locale, error instanceof Error ? error.message : String(error));
+      }
+    }
+    return null;
+  }
+
+  function text(key: string, params: Values, english: boolean, depth: number): Worded | null {
+    const worded = piecesOf(key, params, english, depth);
+    return worded && { value: worded.value.join(''), locale: worded.locale };
+  }
+
+  function wordCoded(message: CodedMessage, english: boolean, depth: number): Worded {
+    const ownWords: Worded = { value: message.text === '' ? message.code : message.text, locale: 'en' };
+    if (depth > CODED_DEPTH) return ownWords;
+    if (source('en', message.code) === null) {
+      fail('missing', message.code, 'en');
+      return ownWords;
+    }
+    return text(message.code, message.params ?? {}, english, depth) ?? ownWords;
+  }
+
+  return {
+    source,
+    text: (key, params = {}, english = false) => text(key, params, english, 0),
+    parts<N>(key: Key, values: Values = {}) {
+      const worded = piecesOf(key, values, false, 0);
+      if (worded === null) return null;
+      const pieces = worded.value as (string | N)[];
+      const [only = ''] = pieces;
+      return { value: pieces.length < 2 && typeof only === 'string' ? only : pieces, locale: worded.locale };
+    },
+    coded: (message, english = false) =>
+      typeof message === 'string' ? { value: message, locale: 'en' } : wordCoded(message, english, 0),
+    failures: () => new Map(counts),
+    setReporter(report) {
+      reporter = report;
+    },
+    setStrict(value) {
+      strict = value;
+    },
+  };
+}
+
+interface Compiled {
+  readonly elements: MessageFormatElement[];
+  readonly tags: readonly string[];
+}
+
+/** The message ready to be formatted, or why it does not parse. */
+function compile(source: string, locale: InterfaceLocale, marked: boolean): Compiled | Error {
+  // An apostrophe is plain text in the catalogs; ICU would read one before a brace as the start of a quotation.
+  const text = (marked ? markParticles(source) : source).replaceAll("'", "''");
+  try {
+    const elements = parse(text);
+    const tags = new Set<string>();
+    visit(elements, (element) => {
+      if (isTagElement(element)) tags.add(element.value);
+      if (locale === PSEUDO_LOCALE && isLiteralElement(element)) element.value = accent(element.value);
+    });
+    if (locale === PSEUDO_LOCALE) {
+      elements.unshift(...parse(PSEUDO_OPEN));
+      elements.push(...parse(PSEUDO_CLOSE));
+    }
+    return { elements, tags: [...tags] };
+  } catch (error) {
+    return error instanceof Error ? error : new Error(String(error));
+  }
+}
+
+/** Calls the visitor for every element of a message, however deep it stands in branches and tags. */
+export function visit(
+  elements: MessageFormatElement[],
+  visitor: (element: MessageFormatElement) => void,
+): void {
+  for (const element of elements) {
+    visitor(element);
+    if (isTagElement(element)) visit(element.children, visitor);
+    if (isPluralElement(element) || isSelectElement(element)) {
+      for (const option of Object.values(element.options)) visit(option.value, visitor);
+    }
+  }
+}
+
+/** The message's pieces: texts, and the nodes that its values and tag renderers gave. */
+function format(
+  { elements, tags }: Compiled,
+  locale: InterfaceLocale,
+  values: Values,
+  finish: (pieces: unknown[]) => unknown[],
+): unknown[] {
+  const all: Record<string, unknown> = { ...values };
+  for (const tag of tags) {
+    const render = values[tag];
+    // Without a renderer a tag leaves what it encloses in place, still unfinished, as part of the text around it.
+    all[tag] = typeof render === 'function' ? (chunks: unknown[]) => render(finish(chunks)) : keep;
+  }
+  const parts = formatToParts(elements, locale, formatters, IntlMessageFormat.formats, all);
+  return finish(parts.map((part) => part.value));
+}
+
+function keep(pieces: unknown[]): unknown[] {
+  return pieces;
+}
+
+/** Resolves Korean particles; what stands before one may be the end of the text piece before its own. */
+function resolvePieces(pieces: unknown[]): unknown[] {
+  return pieces.map((piece, i) => {
+    const before = pieces[i - 1];
+    if (typeof piece !== 'string') return piece;
+    return resolveParticles(piece, typeof before === 'string' ? before : '');
+  });
+}
+
+const numberFormats = new Map<string, Intl.NumberFormat>();
+const pluralRules = new Map<string, Intl.PluralRules>();
+
+const formatters: Formatters = {
+  getNumberFormat: (locale) => remember(numberFormats, String(locale), () => new Intl.NumberFormat(locale)),
+  getPluralRules: (locale, options) =>
+    remember(pluralRules, `${locale} ${options?.type}`, () => new Intl.PluralRules(locale, options)),
+  getDateTimeFormat: (...args) => new Intl.DateTimeFormat(...args),
+};
+
+function remember<T>(cache: Map<string, T>, key: string, make: () => T): T {
+  let value = cache.get(key);
+  if (value === undefined) {
+    value = make();
+    cache.set(key, value);
+  }
+  return value;
+}
+
+function isEnglish(locale: InterfaceLocale): locale is 'en' | typeof PSEUDO_LOCALE {
+  return locale === 'en' || locale === PSEUDO_LOCALE;
+}
+
+function own<T>(record: Readonly<Record<string, T>>, key: string): T | undefined {
+  return Object.hasOwn(record, key) ? record[key] : undefined;
+}

@@ -1,0 +1,21 @@
+// This process's words: one message core over the catalogs, which follows the active interface language.
+import { activeLocale } from '../app/active-locale.ts';
+import type { CodedMessage, CodedParams } from '../app/coded-message.ts';
+import { MESSAGES, type MessageKey } from './catalogs.ts';
+import { createMessageCore } from './core.ts';
+
+export const messages = createMessageCore<MessageKey>({
+  catalogs: MESSAGES,
+  locale: () => activeLocale().ui,
+});
+
+/** Whether the English catalog has words for a code that comes from elsewhere. */
+export function has(key: string): key is MessageKey {
+  return messages.source('en', key) !== null;
+}
+
+/** A coded message with its English text from the English catalog. */
+export function coded(code: MessageKey, params?: CodedParams): CodedMessage {
+  const text = messages.text(code, params, true)?.value ?? code;
+  return params === undefined ? { code, text } : { code, params, text };
+}

@@ -1,0 +1,78 @@
+// Korean particles that a text writes as a pair, such as "은(는)": the sound before them decides which one is read.
+
+type Final = 'consonant' | 'rieul' | 'vowel';
+
+export const PARTICLES = ['은(는)', '이(가)', '을(를)', '와(과)', '(으)로', '(이)나'] as const;
+
+const FORMS: Readonly<Record<Final, readonly string[]>> = {
+  consonant: ['은', '이', '을', '과', '으로', '이나'],
+  rieul: ['은', '이', '을', '과', '로', '이나'],
+  vowel: ['는', '가', '를', '와', '로', '나'],
+};
+
+/** How the Korean names of the digits 0 to 9 end, of ten, hundred and thousand, and of the powers of 10,000. */
+const DIGIT_FINAL: readonly Final[] = [
+  'consonant',
+  'rieul',
+  'vowel',
+  'consonant',
+  'vowel',
+  'vowel',
+  'consonant',
+  'rieul',
+  'rieul',
+  'vowel',
+];
+const PLACE_FINAL: Final = 'consonant';
+const MYRIAD_FINAL: readonly Final[] = ['consonant', 'consonant', 'vowel', 'consonant'];
+
+// Noncharacters stand for the pairs while a message is formatted: no real text holds them.
+const FIRST_MARK = 0xfdd0;
+const MARKS = /[\uFDD0-\uFDD5]/g;
+const NONCHARACTER = /[\uFDD0-\uFDEF]/;
+
+/** Whether a value is a text with a character that could be taken for a mark. */
+export function holdsMark(value: unknown): boolean {
+  return typeof value === 'string' && NONCHARACTER.test(value);
+}
+
+/** The text with a mark in place of every pair. */
+export function markParticles(text: string): string {
+  return PARTICLES.reduce(
+    (marked, pair, i) => marked.replaceAll(pair, String.fromCharCode(FIRST_MARK + i)),
+    text,
+  );
+}
+
+/** The text with every mark turned into the particle that fits what stands before it, or back into its pair. */
+export function resolveParticles(text: string, before = ''): string {
+  return text.replace(MARKS, (mark, at: number) => {
+    const index = mark.charCodeAt(0) - FIRST_MARK;
+    const final = finalSound(before + text.slice(0, at));
+    return (final === null ? PARTICLES[index] : FORMS[final][index]) ?? mark;
+  });
+}
+
+/** How the text ends when read aloud, or null when its last character does not tell. */
+function finalSound(text: string): Final | null {
+  const number = /(\d[\d,]*)(\.\d+)?$/.exec(text);
+  if (number !== null) return numberFinal(number[1] ?? '', number[2]);
+  return syllableFinal(text.charCodeAt(text.length - 1));
+}
+
+function syllableFinal(code: number): Final | null {
+  if (!(code >= 0xac00 && code <= 0xd7a3)) return null;
+  const final = (code - 0xac00) % 28;
+  if (final === 0) return 'vowel';
+  return final === 8 ? 'rieul' : 'consonant';
+}
+
+function numberFinal(whole: string, decimals: string | undefined): Final | null {
+  const digits = decimals ?? whole.replaceAll(',', '');
+  const zeros = /0*$/.exec(digits)?.[0].length ?? 0;
+  if (decimals !== undefined || zeros === 0 || zeros === digits.length) {
+    return DIGIT_FINAL[Number(digits.at(-1))] ?? null;
+  }
+  if (zeros < 4) return PLACE_FINAL;
+  return MYRIAD_FINAL[Math.floor(zeros / 4) - 1] ?? null;
+}
