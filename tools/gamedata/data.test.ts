@@ -1,0 +1,328 @@
+// The committed data files, read as the application reads them: whatever one of them names, the others know.
+import { existsSync, readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { locales } from './words.ts';
+
+const root = resolve(import.meta.dirname, '../..');
+
+// The files are read as plain JSON, so that no type of the generator can hide a mistake of its output.
+// biome-ignore lint/suspicious/noExplicitAny: see above
+type Json = any;
+
+const read = (path: string): Json => JSON.parse(readFileSync(join(root, path), 'utf8'));
+const catalog = (name: string): Json => read(`packages/catalog/data/${name}.json`);
+
+const { units } = catalog('units');
+const { skills } = catalog('skills');
+const { items, names: gearNames } = catalog('equipment');
+const { sets } = catalog('sets');
+const { potentials } = catalog('potentials');
+const { buffs } = catalog('buffs');
+const { breakSkills } = catalog('breakSkills');
+const capabilities = catalog('capabilities');
+const tiers = catalog('tiers');
+const raids = catalog('raids');
+const { strings } = catalog('strings');
+const stats = read('packages/stats/data/catalog.json');
+const lookups = read('packages/engine/assets/protocol/lookups/units.json');
+const equipSets = read('packages/engine/assets/protocol/equip-sets.json');
+const icons = read('packages/catalog/icons/manifest.json');
+
+const champions = Object.values<Json>(units).filter(({ kind }) => kind === 'champion');
+const missing = (keys: readonly unknown[], table: Json) =>
+  keys.filter((key) => !Object.hasOwn(table, String(key)));
+
+// What the sample history, its fights and its boss attempts play with.
+const sampleUnits = {
+  striker: {
+    1001: 'Alder',
+    1010: 'Gentian',
+    1014: 'Juniper',
+    1016: 'Maple',
+    1025: 'Saffron',
+    1033: 'Violet',
+    1044: 'Basil',
+    1051: 'Heather',
+  },
+  ranger: {
+    1002: 'Briar',
+    1008: 'Elm',
+    1017: 'Myrtle',
+    1027: 'Sorrel',
+    1034: 'Willow',
+    1042: 'Aster',
+    1049: 'Cypress',
+  },
+  caster: { 1003: 'Clover', 1005: 'Dahlia', 1021: 'Poppy', 1023: 'Quince' },
+  defender: { 1009: 'Fern', 1011: 'Hazel', 1018: 'Nettle', 1041: 'Yarrow', 1045: 'Clover (Summer)' },
+  supporter: { 1013: 'Iris', 1019: 'Olive', 1024: 'Rowan', 1054: 'Alder (Formal)' },
+  assassin: { 1015: 'Linden', 1029: 'Tansy', 1030: 'Thistle', 1053: 'Laurel' },
+};
+const sampleSets = [
+  { id: 1, name: 'Speed Set', pieces: 4, digits: [309, 310, 311, 312, 325, 361] },
+  { id: 5, name: 'Attack Set', pieces: 4, digits: [962, 963, 964, 965, 970, 988] },
+  { id: 2, name: 'Defense Set', pieces: 2, digits: [313, 314, 315, 316, 334, 370] },
+  { id: 3, name: 'Hit Set', pieces: 2, digits: [317, 318, 319, 320, 343, 379] },
+  { id: 4, name: 'Resistance Set', pieces: 2, digits: [321, 322, 323, 324, 352, 388] },
+];
+const slots = ['weapon', 'gloves', 'armor', 'shoes', 'necklace', 'ring'];
+
+describe('the data files', () => {
+  it('have every text in all eight languages', () => {
+    const gaps: string[] = [];
+    let texts = 0;
+    const walk = (value: Json, path: string): void => {
+      if (typeof value !== 'object' || value === null) return;
+      if ('en' in value) {
+        texts += 1;
+        for (const locale of locales) if (!value[locale]?.trim()) gaps.push(`${path}: ${locale}`);
+      } else for (const [key, inner] of Object.entries(value)) walk(inner, `${path}/${key}`);
+    };
+    const tables = {
+      units,
+      skills,
+      gearNames,
+      sets,
+      potentials,
+      buffs,
+      breakSkills,
+      capabilities,
+      tiers,
+      strings,
+      equipSets,
+    };
+    walk(tables, '');
+    expect(gaps).toEqual([]);
+    expect(texts).toBeGreaterThan(1000);
+  });
+
+  it('name only units, skills, sets, buffs and needs that exist', () => {
+    expect(
+      missing(
+        Object.values<Json>(units).flatMap((unit) => unit.skills),
+        skills,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        Object.values<Json>(skills).flatMap((skill) => skill.unitIds),
+        units,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        Object.values<Json>(items).map((item) => item.setId),
+        sets,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        Object.values<Json>(items).map((item) => item.nameKey),
+        gearNames,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        Object.values<Json>(breakSkills).map((skill) => skill.unitId),
+        units,
+      ),
+    ).toEqual([]);
+    const owners = Object.values<Json>(potentials).map((potential) => potential.unitId);
+    expect(
+      missing(
+        owners.filter((id) => id !== null),
+        units,
+      ),
+    ).toEqual([]);
+    const bosses = Object.values<Json>(raids.raidGroups).flatMap((group) => group.steps);
+    expect(
+      missing(
+        bosses.map((step) => step.bossTemplateId),
+        units,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        Object.values<Json>(raids.raidGroups).map((group) => group.season),
+        raids.seasons,
+      ),
+    ).toEqual([]);
+
+    const abilities = Object.values<Json>(capabilities.units).flat();
+    const needs = Object.fromEntries(capabilities.needs.map((need: Json) => [need.key, need]));
+    const statuses = Object.fromEntries(Object.values<Json>(buffs).map((buff) => [buff.strId, buff]));
+    expect(missing(Object.keys(capabilities.units), units)).toEqual([]);
+    expect(
+      missing(
+        abilities.map((ability) => ability.need),
+        needs,
+      ),
+    ).toEqual([]);
+    expect(
+      missing(
+        abilities.flatMap((ability) => ability.via ?? []),
+        capabilities.statuses,
+      ),
+    ).toEqual([]);
+    expect(missing([...Object.keys(capabilities.statuses), ...capabilities.unmapped], statuses)).toEqual([]);
+    expect(capabilities.needs).toHaveLength(35);
+    // Every need is met by someone, or a team could never be told to have it.
+    expect(
+      missing(
+        Object.keys(needs),
+        Object.groupBy(abilities, ({ need }) => need),
+      ),
+    ).toEqual([]);
+  });
+
+  it('agree on units, gear and potentials across catalog, stats and protocol', () => {
+    expect(Object.keys(stats.characters)).toEqual(champions.map(({ id }) => `${id}`));
+    expect(Object.keys(lookups.units)).toEqual(Object.keys(units));
+    for (const { id, class: unitClass, element } of champions) {
+      expect(stats.characters[id]).toMatchObject({ class: unitClass, element });
+      expect(lookups.units[id]).toMatchObject({ role: unitClass, adjust_type: element });
+    }
+
+    const setOfItem = Object.fromEntries(Object.values<Json>(items).map(({ id, setId }) => [id, setId]));
+    expect(stats.equipment.items).toEqual(setOfItem);
+    expect(equipSets.items).toEqual(setOfItem);
+    for (const { id, needParts, stats: bonus } of Object.values<Json>(sets)) {
+      expect(stats.equipment.sets[id]).toEqual({ needParts, stats: bonus });
+      expect(equipSets.sets[id].needParts).toBe(needParts);
+    }
+    for (const { id, slot, tier, grade } of Object.values<Json>(items)) {
+      const info = equipSets.itemInfo[id];
+      expect(info).toMatchObject({ tier, grade });
+      expect(equipSets.models[info.model].name.en).toBeTruthy();
+      expect(info.model.split('_').at(-1).toLowerCase()).toBe(slot);
+      if (id > 100_000_000) expect(slots[(Math.floor(id / 10_000_000) % 10) - 1]).toBe(slot);
+    }
+
+    expect(Object.keys(stats.potentials)).toEqual(Object.keys(potentials));
+    for (const { id, levels } of Object.values<Json>(potentials)) {
+      for (const { level, stats: gains } of levels) expect(stats.potentials[id][level].stats).toEqual(gains);
+    }
+  });
+
+  it('hold what the sample data plays with', () => {
+    const sample = Object.entries(sampleUnits).flatMap(([role, named]) =>
+      Object.entries(named).map(([id, name]) => ({ id: Number(id), name, role })),
+    );
+    expect(sample).toHaveLength(32);
+    for (const { id, name, role } of sample) {
+      expect(units[id]).toMatchObject({ kind: 'champion', class: role });
+      expect(units[id].skills.map((skill: number) => skills[skill].slot)).toEqual([
+        'basic',
+        'special',
+        'hyper',
+        'astand',
+      ]);
+      expect(lookups.units[id].display_name).toBe(name);
+      // A Champion that can Bloom shows no sheet, and one without four star levels none at three stars.
+      expect(stats.characters[id].bloom).toBeUndefined();
+      expect(stats.characters[id].passiveStatsByStar).toHaveLength(4);
+    }
+    for (const { id, name, pieces, digits } of sampleSets) {
+      expect(sets[id]).toMatchObject({ needParts: pieces, name: { en: name } });
+      digits.forEach((digit, place) => {
+        for (const item of [
+          800_000 + digit,
+          900_000 + digit,
+          400_000_000 + (place + 1) * 10_000_000 + id * 1000 + digit,
+        ]) {
+          expect(items[item], `item ${item}`).toMatchObject({ setId: id, slot: slots[place] });
+        }
+      });
+    }
+    for (let id = 20001; id <= 20008; id += 1) {
+      expect(Object.values<Json>(stats.potentials[id])).toHaveLength(5);
+      expect(Object.values<Json>(stats.potentials[id]).flatMap((level) => level.unsupportedTypes)).toEqual(
+        [],
+      );
+    }
+    expect(missing([1001, 1003, 1005, 1038, 1045, 1501, 1505, 1525, 2002, 2502, 3001, 4001], buffs)).toEqual(
+      [],
+    );
+    const orbitals = Object.values<Json>(breakSkills).map(({ id, unitId }) => [id, unitId]);
+    expect(orbitals).toEqual([
+      [101, 10101],
+      [102, 10102],
+      [103, 10104],
+      [104, 10103],
+      [105, 10105],
+    ]);
+    expect(missing([110011, 110081, 110031, 105011], units)).toEqual([]);
+    expect(Object.keys(raids.raidGroups)).toEqual(['10543', '10544', '10545']);
+  });
+
+  it('carry one example of each state that the screens tell apart', () => {
+    const namesakes = champions.filter(({ name }) => name.en === 'Clover');
+    expect(namesakes.map(({ title }) => title.en)).toEqual(['Spring', 'Summer']);
+
+    const damageOf = ({ skills: ids }: Json) => ids.map((id: number) => skills[id].damage);
+    expect(
+      champions.filter((unit) => damageOf(unit).every((damage: Json) => damage === undefined)),
+    ).toHaveLength(1);
+    expect(champions.filter((unit) => damageOf(unit).every((damage: Json) => damage === null))).toHaveLength(
+      1,
+    );
+
+    expect(Object.values<Json>(stats.characters).filter(({ bloom }) => bloom)).toHaveLength(8);
+    const levels = Object.values<Json>(stats.potentials).flatMap((potential) =>
+      Object.values<Json>(potential),
+    );
+    expect(levels.some(({ combatEffects }) => combatEffects)).toBe(true);
+    expect(levels.filter(({ unsupportedTypes }) => unsupportedTypes.length > 0)).toHaveLength(1);
+
+    const flags = Object.values<Json>(buffs).flatMap((buff) => buff.flags);
+    const read = ['barrier', 'damageBreak', 'forceHit', 'forceCritical', 'forceNonCritical', 'forceEvade'];
+    expect(read.filter((flag) => !flags.includes(flag))).toEqual([]);
+  });
+
+  it('list the ranked ladder from its lowest floor up', () => {
+    const rows = tiers.groups[tiers.rankedGroupId].tiers;
+    expect(rows.map(({ scoreMin }: Json) => scoreMin)).toEqual([
+      0, 25, 50, 75, 100, 150, 200, 300, 400, 500, 650, 800, 1000, 1200, 1400, 1600, 1900, 2200, 2400, 2700,
+      3000, 3200, 3500, 3800, 4000,
+    ]);
+    expect(rows.find(({ rotationBan }: Json) => rotationBan).key).toBe('platinum-3');
+    for (const tier of ['BRONZE', 'SILVER', 'GOLD', 'PLATINUM', 'DIAMOND', 'MASTER', 'GRANDMASTER']) {
+      for (const text of Object.values(strings[`SI_${tier}_NUMBER`])) expect(text).toContain('{0}');
+    }
+  });
+});
+
+describe('the icons', () => {
+  it('have a file for everything that can be shown', () => {
+    const iconsOf = (table: Json) => Object.values<Json>(table).map(({ icon }) => icon);
+    const wanted = [
+      ...iconsOf(units).flatMap((icon) => [`unit-small/${icon}`, `unit-medium/${icon}`]),
+      ...Object.keys(units).map((id) => `unit-portrait/${id}`),
+      ...iconsOf(skills).map((icon) => `skill/${icon}`),
+      ...iconsOf(items).map((icon) => `equipment/${icon}`),
+      ...iconsOf(sets).map((icon) => `set/${icon}`),
+      ...iconsOf(buffs).map((icon) => `buff/${icon}`),
+      ...iconsOf(breakSkills).map((icon) => `break-skill/${icon}`),
+      ...Object.keys(potentials).map((id) => `potential/${id}`),
+      ...Object.keys(strings).flatMap((id) => (id.startsWith('NST_') ? [`stat/${id}`] : [])),
+      ...['red', 'blue', 'normal', 'yellow'].map((name) => `potential-bg/${name}`),
+      ...champions.flatMap((unit) => [
+        `ui/class-${unit.class}`,
+        `ui/element-${unit.element}`,
+        `ui/square-${unit.element}`,
+      ]),
+      ...['limit-break-star-on', 'limit-break-star-off', 'stellar-sigil-badge'].map((name) => `ui/${name}`),
+    ];
+    expect(missing(wanted, icons.entries)).toEqual([]);
+    expect(
+      missing(Object.keys(icons.entries), Object.fromEntries(wanted.map((name) => [name, true]))),
+    ).toEqual([]);
+    for (const { file } of Object.values<Json>(icons.entries)) {
+      // The paths that a data pack may carry.
+      expect(file).toMatch(/^([a-z0-9-]+\/){1,2}[A-Za-z0-9._-]+\.webp$/);
+      expect(existsSync(join(root, 'packages/catalog/icons', file)), file).toBe(true);
+    }
+    expect(icons.totalBytes).toBeLessThan(icons.budgetBytes);
+  });
+});

@@ -1,0 +1,29 @@
+// The form of the written data files: one entry a line, so that a change shows as the entry it touches, and stable digests.
+import { createHash } from 'node:crypto';
+
+/** JSON text whose objects and lists open onto lines of their own down to `depth`, and stand on one line below it. */
+export const toJson = (value: unknown, depth: number): string => `${write(value, depth, '')}\n`;
+
+const write = (value: unknown, depth: number, indent: string): string => {
+  if (depth === 0 || typeof value !== 'object' || value === null) return JSON.stringify(value);
+  const inner = `${indent} `;
+  const entries = Array.isArray(value)
+    ? value.map((item) => write(item, depth - 1, inner))
+    : Object.entries(value)
+        .filter(([, item]) => item !== undefined)
+        .map(([key, item]) => `${JSON.stringify(key)}: ${write(item, depth - 1, inner)}`);
+  const [open, close] = Array.isArray(value) ? '[]' : '{}';
+  return entries.length === 0
+    ? `${open}${close}`
+    : `${open}\n${inner}${entries.join(`,\n${inner}`)}\n${indent}${close}`;
+};
+
+export const sha256 = (content: string | Uint8Array): string =>
+  createHash('sha256').update(content).digest('hex');
+
+/** The digest of a table's content, whatever the form it is written in. */
+export const tableDigest = (table: unknown): string => sha256(JSON.stringify(table));
+
+/** A keyed table from records, by their `id`. */
+export const byId = <T extends { readonly id: number }>(records: readonly T[]): Readonly<Record<string, T>> =>
+  Object.fromEntries(records.map((record) => [record.id, record]));
