@@ -1,1 +1,46 @@
-export {};
+export {
+  BREAK_SKILL_COOLDOWN,
+  BREAK_SKILL_POINTS,
+  CERTAIN,
+  DOMAIN_TURNS,
+  PVE_DEF_CONSTANT,
+  PVP_DEF_CONSTANT,
+} from './src/battle/constants.ts';
+export { BATTLE_PACKET_IDS } from './src/battle/frames.ts';
+export { breakdownIdentitiesHold } from './src/battle/hits.ts';
+export { buildBattleLog } from './src/battle/log.ts';
+export { pairsOf, summarizeLuck } from './src/battle/luck.ts';
+export { LEADER_SPEED_BONUS, openingSpeedRoll } from './src/battle/opening-roll.ts';
+export { summarizeBattle } from './src/battle/summary.ts';
+export type * from './src/battle/types.ts';
+export { dumpsJson, escapeAscii, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
+export { buildPlacedMatch } from './src/match/build.ts';
+export {
+  assembleExtras,
+  breakSkillDisagreement,
+  digestEnd,
+  digestStart,
+  unnamedEnumValues,
+} from './src/match/extras.ts';
+export { enrichGear, enrichMatch, parseCatalogs } from './src/match/lookups.ts';
+export {
+  battleEndPositions,
+  decodeKnownFrame,
+  nonFiniteWarning,
+  packetClassForId,
+} from './src/match/readers.ts';
+export { arenaPacket, BATTLE_ACTION_IDS } from './src/packet-ids.ts';
+export { derivePveAttempt } from './src/pve/derive.ts';
+export { PVE_MODES } from './src/pve/modes.ts';
+export { PveTracker } from './src/pve/tracker.ts';
+export type * from './src/pve/types.ts';
+export {
+  CHANCE_STATS,
+  type ChanceStat,
+  type ChanceStatLayout,
+  chanceStatLayout,
+} from './src/session/chance-stats.ts';
+export { HOLD_KINDS, type HoldKind, holdKind } from './src/session/holds.ts';
+export { Session } from './src/session/session.ts';
+export { EVIDENCE_SLICE_INCOMPLETE } from './src/session/slices.ts';
+export type * from './src/types.ts';

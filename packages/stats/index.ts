@@ -1,1 +1,69 @@
-export {};
+export { GATES } from './src/builds/gates.ts';
+export {
+  equipSetContext,
+  foldLocalBuilds,
+  type KeptUnit,
+  keptBuilds,
+  type LocalFold,
+  type LocalFoldOptions,
+} from './src/builds/local.ts';
+export { RANKED_TOP_BAND_MIN_RATING, type RankedFoldReport } from './src/builds/ranked.ts';
+export { PERCENTILE_MIN_N } from './src/builds/rounding.ts';
+export { INVARIANT_FUSE_RATE } from './src/builds/rows.ts';
+export type {
+  Band,
+  BandCount,
+  CardTier,
+  ChampionBuildCard,
+  Gates,
+  PatternDoc,
+  SetContext,
+  SkipRecord,
+} from './src/builds/types.ts';
+export { statCatalog, statCatalogErrors, useStatCatalog } from './src/catalog.ts';
+export {
+  accountFlats,
+  contributionLedger,
+  inGameFigure,
+  type JourneyRow,
+  journeyRows,
+  type LedgerRow,
+  type PotentialRow,
+  potentialRows,
+  potentialsState,
+  type StatFigure,
+  statFigure,
+  statFigures,
+} from './src/figures.ts';
+export { gearDamageReadout } from './src/gear-damage.ts';
+export {
+  CONFLICT_HOLD,
+  HOLD_CODES,
+  type HoldCode,
+  type HoldVerdict,
+  holdCode,
+  type IssueCode,
+  releaseCondition,
+  sheetHold,
+  UNSUPPORTED_CONTRIBUTION_PREFIX,
+} from './src/holds.ts';
+export { reconstructRanked } from './src/ranked-sheet.ts';
+export { type SheetUnitOptions, unitFromDetail } from './src/sheet-unit.ts';
+export { STAT_KEYS } from './src/stat-keys.ts';
+export {
+  RANKED_TIER_TABLE,
+  ROTATION_BAN_MAX_LEVEL,
+  type RotationCode,
+  type RotationLayer,
+  type RotationPenalty,
+  rotationLayer,
+  rotationPenalty,
+  TIER_NAMES,
+  type TierBracket,
+  type TierName,
+  type TierTable,
+  tierForRating,
+  tierLabel,
+  tierTableFrom,
+} from './src/tiers.ts';
+export type * from './src/types.ts';

@@ -1,0 +1,18 @@
+// Finds a pattern in a byte array.
+
+/** The first position from `from` on where the pattern stands whole, or -1. */
+export function indexOfBytes(haystack: Uint8Array, needle: Uint8Array, from = 0): number {
+  const last = haystack.length - needle.length;
+  const first = needle[0];
+  if (first === undefined) return from <= last ? from : -1;
+  for (let at = from; at <= last; at++) {
+    if (haystack[at] === first && matchesAt(haystack, needle, at, needle.length)) return at;
+  }
+  return -1;
+}
+
+/** Whether the first `length` bytes of the pattern stand at `at`. */
+export function matchesAt(bytes: Uint8Array, pattern: Uint8Array, at: number, length: number): boolean {
+  for (let index = 0; index < length; index++) if (bytes[at + index] !== pattern[index]) return false;
+  return true;
+}

@@ -1,0 +1,28 @@
+// Small helpers for byte arrays.
+
+/** A reader over exactly these bytes, whatever storage lies behind them. */
+export function viewOf(bytes: Uint8Array): DataView {
+  return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+}
+
+export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
+  if (a.length !== b.length) return false;
+  for (let i = 0; i < a.length; i++) {
+    if (a[i] !== b[i]) return false;
+  }
+  return true;
+}
+
+export function concatBytes(list: readonly Uint8Array[]): Uint8Array {
+  const joined = new Uint8Array(list.reduce((length, bytes) => length + bytes.length, 0));
+  let at = 0;
+  for (const bytes of list) {
+    joined.set(bytes, at);
+    at += bytes.length;
+  }
+  return joined;
+}
+
+export function toHex(bytes: Uint8Array): string {
+  return bytes.toHex();
+}

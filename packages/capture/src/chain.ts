@@ -1,0 +1,104 @@
+// Joins the capture reader, the TCP reassembly and the frame cutter into one ordered stream of events.
+
+import type { FramerOptions } from './frame-cutter.ts';
+import { Framer } from './framer.ts';
+import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
+import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
+import { type CapturedPacket, type ChainEvent, DecodeError, type StreamEvent } from './types.ts';
+
+export interface FeederChainOptions {
+  strict?: boolean;
+  pcapng?: PcapngFeederOptions;
+  tcp?: TcpFeederOptions;
+  framer?: FramerOptions;
+}
+
+/** A capture that cannot be read on, with the events of the packets before the damage. */
+export class ChainFeedError extends Error {
+  override name = 'ChainFeedError';
+  override readonly cause: DecodeError;
+  readonly events: ChainEvent[];
+
+  constructor(cause: DecodeError, events: ChainEvent[]) {
+    super(cause.message);
+    this.cause = cause;
+    this.events = events;
+  }
+}
+
+export class FeederChain {
+  readonly strict: boolean;
+  readonly pcapng: PcapngFeeder;
+  readonly tcp: TcpFeeder;
+  readonly framer: Framer;
+  /** The capture reader's failure that `feed` has told already. */
+  reportedFailure: DecodeError | null = null;
+
+  constructor({ strict = false, pcapng, tcp, framer }: FeederChainOptions = {}) {
+    this.strict = strict;
+    this.pcapng = new PcapngFeeder({ strict, ...pcapng });
+    this.framer = new Framer({ strict, ...framer });
+    this.tcp = new TcpFeeder({
+      carriedFrame: (flowKey) => this.framer.carriedFrame(flowKey),
+      strict,
+      ...tcp,
+    });
+  }
+
+  /** Takes the next bytes of the capture, cut anywhere: the events of every packet that they complete. */
+  feed(chunk: Uint8Array): ChainEvent[] {
+    const { packets, failure } = this.#read(chunk);
+    const events: ChainEvent[] = [];
+    for (const packet of packets) {
+      // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
+      this.#forward(this.tcp.declareOverdueGaps(packet.timestampTicks, packet.interfaceId), events);
+      events.push({ kind: 'packet', packet });
+      this.feedPacket(packet, events);
+    }
+    if (failure !== null) throw new ChainFeedError(failure, events);
+    return events;
+  }
+
+  #read(chunk: Uint8Array): { packets: CapturedPacket[]; failure: DecodeError | null } {
+    try {
+      if (this.strict) return { packets: this.pcapng.feed(chunk), failure: null };
+      const read = this.pcapng.feedUntilFailure(chunk);
+      this.reportedFailure = read.failure;
+      return read;
+    } catch (error) {
+      if (error instanceof DecodeError) this.reportedFailure = error;
+      throw error;
+    }
+  }
+
+  /** Takes one packet that was read already. */
+  feedPacket(packet: CapturedPacket, into: ChainEvent[] = []): ChainEvent[] {
+    return this.#forward(this.tcp.feed(packet), into);
+  }
+
+  /** Moves the clock of a silent interface. */
+  expireIdle(nowTicks: bigint, interfaceId: number): ChainEvent[] {
+    return this.#forward(this.tcp.expireIdle(nowTicks, interfaceId), []);
+  }
+
+  /** Ends the capture: everything still held comes out. */
+  close(): ChainEvent[] {
+    try {
+      this.pcapng.end();
+    } catch (error) {
+      if (this.strict || error !== this.reportedFailure) throw error;
+    }
+    const events = this.#forward(this.tcp.close(), []);
+    events.push(...this.framer.close());
+    return events;
+  }
+
+  /** Adds each stream event, and right behind it what the frame cutter makes of it. */
+  #forward(streamEvents: StreamEvent[], into: ChainEvent[]): ChainEvent[] {
+    for (const event of streamEvents) {
+      into.push(event);
+      this.framer.forward(event, into);
+    }
+    return into;
+  }
+}

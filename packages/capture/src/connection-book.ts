@@ -1,0 +1,144 @@
+// What is remembered of connections beside their open flows: handshakes, one-sided closes and recent ends.
+
+import { ticksBetween } from './time.ts';
+import type { CapturedPacket } from './types.ts';
+
+/** A capture time, and the interface whose clock it was read on. */
+interface Moment {
+  ticks: bigint;
+  tsResolution: number;
+  interfaceId: number;
+}
+
+/** The SYN of one direction: it tells where the flow's bytes begin. */
+interface SynRecord extends Moment {
+  isn: number;
+  /** A fast-open SYN carries data. */
+  dataLength: number;
+}
+
+interface ConnectionRecord extends Moment {
+  /** Keys of the flows that opened or sent a FIN. */
+  flows: Set<string>;
+  /** The sequence number that each flow's FIN occupies. */
+  fins: Map<string, number>;
+}
+
+export interface ConnectionBookOptions {
+  maxEntries: number;
+  idleTimeoutSeconds: number;
+  tombstoneSeconds: number;
+  isOpen: (flowKey: string) => boolean;
+  /** Told of every entry that had to make room. */
+  onForgotten: (what: string) => void;
+}
+
+export class ConnectionBook {
+  /** By flow key. */
+  readonly syns = new Map<string, SynRecord>();
+  /** By connection key. */
+  readonly connections = new Map<string, ConnectionRecord>();
+  /** By connection key: ended a moment ago, so that its stray segments open nothing. */
+  readonly tombstones = new Map<string, Moment>();
+  readonly #options: ConnectionBookOptions;
+
+  constructor(options: ConnectionBookOptions) {
+    this.#options = options;
+  }
+
+  get size(): number {
+    return this.syns.size + this.connections.size + this.tombstones.size;
+  }
+
+  noteSyn(flowKey: string, packet: CapturedPacket, isn: number, dataLength: number): void {
+    this.syns.set(flowKey, { ...momentOf(packet), isn, dataLength });
+    this.#bound(this.syns, 'SYN record', this.#options.isOpen);
+  }
+
+  /** The connection's record, with this flow among its own. */
+  join(connectionKey: string, flowKey: string, packet: CapturedPacket): ConnectionRecord {
+    const moment = momentOf(packet);
+    const known = this.connections.get(connectionKey);
+    if (known !== undefined) {
+      known.flows.add(flowKey);
+      return Object.assign(known, moment);
+    }
+    const record = { ...moment, flows: new Set([flowKey]), fins: new Map<string, number>() };
+    this.connections.set(connectionKey, record);
+    this.#bound(
+      this.connections,
+      'connection',
+      (key, other) => key === connectionKey || this.#hasOpenFlow(other),
+    );
+    return record;
+  }
+
+  leave(connectionKey: string, flowKey: string): void {
+    const record = this.connections.get(connectionKey);
+    if (record === undefined) return;
+    record.flows.delete(flowKey);
+    if (record.flows.size === 0) this.connections.delete(connectionKey);
+  }
+
+  bury(connectionKey: string, moment: Moment): void {
+    this.tombstones.set(connectionKey, moment);
+    this.#bound(this.tombstones, 'tombstone', () => false);
+  }
+
+  /** Whether a segment strays in after its connection's end. A SYN, another interface or enough time lift the tombstone. */
+  isBuried(connectionKey: string, isSyn: boolean, packet: CapturedPacket): boolean {
+    const tombstone = this.tombstones.get(connectionKey);
+    if (tombstone === undefined) return false;
+    if (
+      !isSyn &&
+      tombstone.interfaceId === packet.interfaceId &&
+      !isOlder(tombstone, packet.timestampTicks, this.#options.tombstoneSeconds)
+    ) {
+      return true;
+    }
+    this.tombstones.delete(connectionKey);
+    return false;
+  }
+
+  /** Forgets what the interface's clock has left behind. */
+  sweep(now: bigint, interfaceId: number): void {
+    const { idleTimeoutSeconds, tombstoneSeconds, isOpen } = this.#options;
+    const isPast = (entry: Moment, seconds: number) =>
+      entry.interfaceId === interfaceId && isOlder(entry, now, seconds);
+    for (const [key, tombstone] of this.tombstones) {
+      if (isPast(tombstone, tombstoneSeconds)) this.tombstones.delete(key);
+    }
+    for (const [key, syn] of this.syns) {
+      if (isPast(syn, idleTimeoutSeconds) && !isOpen(key)) this.syns.delete(key);
+    }
+    for (const [key, record] of this.connections) {
+      if (isPast(record, idleTimeoutSeconds) && !this.#hasOpenFlow(record)) this.connections.delete(key);
+    }
+  }
+
+  #hasOpenFlow(record: ConnectionRecord): boolean {
+    for (const flowKey of record.flows) {
+      if (this.#options.isOpen(flowKey)) return true;
+    }
+    return false;
+  }
+
+  #bound<Entry>(map: Map<string, Entry>, what: string, isKept: (key: string, entry: Entry) => boolean): void {
+    if (map.size <= this.#options.maxEntries) return;
+    for (const [key, entry] of map) {
+      if (map.size <= this.#options.maxEntries) return;
+      if (isKept(key, entry)) continue;
+      map.delete(key);
+      this.#options.onForgotten(what);
+    }
+  }
+}
+
+function momentOf({ timestampTicks, tsResolution, interfaceId }: CapturedPacket): Moment {
+  return { ticks: timestampTicks, tsResolution, interfaceId };
+}
+
+/** Whether more than `seconds` lie between the moment and `now`. */
+export function isOlder({ ticks, tsResolution }: Moment, now: bigint, seconds: number): boolean {
+  return ticksBetween(ticks, now, tsResolution) > seconds;
+}

@@ -1,0 +1,75 @@
+// How packet readers walk a decoded packet: fields by their position in the schema, never by name.
+
+import { PythonError } from './python.ts';
+import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
+
+/** A decoded value as a plain tree whose fields are named by position: "f0", "f1" and so on. */
+export type Numbered =
+  null | boolean | number | bigint | string | EnumValue | Numbered[] | { [field: string]: Numbered };
+
+const MAX_DEPTH = 12;
+
+/** True for a plain record: not a list, not a map. */
+export function isDict(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Map);
+}
+
+/** The record's own value under a key, or null. */
+export function dictGet<T>(record: Readonly<Record<string, T>>, key: string): T | null {
+  return Object.hasOwn(record, key) ? (record[key] ?? null) : null;
+}
+
+/** The field values of a decoded object in the schema's order; empty for anything else. */
+export function orderedValues(obj: unknown, schema: ProtocolSchema): Decoded[] {
+  if (!isDict(obj) || typeof obj.$type !== 'string' || !Object.hasOwn(schema.classes, obj.$type)) return [];
+  const record = obj as Record<string, Decoded | undefined>;
+  return schema.classes[obj.$type]!.order.map(([field]) => record[field] ?? null);
+}
+
+/** The element at a position, or null where the list has none. */
+export function at<T>(list: readonly T[], index: number): T | null {
+  return list[index] ?? null;
+}
+
+/** The element at a position that the list must reach. */
+export function pyIndex<T>(list: readonly T[], index: number): T | null {
+  if (index >= list.length) throw new PythonError('IndexError', 'list index out of range');
+  return list[index] ?? null;
+}
+
+/** The member name of a decoded enum value, or null. */
+export function enumName(value: unknown): string | null {
+  if (!isDict(value) || !Object.hasOwn(value, 'value')) return null;
+  return (dictGet(value, 'name') as string | null) ?? null;
+}
+
+/** The value with every decoded object turned into `_schema_type` and its fields by position. */
+export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
+  if (depth > MAX_DEPTH) return '<max-depth>';
+  if (Array.isArray(value)) return value.map((item) => genericNumbered(item, schema, depth + 1));
+  if (!isDict(value)) return (value ?? null) as Numbered;
+  if (isEnumValue(value)) return value;
+  const fields: [string, unknown][] =
+    '$type' in value
+      ? orderedValues(value, schema).map((item, index) => [`f${index}`, item])
+      : Object.entries(value);
+  const result: { [field: string]: Numbered } = {};
+  if ('$type' in value) result._schema_type = value.$type as string;
+  for (const [field, item] of fields) result[field] = genericNumbered(item, schema, depth + 1);
+  return result;
+}
+
+function isEnumValue(value: Record<string, unknown>): value is Record<string, unknown> & EnumValue {
+  return 'value' in value && Object.keys(value).every((key) => key === 'value' || key === 'name');
+}
+
+/** The first enum member name of the set that a depth-first walk meets, or null. */
+export function findEnumName(value: unknown, names: ReadonlySet<string>): string | null {
+  if (typeof value !== 'object' || value === null) return null;
+  if (isDict(value) && typeof value.name === 'string' && names.has(value.name)) return value.name;
+  for (const item of Object.values(value)) {
+    const found = findEnumName(item, names);
+    if (found !== null) return found;
+  }
+  return null;
+}

@@ -1,0 +1,59 @@
+// The names of a packet's flow, found again by its addresses and ports without building a text.
+
+import { connectionKey, flowAt, flowDirection, flowKeyString, type SegmentPlace } from './headers.ts';
+import type { Direction, Flow } from './types.ts';
+
+export interface FlowNames {
+  flow: Flow;
+  key: string;
+  connectionKey: string;
+  direction: Direction;
+}
+
+interface Entry {
+  names: FlowNames;
+  addresses: Uint8Array;
+  sport: number;
+  dport: number;
+}
+
+const SLOTS = 4096;
+
+/** Remembers one flow a slot. Two flows that meet in a slot cost each other time, never a wrong name or more memory. */
+export class FlowNameCache {
+  readonly #slots = new Array<Entry | undefined>(SLOTS);
+
+  find(packet: Uint8Array, place: SegmentPlace): FlowNames {
+    const { addresses, sport, dport } = place;
+    const length = place.ipVersion === 4 ? 8 : 32;
+    const hosts = packet[addresses + length / 2 - 1]! * 31 + packet[addresses + length - 1]!;
+    const slot = (sport * 31 + dport * 17 + hosts) % SLOTS;
+    const known = this.#slots[slot];
+    if (
+      known !== undefined &&
+      known.sport === sport &&
+      known.dport === dport &&
+      startsAt(packet, addresses, length, known)
+    ) {
+      return known.names;
+    }
+    const flow = flowAt(packet, place);
+    const names = {
+      flow,
+      key: flowKeyString(flow),
+      connectionKey: connectionKey(flow),
+      direction: flowDirection(flow),
+    };
+    const bytes = new Uint8Array(packet.subarray(addresses, addresses + length));
+    this.#slots[slot] = { names, addresses: bytes, sport, dport };
+    return names;
+  }
+}
+
+function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry): boolean {
+  if (addresses.length !== length) return false;
+  for (let i = 0; i < length; i++) {
+    if (packet[at + i] !== addresses[i]) return false;
+  }
+  return true;
+}

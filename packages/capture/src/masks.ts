@@ -1,0 +1,7 @@
+/** The four XOR masks of the game's transport. They are data of the game, and the only place to change them. */
+export const MASKS: readonly [bigint, bigint, bigint, bigint] = [
+  0x5ee80756_c329810an,
+  0x9151aa7f_af594946n,
+  0x82833a48_d074f62fn,
+  0x2281c854_f5a7dda0n,
+];

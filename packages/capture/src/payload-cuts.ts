@@ -1,0 +1,84 @@
+// Arithmetic of cutting bytes out of TCP streams: which payload stays, and how the sequence numbers close up.
+
+import { signedDistance } from './flow-stream.ts';
+import type { PayloadCut } from './types.ts';
+
+/** Positions from an anchor, the end not included: distances do not mind that sequence numbers wrap. */
+export interface Range {
+  start: number;
+  end: number;
+}
+
+/** Byte ranges of one flow. */
+export interface FlowRanges {
+  anchor: number;
+  ranges: Range[];
+}
+
+/** The runs by flow key, in the order given. The first of a flow is its anchor. */
+export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> {
+  const flows = new Map<string, FlowRanges>();
+  for (const { flowKey, seq, length } of runs) {
+    if (length <= 0) continue;
+    let flow = flows.get(flowKey);
+    if (flow === undefined) {
+      flow = { anchor: seq >>> 0, ranges: [] };
+      flows.set(flowKey, flow);
+    }
+    flow.ranges.push(rangeAt(flow.anchor, seq, length));
+  }
+  return flows;
+}
+
+/** What is cut out of each flow: its ranges in order, joined where they overlap or touch. */
+export function flowCuts(cuts: readonly PayloadCut[]): Map<string, FlowRanges> {
+  const flows = flowRanges(cuts);
+  for (const flow of flows.values()) flow.ranges = joined(flow.ranges);
+  return flows;
+}
+
+export function rangeAt(anchor: number, seq: number, length: number): Range {
+  const start = signedDistance(seq, anchor);
+  return { start, end: start + length };
+}
+
+function joined(ranges: Range[]): Range[] {
+  const apart: Range[] = [];
+  for (const range of ranges.sort((a, b) => a.start - b.start)) {
+    const last = apart.at(-1);
+    if (last !== undefined && range.start <= last.end) last.end = Math.max(last.end, range.end);
+    else apart.push(range);
+  }
+  return apart;
+}
+
+/** How many cut bytes lie before a position. */
+export function removedBefore({ ranges }: FlowRanges, position: number): number {
+  let removed = 0;
+  for (const { start, end } of ranges) {
+    if (start >= position) break;
+    removed += Math.min(end, position) - start;
+  }
+  return removed;
+}
+
+/** The sequence number that a byte has once the cut bytes before it are gone. */
+export function closedUp(cuts: FlowRanges, seq: number): number {
+  return (seq - removedBefore(cuts, signedDistance(seq, cuts.anchor))) >>> 0;
+}
+
+/** The parts of a payload that stay, as positions within it. */
+export function keptPieces({ anchor, ranges }: FlowRanges, seq: number, length: number): Range[] {
+  const payload = rangeAt(anchor, seq, length);
+  const pieces: Range[] = [];
+  let at = payload.start;
+  for (const { start, end } of ranges) {
+    if (end <= at) continue;
+    if (start >= payload.end) break;
+    if (start > at) pieces.push({ start: at - payload.start, end: start - payload.start });
+    at = end;
+    if (at >= payload.end) return pieces;
+  }
+  if (at < payload.end) pieces.push({ start: at - payload.start, end: length });
+  return pieces;
+}

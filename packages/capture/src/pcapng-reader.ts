@@ -1,0 +1,399 @@
+// Reads captured packets out of a pcapng or classic pcap byte stream that arrives in chunks cut anywhere.
+
+import { viewOf } from './bytes.ts';
+import {
+  BYTE_ORDER_MAGIC,
+  CLASSIC_MAGICS,
+  ENHANCED_PACKET_BLOCK,
+  INTERFACE_BLOCK,
+  LINKTYPE_MESSAGE,
+  MAX_CAPTURE_BYTES,
+  OBSOLETE_PACKET_BLOCK,
+  SECTION_HEADER_BLOCK,
+  SIMPLE_PACKET_BLOCK,
+  SUPPORTED_LINKTYPES,
+} from './constants.ts';
+import { classicNanosecondOptions, readTsResolution } from './interface-options.ts';
+import { type CapturedPacket, DecodeError, type InterfaceDescription } from './types.ts';
+
+export interface PcapngFeederOptions {
+  /** Fail on damage that is a warning otherwise. */
+  strict?: boolean;
+  /** Give packets bytes of their own. Without it they are views, and the caller leaves its chunks unchanged. */
+  copy?: boolean;
+}
+
+export interface PcapngStats {
+  bytes: number;
+  blocks: number;
+  packets: number;
+  sections: number;
+  interfaces: number;
+  /** Blocks that are none of ours, by their type. */
+  skippedBlocks: Map<number, number>;
+  droppedPackets: number;
+  warnings: number;
+}
+
+export interface FeedResult {
+  packets: CapturedPacket[];
+  failure: DecodeError | null;
+}
+
+const BLOCK_HEADER = 12;
+const PACKET_HEADER = 20;
+const FILE_HEADER = 24;
+const RECORD_HEADER = 16;
+
+/** How much of a chunk is copied at once: a packet that is kept keeps no more than this alive. */
+const COPY_BYTES = 64 * 1024;
+/** No capture comes near these; a damaged or hostile one could fill the memory with them. */
+const MAX_INTERFACES = 65_536;
+const MAX_SKIPPED_TYPES = 65_536;
+
+/** Room for what most units need, so that a header and its packet share one piece of storage. */
+const HELD_ROOM = 2048;
+
+const NOTHING = new Uint8Array(0);
+
+/** A bytes-to-packets reader. What it reads in units (blocks, or a classic file's header and records) it reads in place. */
+export class PcapngFeeder {
+  readonly stats: PcapngStats = {
+    bytes: 0,
+    blocks: 0,
+    packets: 0,
+    sections: 0,
+    interfaces: 0,
+    skippedBlocks: new Map(),
+    droppedPackets: 0,
+    warnings: 0,
+  };
+  readonly #strict: boolean;
+  readonly #copy: boolean;
+  #failure: DecodeError | null = null;
+  #warnings: string[] = [];
+
+  #format: 'undecided' | 'pcapng' | 'classic' = 'undecided';
+  #little = true;
+  #section = -1;
+  #interfaces: InterfaceDescription[] = [];
+  #interfaceBytes = 0;
+
+  /** The beginning of a unit whose end has not arrived. */
+  #held = NOTHING;
+  #heldLength = 0;
+  readonly #ticks = new DataView(new ArrayBuffer(8));
+
+  constructor({ strict = false, copy = true }: PcapngFeederOptions = {}) {
+    this.#strict = strict;
+    this.#copy = copy;
+  }
+
+  /** The packets that the chunk completes. A failure takes those of its chunk with it. */
+  feed(chunk: Uint8Array): CapturedPacket[] {
+    const { packets, failure } = this.feedUntilFailure(chunk);
+    if (failure !== null) throw failure;
+    return packets;
+  }
+
+  /** The packets that the chunk completes before it ends or fails. */
+  feedUntilFailure(chunk: Uint8Array): FeedResult {
+    const packets: CapturedPacket[] = [];
+    if (this.#failure === null) {
+      this.stats.bytes += chunk.length;
+      try {
+        this.#take(chunk, packets);
+      } catch (error) {
+        if (error !== this.#failure) throw error;
+      }
+    }
+    return { packets, failure: this.#failure };
+  }
+
+  /** The end of the stream: answers how many bytes of an unfinished unit were dropped. More may follow when not strict. */
+  end(): number {
+    if (this.#failure !== null) throw this.#failure;
+    const dropped = this.#heldLength;
+    if (dropped === 0) return 0;
+    const message = this.#truncation();
+    this.#drop();
+    if (this.#strict) this.#fail(message);
+    this.#warn(`${message}: ${dropped} byte(s) at end of stream`);
+    return dropped;
+  }
+
+  #truncation(): string {
+    if (this.#format === 'classic') {
+      return this.#section < 0 ? 'Truncated pcap header' : 'Truncated pcap record';
+    }
+    return this.#heldLength < BLOCK_HEADER ? 'Truncated PCAPNG block' : 'Invalid PCAPNG block length';
+  }
+
+  takeWarnings(): string[] {
+    const warnings = this.#warnings;
+    this.#warnings = [];
+    return warnings;
+  }
+
+  interfaces(): InterfaceDescription[] {
+    return [...this.#interfaces];
+  }
+
+  get pendingBytes(): number {
+    return this.#heldLength;
+  }
+
+  #take(chunk: Uint8Array, packets: CapturedPacket[]): void {
+    let at = 0;
+    while (at < chunk.length) {
+      if (this.#heldLength === 0) at += this.#readInPlace(this.#ownPart(chunk, at), packets);
+      at = this.#readAcross(chunk, at, packets);
+    }
+  }
+
+  #ownPart(chunk: Uint8Array, at: number): Uint8Array {
+    return this.#copy
+      ? new Uint8Array(chunk.subarray(at, at + COPY_BYTES))
+      : at === 0
+        ? chunk
+        : chunk.subarray(at);
+  }
+
+  /** Reads the units that lie whole in the data, and answers where the first other one begins. */
+  #readInPlace(data: Uint8Array, packets: CapturedPacket[]): number {
+    const view = viewOf(data);
+    let at = 0;
+    for (;;) {
+      const length = this.#unitLength(view, at);
+      if (length > data.length - at) return at;
+      this.#readUnit(data, view, at, length, packets);
+      at += length;
+    }
+  }
+
+  /** Collects the one unit that no piece holds whole, each of its bytes once, and answers where it stopped taking. */
+  #readAcross(chunk: Uint8Array, at: number, packets: CapturedPacket[]): number {
+    for (;;) {
+      const held = this.#held.subarray(0, this.#heldLength);
+      const view = viewOf(held);
+      const length = this.#unitLength(view, 0);
+      if (length <= held.length) {
+        this.#readUnit(held, view, 0, length, packets);
+        this.#drop();
+        return at;
+      }
+      if (at === chunk.length) return at;
+      const end = Math.min(at + length - held.length, chunk.length);
+      this.#hold(chunk.subarray(at, end), length);
+      at = end;
+    }
+  }
+
+  /** Room grows with what arrives, not with what a unit announces. */
+  #hold(bytes: Uint8Array, unitLength: number): void {
+    const length = this.#heldLength + bytes.length;
+    if (length > this.#held.length) {
+      const grown = new Uint8Array(Math.max(length, Math.min(unitLength, this.#held.length * 2), HELD_ROOM));
+      grown.set(this.#held.subarray(0, this.#heldLength));
+      this.#held = grown;
+    }
+    this.#held.set(bytes, this.#heldLength);
+    this.#heldLength = length;
+  }
+
+  #drop(): void {
+    this.#held = NOTHING;
+    this.#heldLength = 0;
+  }
+
+  /** The length of the unit that begins at `at`, or of its header while that has not arrived. */
+  #unitLength(view: DataView, at: number): number {
+    const present = view.byteLength - at;
+    if (this.#format === 'undecided') {
+      if (present < 4) return 4;
+      this.#format = CLASSIC_MAGICS.has(view.getUint32(at)) ? 'classic' : 'pcapng';
+    }
+    if (this.#format === 'classic') return this.#recordLength(view, at, present);
+    return present < BLOCK_HEADER ? BLOCK_HEADER : this.#blockLength(view, at);
+  }
+
+  #blockLength(view: DataView, at: number): number {
+    const opensSection = view.getUint32(at) === SECTION_HEADER_BLOCK;
+    if (!opensSection && this.#section < 0) this.#fail('Expected a PCAPNG section header');
+    const little = opensSection ? this.#sectionOrder(view, at) : this.#little;
+    const length = view.getUint32(at + 4, little);
+    if (length < BLOCK_HEADER || length % 4 !== 0 || length > MAX_CAPTURE_BYTES) {
+      this.#fail('Invalid PCAPNG block length');
+    }
+    return length;
+  }
+
+  /** Whether the section that begins at `at` is little-endian. */
+  #sectionOrder(view: DataView, at: number): boolean {
+    if (view.getUint32(at + 8, true) === BYTE_ORDER_MAGIC) return true;
+    if (view.getUint32(at + 8, false) === BYTE_ORDER_MAGIC) return false;
+    return this.#fail('Invalid PCAPNG byte order');
+  }
+
+  #recordLength(view: DataView, at: number, present: number): number {
+    if (this.#section < 0) return FILE_HEADER;
+    if (present < RECORD_HEADER) return RECORD_HEADER;
+    const captured = view.getUint32(at + 8, this.#little);
+    if (captured > MAX_CAPTURE_BYTES) this.#fail('Invalid pcap record length');
+    return RECORD_HEADER + captured;
+  }
+
+  #readUnit(data: Uint8Array, view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
+    if (this.#format === 'pcapng') this.#readBlock(data, view, at, length, packets);
+    else if (this.#section < 0) this.#readFileHeader(view, at);
+    else this.#readRecord(data, view, at, packets);
+  }
+
+  #readBlock(data: Uint8Array, view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
+    const type = view.getUint32(at, this.#little);
+    const little = type === SECTION_HEADER_BLOCK ? this.#sectionOrder(view, at) : this.#little;
+    if (view.getUint32(at + length - 4, little) !== length) this.#fail('PCAPNG block trailer mismatch');
+    this.stats.blocks++;
+    if (type === ENHANCED_PACKET_BLOCK) {
+      this.#readPacketBlock(data, view, at + 8, length - BLOCK_HEADER, packets);
+    } else if (type === SECTION_HEADER_BLOCK) {
+      this.#openSection(little);
+    } else if (type === INTERFACE_BLOCK) {
+      this.#readInterface(data, view, at + 8, length - BLOCK_HEADER);
+    } else {
+      this.#skipBlock(type);
+    }
+  }
+
+  #openSection(little: boolean): void {
+    this.#little = little;
+    this.#section++;
+    this.#interfaces = [];
+    this.#interfaceBytes = 0;
+    this.stats.sections++;
+  }
+
+  #readInterface(data: Uint8Array, view: DataView, body: number, length: number): void {
+    if (length < 8) this.#fail('Truncated interface description');
+    const options = new Uint8Array(data.subarray(body + 8, body + length));
+    this.#addInterface(
+      view.getUint16(body, this.#little),
+      view.getUint32(body + 4, this.#little),
+      readTsResolution(options, this.#little),
+      options,
+    );
+  }
+
+  #addInterface(linkType: number, snapLen: number, tsResolution: number, options: Uint8Array): void {
+    if (!SUPPORTED_LINKTYPES.has(linkType)) this.#fail(LINKTYPE_MESSAGE);
+    this.#interfaceBytes += options.length;
+    if (this.#interfaces.length === MAX_INTERFACES || this.#interfaceBytes > MAX_CAPTURE_BYTES) {
+      this.#fail('Too many capture interfaces');
+    }
+    this.#interfaces.push({
+      sectionIndex: this.#section,
+      id: this.#interfaces.length,
+      linkType,
+      snapLen,
+      tsResolution,
+      endian: this.#little ? '<' : '>',
+      options,
+    });
+    this.stats.interfaces++;
+  }
+
+  #readPacketBlock(
+    data: Uint8Array,
+    view: DataView,
+    body: number,
+    length: number,
+    packets: CapturedPacket[],
+  ): void {
+    if (length < PACKET_HEADER) this.#fail('Truncated enhanced packet block');
+    const little = this.#little;
+    const source = this.#interfaces[view.getUint32(body, little)];
+    const captured = view.getUint32(body + 12, little);
+    const original = view.getUint32(body + 16, little);
+    if (source === undefined || captured !== original || PACKET_HEADER + captured > length) {
+      this.#dropPacket('Truncated packet or unknown capture interface');
+      return;
+    }
+    this.#ticks.setUint32(0, view.getUint32(body + 4, little));
+    this.#ticks.setUint32(4, view.getUint32(body + 8, little));
+    packets.push(this.#packet(source, this.#ticks.getBigUint64(0), data, body + PACKET_HEADER, captured));
+  }
+
+  #skipBlock(type: number): void {
+    const { skippedBlocks } = this.stats;
+    const count = skippedBlocks.get(type) ?? 0;
+    if (count > 0 || skippedBlocks.size < MAX_SKIPPED_TYPES) skippedBlocks.set(type, count + 1);
+    if (type !== OBSOLETE_PACKET_BLOCK && type !== SIMPLE_PACKET_BLOCK) return;
+    if (this.#strict) this.#fail('Unsupported packet block; recapture with Dumpcap');
+    this.#warn(`Unsupported packet block type ${type}; recapture with Dumpcap`);
+  }
+
+  #readFileHeader(view: DataView, at: number): void {
+    const { little, nanoseconds } = CLASSIC_MAGICS.get(view.getUint32(at))!;
+    if (view.getUint16(at + 4, little) !== 2) this.#fail('Unsupported pcap version');
+    this.#openSection(little);
+    this.stats.blocks++;
+    this.#addInterface(
+      view.getUint32(at + 20, little) & 0xffff,
+      view.getUint32(at + 16, little),
+      nanoseconds ? 1_000_000_000 : 1_000_000,
+      nanoseconds ? classicNanosecondOptions(little) : NOTHING,
+    );
+  }
+
+  #readRecord(data: Uint8Array, view: DataView, at: number, packets: CapturedPacket[]): void {
+    const little = this.#little;
+    const source = this.#interfaces[0]!;
+    const captured = view.getUint32(at + 8, little);
+    this.stats.blocks++;
+    if (captured !== view.getUint32(at + 12, little)) {
+      this.#dropPacket('Truncated packet: captured length below the original');
+      return;
+    }
+    const ticks =
+      BigInt(view.getUint32(at, little)) * BigInt(source.tsResolution) +
+      BigInt(view.getUint32(at + 4, little));
+    packets.push(this.#packet(source, ticks, data, at + RECORD_HEADER, captured));
+  }
+
+  #packet(
+    source: InterfaceDescription,
+    timestampTicks: bigint,
+    data: Uint8Array,
+    at: number,
+    length: number,
+  ): CapturedPacket {
+    return {
+      index: this.stats.packets++,
+      sectionIndex: this.#section,
+      interfaceId: source.id,
+      interface: source,
+      timestampTicks,
+      tsResolution: source.tsResolution,
+      linkType: source.linkType,
+      endian: source.endian,
+      bytes: new Uint8Array(data.buffer, data.byteOffset + at, length),
+    };
+  }
+
+  #dropPacket(message: string): void {
+    if (this.#strict) this.#fail(message);
+    this.stats.droppedPackets++;
+    this.#warn(message);
+  }
+
+  #warn(message: string): void {
+    this.stats.warnings++;
+    this.#warnings.push(message);
+  }
+
+  #fail(message: string): never {
+    this.#drop();
+    this.#failure = new DecodeError(message);
+    throw this.#failure;
+  }
+}

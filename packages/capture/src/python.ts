@@ -1,0 +1,153 @@
+// Python's text forms and small arithmetic on decoded values: stored records and warnings are worded in them.
+
+/** An error of the kind and with the text that Python gives; issue texts copy both. */
+export class PythonError extends Error {
+  constructor(
+    name: 'AttributeError' | 'IndexError' | 'KeyError' | 'TypeError' | 'ValueError',
+    message: string,
+  ) {
+    super(message);
+    this.name = name;
+  }
+}
+
+export function pyTypeName(value: unknown): string {
+  if (value === null || value === undefined) return 'NoneType';
+  if (typeof value === 'boolean') return 'bool';
+  if (typeof value === 'bigint') return 'int';
+  if (typeof value === 'number') return Number.isInteger(value) ? 'int' : 'float';
+  if (typeof value === 'string') return 'str';
+  return Array.isArray(value) ? 'list' : 'dict';
+}
+
+/** True for an integer; a boolean is none here. */
+export function pyIsInt(value: unknown): value is number | bigint {
+  return typeof value === 'bigint' || Number.isInteger(value);
+}
+
+/** True for an integer or a boolean, which Python holds to be a kind of integer. */
+export function pyIsInstanceInt(value: unknown): value is boolean | number | bigint {
+  return typeof value === 'boolean' || pyIsInt(value);
+}
+
+export function pyTruthy(value: unknown): boolean {
+  if (typeof value === 'number') return value !== 0;
+  if (typeof value !== 'object' || value === null) return Boolean(value);
+  if (Array.isArray(value)) return value.length > 0;
+  if (value instanceof Map) return value.size > 0;
+  return Object.keys(value).length > 0;
+}
+
+/** The value as a list to walk: a false value is an empty list, anything but a list is refused. */
+export function pyOrEmptyList<T>(value: readonly T[] | unknown): T[] {
+  if (!pyTruthy(value)) return [];
+  if (Array.isArray(value)) return value;
+  throw new PythonError('TypeError', `'${pyTypeName(value)}' object is not iterable`);
+}
+
+/** Python's `==`: numbers by their exact value whatever their representation, lists and records by content. */
+export function pyEq(a: unknown, b: unknown): boolean {
+  if (a === null || a === undefined || b === null || b === undefined) return (a ?? null) === (b ?? null);
+  if (pyIsNumber(a) && pyIsNumber(b)) {
+    // biome-ignore lint/suspicious/noDoubleEquals: only the loose form compares a bigint with a number, exactly
+    return a == b;
+  }
+  if (typeof a !== 'object' || typeof b !== 'object') return a === b;
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    return a.every((item, index) => pyEq(item, b[index]));
+  }
+  const others = new Map(entriesOf(b));
+  const entries = entriesOf(a);
+  return (
+    entries.length === others.size &&
+    entries.every(([key, value]) => others.has(key) && pyEq(value, others.get(key)))
+  );
+}
+
+function pyIsNumber(value: unknown): boolean {
+  return typeof value === 'number' || typeof value === 'bigint' || typeof value === 'boolean';
+}
+
+function entriesOf(value: object): [unknown, unknown][] {
+  return value instanceof Map ? [...value] : Object.entries(value);
+}
+
+export function pyTimes(value: unknown, factor: number): number {
+  if (pyIsNumber(value)) return Number(value) * factor;
+  throw new PythonError('TypeError', `unsupported operand type(s) for *: '${pyTypeName(value)}' and 'float'`);
+}
+
+/** The decimals of a number that lies halfway between two hundredths, and the even hundredth beside it. */
+const EVEN_HUNDREDTHS: Readonly<Record<string, string>> = { 125: '12', 375: '38', 625: '62', 875: '88' };
+
+/** `round(x, 2)`: correctly rounded from the exact binary value, ties to the even hundredth. */
+export function pyRound2(x: number): number {
+  if (x === 0 || !Number.isFinite(x) || Math.abs(x) >= 1e21) return x;
+  // Only an odd number of eighths is such a tie, and three decimals write it exactly.
+  if (Math.abs((8 * x) % 2) !== 1) return Number(x.toFixed(2));
+  const exact = x.toFixed(3);
+  return Number(exact.slice(0, -3) + EVEN_HUNDREDTHS[exact.slice(-3)]);
+}
+
+/** `repr` of a value; an integral number below 2^53 stands for an integer. */
+export function pyRepr(value: unknown): string {
+  if (value === null || value === undefined) return 'None';
+  if (typeof value === 'boolean') return value ? 'True' : 'False';
+  if (typeof value === 'number') return Number.isSafeInteger(value) ? String(value) : pyFloatRepr(value);
+  if (typeof value === 'string') return pyStrRepr(value);
+  if (typeof value !== 'object') return String(value);
+  if (Array.isArray(value)) return `[${value.map(pyRepr).join(', ')}]`;
+  return `{${entriesOf(value)
+    .map(([key, item]) => `${pyStrRepr(String(key))}: ${pyRepr(item)}`)
+    .join(', ')}}`;
+}
+
+/** `str` of a value: a text stays itself. */
+export function pyStr(value: unknown): string {
+  return typeof value === 'string' ? value : pyRepr(value);
+}
+
+/** `repr` of a float: the shortest digits that read back as the same number, always with a "." or an "e". */
+export function pyFloatRepr(x: number): string {
+  if (Number.isNaN(x)) return 'nan';
+  if (!Number.isFinite(x)) return x > 0 ? 'inf' : '-inf';
+  if (x === 0) return Object.is(x, -0) ? '-0.0' : '0.0';
+  const [mantissa = '', exponent = ''] = Math.abs(x).toExponential().split('e');
+  const digits = mantissa.replace('.', '');
+  const point = Number(exponent) + 1;
+  const sign = x < 0 ? '-' : '';
+  if (point <= -4 || point > 16) {
+    const fraction = digits.length > 1 ? `.${digits.slice(1)}` : '';
+    const power = String(Math.abs(point - 1)).padStart(2, '0');
+    return `${sign}${digits[0]}${fraction}e${point > 0 ? '+' : '-'}${power}`;
+  }
+  if (point <= 0) return `${sign}0.${'0'.repeat(-point)}${digits}`;
+  if (point >= digits.length) return `${sign}${digits.padEnd(point, '0')}.0`;
+  return `${sign}${digits.slice(0, point)}.${digits.slice(point)}`;
+}
+
+/** What `repr` cannot leave as it is: backslashes, quotes and all that Python does not hold to be printable. */
+const ESCAPED = /[\\'"]|[^ \P{Z}]|\p{C}/gu;
+const SHORT_ESCAPES: Readonly<Record<string, string>> = {
+  '\\': '\\\\',
+  '\t': '\\t',
+  '\n': '\\n',
+  '\r': '\\r',
+};
+
+/** `repr` of a text. */
+export function pyStrRepr(text: string): string {
+  const quote = text.includes("'") && !text.includes('"') ? '"' : "'";
+  const body = text.replace(ESCAPED, (character) => {
+    if (character === "'" || character === '"') return character === quote ? `\\${character}` : character;
+    return SHORT_ESCAPES[character] ?? codeEscape(character.codePointAt(0) ?? 0);
+  });
+  return quote + body + quote;
+}
+
+function codeEscape(code: number): string {
+  const digits = code.toString(16);
+  if (code < 0x100) return `\\x${digits.padStart(2, '0')}`;
+  return code < 0x10000 ? `\\u${digits.padStart(4, '0')}` : `\\U${digits.padStart(8, '0')}`;
+}

@@ -1,0 +1,55 @@
+// The generations of the game's protocol and the choice of the one in force at a capture's date.
+
+import { PcapngFeeder } from './pcapng-reader.ts';
+import { ticksToMilliseconds } from './time.ts';
+import type { ProtocolSchema, SchemaSet } from './types.ts';
+
+/** The generations that the system ships, each with the first instant (in milliseconds) at which it holds. */
+export const SCHEMA_GENERATION_FILES: readonly { file: string; fromMs: number | null }[] = [
+  { file: 'schema.json', fromMs: null },
+  { file: 'schema-live-2026-10-22.json', fromMs: Date.UTC(2026, 9, 21, 23) },
+  { file: 'schema-live-2026-11-12.json', fromMs: Date.UTC(2026, 10, 12, 1) },
+];
+
+/** How much of a capture is read at a time while its first packet is looked for. */
+export const PROBE_BYTES = 65_536;
+
+/** Reads a generation from JSON text or its UTF-8 bytes. */
+export function loadSchema(source: string | Uint8Array): ProtocolSchema {
+  const text = typeof source === 'string' ? source.replace(/^\ufeff/, '') : new TextDecoder().decode(source);
+  return JSON.parse(text);
+}
+
+export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
+  const latest = generations.at(-1)?.schema;
+  if (latest === undefined || generations[0]?.fromMs !== null)
+    throw new Error('a schema set needs a first generation that begins at null');
+  generations.forEach(({ fromMs }, index) => {
+    const before = generations[index - 1]?.fromMs ?? Number.NEGATIVE_INFINITY;
+    if (index > 0 && !(fromMs !== null && fromMs > before))
+      throw new Error(`schema generation ${index} must begin after the one before it`);
+  });
+  const schemaAt = (ms: number | null) =>
+    ms === null
+      ? latest
+      : (generations.findLast(({ fromMs }) => fromMs === null || fromMs <= ms)?.schema ?? latest);
+  return {
+    generations,
+    latest,
+    version: generations.map(({ schema }) => schema.schema_version ?? 'unknown').join('+'),
+    at: schemaAt,
+    forCapture: (bytes) => schemaAt(firstPacketTimeMs(bytes)),
+  };
+}
+
+/** The time of a capture's first packet in milliseconds since the epoch, null when none can be read. */
+export function firstPacketTimeMs(bytes: Uint8Array): number | null {
+  const reader = new PcapngFeeder({ copy: false });
+  for (let position = 0; position < bytes.length; position += PROBE_BYTES) {
+    const { packets, failure } = reader.feedUntilFailure(bytes.subarray(position, position + PROBE_BYTES));
+    const first = packets[0];
+    if (first !== undefined) return ticksToMilliseconds(first.timestampTicks, first.tsResolution);
+    if (failure !== null) return null;
+  }
+  return null;
+}

@@ -1,0 +1,262 @@
+// Makes a match's evidence: picks the packets that carried its frames, cuts what is not its own, and writes a capture file.
+
+import { flowKeyString, parseTcp, reverseFlow, TCP_ACK, TCP_FIN, TCP_RST, TCP_SYN } from './headers.ts';
+import { rewrite } from './packet-rewrite.ts';
+import {
+  closedUp,
+  type FlowRanges,
+  flowCuts,
+  flowRanges,
+  keptPieces,
+  type Range,
+  rangeAt,
+} from './payload-cuts.ts';
+import { encodePcapng } from './pcapng-writer.ts';
+import {
+  type CapturedPacket,
+  DecodeError,
+  type EvidenceSlice,
+  type FrameEvent,
+  type InterfaceDescription,
+  type PayloadCut,
+  type TcpSegment,
+} from './types.ts';
+
+export interface SelectedPackets {
+  packets: CapturedPacket[];
+  missing: number[];
+}
+
+export interface CutPackets {
+  packets: CapturedPacket[];
+  dropped: number;
+  rewritten: number;
+  uncuttable: number;
+}
+
+/** The packets that carried the frames. */
+export function evidencePacketIndexes(frames: readonly FrameEvent[]): number[] {
+  return distinct(frames.flatMap((frame) => frame.packetIndexes));
+}
+
+export function selectEvidencePackets(
+  indexes: readonly number[],
+  lookup: (index: number) => CapturedPacket | null | undefined,
+): SelectedPackets {
+  const selected: SelectedPackets = { packets: [], missing: [] };
+  for (const index of distinct(indexes)) {
+    const packet = lookup(index);
+    if (packet) selected.packets.push(packet);
+    else selected.missing.push(index);
+  }
+  return selected;
+}
+
+function distinct(indexes: readonly number[]): number[] {
+  return [...new Set(indexes)].sort((a, b) => a - b);
+}
+
+/** The cuts that concern the packets: others would only move sequence numbers. */
+export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): PayloadCut[] {
+  const spans = new Map<string, Range & { anchor: number }>();
+  for (const [flowKey, { anchor, ranges }] of flowPayloads(packets)) {
+    const span = { anchor, start: Infinity, end: -Infinity };
+    for (const { start, end } of ranges) {
+      span.start = Math.min(span.start, start);
+      span.end = Math.max(span.end, end);
+    }
+    spans.set(flowKey, span);
+  }
+  return cuts.filter(({ flowKey, seq, length }) => {
+    const span = spans.get(flowKey);
+    if (span === undefined || length <= 0) return false;
+    const { start, end } = rangeAt(span.anchor, seq, length);
+    return start < span.end && end > span.start;
+  });
+}
+
+/** The bytes of the runs that lie in the packets and that the cuts would leave there. */
+export function uncutBytes(
+  packets: readonly CapturedPacket[],
+  runs: readonly PayloadCut[],
+  cuts: readonly PayloadCut[],
+): PayloadCut[] {
+  const payloads = flowPayloads(packets);
+  const cutsOf = flowCuts(cuts);
+  const left: PayloadCut[] = [];
+  for (const { flowKey, seq, length } of runs) {
+    const payload = payloads.get(flowKey);
+    if (payload === undefined || length <= 0) continue;
+    const run = rangeAt(payload.anchor, seq, length);
+    for (const { start, end } of payload.ranges) {
+      const from = Math.max(run.start, start);
+      const overlap = Math.min(run.end, end) - from;
+      if (overlap <= 0) continue;
+      const first = (payload.anchor + from) >>> 0;
+      const flow = cutsOf.get(flowKey);
+      const pieces = flow === undefined ? [{ start: 0, end: overlap }] : keptPieces(flow, first, overlap);
+      for (const piece of pieces) {
+        left.push({ flowKey, seq: (first + piece.start) >>> 0, length: piece.end - piece.start });
+      }
+    }
+  }
+  return left;
+}
+
+/** The payload ranges of each flow, in packet order. */
+export function flowPayloads(packets: readonly CapturedPacket[]): Map<string, FlowRanges> {
+  return flowRanges(
+    packets.flatMap((packet) => {
+      const segment = readableSegment(packet);
+      return segment === null
+        ? []
+        : [{ flowKey: flowKeyString(segment), seq: segment.seq, length: segment.payload.length }];
+    }),
+  );
+}
+
+function readableSegment(packet: CapturedPacket): TcpSegment | null {
+  const segment = segmentOf(packet);
+  return segment instanceof DecodeError ? null : segment;
+}
+
+function segmentOf({ bytes, linkType, endian }: CapturedPacket): TcpSegment | DecodeError | null {
+  try {
+    return parseTcp(bytes, linkType, endian);
+  } catch (error) {
+    if (error instanceof DecodeError) return error;
+    throw error;
+  }
+}
+
+/** The packets as a capture file, each once, in capture order but for the first bytes of a flow. */
+export function encodeEvidenceSlice(
+  packets: readonly CapturedPacket[],
+  { cut = [] }: { cut?: readonly PayloadCut[] } = {},
+): EvidenceSlice {
+  const byIndex = new Map<number, CapturedPacket>();
+  for (const packet of packets) {
+    if (!byIndex.has(packet.index)) byIndex.set(packet.index, packet);
+  }
+  const inOrder = [...byIndex.values()].sort((a, b) => a.index - b.index);
+  const { packets: own, uncuttable } = cutPackets(inOrder, cut);
+  const { packets: written, interfaces, splitInterfaceIds } = mergeInterfaces(earliestBytesFirst(own));
+  return {
+    bytes: encodePcapng(written, { interfaces }),
+    packets: written.length,
+    interfaces,
+    splitInterfaceIds,
+    uncuttable,
+  };
+}
+
+/** Takes the cut bytes out of the packets, which then read as if they had never been sent. */
+export function cutPackets(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): CutPackets {
+  const result: CutPackets = { packets: [], dropped: 0, rewritten: 0, uncuttable: 0 };
+  const cutsOf = flowCuts(cuts);
+  if (cutsOf.size === 0) return { ...result, packets: [...packets] };
+  for (const packet of packets) {
+    const cut = cutPacket(packet, cutsOf);
+    if (cut === 'dropped') {
+      result.dropped++;
+    } else if (cut === 'uncuttable') {
+      result.uncuttable++;
+      result.packets.push(packet);
+    } else {
+      if (cut !== packet) result.rewritten++;
+      result.packets.push(cut);
+    }
+  }
+  return result;
+}
+
+function cutPacket(
+  packet: CapturedPacket,
+  cutsOf: ReadonlyMap<string, FlowRanges>,
+): CapturedPacket | 'dropped' | 'uncuttable' {
+  const segment = segmentOf(packet);
+  if (segment === null) return packet;
+  if (segment instanceof DecodeError) return 'uncuttable';
+  const own = cutsOf.get(flowKeyString(segment));
+  const reverse = cutsOf.get(flowKeyString(reverseFlow(segment)));
+  const { flags, payload } = segment;
+  const seq = own === undefined ? segment.seq : closedUp(own, segment.seq);
+  const ack = reverse === undefined || !(flags & TCP_ACK) ? segment.ack : closedUp(reverse, segment.ack);
+  const pieces =
+    own === undefined || payload.length === 0 ? null : keptPieces(own, segment.seq, payload.length);
+  if (pieces?.length === 0 && !(flags & (TCP_SYN | TCP_FIN | TCP_RST))) return 'dropped';
+  const isWhole = pieces === null || (pieces[0]?.start === 0 && pieces[0].end === payload.length);
+  if (isWhole && seq === segment.seq && ack === segment.ack) return packet;
+  const bytes = rewrite(packet, segment, pieces, seq, ack);
+  return bytes === null ? 'uncuttable' : { ...packet, bytes };
+}
+
+/** Moves a flow's earliest bytes, when they were captured late and join up, in front of its first payload packet. */
+export function earliestBytesFirst(packets: readonly CapturedPacket[]): CapturedPacket[] {
+  const leads = new Map<string, Lead>();
+  packets.forEach((packet, position) => {
+    const segment = readableSegment(packet);
+    if (segment === null || segment.payload.length === 0) return;
+    const flowKey = flowKeyString(segment);
+    const lead = leads.get(flowKey);
+    if (lead === undefined) {
+      leads.set(flowKey, { position, seq: segment.seq, ahead: [] });
+      return;
+    }
+    const range = rangeAt(lead.seq, segment.seq, segment.payload.length);
+    if (range.start < 0) lead.ahead.push({ ...range, position });
+  });
+
+  const movedBefore = new Map<number, number[]>();
+  for (const { position, ahead } of leads.values()) {
+    ahead.sort((a, b) => a.start - b.start);
+    if (joinsUp(ahead)) {
+      movedBefore.set(
+        position,
+        ahead.map((range) => range.position),
+      );
+    }
+  }
+  const moved = new Set([...movedBefore.values()].flat());
+  return packets.flatMap((packet, position) => [
+    ...(movedBefore.get(position) ?? []).map((earlier) => packets[earlier]!),
+    ...(moved.has(position) ? [] : [packet]),
+  ]);
+}
+
+/** The first payload packet of a flow, and the later ones that carry bytes before its own. */
+interface Lead {
+  position: number;
+  seq: number;
+  ahead: (Range & { position: number })[];
+}
+
+/** Whether the ranges reach without a hole from the earliest byte to the lead's first, at 0. */
+function joinsUp(ahead: readonly Range[]): boolean {
+  let reach = ahead[0]?.start ?? -1;
+  for (const { start, end } of ahead) {
+    if (start > reach) break;
+    reach = Math.max(reach, end);
+  }
+  return reach >= 0;
+}
+
+/** Lets packets of equal interfaces share one record, as after a capture that declared its interfaces again. */
+function mergeInterfaces(packets: readonly CapturedPacket[]): {
+  packets: CapturedPacket[];
+  interfaces: InterfaceDescription[];
+  splitInterfaceIds: number[];
+} {
+  const records = new Map<string, InterfaceDescription>();
+  const keysOf = new Map<number, Set<string>>();
+  const merged = packets.map((packet) => {
+    const { linkType, snapLen, tsResolution } = packet.interface;
+    const key = `${packet.interfaceId}/${linkType}/${snapLen}/${tsResolution}`;
+    const record = records.get(key) ?? packet.interface;
+    records.set(key, record);
+    keysOf.set(packet.interfaceId, (keysOf.get(packet.interfaceId) ?? new Set()).add(key));
+    return record === packet.interface ? packet : { ...packet, interface: record };
+  });
+  const splitInterfaceIds = [...keysOf].filter(([, keys]) => keys.size > 1).map(([id]) => id);
+  return { packets: merged, interfaces: [...records.values()], splitInterfaceIds };
+}

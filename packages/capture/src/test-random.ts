@@ -1,0 +1,9 @@
+// For tests: random numbers, the same at every run.
+
+/** Answers whole numbers from 0 up to, and not with, the given one. */
+export function randomNumbers(seed: number): (below: number) => number {
+  return (below) => {
+    seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
+    return Math.floor((seed / 2 ** 32) * below);
+  };
+}

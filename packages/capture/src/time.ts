@@ -1,0 +1,33 @@
+// Capture time: ticks since the Unix epoch, with the ticks per second of the interface that counted them.
+
+/** The last instant that the common text form of four-digit years can name. */
+const LAST_MILLISECOND = Date.UTC(9999, 11, 31, 23, 59, 59, 999);
+
+const TICKS_END = 2n ** 64n;
+
+export function ticksToMilliseconds(ticks: bigint, tsResolution: number): number {
+  const perSecond = BigInt(tsResolution);
+  return Number(ticks / perSecond) * 1000 + (Number(ticks % perSecond) * 1000) / tsResolution;
+}
+
+/** Whole milliseconds: what is left below one is dropped, never rounded up. */
+export function ticksToWholeMilliseconds(ticks: bigint, tsResolution: number): number {
+  const perSecond = BigInt(tsResolution);
+  return Number((ticks / perSecond) * 1000n + ((ticks % perSecond) * 1000n) / perSecond);
+}
+
+/** The instant as ISO 8601 text. A damaged capture can name any year: later than 9999 reads as its last millisecond. */
+export function ticksToIsoString(ticks: bigint, tsResolution: number): string {
+  return new Date(Math.min(ticksToWholeMilliseconds(ticks, tsResolution), LAST_MILLISECOND)).toISOString();
+}
+
+/** Seconds from one capture time to another, negative when `to` is the earlier one. */
+export function ticksBetween(from: bigint, to: bigint, tsResolution: number): number {
+  return Number(to - from) / tsResolution;
+}
+
+/** The whole ticks in a span of seconds; a span longer than any capture time can count ends with the count. */
+export function ticksIn(seconds: number, tsResolution: number): bigint {
+  const ticks = Math.floor(seconds * tsResolution);
+  return ticks < 2 ** 64 ? BigInt(ticks) : TICKS_END;
+}

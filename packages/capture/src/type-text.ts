@@ -1,0 +1,57 @@
+// The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart.
+
+import type { ProtocolSchema } from './types.ts';
+
+const GENERIC = /^(List|HashSet)<(.*)>$/s;
+const DICTIONARY = /^Dictionary<(.*)>$/s;
+const NO_MEMBERS: Readonly<Record<string, string>> = {};
+
+/** The collection and the element type of a list or set, or null for any other type. */
+export function splitGeneric(typeName: string): [string, string] | null {
+  const [, collection, element] = GENERIC.exec(typeName.trim()) ?? [];
+  return collection === undefined || element === undefined ? null : [collection, element.trim()];
+}
+
+/** The key and value types of a dictionary, split at its outermost comma, or null for any other type. */
+export function splitDictionary(typeName: string): [string, string] | null {
+  const inner = DICTIONARY.exec(typeName.trim())?.[1] ?? '';
+  let level = 0;
+  for (let index = 0; index < inner.length; index++) {
+    if (inner[index] === '<') level++;
+    else if (inner[index] === '>') level--;
+    else if (inner[index] === ',' && level === 0) {
+      const key = inner.slice(0, index).trim();
+      const value = inner.slice(index + 1).trim();
+      return key && value ? [key, value] : null;
+    }
+  }
+  return null;
+}
+
+/** The element type of a collection or array; any other type is its own. */
+export function elementType(typeName: string): string {
+  const name = typeName.trim();
+  return splitGeneric(name)?.[1] ?? (name.endsWith('[]') ? name.slice(0, -2) : name);
+}
+
+/** The members of an enum by their value's text: under the full name first, then under its last part. */
+export function enumValues(schema: ProtocolSchema, typeName: string): Readonly<Record<string, string>> {
+  for (const name of [typeName, typeName.slice(typeName.lastIndexOf('.') + 1)])
+    if (Object.hasOwn(schema.enums, name)) return schema.enums[name]!;
+  return NO_MEMBERS;
+}
+
+/** Whether the type, or the element type of a collection, names an enum. */
+export function isEnumType(schema: ProtocolSchema, typeName: string): boolean {
+  const name = elementType(typeName);
+  return (
+    Object.hasOwn(schema.enums, name) || Object.hasOwn(schema.enums, name.slice(name.lastIndexOf('.') + 1))
+  );
+}
+
+/** Whether an enum field may have this type: an enum by name, or a list of one. */
+export function isSerializableEnumForm(typeName: string): boolean {
+  const name = typeName.trim();
+  const [collection, element] = splitGeneric(name) ?? ['', name];
+  return collection !== 'HashSet' && !element.endsWith('>') && !element.endsWith('[]');
+}

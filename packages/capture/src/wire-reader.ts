@@ -1,0 +1,99 @@
+// Reads the game's wire primitives off a packet body: a position and a view.
+
+import { viewOf } from './bytes.ts';
+import { DecodeError } from './types.ts';
+import { varintBigInt, varintEnd, varintFault, varintNumber, varintSigned, zigzag32 } from './varint.ts';
+
+/** Replaces invalid sequences and keeps a byte-order mark as the character that it is. */
+const UTF_8 = new TextDecoder('utf-8', { ignoreBOM: true });
+
+export class Reader {
+  readonly bytes: Uint8Array;
+  position = 0;
+  readonly #view: DataView;
+
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes;
+    this.#view = viewOf(bytes);
+  }
+
+  need(count: number): void {
+    if (count < 0 || count > this.bytes.length - this.position)
+      throw new DecodeError(`Need ${count} bytes at ${this.position}/${this.bytes.length}`);
+  }
+
+  /** Moves past the next bytes and answers where they begin. */
+  skip(count: number): number {
+    this.need(count);
+    const start = this.position;
+    this.position += count;
+    return start;
+  }
+
+  byte(): number {
+    return this.bytes[this.skip(1)]!;
+  }
+
+  boolean(): boolean {
+    return this.byte() !== 0;
+  }
+
+  varuint(maxBits = 64): bigint {
+    const start = this.position;
+    return varintBigInt(this.bytes, start, this.#passVarint(maxBits));
+  }
+
+  varuint32(): number {
+    const start = this.position;
+    return varintNumber(this.bytes, start, this.#passVarint(32));
+  }
+
+  #passVarint(maxBits: number): number {
+    const end = varintEnd(this.bytes, this.position, maxBits);
+    const fault = end < 0 ? varintFault(end) : null;
+    if (fault === 'Truncated') {
+      this.position = this.bytes.length;
+      this.need(1);
+    }
+    if (fault !== null) throw new DecodeError(`${fault} PacketReader varint`);
+    this.position = end;
+    return end;
+  }
+
+  int32(): number {
+    return zigzag32(this.varuint32());
+  }
+
+  int64(): bigint {
+    const start = this.position;
+    return varintSigned(this.bytes, start, this.#passVarint(64));
+  }
+
+  ushort(): number {
+    return this.varuint32() & 0xffff;
+  }
+
+  short(): number {
+    return (this.int32() << 16) >> 16;
+  }
+
+  string(): string | null {
+    const length = this.short();
+    if (length === -1) return null;
+    if (length < 0) throw new DecodeError(`Invalid string length ${length}`);
+    const start = this.skip(length);
+    return length === 0 ? '' : UTF_8.decode(this.bytes.subarray(start, start + length));
+  }
+
+  rawLong(): bigint {
+    return this.#view.getBigInt64(this.skip(8), true);
+  }
+
+  float32(): number {
+    return this.#view.getFloat32(this.skip(4), true);
+  }
+
+  float64(): number {
+    return this.#view.getFloat64(this.skip(8), true);
+  }
+}

@@ -1,0 +1,365 @@
+// Reads the actions of a fight, in order: what one shows is what the next one starts from.
+import { at, type Decoded, enumName, genericNumbered, orderedValues } from '@orvane/capture';
+import type { TeamName } from '../types.ts';
+import { OPENING_ROLL_MAX_UNITS } from './constants.ts';
+import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';
+import { type KeptAction, lose, type NovaUse, type PacketSource } from './packets.ts';
+import {
+  enumValue,
+  listOf,
+  numberOf,
+  numberOrNull,
+  readBuffEvents,
+  readSnapshot,
+  readUnitState,
+  report,
+  teamOf,
+} from './snapshots.ts';
+import type {
+  AddDamageAction,
+  BattleAction,
+  BattleMode,
+  BattleUnit,
+  BreakSkillBlock,
+  Guard,
+  HealRecord,
+  HitRecord,
+  NovaAction,
+  ResultAction,
+  SkillAction,
+  SpawnAction,
+  TeamBreakSkill,
+  TeamSnapshot,
+  TurnAction,
+  UndecodablePacket,
+} from './types.ts';
+
+/** The action field in which each kind of action has its payload. */
+const SLOT_SPAWN = 2;
+const SLOT_SELECT_TURN_UNIT = 3;
+const SLOT_DO_SKILL = 4;
+const SLOT_UNIT_DEAD = 6;
+const SLOT_BATTLE_RESULT = 7;
+const SLOT_ADD_DAMAGE = 10;
+
+const BREAK_SKILL_SLOT = 'NSI_SKILL_ORBITAL';
+
+/** A fight while its actions are read. */
+export interface Reading extends HitContext {
+  mode: BattleMode;
+  undecodable: UndecodablePacket[];
+  /** The latest block of each unit that stands for a Break Skill. */
+  breakSkillActors: Map<number, BreakSkillBlock>;
+  breakSkills: Map<TeamName, TeamBreakSkill>;
+  spawned: boolean;
+  secondHitLists: number;
+}
+
+export function typeOf(action: KeptAction): string {
+  const type = at(action.fields, 1);
+  return enumName(type) ?? String(enumValue(type));
+}
+
+type Common = 'actionId' | 'packetId' | 'frameSequence' | 'raw';
+/** What a kind of action has of its own. */
+type Own<Action extends BattleAction> = Action extends unknown ? Omit<Action, Common> : never;
+
+export function readAction(kept: KeptAction, type: string, reading: Reading): BattleAction {
+  const slot = kept.fields.findIndex((field, index) => index >= 2 && field !== null);
+  const payload = slot < 0 ? null : at(kept.fields, slot);
+  return actionOf(kept, kept.id, payload, readPayload(payload, slot, type, kept, reading), reading);
+}
+
+function actionOf(
+  { packetId, place }: PacketSource,
+  id: bigint | null,
+  payload: Decoded,
+  own: Own<BattleAction>,
+  { schema }: Reading,
+): BattleAction {
+  const actionId = id === null ? null : String(id);
+  const action = { actionId, packetId, frameSequence: String(place.sequence), ...own };
+  // Built only for who asks: it costs more than all the rest, and nobody does while a fight is shown.
+  const get = () => genericNumbered(payload, schema);
+  return Object.defineProperty(action, 'raw', { enumerable: true, get }) as BattleAction;
+}
+
+function readPayload(
+  payload: Decoded,
+  slot: number,
+  type: string,
+  kept: KeptAction,
+  reading: Reading,
+): Own<BattleAction> {
+  const fields = orderedValues(payload, reading.schema);
+  const where = `Action ${kept.id} (${type})`;
+  const pve = reading.mode === 'pve';
+  if (type === 'Spawn' && slot === SLOT_SPAWN) return readSpawn(fields, where, reading);
+  if (type === 'SelectTurnUnit' && slot === SLOT_SELECT_TURN_UNIT)
+    return readTurn(fields, where, kept, reading);
+  if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return readSkill(fields, where, kept, reading);
+  if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT) return readResult(fields, reading);
+  if (pve && type === 'UnitDead' && slot === SLOT_UNIT_DEAD) {
+    const state = readUnitState(at(fields, 1), reading);
+    return { kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
+  }
+  if (pve && type === 'AddDamage' && slot === SLOT_ADD_DAMAGE) {
+    return readAddedDamage(fields, where, kept, reading);
+  }
+  return { kind: 'other', type, payloadSlot: slot < 0 ? null : slot };
+}
+
+function readBoards(
+  teamA: readonly Decoded[],
+  teamB: readonly Decoded[],
+  where: string,
+  reading: Reading,
+): TeamSnapshot[] {
+  const read = (records: readonly Decoded[], team: TeamName) =>
+    records.map((record) => readSnapshot(record, { team, where }, reading));
+  const boards = [...read(teamA, 'Ateam'), ...read(teamB, 'Bteam')].filter((board) => board !== null);
+  for (const { breakSkill } of boards) {
+    if (breakSkill !== null) reading.breakSkillActors.set(breakSkill.unitId, breakSkill);
+  }
+  return boards;
+}
+
+/** Reads one of an action's lists and reports the records that it loses. */
+function readList<T>(
+  list: Decoded,
+  listName: string,
+  read: (record: Decoded) => T | null,
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): T[] {
+  return readAll(listOf(list), read, (index, reason) =>
+    lose(
+      source,
+      `${where}: the record at index ${index} of the ${listName} ${reason}, so what it recorded is not in the log`,
+      reading,
+    ),
+  );
+}
+
+function readHits(
+  list: Decoded,
+  listName: string,
+  rolled: boolean,
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): HitRecord[] {
+  const read = (record: Decoded) => readHit(record, reading, where, rolled);
+  return readList(list, listName, read, where, source, reading);
+}
+
+function readHeals(
+  list: Decoded,
+  listName: string,
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): HealRecord[] {
+  return readList(list, listName, (record) => readHeal(record, reading), where, source, reading);
+}
+
+function readSpawn(fields: readonly Decoded[], where: string, reading: Reading): Own<SpawnAction> {
+  const after = readBoards([at(fields, 1)], [at(fields, 2)], where, reading);
+  seed(reading.tracked, after);
+  for (const { team, breakSkill } of after) {
+    if (breakSkill !== null && !reading.breakSkills.has(team)) {
+      reading.breakSkills.set(team, teamBreakSkill(team, breakSkill));
+    }
+  }
+  const roster = new Map<number, Decoded[]>();
+  for (const unit of [...listOf(at(fields, 3)), ...listOf(at(fields, 4))]) {
+    const unitFields = orderedValues(unit, reading.schema);
+    if (unitFields.length > 0) roster.set(numberOf(at(unitFields, 11)), unitFields);
+  }
+  const units = after.flatMap((board) =>
+    board.units.map((state, slot): BattleUnit => {
+      const unit = roster.get(state.unitId) ?? [];
+      const leader = at(unit, 12);
+      return {
+        unitId: state.unitId,
+        team: teamOf(at(unit, 16)) ?? board.team,
+        slot,
+        templateId: numberOrNull(at(unit, 1)),
+        maxHp: state.maxHp,
+        speed: state.speed,
+        leader: typeof leader === 'boolean' ? leader : null,
+      };
+    }),
+  );
+  if (reading.mode === 'pvp' && !reading.spawned && units.length > OPENING_ROLL_MAX_UNITS) {
+    report(
+      reading.issues,
+      `${where}: the spawn lists ${units.length} units, more than the ${OPENING_ROLL_MAX_UNITS} an opening speed roll is read for, so none is read`,
+    );
+  }
+  reading.spawned = true;
+  return { kind: 'spawn', units, after };
+}
+
+function readTurn(
+  fields: readonly Decoded[],
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): Own<TurnAction> {
+  const { schema, label, tracked } = reading;
+  const heals = readHeals(at(fields, 3), 'turn-start heal list (f3)', where, source, reading);
+  const hits = readHits(at(fields, 2), 'turn-start hit list (f2)', false, where, source, reading);
+  const boards = [at(fields, 4), at(fields, 5)] as const;
+  const after = readBoards([boards[0]], [boards[1]], where, reading);
+  seed(tracked, after);
+  return {
+    kind: 'turn',
+    turn: numberOrNull(at(orderedValues(at(fields, 1), schema), 2)),
+    unitId: numberOf(at(fields, 0)),
+    hits,
+    heals,
+    buffEvents: readBuffEvents(boards, schema, label),
+    after,
+  };
+}
+
+function readSkill(
+  fields: readonly Decoded[],
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): Own<SkillAction> {
+  const { schema, label, tracked, issues } = reading;
+  const [teamA, teamB] = [listOf(at(fields, 8)), listOf(at(fields, 9))];
+  const boards = readBoards(teamA, teamB, where, reading);
+  const before = boardsOfPhase(boards, 'SKILL_START', 'first');
+  const after = boardsOfPhase(boards, 'SKILL_END', 'last');
+  seed(tracked, before);
+  const hits = readHits(at(fields, 5), 'hit list (f5)', true, where, source, reading);
+  if (listOf(at(fields, 6)).length > 0) reading.secondHitLists += 1;
+  const extraHits = readHits(at(fields, 6), 'second hit list (f6)', true, where, source, reading);
+  const heals = readHeals(at(fields, 7), 'heal list (f7)', where, source, reading);
+  seed(tracked, after);
+
+  const actorUnitId = numberOf(at(fields, 0));
+  const target = numberOf(at(fields, 3));
+  const block =
+    boards.find((board) => board.breakSkill?.unitId === actorUnitId)?.breakSkill ??
+    reading.breakSkillActors.get(actorUnitId);
+  const skillSlot = label(at(fields, 2), 'skill slot');
+  if (block === undefined && skillSlot === BREAK_SKILL_SLOT) {
+    report(issues, `${where}: a Break Skill slot used by unit ${actorUnitId}, which no team block names`);
+  }
+  const blockSkill = block !== undefined && block.skillId > 0 ? block.skillId : null;
+  const guard = readGuard(at(fields, 4), target, where, reading);
+  return {
+    kind: 'skill',
+    actorUnitId,
+    attackType: label(at(fields, 1), 'attack type'),
+    skillSlot,
+    skillId: skillIdOf(boards, actorUnitId, enumValue(at(fields, 2))) ?? blockSkill,
+    targetUnitId: target > 0 ? target : null,
+    guard,
+    declared: null,
+    breakSkill: block !== undefined,
+    hits,
+    extraHits,
+    heals,
+    buffEvents: readBuffEvents([...teamA, ...teamB], schema, label),
+    before,
+    after,
+  };
+}
+
+/** The first or the last board of a phase for each team. */
+function boardsOfPhase(
+  boards: readonly TeamSnapshot[],
+  phase: string,
+  which: 'first' | 'last',
+): TeamSnapshot[] {
+  const byTeam = new Map<TeamName, TeamSnapshot>();
+  for (const board of boards) {
+    if (board.phase !== phase || (which === 'first' && byTeam.has(board.team))) continue;
+    byTeam.set(board.team, board);
+  }
+  return [...byTeam.values()];
+}
+
+/** The skill that the actor has in a slot, by the first board that shows one there. */
+function skillIdOf(boards: readonly TeamSnapshot[], actorUnitId: number, slot: number | null): number | null {
+  if (slot === null) return null;
+  for (const board of boards) {
+    const skillId = board.units.find((unit) => unit.unitId === actorUnitId)?.skillIds[slot] ?? 0;
+    if (skillId > 0) return skillId;
+  }
+  return null;
+}
+
+function readGuard(record: Decoded, target: number, where: string, reading: Reading): Guard | null {
+  if (record === null) return null;
+  const fields = orderedValues(record, reading.schema);
+  const [picked, guard] = [numberOf(at(fields, 0)), numberOf(at(fields, 1))];
+  if (picked <= 0 || guard <= 0 || picked === guard) {
+    report(reading.issues, `${where}: a guard record that names no redirect (${picked} to ${guard})`);
+    return null;
+  }
+  if (guard !== target) report(reading.issues, `${where}: guard ${guard} is not the target ${target}`);
+  return { pickedUnitId: picked, guardUnitId: guard };
+}
+
+function readResult(fields: readonly Decoded[], { schema, label }: Reading): Own<ResultAction> {
+  const header = orderedValues(at(fields, 0), schema);
+  return {
+    kind: 'result',
+    winner: label(at(header, 0), 'fight result'),
+    turns: numberOrNull(at(header, 2)),
+  };
+}
+
+function readAddedDamage(
+  fields: readonly Decoded[],
+  where: string,
+  source: PacketSource,
+  reading: Reading,
+): Own<AddDamageAction> {
+  const groups: AddDamageAction['groups'] = [];
+  for (const [index, record] of listOf(at(fields, 0)).entries()) {
+    if (record === null) {
+      const error = `${where}: group ${index} is null, so the damage it added is not in the log`;
+      lose(source, error, reading);
+      continue;
+    }
+    const group = orderedValues(record, reading.schema);
+    const listName = `hit list (f1) of group ${index}`;
+    const hits = readHits(at(group, 1), listName, false, where, source, reading);
+    // An added hit has the unit 0 for an attacker, which is no unit.
+    reading.tracked.delete(0);
+    const after = readBoards([at(group, 2)], [at(group, 3)], where, reading);
+    seed(reading.tracked, after);
+    groups.push({
+      buffId: numberOf(at(group, 0)),
+      hits: hits.map((hit) => ({ ...hit, attackerUnitId: hit.attackerUnitId || null })),
+      after,
+    });
+  }
+  return { kind: 'addDamage', groups, after: groups.flatMap((group) => group.after) };
+}
+
+export function readNova(use: NovaUse, reading: Reading): BattleAction {
+  const fields = orderedValues(use.packet, reading.schema);
+  const where = `Nova Force use (sequence ${use.place.sequence})`;
+  const own: Own<NovaAction> = {
+    kind: 'nova',
+    unitId: numberOf(at(fields, 0)),
+    level: numberOf(at(fields, 1)),
+    after: readBoards([at(fields, 2)], [at(fields, 3)], where, reading),
+  };
+  return actionOf(use, null, use.packet, own, reading);
+}
+
+export function teamBreakSkill(team: TeamName, block: BreakSkillBlock): TeamBreakSkill {
+  const { unitId, templateId, skillId, level } = block;
+  return { team, unitId, templateId, skillId, level };
+}

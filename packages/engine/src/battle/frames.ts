@@ -1,0 +1,79 @@
+// Picks the frames of a fight and orders them by where they stood in the capture.
+import { connectionKey, PID_BATTLE_NEXT_TURN_NOT, PID_PVP_START_BATTLE_NOT } from '@orvane/capture';
+import { arenaPacket } from '../packet-ids.ts';
+import {
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+} from './constants.ts';
+import type { BattleFrame } from './types.ts';
+
+export const BATTLE_PACKET_IDS: ReadonlySet<number> = new Set([
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+]);
+
+export const SELECTION_PACKET_IDS: ReadonlySet<number> = new Set([
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+]);
+
+export function isBattleFrame(frame: BattleFrame): boolean {
+  return BATTLE_PACKET_IDS.has(frame.packetId) || SELECTION_PACKET_IDS.has(frame.packetId);
+}
+
+/**
+ * The battle frames of a fight outside ranked play: it went over the lobby connection of a capture that also holds a
+ * ranked start.
+ */
+export function lobbyBattleFrames<Frame extends BattleFrame>(frames: readonly Frame[]): Set<Frame> {
+  const connections = new Map<string, { starts: boolean; lobby: boolean; battle: Frame[] }>();
+  const byFlow = new Map<string, string>();
+  for (const frame of frames) {
+    let key = byFlow.get(frame.flowKey);
+    if (key === undefined) {
+      key = frame.flow ? connectionKey(frame.flow) : frame.flowKey;
+      byFlow.set(frame.flowKey, key);
+    }
+    let connection = connections.get(key);
+    if (connection === undefined) {
+      connection = { starts: false, lobby: false, battle: [] };
+      connections.set(key, connection);
+    }
+    if (frame.packetId === PID_PVP_START_BATTLE_NOT) connection.starts = true;
+    else if (!arenaPacket(frame.packetId)) connection.lobby = true;
+    else if (isBattleFrame(frame)) connection.battle.push(frame);
+  }
+  const all = [...connections.values()];
+  if (!all.some((connection) => connection.starts)) return new Set();
+  return new Set(all.filter(({ starts, lobby }) => lobby && !starts).flatMap(({ battle }) => battle));
+}
+
+/** Where a frame stood in the capture. */
+export interface FramePlace {
+  flow: string;
+  sequence: bigint;
+  arrival: bigint | null;
+}
+
+export function framePlace(frame: BattleFrame): FramePlace {
+  return { flow: frame.flowKey, sequence: frame.sequence, arrival: frame.arrivalTicks };
+}
+
+export function placeKey(place: FramePlace): string {
+  return `${place.flow}#${place.sequence}`;
+}
+
+export function comparePlaces(a: FramePlace, b: FramePlace): number {
+  if (a.flow === b.flow) return a.sequence < b.sequence ? -1 : a.sequence > b.sequence ? 1 : 0;
+  if (a.arrival !== null && b.arrival !== null && a.arrival !== b.arrival) {
+    return a.arrival < b.arrival ? -1 : 1;
+  }
+  return a.flow < b.flow ? -1 : 1;
+}

@@ -1,0 +1,250 @@
+import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
+import { describe, expect, it } from 'vitest';
+import { captureBytes } from '../../../../tools/traffic/capture.ts';
+import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import { playEvening } from '../../../../tools/traffic/evening.ts';
+import type { EveningPlan, PlayedFight } from '../../../../tools/traffic/types.ts';
+import { refilled, schema } from '../test-frames.ts';
+import { buildBattleLog } from './log.ts';
+import { openingSpeedRoll } from './opening-roll.ts';
+import { summarizeBattle } from './summary.ts';
+import type { BattleAction, BattleLogRecord, HealRecord, HitRecord, SkillAction } from './types.ts';
+
+function play(plan: EveningPlan) {
+  const played = playEvening(plan);
+  return { played, frames: collectCaptureFrames(captureBytes(played)).frames };
+}
+
+/** A log's action in the words of the one who played it. */
+function retold(action: BattleAction): object {
+  const hits = (list: HitRecord[]) =>
+    list.map((hit) => ({
+      target: hit.targetUnitId,
+      damage: hit.damage,
+      hpAfter: hit.targetHpAfter,
+      outcome: hit.outcome,
+    }));
+  const heals = (list: HealRecord[]) =>
+    list.map((heal) => ({ target: heal.targetUnitId, amount: heal.amount, hpAfter: heal.targetHpAfter }));
+  const id = action.actionId === null ? null : BigInt(action.actionId);
+  switch (action.kind) {
+    case 'turn': {
+      const { turn, unitId } = action;
+      return { kind: 'turn', id, turn, unitId, hits: hits(action.hits), heals: heals(action.heals) };
+    }
+    case 'skill':
+      return {
+        kind: 'skill',
+        id,
+        actor: action.actorUnitId,
+        attack: action.attackType,
+        slot: action.skillSlot,
+        skillId: action.skillId,
+        target: action.targetUnitId,
+        guard: action.guard && { picked: action.guard.pickedUnitId, guard: action.guard.guardUnitId },
+        hits: hits(action.hits),
+        heals: heals(action.heals),
+      };
+    case 'nova':
+      return { kind: 'nova', id, unitId: action.unitId, level: action.level };
+    case 'addDamage':
+      return {
+        kind: 'added',
+        id,
+        buffId: action.groups[0]?.buffId,
+        hits: hits(action.groups.flatMap((group) => group.hits)),
+      };
+    case 'unitDead':
+      return { kind: 'dead', id };
+    case 'other':
+      return { kind: 'wave', id };
+    default:
+      return { kind: action.kind, id };
+  }
+}
+
+function expectAsPlayed(log: BattleLogRecord | null, fight: PlayedFight): void {
+  expect(log?.issues).toEqual([]);
+  expect(log?.undecodable).toEqual([]);
+  expect(log?.actions.map(retold)).toEqual(fight.actions);
+  const ends = log && summarizeBattle(log).units.map(({ unitId, hpEnd }) => [unitId, hpEnd] as const);
+  expect(new Map(ends)).toEqual(fight.hpEnd);
+}
+
+const { played, frames } = play({ seed: 41 });
+const { fight } = played.matches[0]!;
+const log = buildBattleLog(frames, schema)!;
+const skills = (record: BattleLogRecord) => record.actions.filter((action) => action.kind === 'skill');
+
+describe('a ranked fight', () => {
+  it.each([1, 2, 3, 4, 5, 6, 41])('is told action by action as it was played (%i)', (seed) => {
+    const one = seed === 41 ? { played, frames } : play({ seed });
+    expectAsPlayed(buildBattleLog(one.frames, schema), one.played.matches[0]!.fight);
+  });
+
+  it('names its units, Break Skills and result', () => {
+    const { sides, winner } = played.matches[0]!;
+    expect(log.units).toMatchObject(
+      (['Ateam', 'Bteam'] as const).flatMap((team) =>
+        sides[team].units.map(({ battleUnitId, templateId }, slot) => ({
+          unitId: battleUnitId,
+          templateId,
+          team,
+          slot,
+          leader: slot === 0,
+        })),
+      ),
+    );
+    expect(log.breakSkills).toMatchObject([
+      { team: 'Ateam', ...sides.Ateam.breakSkill },
+      { team: 'Bteam', ...sides.Bteam.breakSkill },
+    ]);
+    expect(log.result).toEqual({ winner: `${winner}Win`, turns: fight.turns });
+    expect(log.actionCounts.get('SelectTurnUnit')).toBe(fight.turns);
+  });
+
+  it('ties every command to its skill', () => {
+    const commanded = skills(log).filter((skill) => skill.declared !== null);
+    expect(commanded.length).toBeGreaterThan(10);
+    for (const skill of commanded) {
+      expect(skill.declared).toMatchObject({ slot: skill.skillSlot, retargeted: false });
+    }
+    const requests = log.selections.filter((selection) => selection.packetId === 609);
+    expect(requests.length).toBeGreaterThan(0);
+    expect(requests.every((selection) => selection.actionId === null)).toBe(true);
+  });
+
+  it('explains every hit, and the opening', () => {
+    expect(log).toMatchObject({ unexplainedHits: 0, breakdownMismatches: 0, retargets: 0, defConstant: 300 });
+    expect(openingSpeedRoll(log)).toMatchObject({ fits: true, firstUnitId: expect.any(Number) });
+    const raw = log.actions.find((action) => action.kind === 'skill')?.raw;
+    expect(raw).toMatchObject({ f0: expect.any(Number), f5: expect.any(Array) });
+  });
+
+  it('goes on over a reconnect, and says so', () => {
+    const resumed = play({ seed: 8, activities: [{ kind: 'match', reconnect: true }] });
+    const record = buildBattleLog(resumed.frames, schema);
+    expect(record?.issues).toEqual([expect.stringContaining('Battle packets came on 2 server connections')]);
+    expect(record?.actions.map(retold)).toEqual(resumed.played.matches[0]!.fight.actions);
+  });
+});
+
+it('tells a boss fight, with the damage that effects add', () => {
+  const boss = play({ seed: 2, activities: [{ kind: 'attempt', on: 'own' }] });
+  const record = buildBattleLog(boss.frames, schema, { mode: 'pve' });
+  expect(record).toMatchObject({ mode: 'pve', defConstant: 3000, unexplainedHits: 0, undecodable: [] });
+  expect(record?.actions.map(retold)).toEqual(boss.played.attempts[0]!.fight.actions);
+});
+
+describe('frames that say too much or too little', () => {
+  const encode = (packetId: number, fields: Value) => protocolAt(0, 3).encode(packetId, fields);
+  const first = frames.find((frame) => frame.packetId === 604)!;
+  /** A frame of the fight's server with these actions, after all others. */
+  const frameWith = (packetId: number, fields: Value, sequence = 900n): FrameEvent => ({
+    ...refilled(first, packetId, encode(packetId, fields)),
+    sequence,
+  });
+  const turn = (id: bigint, unitId: number): Value => ({
+    0: id,
+    1: 'SelectTurnUnit',
+    3: [unitId, [1, 1, 1]],
+  });
+  const build = (...list: FrameEvent[]) => buildBattleLog(list, schema);
+  const BIG = 9007199254740992n;
+
+  it('keep one copy of an action, and report one with other content', () => {
+    const record = build(
+      frameWith(608, [[turn(BIG + 1n, 1), turn(BIG, 2)]]),
+      frameWith(607, ['NEC_OK', 1, [turn(BIG, 2)]], 901n),
+      frameWith(607, ['NEC_OK', 1, [turn(BIG, 3), null]], 902n),
+    );
+    expect(record?.actions).toMatchObject([
+      { actionId: String(BIG), packetId: 608, unitId: 2 },
+      { actionId: String(BIG + 1n), unitId: 1 },
+    ]);
+    const other = `action ${BIG} repeats the id of an action in packet 608 (sequence 900) with other content, so it is not in the log`;
+    const nothing =
+      'the action list holds a null entry at index 1, so whatever action it stood for is not in the log';
+    expect(record?.undecodable).toEqual([
+      { packetId: 607, frameSequence: '902', error: other },
+      { packetId: 607, frameSequence: '902', error: nothing },
+    ]);
+    expect(record?.issues).toEqual([other, nothing].map((text) => `Packet 607 (sequence 902): ${text}`));
+  });
+
+  it('put Nova Force uses between the actions of their flow, each once', () => {
+    const nova = frameWith(630, [2, 3], 901n);
+    const record = build(
+      frameWith(608, [[turn(1n, 1)]], 900n),
+      nova,
+      { ...nova, sequence: 905n },
+      frameWith(608, [[turn(2n, 1)]], 902n),
+      frameWith(630, [2, 4], 903n),
+    );
+    expect(record?.actions.map(({ kind }) => kind)).toEqual(['turn', 'nova', 'turn', 'nova']);
+    expect(record?.actionCounts.get('UseNovaForce')).toBe(2);
+    expect(build(nova)).toBeNull();
+    const damaged = { ...nova, body: nova.body.subarray(1) };
+    expect(build(damaged)).toMatchObject({
+      actions: [],
+      undecodable: [{ packetId: 630, frameSequence: '901' }],
+    });
+  });
+
+  it('read only what a ranked fight has, and every type by its own payload', () => {
+    const actions: Value = [
+      { 0: 1n, 1: 'UnitDead', 6: [5] },
+      { 0: 2n, 1: 'DoSkill', 3: [5] },
+      { 0: 3n, 1: 'WaveStart' },
+    ];
+    expect(build(frameWith(608, [actions]))?.actions).toMatchObject([
+      { kind: 'other', type: 'UnitDead', payloadSlot: 6 },
+      { kind: 'other', type: 'DoSkill', payloadSlot: 3 },
+      { kind: 'other', type: 'WaveStart', payloadSlot: null },
+    ]);
+  });
+
+  it('tell of a command that was refused, and of one that hit another unit', () => {
+    const skill = (id: bigint): Value => ({
+      0: id,
+      1: 'DoSkill',
+      4: [1, 'NormalAttack', 'NSI_SKILL_1_ATTACK', 6],
+    });
+    const record = build(
+      frameWith(610, ['NEC_NOT_YOUR_TURN', 7, 'NSI_SKILL_1_ATTACK'], 899n),
+      frameWith(608, [[skill(1n)]], 900n),
+      frameWith(611, [7, 'NSI_SKILL_2_SPECIAL'], 901n),
+      frameWith(608, [[skill(2n)]], 902n),
+    );
+    expect(skills(record!).map((one: SkillAction) => one.declared)).toMatchObject([
+      { packetId: 610, retargeted: false },
+      { packetId: 611, retargeted: true, targetUnitId: 7 },
+    ]);
+    expect(record?.issues).toEqual([
+      expect.stringMatching(
+        /^Action 1 \(DoSkill\): the selection before it was not accepted \(\S+\), so its pick/,
+      ),
+      'Action 2 (DoSkill): the selection before it named slot NSI_SKILL_2_SPECIAL, the skill used NSI_SKILL_1_ATTACK',
+      '1 skill resolved on a unit other than the one picked, with no Preemptive Guard to explain it',
+    ]);
+  });
+
+  it('leave out a battle on the lobby connection when a ranked start is there', () => {
+    const lobby = frames.find((frame) => frame.packetId === 1673)!;
+    const { flow, flowKey, sequence } = lobby;
+    const outside = { ...frameWith(608, [[turn(1n, 99)]]), flow, flowKey, sequence: sequence + 1n };
+    const record = buildBattleLog([...frames, outside], schema);
+    expect(record?.actions).toHaveLength(log.actions.length);
+    expect(record?.issues).toEqual([
+      '1 battle frame on the lobby connection (a battle outside ranked play) left out: the frames hold a ranked start, and that battle is not its fight',
+    ]);
+    const unranked = [...frames, outside].filter((frame) => frame.packetId !== 1609);
+    expect(buildBattleLog(unranked, schema)?.actions).toHaveLength(log.actions.length + 1);
+  });
+
+  it('stop adding issues at a hundred, while every loss stays on record', () => {
+    const record = build(frameWith(608, [Array(120).fill(null)]));
+    expect(record?.issues).toHaveLength(100);
+    expect(record?.undecodable).toHaveLength(120);
+  });
+});

@@ -1,0 +1,160 @@
+// Reads a fight back from its battle frames: every action in order, with what did not add up.
+import type { ProtocolSchema } from '@orvane/capture';
+import { nonFiniteWarning } from '../match/readers.ts';
+import type { TeamName } from '../types.ts';
+import { type Reading, readAction, readNova, teamBreakSkill, typeOf } from './actions.ts';
+import { boardsOf } from './boards.ts';
+import { PVE_DEF_CONSTANT, PVP_DEF_CONSTANT, TEAMS } from './constants.ts';
+import { comparePlaces, type FramePlace } from './frames.ts';
+import { hitCounters, type Tally } from './hits.ts';
+import { collectPackets, type FightPackets, type Remarks } from './packets.ts';
+import { placeSelections } from './selections.ts';
+import { chanceReader, labeller, report } from './snapshots.ts';
+import type { BattleAction, BattleFrame, BattleLogRecord, BattleMode, TeamBreakSkill } from './types.ts';
+
+export function buildBattleLog(
+  frames: readonly BattleFrame[],
+  schema: ProtocolSchema,
+  options: { mode?: BattleMode } = {},
+): BattleLogRecord | null {
+  const mode = options.mode ?? 'pvp';
+  const issues: string[] = [];
+  const remarks: Remarks = {
+    label: labeller(issues),
+    issues,
+    undecodable: [],
+    nonFinite: { nonFiniteFloats: 0 },
+  };
+  const packets = collectPackets(frames, schema, remarks);
+  if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
+
+  const reading: Reading = {
+    mode,
+    schema,
+    label: remarks.label,
+    chances: chanceReader(schema, issues),
+    issues,
+    undecodable: remarks.undecodable,
+    tracked: new Map(),
+    counters: hitCounters(),
+    defConstant: mode === 'pve' ? PVE_DEF_CONSTANT : PVP_DEF_CONSTANT,
+    breakSkillActors: new Map(),
+    breakSkills: new Map(),
+    spawned: false,
+    secondHitLists: 0,
+  };
+  const actionCounts = new Map<string, number>();
+  const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
+  const places = new Map<BattleAction, FramePlace>();
+  const actions: BattleAction[] = [];
+  for (const kept of packets.actions.sort((a, b) => (a.id < b.id ? -1 : 1))) {
+    const type = typeOf(kept);
+    count(type);
+    const action = readAction(kept, type, reading);
+    places.set(action, kept.place);
+    actions.push(action);
+  }
+  for (const use of packets.novas.sort((a, b) => comparePlaces(a.place, b.place))) {
+    count('UseNovaForce');
+    const nova = readNova(use, reading);
+    const next = actions.findIndex((action) => {
+      const place = places.get(action);
+      return place !== undefined && comparePlaces(place, use.place) > 0;
+    });
+    places.set(nova, use.place);
+    actions.splice(next < 0 ? actions.length : next, 0, nova);
+  }
+  const retargeting = { retargets: 0 };
+  reportConnections(packets, issues);
+  const selections = placeSelections(packets.selections, actions, places, retargeting, issues);
+  reportTotals(reading, retargeting.retargets, remarks.nonFinite.nonFiniteFloats);
+
+  const result = actions.find((action) => action.kind === 'result');
+  return {
+    mode,
+    defConstant: reading.defConstant,
+    units: actions.findLast((action) => action.kind === 'spawn')?.units ?? [],
+    breakSkills: teamBreakSkills(reading.breakSkills, actions),
+    actions,
+    result: result === undefined ? null : { winner: result.winner, turns: result.turns },
+    unexplainedHits: reading.counters.unexplained,
+    sharedHits: reading.counters.shared,
+    breakdownMismatches: reading.counters.mismatches,
+    selections,
+    retargets: retargeting.retargets,
+    actionCounts,
+    undecodable: reading.undecodable,
+    issues,
+  };
+}
+
+/** Each team's Break Skill: the spawn's, else the first that a board shows. */
+function teamBreakSkills(
+  spawned: ReadonlyMap<TeamName, TeamBreakSkill>,
+  actions: readonly BattleAction[],
+): TeamBreakSkill[] {
+  return TEAMS.flatMap((team) => {
+    const known = spawned.get(team);
+    if (known !== undefined) return [known];
+    for (const action of actions) {
+      const block = boardsOf(action).find((board) => board.team === team && board.breakSkill)?.breakSkill;
+      if (block) return [teamBreakSkill(team, block)];
+    }
+    return [];
+  });
+}
+
+// ---- What did not add up. ----
+
+function counted(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`;
+}
+
+function reportConnections({ serverFlows, leftOut }: FightPackets, issues: string[]): void {
+  if (serverFlows.size > 1) {
+    report(
+      issues,
+      `Battle packets came on ${serverFlows.size} server connections (a reconnect, or packets of another fight): the actions are merged by action id, each skill selection is placed against the frames of its own connection, and each Nova Force use by capture time`,
+    );
+  }
+  if (leftOut > 0) {
+    report(
+      issues,
+      `${counted(leftOut, 'battle frame')} on the lobby connection (a battle outside ranked play) left out: the frames hold a ranked start, and that battle is not its fight`,
+    );
+  }
+}
+
+function reportTotals(reading: Reading, retargets: number, nonFiniteFloats: number): void {
+  const { issues, counters, defConstant, secondHitLists } = reading;
+  const rule =
+    reading.mode === 'pve' ? 'the rule of every Cosmo Gate hit on record' : 'the rule of every ranked hit';
+  const reportTally = ({ count, first }: Tally, what: string) => {
+    if (count > 0) report(issues, `${counted(count, 'hit')} carried ${what} (first: ${first})`);
+  };
+  if (retargets > 0) {
+    report(
+      issues,
+      `${counted(retargets, 'skill')} resolved on a unit other than the one picked, with no Preemptive Guard to explain it`,
+    );
+  }
+  if (secondHitLists > 0) {
+    report(
+      issues,
+      `${counted(secondHitLists, 'skill')} carried records in the second hit list (f6), which no ranked capture has shown: they are read as landing inside the skill, before its SKILL_END board, the order Cosmo Gate's end HP agrees with (an enemy's self-hit)`,
+    );
+  }
+  reportTally(
+    counters.defRatioOff,
+    `a DEF ratio that is not DEF / (DEF + ${defConstant}), ${rule}; their breakdown carries the K the ratio gives, where it gives one`,
+  );
+  reportTally(
+    counters.defReductionOff,
+    `a DEF reduction that is not the ratio less the ratio times the penetration, ${rule}`,
+  );
+  reportTally(
+    counters.nonFiniteContexts,
+    'a NaN or infinite term in the combat context: their damage breakdown is not in the log, nor the damage roll where f61 is the term',
+  );
+  if (nonFiniteFloats > 0) report(issues, nonFiniteWarning(nonFiniteFloats));
+}

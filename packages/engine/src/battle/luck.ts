@@ -1,0 +1,272 @@
+// Tells how a fight's random rolls went for each team, and lists them as events of its actions.
+import type { TeamName } from '../types.ts';
+import { boardsOf } from './boards.ts';
+import { CERTAIN, TEAMS } from './constants.ts';
+import { summarizeBattle } from './summary.ts';
+import type {
+  BattleLogRecord,
+  BuffEvent,
+  FightOptions,
+  HitRecord,
+  LuckEvent,
+  LuckKind,
+  LuckSummary,
+  SkillAction,
+  TeamLuck,
+  UnitState,
+} from './types.ts';
+
+/** The hit outcomes that the summary reads; "Evade" is a graze. */
+export const OUTCOMES: ReadonlySet<string | null> = new Set(['Evade', 'NormalHit', 'CriticalHit', 'Immune']);
+
+/** The attack types that are reactions. */
+export const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = new Map([
+  ['CrossAttack', 'dual'],
+  ['RevengeAttack', 'counter'],
+  ['ReactAttack', 'trigger'],
+]);
+
+const REACTION_COUNTS = { dual: 'dualAttacks', counter: 'counterattacks', trigger: 'triggers' } as const;
+
+interface Mean {
+  sum: number;
+  count: number;
+}
+
+/** One team's luck while the actions are read, with the sums behind its means. */
+interface Side {
+  luck: TeamLuck;
+  critChances: Mean;
+  hitChances: Mean;
+  damageRolls: Mean;
+}
+
+interface Reading {
+  teams: ReadonlyMap<number, TeamName>;
+  sides: Record<TeamName, Side>;
+  summary: LuckSummary;
+  options: FightOptions;
+}
+
+export function summarizeLuck(log: BattleLogRecord, options: FightOptions = {}): LuckSummary {
+  const sides = { Ateam: newSide('Ateam'), Bteam: newSide('Bteam') };
+  const summary: LuckSummary = {
+    teams: [sides.Ateam.luck, sides.Bteam.luck],
+    events: [],
+    mixedPairs: 0,
+    unknownOutcomePairs: 0,
+  };
+  const reading: Reading = { teams: teamsOf(log), sides, summary, options };
+  for (const action of log.actions) {
+    if (action.kind === 'skill') readSkill(action, reading);
+  }
+  for (const unit of summarizeBattle(log, options).units) {
+    if (unit.team === null) continue;
+    sides[unit.team].luck.effectsLanded += unit.debuffsLanded;
+    sides[unit.team].luck.effectsResisted += unit.debuffsResisted;
+  }
+  for (const team of TEAMS) {
+    const { luck, critChances, hitChances, damageRolls } = sides[team];
+    luck.meanCritChance = meanOf(critChances);
+    luck.meanHitChance = meanOf(hitChances);
+    luck.damageRolls = damageRolls.count;
+    luck.meanDamageRoll = meanOf(damageRolls);
+  }
+  return summary;
+}
+
+function newSide(team: TeamName): Side {
+  const none = (): Mean => ({ sum: 0, count: 0 });
+  return { luck: empty(team), critChances: none(), hitChances: none(), damageRolls: none() };
+}
+
+export function empty(team: TeamName): TeamLuck {
+  return {
+    team,
+    rolls: 0,
+    critRolls: 0,
+    crits: 0,
+    meanCritChance: null,
+    grazeRolls: 0,
+    grazes: 0,
+    meanHitChance: null,
+    guardsAgainst: [],
+    guardsMade: [],
+    effectsLanded: 0,
+    effectsResisted: 0,
+    breakSkillEffectsLanded: 0,
+    breakSkillEffectsResisted: 0,
+    effectsUnknown: 0,
+    effectsEvaded: 0,
+    damageRolls: 0,
+    meanDamageRoll: null,
+    triggers: 0,
+    dualAttacks: 0,
+    counterattacks: 0,
+    breakSkillUses: 0,
+  };
+}
+
+function addTo(mean: Mean | undefined, value: number | null): void {
+  if (mean === undefined || value === null) return;
+  mean.sum += value;
+  mean.count += 1;
+}
+
+function meanOf({ sum, count }: Mean): number | null {
+  return count === 0 ? null : sum / count;
+}
+
+/** The team of every unit: the first place that names one holds. */
+export function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
+  const teams = new Map<number, TeamName>();
+  const place = (unitId: number, team: TeamName) => {
+    if (!teams.has(unitId)) teams.set(unitId, team);
+  };
+  for (const { unitId, team } of [...log.units, ...log.breakSkills]) place(unitId, team);
+  for (const board of log.actions.flatMap(boardsOf)) {
+    for (const unit of board.units) place(unit.unitId, board.team);
+    if (board.breakSkill !== null) place(board.breakSkill.unitId, board.team);
+  }
+  return teams;
+}
+
+// ---- One skill. ----
+
+type AddEvent = (
+  kind: LuckKind,
+  unitId: number | null,
+  details?: Partial<Pick<LuckEvent, 'pickedUnitId' | 'buffId' | 'chance'>>,
+) => void;
+
+function readSkill(action: SkillAction, reading: Reading): void {
+  const { teams, sides, summary } = reading;
+  const team = teams.get(action.actorUnitId) ?? null;
+  const side = team === null ? undefined : sides[team];
+  const addEvent: AddEvent = (kind, unitId, details) => {
+    const { actionId, actorUnitId } = action;
+    const nothing = { pickedUnitId: null, buffId: null, chance: null };
+    summary.events.push({ actionId, kind, team, actorUnitId, unitId, ...nothing, ...details });
+  };
+  if (action.breakSkill) {
+    if (side) side.luck.breakSkillUses += 1;
+    addEvent('breakSkill', action.targetUnitId);
+  }
+  const reaction = REACTIONS.get(action.attackType);
+  if (reaction !== undefined) {
+    if (side) side.luck[REACTION_COUNTS[reaction]] += 1;
+    addEvent(reaction, action.targetUnitId);
+  }
+  readGuard(action, side, reading, addEvent);
+  for (const [unitId, hits] of pairsOf(action)) {
+    readPair(unitId, hits, action.breakSkill ? undefined : side, summary, addEvent);
+  }
+  for (const hit of [...action.hits, ...action.extraHits]) addTo(side?.damageRolls, hit.damageRoll);
+  if (side !== undefined) readEffects(action, side, reading, addEvent);
+}
+
+function readGuard(
+  action: SkillAction,
+  side: Side | undefined,
+  { teams, sides }: Reading,
+  addEvent: AddEvent,
+): void {
+  if (action.guard === null) return;
+  const { pickedUnitId, guardUnitId } = action.guard;
+  const guarding = stateOf(action, guardUnitId)?.chances;
+  const attacking = stateOf(action, action.actorUnitId)?.chances;
+  const chance =
+    guarding && attacking ? Math.min(Math.max(guarding.guard - attacking.guardIgnore, 0), CERTAIN) : null;
+  const { actionId, actorUnitId: attackerUnitId } = action;
+  const roll = { actionId, attackerUnitId, pickedUnitId, guardUnitId, chance };
+  const guardTeam = teams.get(guardUnitId);
+  side?.luck.guardsAgainst.push(roll);
+  if (side && guardTeam) sides[guardTeam].luck.guardsMade.push(roll);
+  addEvent('guard', guardUnitId, { pickedUnitId, chance });
+}
+
+/** Reads all hits on one target as one roll; `side` is the team that rolled, without one nothing is counted. */
+function readPair(
+  unitId: number,
+  hits: readonly HitRecord[],
+  side: Side | undefined,
+  summary: LuckSummary,
+  addEvent: AddEvent,
+): void {
+  const outcomes = new Set(hits.map((hit) => hit.outcome));
+  if (!outcomes.isSubsetOf(OUTCOMES)) {
+    summary.unknownOutcomePairs += 1;
+    return;
+  }
+  if (outcomes.size === 1 && outcomes.has('Immune')) return;
+  if (outcomes.size > 1) summary.mixedPairs += 1;
+  const grazed = outcomes.has('Evade');
+  const crit = !grazed && outcomes.has('CriticalHit');
+  const hitChance = first(hits, (hit) => hit.hitChance);
+  const critChance = first(hits, (hit) => hit.critChance);
+  if (side !== undefined) {
+    side.luck.rolls += 1;
+    if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
+      side.luck.grazeRolls += 1;
+      if (grazed) side.luck.grazes += 1;
+      addTo(side.hitChances, hitChance);
+    }
+    if (!grazed) {
+      side.luck.critRolls += 1;
+      if (crit) side.luck.crits += 1;
+      addTo(side.critChances, critChance);
+    }
+  }
+  if (grazed) addEvent('graze', unitId, { chance: hitChance === null ? null : CERTAIN - hitChance });
+  else if (crit) addEvent('crit', unitId, { chance: critChance });
+}
+
+/** Reads what the skill's effects did to the other team. */
+function readEffects(action: SkillAction, { luck }: Side, reading: Reading, addEvent: AddEvent): void {
+  for (const event of action.buffEvents) {
+    const { buffId, unitId } = event;
+    const team = reading.teams.get(unitId);
+    if (event.phase !== 'SKILL_END' || team === undefined || team === luck.team) continue;
+    if (event.event === 'RESIST') addEvent('resist', unitId, { buffId });
+    if (event.event === 'EVADE') {
+      addEvent('evade', unitId, { buffId });
+      luck.effectsEvaded += 1;
+    }
+    const effect = effectOf(event, reading.options.buffPositive?.(buffId) ?? null);
+    if (effect === 'unknown') luck.effectsUnknown += 1;
+    // Those of ordinary skills come from the battle summary.
+    if (action.breakSkill && effect === 'landed') luck.breakSkillEffectsLanded += 1;
+    if (action.breakSkill && effect === 'resisted') luck.breakSkillEffectsResisted += 1;
+  }
+}
+
+// ---- Small readings of an action. ----
+
+/** An action's hits by target, in the order in which the targets first appear. */
+export function pairsOf(action: SkillAction): Map<number, HitRecord[]> {
+  return Map.groupBy([...action.hits, ...action.extraHits], (hit) => hit.targetUnitId);
+}
+
+export function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
+  for (const hit of hits) {
+    const value = pick(hit);
+    if (value !== null) return value;
+  }
+  return null;
+}
+
+/** A unit's state before the action. */
+export function stateOf(action: SkillAction, unitId: number): UnitState | undefined {
+  return action.before.flatMap((board) => board.units).find((unit) => unit.unitId === unitId);
+}
+
+export function effectOf(
+  { event, life }: BuffEvent,
+  positive: boolean | null,
+): 'landed' | 'resisted' | 'unknown' | null {
+  const added = event === 'ADD' && life > 0;
+  if (!added && event !== 'RESIST') return null;
+  if (positive === null) return 'unknown';
+  if (!added) return 'resisted';
+  return positive ? null : 'landed';
+}

@@ -1,0 +1,212 @@
+// Reads back the hidden speed rolls of a ranked fight's opening from the gauges shown when turn one begins.
+import type { TeamName } from '../types.ts';
+import { OPENING_ROLL_MAX_UNITS, TEAMS } from './constants.ts';
+import type { BattleLogRecord, LeaderOption, OpeningRoll, OpeningUnit } from './types.ts';
+
+/** A unit's effective speed is its speed times a roll between these, over `ROLL_ONE`. */
+export const ROLL_MIN = 9750;
+export const ROLL_MAX = 10250;
+export const ROLL_ONE = 10000;
+export const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
+export const GAUGE_FULL = 10000;
+/** How far a shown gauge may stand from the exact gauge's whole part. */
+export const GAUGE_TOLERANCE = 1;
+/** What the leader gains; the spawn speeds include it. */
+export const LEADER_SPEED_BONUS = 10;
+
+export interface Contender {
+  unitId: number;
+  team: TeamName | null;
+  speed: number;
+  gauge: number;
+  leader: boolean | null;
+}
+
+type Interval = readonly [low: number, high: number];
+
+interface Speed {
+  unitId: number;
+  speed: number;
+}
+
+/** What the gauges tell of the rolls: one estimate for each unit, and the bounds over all mover rolls that fit. */
+interface Estimate {
+  rolls: Map<number, number>;
+  bounds: Map<number, Interval>;
+}
+
+export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
+  const first = openingContenders(log);
+  if (first === null) return null;
+  const { contenders, mover } = first;
+  const estimate = estimateRolls(contenders, mover);
+  const chances = turnOneChances(contenders);
+  const bySpeed = contenders.toSorted((a, b) => b.speed - a.speed);
+  const topSpeed = bySpeed[0]?.speed ?? mover.speed;
+  const fastest = contenders.filter((unit) => unit.speed === topSpeed);
+  const fastestTeams = new Set(fastest.map((unit) => unit.team));
+  const units = lineup(contenders, mover).map((unit, place): OpeningUnit => {
+    const [rollLow, rollHigh] = estimate?.bounds.get(unit.unitId) ?? [null, null];
+    return {
+      unitId: unit.unitId,
+      team: unit.team,
+      speed: unit.speed,
+      leader: unit.leader,
+      gauge: unit.gauge,
+      expectedGauge: Math.floor((GAUGE_FULL * unit.speed) / topSpeed),
+      rollLow,
+      rollHigh,
+      roll: estimate?.rolls.get(unit.unitId) ?? null,
+      turnOneChance: chances.get(unit.unitId) ?? 0,
+      lineup: place + 1,
+      speedRank: bySpeed.indexOf(unit) + 1,
+    };
+  });
+  const [moverLow, moverHigh] = estimate?.bounds.get(mover.unitId) ?? [null, null];
+  return {
+    units,
+    firstUnitId: mover.unitId,
+    fastestUnitId: fastest[0]?.unitId ?? mover.unitId,
+    fastestUnitIds: fastest.map((unit) => unit.unitId),
+    fastestTeam: fastestTeams.size === 1 ? (fastest[0]?.team ?? null) : null,
+    fits: estimate !== null,
+    spread: moverLow === null ? null : moverHigh - moverLow,
+    leaderOptions: leaderOptions(contenders),
+  };
+}
+
+/** The spawned units with their gauges when turn one begins, and the one among them that took it. */
+function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mover: Contender } | null {
+  const spawn = log.actions.find((action) => action.kind === 'spawn');
+  const turn = log.actions.find((action) => action.kind === 'turn');
+  if (log.mode === 'pve' || spawn === undefined || turn === undefined) return null;
+  if (turn.turn !== null && turn.turn !== 1) return null;
+  const spawned = spawn.after.flatMap((board) => board.units.map((state) => ({ state, team: board.team })));
+  if (spawned.length > OPENING_ROLL_MAX_UNITS) return null;
+  const gauges = new Map(
+    turn.after.flatMap((board) => board.units.map((unit) => [unit.unitId, unit.actionGauge] as const)),
+  );
+  const contenders = spawned.flatMap(({ state: { unitId, speed }, team }): Contender[] => {
+    const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
+    if (gauge === undefined || speed <= 0) return [];
+    const unit = log.units.find((candidate) => candidate.unitId === unitId);
+    return [{ unitId, team: unit?.team ?? team, speed, gauge, leader: unit?.leader ?? null }];
+  });
+  const mover = contenders.find((unit) => unit.unitId === turn.unitId);
+  return mover === undefined || contenders.length < 2 ? null : { contenders, mover };
+}
+
+/** The whole-number ceiling of a / b; exact, since every product here stays far below 2^53. */
+function ceilDiv(a: number, b: number): number {
+  return Math.floor((a + b - 1) / b);
+}
+
+/** The rolls of a unit that fit its shown gauge, given the mover's roll. */
+export function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Interval | null {
+  const top = mover.speed * moverRoll;
+  const full = GAUGE_FULL * unit.speed;
+  const low = Math.max(ROLL_MIN, ceilDiv((unit.gauge - GAUGE_TOLERANCE) * top, full));
+  const high = Math.min(
+    ROLL_MAX,
+    ceilDiv((unit.gauge + GAUGE_TOLERANCE + 1) * top, full) - 1,
+    Math.floor(top / unit.speed),
+  );
+  return low <= high ? [low, high] : null;
+}
+
+/** Chooses the rolls whose mean is nearest to no change of speed; null when no mover roll explains every gauge. */
+function estimateRolls(contenders: readonly Contender[], mover: Contender): Estimate | null {
+  const others = contenders.filter((unit) => unit !== mover);
+  const bounds = new Map<number, Interval>();
+  const widen = (unit: Contender, [low, high]: Interval) => {
+    const [lowest, highest] = bounds.get(unit.unitId) ?? [low, high];
+    bounds.set(unit.unitId, [Math.min(low, lowest), Math.max(high, highest)]);
+  };
+  let nearest = Number.POSITIVE_INFINITY;
+  let rolls = new Map<number, number>();
+  for (let moverRoll = ROLL_MIN; moverRoll <= ROLL_MAX; moverRoll += 1) {
+    const intervals = others
+      .map((unit) => rollInterval(unit, mover, moverRoll))
+      .filter((fit) => fit !== null);
+    if (intervals.length < others.length) continue;
+    widen(mover, [moverRoll, moverRoll]);
+    const candidate = new Map([[mover.unitId, moverRoll]]);
+    let sum = moverRoll;
+    others.forEach((unit, index) => {
+      const interval = intervals[index] as Interval;
+      widen(unit, interval);
+      const middle = Math.round((interval[0] + interval[1]) / 2);
+      candidate.set(unit.unitId, middle);
+      sum += middle;
+    });
+    const distance = Math.abs(sum / contenders.length - ROLL_ONE);
+    if (distance < nearest) {
+      nearest = distance;
+      rolls = candidate;
+    }
+  }
+  return rolls.size === 0 ? null : { rolls, bounds };
+}
+
+/** The units by how soon each would act: the mover, then by the time to a full gauge. */
+function lineup(contenders: readonly Contender[], mover: Contender): Contender[] {
+  const wait = (unit: Contender) => (GAUGE_FULL - unit.gauge) / unit.speed;
+  const others = contenders
+    .filter((unit) => unit !== mover)
+    .sort((a, b) => wait(a) - wait(b) || b.gauge - a.gauge || b.speed - a.speed);
+  return [mover, ...others];
+}
+
+/** Each unit's chance of taking turn one before anything is rolled. */
+export function turnOneChances(units: readonly Speed[]): Map<number, number> {
+  return new Map(
+    units.map((unit) => {
+      const others = units.filter((other) => other !== unit);
+      let sum = 0;
+      for (let roll = ROLL_MIN; roll <= ROLL_MAX; roll += 1) {
+        sum += chanceToLead(unit.speed * roll, others);
+      }
+      return [unit.unitId, sum / ROLL_VALUES];
+    }),
+  );
+}
+
+/** The chance that no other unit rolls a higher effective speed; a tie counts half. */
+function chanceToLead(effective: number, others: readonly Speed[]): number {
+  let chance = 1;
+  for (const { speed } of others) {
+    const below = Math.min(Math.max(ceilDiv(effective, speed) - ROLL_MIN, 0), ROLL_VALUES);
+    const equal = effective / speed;
+    const tie = effective % speed === 0 && equal >= ROLL_MIN && equal <= ROLL_MAX ? 0.5 : 0;
+    chance *= (below + tie) / ROLL_VALUES;
+    if (chance === 0) break;
+  }
+  return chance;
+}
+
+/** How each team's chance of turn one changes with another leader. */
+export function leaderOptions(contenders: readonly Contender[]): LeaderOption[] {
+  return TEAMS.flatMap((team) => {
+    const members = contenders.filter((unit) => unit.team === team);
+    const fielded = members.find((unit) => unit.leader === true);
+    if (fielded === undefined) return [];
+    return [fielded, ...members.filter((unit) => unit !== fielded)].map((candidate) => {
+      const field = contenders
+        .map((unit) => ({ unitId: unit.unitId, speed: speedWithLeader(unit, fielded, candidate) }))
+        .filter((unit) => unit.speed > 0);
+      const chances = turnOneChances(field);
+      return {
+        team,
+        unitId: candidate.unitId,
+        chance: members.reduce((sum, unit) => sum + (chances.get(unit.unitId) ?? 0), 0),
+        fielded: candidate === fielded,
+      };
+    });
+  });
+}
+
+function speedWithLeader(unit: Contender, fielded: Contender, candidate: Contender): number {
+  const gained = unit === candidate ? LEADER_SPEED_BONUS : 0;
+  const lost = unit === fielded ? LEADER_SPEED_BONUS : 0;
+  return unit.speed + gained - lost;
+}

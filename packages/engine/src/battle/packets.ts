@@ -1,0 +1,167 @@
+// Picks what a fight holds out of its frames: the actions, the Nova Force uses and the skill selections.
+import { isDeepStrictEqual } from 'node:util';
+import {
+  at,
+  type Decoded,
+  type NonFiniteCounter,
+  orderedValues,
+  PID_BATTLE_NEXT_TURN_NOT,
+  type ProtocolSchema,
+  pyIsInt,
+} from '@orvane/capture';
+import { errorText } from '../error-text.ts';
+import { decodeKnownFrame } from '../match/readers.ts';
+import {
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+} from './constants.ts';
+import {
+  type FramePlace,
+  framePlace,
+  isBattleFrame,
+  lobbyBattleFrames,
+  placeKey,
+  SELECTION_PACKET_IDS,
+} from './frames.ts';
+import { type RawSelection, readSelection } from './selections.ts';
+import { type Labeller, listOf, report } from './snapshots.ts';
+import type { BattleFrame, UndecodablePacket } from './types.ts';
+
+/** The field that holds the action list of each packet that has one. */
+const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
+  [PID_BATTLE_START_NOT, 0],
+  [PID_BATTLE_NEXT_TURN_ACK, 2],
+  [PID_BATTLE_NEXT_TURN_NOT, 0],
+]);
+
+/** A packet of the fight, named where something of it is lost. */
+export interface PacketSource {
+  packetId: number;
+  place: FramePlace;
+}
+
+export interface KeptAction extends PacketSource {
+  id: bigint;
+  record: Decoded;
+  fields: Decoded[];
+}
+
+export interface NovaUse extends PacketSource {
+  packet: Decoded;
+}
+
+/** What a log tells besides the fight itself. */
+export interface Remarks {
+  label: Labeller;
+  issues: string[];
+  undecodable: UndecodablePacket[];
+  nonFinite: NonFiniteCounter;
+}
+
+/** What the frames of a fight hold, before it is read. */
+export interface FightPackets {
+  actions: KeptAction[];
+  novas: NovaUse[];
+  selections: RawSelection[];
+  serverFlows: Set<string>;
+  leftOut: number;
+}
+
+export function lose(
+  { packetId, place }: PacketSource,
+  error: string,
+  to: { undecodable: UndecodablePacket[]; issues: string[] },
+): void {
+  const frameSequence = String(place.sequence);
+  to.undecodable.push({ packetId, frameSequence, error });
+  report(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
+}
+
+export function collectPackets(
+  frames: readonly BattleFrame[],
+  schema: ProtocolSchema,
+  remarks: Remarks,
+): FightPackets {
+  const outside = lobbyBattleFrames(frames);
+  const serverFlows = new Set<string>();
+  const selections = new Map<string, RawSelection>();
+  const novas = new Map<string, NovaUse>();
+  const actions = new Map<bigint, KeptAction>();
+  for (const frame of frames) {
+    if (!isBattleFrame(frame) || outside.has(frame)) continue;
+    const { packetId } = frame;
+    const place = framePlace(frame);
+    const isSelection = SELECTION_PACKET_IDS.has(packetId);
+    if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
+    let decoded: ReturnType<typeof decodeKnownFrame>;
+    try {
+      decoded = decodeKnownFrame(frame, schema, remarks.nonFinite);
+    } catch (error) {
+      const why = errorText(error);
+      if (isSelection) {
+        report(
+          remarks.issues,
+          `Packet ${packetId} (sequence ${place.sequence}): ${why}; a skill selection, so the fight's actions are whole without it`,
+        );
+      } else {
+        lose({ packetId, place }, why, remarks);
+      }
+      continue;
+    }
+    const [packet, body] = decoded;
+    if (packet === null) continue;
+    if (isSelection) {
+      const selection = readSelection(packetId, place, packet, schema, remarks.label);
+      selections.set(`${packetId} ${placeKey(place)}`, selection);
+    } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
+      // Copies of one use have the same bytes.
+      const content = Buffer.from(body.buffer, body.byteOffset, body.length).toString('latin1');
+      if (!novas.has(content)) novas.set(content, { packetId, place, packet });
+    } else {
+      const list = at(orderedValues(packet, schema), ACTION_LIST_INDEX.get(packetId) ?? 0);
+      keepActions(listOf(list), { packetId, place }, actions, schema, remarks);
+    }
+  }
+  return {
+    actions: [...actions.values()],
+    novas: [...novas.values()],
+    selections: [...selections.values()],
+    serverFlows,
+    leftOut: outside.size,
+  };
+}
+
+/** Keeps the first copy of every action; a copy with other content is lost. */
+function keepActions(
+  list: readonly Decoded[],
+  source: PacketSource,
+  actions: Map<bigint, KeptAction>,
+  schema: ProtocolSchema,
+  remarks: Remarks,
+): void {
+  for (const [index, record] of list.entries()) {
+    if (record === null) {
+      const error = `the action list holds a null entry at index ${index}, so whatever action it stood for is not in the log`;
+      lose(source, error, remarks);
+      continue;
+    }
+    const fields = orderedValues(record, schema);
+    const id = at(fields, 0);
+    if (!pyIsInt(id)) {
+      const error = `the action at index ${index} of the action list has no action id, so it is not in the log`;
+      lose(source, error, remarks);
+      continue;
+    }
+    const kept = actions.get(BigInt(id));
+    if (kept === undefined) {
+      actions.set(BigInt(id), { ...source, id: BigInt(id), record, fields });
+    } else if (!isDeepStrictEqual(kept.record, record)) {
+      const error =
+        `action ${id} repeats the id of an action in packet ${kept.packetId} ` +
+        `(sequence ${kept.place.sequence}) with other content, so it is not in the log`;
+      lose(source, error, remarks);
+    }
+  }
+}

@@ -1,0 +1,147 @@
+// Ties the skill selections of a fight to the skills that they commanded.
+import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
+import {
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+} from './constants.ts';
+import { comparePlaces, type FramePlace, placeKey } from './frames.ts';
+import { type Labeller, numberOf, report } from './snapshots.ts';
+import type { BattleAction, Label, SkillAction, SkillSelection } from './types.ts';
+
+/** The result of an accepted selection. */
+export const RESULT_OK = 'NEC_OK';
+
+export interface RawSelection {
+  packetId: number;
+  place: FramePlace;
+  targetUnitId: number | null;
+  slot: Label;
+  result: Label;
+}
+
+/** A frame with actions, and the skill among them that a player commands. */
+interface ActionFrame {
+  sequence: bigint;
+  skill: SkillAction | null;
+}
+
+export function readSelection(
+  packetId: number,
+  place: FramePlace,
+  record: Decoded,
+  schema: ProtocolSchema,
+  label: Labeller,
+): RawSelection {
+  const fields = orderedValues(record, schema);
+  const acknowledged = packetId === PID_BATTLE_SELECT_SKILL_ACK;
+  const first = acknowledged ? 1 : 0;
+  const target = numberOf(at(fields, first));
+  return {
+    packetId,
+    place,
+    targetUnitId: target > 0 ? target : null,
+    slot: label(at(fields, first + 1), 'skill slot'),
+    result: acknowledged ? label(at(fields, 0), '610 result') : null,
+  };
+}
+
+/** The unit that a skill picked, before a guard stepped in. */
+export function pickedOf(skill: SkillAction): number | null {
+  return skill.guard?.pickedUnitId ?? skill.targetUnitId;
+}
+
+/** Sets what was declared for each commanded skill, and gives all selections with the skill that each led to. */
+export function placeSelections(
+  selections: readonly RawSelection[],
+  actions: readonly BattleAction[],
+  places: ReadonlyMap<BattleAction, FramePlace>,
+  counters: { retargets: number },
+  issues: string[],
+): SkillSelection[] {
+  const flows = actionFrames(actions, places);
+  const owners = new Map<RawSelection, ActionFrame>();
+  /** The last selection before an action frame speaks for its skill. */
+  const latest = new Map<ActionFrame, RawSelection>();
+  const byPlace = selections
+    .filter((selection) => selection.packetId !== PID_BATTLE_SELECT_SKILL_REQ)
+    .sort((a, b) => comparePlaces(a.place, b.place));
+  for (const selection of byPlace) {
+    const owner = firstAfter(flows.get(selection.place.flow) ?? [], selection.place.sequence);
+    if (owner === undefined) continue;
+    owners.set(selection, owner);
+    if (owner.skill !== null) latest.set(owner, selection);
+  }
+  for (const [{ skill }, selection] of latest) {
+    if (skill !== null) declare(skill, selection, counters, issues);
+  }
+  return selections
+    .toSorted((a, b) => a.packetId - b.packetId || comparePlaces(a.place, b.place))
+    .map((selection) => ({
+      packetId: selection.packetId,
+      frameSequence: String(selection.place.sequence),
+      targetUnitId: selection.targetUnitId,
+      slot: selection.slot,
+      result: selection.result,
+      actionId: owners.get(selection)?.skill?.actionId ?? null,
+    }));
+}
+
+/** The frames that carried actions, by flow and in the order of their sequences. */
+function actionFrames(
+  actions: readonly BattleAction[],
+  places: ReadonlyMap<BattleAction, FramePlace>,
+): Map<string, ActionFrame[]> {
+  const frames = new Map<string, ActionFrame>();
+  const flows = new Map<string, ActionFrame[]>();
+  for (const action of actions) {
+    const place = places.get(action);
+    if (place === undefined || action.kind === 'nova') continue;
+    const key = placeKey(place);
+    let frame = frames.get(key);
+    if (frame === undefined) {
+      frame = { sequence: place.sequence, skill: null };
+      frames.set(key, frame);
+      const flow = flows.get(place.flow);
+      if (flow === undefined) flows.set(place.flow, [frame]);
+      else flow.push(frame);
+    }
+    const commanded = action.kind === 'skill' && !action.breakSkill && action.attackType === 'NormalAttack';
+    if (commanded) frame.skill ??= action;
+  }
+  for (const flow of flows.values()) flow.sort((a, b) => (a.sequence < b.sequence ? -1 : 1));
+  return flows;
+}
+
+function firstAfter(frames: readonly ActionFrame[], sequence: bigint): ActionFrame | undefined {
+  let low = 0;
+  let high = frames.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((frames[middle] as ActionFrame).sequence > sequence) high = middle;
+    else low = middle + 1;
+  }
+  return frames[low];
+}
+
+function declare(
+  skill: SkillAction,
+  selection: RawSelection,
+  counters: { retargets: number },
+  issues: string[],
+): void {
+  const { packetId, targetUnitId, slot, result } = selection;
+  const accepted = packetId === PID_BATTLE_SELECT_SKILL_NOT || result === RESULT_OK;
+  const retargeted = accepted && targetUnitId !== pickedOf(skill);
+  if (retargeted) counters.retargets += 1;
+  const before = `Action ${skill.actionId} (DoSkill): the selection before it`;
+  if (!accepted) {
+    report(
+      issues,
+      `${before} was not accepted (${result}), so its pick is not the command the skill carried out`,
+    );
+  } else if (slot !== skill.skillSlot) {
+    report(issues, `${before} named slot ${slot}, the skill used ${skill.skillSlot}`);
+  }
+  skill.declared = { packetId, targetUnitId, slot, result, retargeted };
+}

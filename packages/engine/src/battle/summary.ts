@@ -1,0 +1,335 @@
+// Folds a battle log into the totals of each unit, each Break Skill and the damage that effects added.
+import type { TeamName } from '../types.ts';
+import { boardsAfter, boardsOf } from './boards.ts';
+import { TEAMS } from './constants.ts';
+import type {
+  AddDamageAction,
+  AddedDamageLine,
+  BattleAction,
+  BattleLogRecord,
+  BattleSummary,
+  BreakSkillTotals,
+  FightOptions,
+  HealRecord,
+  HitRecord,
+  SkillAction,
+  TeamSnapshot,
+  UnitTotals,
+} from './types.ts';
+
+/** What a hit did in all, with the part that another unit took. */
+interface HitEffect {
+  damage: number;
+  effective: number;
+  overkill: number;
+  hits: number;
+  kills: number;
+}
+
+/** The totals of a fight while its actions are folded. */
+interface Fold {
+  log: BattleLogRecord;
+  units: Map<number, UnitTotals>;
+  breakSkills: Map<number, BreakSkillTotals>;
+  addedDamage: Map<string, AddedDamageLine>;
+  turn: number | null;
+}
+
+export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}): BattleSummary {
+  const fold: Fold = {
+    log,
+    units: new Map(),
+    breakSkills: new Map(),
+    addedDamage: new Map(),
+    turn: null,
+  };
+  for (const unit of log.units) {
+    fold.units.set(unit.unitId, empty(unit.unitId, unit.team, unit.templateId, unit.maxHp));
+  }
+  for (const { team, unitId, skillId } of log.breakSkills) {
+    fold.breakSkills.set(unitId, emptyBreakSkill(unitId, team, skillId > 0 ? skillId : null));
+  }
+  for (const action of log.actions) {
+    foldAction(action, fold, options);
+    applyBoards(boardsAfter(action), action.kind === 'spawn', fold);
+  }
+  for (const unit of fold.units.values()) {
+    if (unit.down) unit.hpEnd = 0;
+  }
+  return {
+    units: [...fold.units.values()],
+    breakSkills: [...fold.breakSkills.values()],
+    ...(log.mode === 'pve' && { addedDamage: [...fold.addedDamage.values()] }),
+  };
+}
+
+// ---- Totals that start at nothing. ----
+
+export function empty(
+  unitId: number,
+  team: TeamName | null,
+  templateId: number | null,
+  maxHp: number,
+): UnitTotals {
+  return {
+    unitId,
+    team,
+    templateId,
+    turns: 0,
+    skills: 0,
+    reactions: 0,
+    novaBursts: 0,
+    damage: 0,
+    effective: 0,
+    overkill: 0,
+    dotDamage: 0,
+    hits: 0,
+    crits: 0,
+    grazes: 0,
+    biggestHit: null,
+    taken: 0,
+    absorbed: 0,
+    healingGiven: 0,
+    healingReceived: 0,
+    unknownHealsGiven: 0,
+    unknownHealsReceived: 0,
+    kills: 0,
+    debuffsLanded: 0,
+    debuffsResisted: 0,
+    buffsGiven: 0,
+    falls: 0,
+    fellOnTurn: null,
+    down: false,
+    hpStart: maxHp,
+    hpEnd: maxHp,
+    maxHp,
+  };
+}
+
+function emptyBreakSkill(unitId: number, team: TeamName | null, skillId: number | null): BreakSkillTotals {
+  return {
+    team,
+    unitId,
+    skillId,
+    uses: 0,
+    damage: 0,
+    effective: 0,
+    overkill: 0,
+    hits: 0,
+    kills: 0,
+    healing: 0,
+    unknownHeals: 0,
+  };
+}
+
+function unitOf(unitId: number, fold: Fold): UnitTotals {
+  let unit = fold.units.get(unitId);
+  if (unit === undefined) {
+    unit = empty(unitId, null, null, 0);
+    fold.units.set(unitId, unit);
+  }
+  return unit;
+}
+
+function breakSkillOf(unitId: number, fold: Fold): BreakSkillTotals {
+  let totals = fold.breakSkills.get(unitId);
+  if (totals === undefined) {
+    totals = emptyBreakSkill(unitId, breakSkillTeam(unitId, fold.log), null);
+    fold.breakSkills.set(unitId, totals);
+  }
+  return totals;
+}
+
+function breakSkillTeam(unitId: number, log: BattleLogRecord): TeamName | null {
+  for (const action of log.actions) {
+    const board = boardsOf(action).find(({ breakSkill }) => breakSkill?.unitId === unitId);
+    if (board !== undefined) return board.team;
+  }
+  return null;
+}
+
+// ---- The actions. ----
+
+function foldAction(action: BattleAction, fold: Fold, options: FightOptions): void {
+  switch (action.kind) {
+    case 'turn':
+      fold.turn = action.turn ?? (fold.turn ?? 0) + 1;
+      unitOf(action.unitId, fold).turns += 1;
+      for (const heal of action.heals) restore(heal, null, fold);
+      for (const hit of action.hits) credit(hit, null, true, null, fold);
+      break;
+    case 'skill':
+      foldSkill(action, fold, options);
+      break;
+    case 'nova':
+      unitOf(action.unitId, fold).novaBursts += 1;
+      break;
+    case 'addDamage':
+      foldAddedDamage(action, fold);
+      break;
+  }
+}
+
+function foldSkill(action: SkillAction, fold: Fold, options: FightOptions): void {
+  const breakSkill = action.breakSkill ? breakSkillOf(action.actorUnitId, fold) : null;
+  if (breakSkill !== null) {
+    breakSkill.uses += 1;
+    breakSkill.skillId ??= action.skillId;
+  } else {
+    const commanded = action.attackType === 'NormalAttack' || action.attackType === null;
+    unitOf(action.actorUnitId, fold)[commanded ? 'skills' : 'reactions'] += 1;
+  }
+  for (const hit of [...action.hits, ...action.extraHits])
+    credit(hit, action.skillId, false, breakSkill, fold);
+  for (const heal of action.heals) restore(heal, breakSkill, fold);
+  if (breakSkill === null) countEvents(action, fold, options);
+}
+
+function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
+  for (const { buffId, hits } of action.groups) {
+    for (const hit of hits) {
+      const target = unitOf(hit.targetUnitId, fold).team;
+      const team = target === null ? null : (TEAMS.find((other) => other !== target) ?? null);
+      const key = `${team} ${buffId}`;
+      let line = fold.addedDamage.get(key);
+      if (line === undefined) {
+        line = { team, buffId, damage: 0, effective: 0, overkill: 0, hits: 0, kills: 0 };
+        fold.addedDamage.set(key, line);
+      }
+      add(line, debitHit(hit, fold));
+    }
+  }
+}
+
+// ---- Hits. ----
+
+/** Books what the hit took from its target and from the unit that shared it. */
+function debitHit(hit: HitRecord, fold: Fold): HitEffect {
+  const { shared } = hit;
+  let kills = debit(hit.targetUnitId, hit, hit.targetHpAfter, fold);
+  if (shared !== null && shared.unitId !== null) {
+    kills += debit(shared.unitId, shared, shared.hpAfter, fold);
+  }
+  return {
+    damage: hit.damage + (shared?.amount ?? 0),
+    effective: hit.hpLost + hit.absorbed + (shared ? shared.hpLost + shared.absorbed : 0),
+    overkill: hit.prevented + (shared?.prevented ?? 0),
+    hits: 1,
+    kills,
+  };
+}
+
+/** Takes a hit's losses from a unit; 1 when that felled it. */
+function debit(
+  unitId: number,
+  loss: { hpLost: number; absorbed: number },
+  hpAfter: number | null,
+  fold: Fold,
+): number {
+  const unit = unitOf(unitId, fold);
+  unit.taken += loss.hpLost;
+  unit.absorbed += loss.absorbed;
+  if (hpAfter !== null) unit.hpEnd = hpAfter;
+  if (loss.hpLost === 0 || hpAfter !== 0) return 0;
+  unit.falls += 1;
+  unit.down = true;
+  unit.fellOnTurn = fold.turn;
+  return 1;
+}
+
+function add(totals: HitEffect, effect: HitEffect): void {
+  totals.damage += effect.damage;
+  totals.effective += effect.effective;
+  totals.overkill += effect.overkill;
+  totals.hits += effect.hits;
+  totals.kills += effect.kills;
+}
+
+/** The Break Skill that a hit or heal belongs to: the one in play, or the one its source stands for. */
+function creditedBreakSkill(
+  sourceUnitId: number | null,
+  inPlay: BreakSkillTotals | null,
+  fold: Fold,
+): BreakSkillTotals | null {
+  return sourceUnitId === null ? inPlay : (fold.breakSkills.get(sourceUnitId) ?? null);
+}
+
+function credit(
+  hit: HitRecord,
+  skillId: number | null,
+  turnStart: boolean,
+  inPlay: BreakSkillTotals | null,
+  fold: Fold,
+): void {
+  const effect = debitHit(hit, fold);
+  const breakSkill = creditedBreakSkill(hit.attackerUnitId, inPlay, fold);
+  if (breakSkill !== null) {
+    add(breakSkill, effect);
+    return;
+  }
+  if (hit.attackerUnitId === null) return;
+  const attacker = unitOf(hit.attackerUnitId, fold);
+  add(attacker, effect);
+  if (turnStart) attacker.dotDamage += effect.damage;
+  if (hit.outcome === 'CriticalHit') attacker.crits += 1;
+  if (hit.outcome === 'Evade') attacker.grazes += 1;
+  if (attacker.biggestHit === null || hit.damage > attacker.biggestHit.damage) {
+    const { damage, targetUnitId } = hit;
+    attacker.biggestHit = { damage, targetUnitId, skillId, turn: fold.turn };
+  }
+}
+
+// ---- Heals, effects and boards. ----
+
+function standUp(unit: UnitTotals, hp: number): void {
+  if (!unit.down || hp <= 0) return;
+  unit.down = false;
+  unit.fellOnTurn = null;
+}
+
+function restore(heal: HealRecord, inPlay: BreakSkillTotals | null, fold: Fold): void {
+  const { hpGained } = heal;
+  const target = unitOf(heal.targetUnitId, fold);
+  standUp(target, heal.targetHpAfter);
+  if (hpGained === null) target.unknownHealsReceived += 1;
+  else target.healingReceived += hpGained;
+  target.hpEnd = heal.targetHpAfter;
+
+  const breakSkill = creditedBreakSkill(heal.sourceUnitId, inPlay, fold);
+  if (breakSkill !== null) {
+    if (hpGained === null) breakSkill.unknownHeals += 1;
+    else breakSkill.healing += hpGained;
+  } else if (heal.sourceUnitId !== null) {
+    const source = unitOf(heal.sourceUnitId, fold);
+    if (hpGained === null) source.unknownHealsGiven += 1;
+    else source.healingGiven += hpGained;
+  }
+}
+
+/** Counts what a skill's buffs did to others: debuffs on the other side, buffs on its own. */
+function countEvents(action: SkillAction, fold: Fold, { buffPositive }: FightOptions): void {
+  const actor = unitOf(action.actorUnitId, fold);
+  for (const event of action.buffEvents) {
+    if (event.phase !== 'SKILL_END' || event.unitId === action.actorUnitId) continue;
+    const positive = buffPositive?.(event.buffId) ?? null;
+    if (positive === null) continue;
+    const sameSide = unitOf(event.unitId, fold).team === actor.team;
+    const added = event.event === 'ADD' && event.life > 0;
+    if (added && !positive && !sameSide) actor.debuffsLanded += 1;
+    else if (event.event === 'RESIST' && !sameSide) actor.debuffsResisted += 1;
+    else if (added && positive && sameSide) actor.buffsGiven += 1;
+  }
+}
+
+function applyBoards(boards: readonly TeamSnapshot[], spawn: boolean, fold: Fold): void {
+  for (const board of boards) {
+    for (const state of board.units) {
+      const unit = unitOf(state.unitId, fold);
+      standUp(unit, state.hp);
+      unit.team ??= board.team;
+      if (spawn || unit.hpStart === 0) unit.hpStart = state.hp;
+      unit.hpEnd = state.hp;
+      if (state.maxHp > 0) unit.maxHp = state.maxHp;
+    }
+  }
+}

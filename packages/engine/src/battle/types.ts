@@ -1,0 +1,514 @@
+// The records of a fight read back from its battle packets. They hold bigints: never stringify one as JSON.
+import type { EncodedPacket, Flow, Numbered } from '@orvane/capture';
+import type { TeamName } from '../types.ts';
+
+/** What the battle log reads of a frame: a live frame and a kept one both have it. */
+export interface BattleFrame extends EncodedPacket {
+  sequence: bigint;
+  flowKey: string;
+  arrivalTicks: bigint | null;
+  flow?: Flow;
+}
+
+export type BattleMode = 'pvp' | 'pve';
+
+/** The name that the schema gives an enum value, its number as text when it has none, or null. */
+export type Label = string | null;
+
+// ---- Boards: what a team looked like at one moment. ----
+
+export interface TeamSnapshot {
+  team: TeamName;
+  phase: Label;
+  teamHp: number;
+  teamMaxHp: number;
+  novaForce: number;
+  units: UnitState[];
+  breakSkill: BreakSkillBlock | null;
+}
+
+export interface BreakSkillBlock {
+  templateId: number;
+  /** The battle unit id that stands for the team's Break Skill. */
+  unitId: number;
+  skillId: number;
+  level: number;
+  cooldown: number;
+  points: number;
+  domainId: number;
+  domainTurns: number;
+  uses: number;
+}
+
+export interface UnitState {
+  unitId: number;
+  playState: Label;
+  hp: number;
+  maxHp: number;
+  speed: number;
+  barrier: number;
+  actionGauge: number;
+  gaugeRank: number;
+  toughness: number;
+  novaLevel: number;
+  skillIds: number[];
+  skillCooldowns: number[];
+  buffs: BuffState[];
+  chances: ChanceStats | null;
+  lastUsedSlot: number | null;
+  extraTurn: ExtraTurn | null;
+}
+
+export interface BuffState {
+  buffId: number;
+  sourceId: number;
+  casterUnitId: number;
+  turnsLeft: number;
+  appliedTurn: number;
+  barrier: number;
+  level: number;
+  stats: { statId: number | null; stat: string | null; value: number }[];
+}
+
+export interface BuffEvent {
+  unitId: number;
+  phase: Label;
+  event: Label;
+  buffId: number;
+  level: number;
+  life: number;
+}
+
+export interface ExtraTurn {
+  token: number;
+  turn: number;
+}
+
+/** A unit's chance stats in units of 1/10000. */
+export interface ChanceStats {
+  crit: number;
+  critResist: number;
+  accuracy: number;
+  evasion: number;
+  effectHit: number;
+  effectResist: number;
+  absoluteResist: number;
+  dualAttack: number;
+  counterattack: number;
+  guard: number;
+  guardIgnore: number;
+}
+
+// ---- Hits and heals. ----
+
+export type Prevention = 'overkill' | 'damage-break' | 'unknown';
+
+/** Where a hit's damage went. */
+export interface DamageSplit {
+  hpLost: number;
+  absorbed: number;
+  prevented: number;
+  preventedBy: Prevention | null;
+}
+
+export interface HitRecord extends DamageSplit {
+  hitIndex: number;
+  attackerUnitId: number | null;
+  targetUnitId: number;
+  outcome: Label;
+  damage: number;
+  targetHpAfter: number;
+  targetMaxHp: number;
+  targetDied: boolean;
+  targetTeamHpAfter: number | null;
+  damageRoll: number | null;
+  /** Chances in units of 1/10000. */
+  hitChance: number | null;
+  critChance: number | null;
+  shared: SharedDamage | null;
+  breakdown: DamageBreakdown | null;
+}
+
+/** The part of a hit that another unit took. */
+export interface SharedDamage extends DamageSplit {
+  unitId: number | null;
+  amount: number;
+  hpAfter: number | null;
+  died: boolean;
+}
+
+export interface HealRecord {
+  sourceUnitId: number | null;
+  targetUnitId: number;
+  amount: number;
+  /** Null when the target's HP before is not on record. */
+  hpGained: number | null;
+  targetHpAfter: number;
+  targetMaxHp: number;
+}
+
+/** The terms of a hit's damage, in the order in which they apply. */
+export interface DamageBreakdown {
+  base: number;
+  scale: number;
+  subtotal: number;
+  subtotalOther: number;
+  targetDef: number;
+  defConstant: number;
+  defRatio: number;
+  defReduction: number;
+  penetration: number;
+  elementAdvantage: boolean;
+  element: number;
+  genericUp: number;
+  counterSlot: boolean;
+  targetElementUp: number;
+  critBonus: number;
+  upOther: number;
+  upSum: number;
+  genericDown: number;
+  grazeDown: number;
+  downOther: number;
+  downSum: number;
+  afterDef: number;
+  afterModifiers: number;
+  teamCorrection: number;
+  maxHpCap: number;
+  trueDamage: boolean;
+  roll: number | null;
+  damage: number;
+  identitiesHold: boolean;
+}
+
+// ---- Actions. ----
+
+interface ActionBase {
+  /** Null for a Nova Force use. */
+  actionId: string | null;
+  packetId: number;
+  frameSequence: string;
+  /** The payload with its fields by position. */
+  raw: Numbered;
+}
+
+export interface SpawnAction extends ActionBase {
+  kind: 'spawn';
+  units: BattleUnit[];
+  after: TeamSnapshot[];
+}
+
+export interface TurnAction extends ActionBase {
+  kind: 'turn';
+  turn: number | null;
+  unitId: number;
+  hits: HitRecord[];
+  heals: HealRecord[];
+  buffEvents: BuffEvent[];
+  after: TeamSnapshot[];
+}
+
+export interface SkillAction extends ActionBase {
+  kind: 'skill';
+  actorUnitId: number;
+  attackType: Label;
+  skillSlot: Label;
+  skillId: number | null;
+  targetUnitId: number | null;
+  guard: Guard | null;
+  declared: DeclaredSelection | null;
+  breakSkill: boolean;
+  hits: HitRecord[];
+  /** The second hit list. */
+  extraHits: HitRecord[];
+  heals: HealRecord[];
+  buffEvents: BuffEvent[];
+  before: TeamSnapshot[];
+  after: TeamSnapshot[];
+}
+
+export interface Guard {
+  pickedUnitId: number;
+  guardUnitId: number;
+}
+
+export interface ResultAction extends ActionBase {
+  kind: 'result';
+  winner: Label;
+  turns: number | null;
+}
+
+export interface UnitDeadAction extends ActionBase {
+  kind: 'unitDead';
+  unitId: number;
+  state: UnitState | null;
+  after: TeamSnapshot[];
+}
+
+export interface AddDamageAction extends ActionBase {
+  kind: 'addDamage';
+  groups: AddedDamageGroup[];
+  after: TeamSnapshot[];
+}
+
+/** Damage that a buff's effect added. */
+export interface AddedDamageGroup {
+  buffId: number;
+  hits: HitRecord[];
+  after: TeamSnapshot[];
+}
+
+export interface NovaAction extends ActionBase {
+  kind: 'nova';
+  unitId: number;
+  level: number;
+  after: TeamSnapshot[];
+}
+
+export interface OtherAction extends ActionBase {
+  kind: 'other';
+  type: string;
+  payloadSlot: number | null;
+}
+
+export type BattleAction =
+  | SpawnAction
+  | TurnAction
+  | SkillAction
+  | ResultAction
+  | UnitDeadAction
+  | AddDamageAction
+  | NovaAction
+  | OtherAction;
+
+// ---- The whole fight. ----
+
+export interface BattleLogRecord {
+  mode: BattleMode;
+  /** K of the DEF ratio DEF / (DEF + K). */
+  defConstant: number;
+  units: BattleUnit[];
+  breakSkills: TeamBreakSkill[];
+  actions: BattleAction[];
+  result: { winner: Label; turns: number | null } | null;
+  unexplainedHits: number;
+  sharedHits: number;
+  breakdownMismatches: number;
+  selections: SkillSelection[];
+  retargets: number;
+  actionCounts: Map<string, number>;
+  undecodable: UndecodablePacket[];
+  issues: string[];
+}
+
+export interface BattleUnit {
+  unitId: number;
+  team: TeamName;
+  slot: number;
+  templateId: number | null;
+  maxHp: number;
+  speed: number;
+  leader: boolean | null;
+}
+
+export interface TeamBreakSkill {
+  team: TeamName;
+  unitId: number;
+  templateId: number;
+  skillId: number;
+  level: number;
+}
+
+export interface UndecodablePacket {
+  packetId: number;
+  frameSequence: string;
+  error: string;
+}
+
+export interface SkillSelection {
+  packetId: number;
+  frameSequence: string;
+  targetUnitId: number | null;
+  slot: Label;
+  result: Label;
+  actionId: string | null;
+}
+
+/** The selection that commanded a skill. */
+export interface DeclaredSelection {
+  packetId: number;
+  targetUnitId: number | null;
+  slot: Label;
+  result: Label;
+  retargeted: boolean;
+}
+
+// ---- Totals of a fight. ----
+
+export interface FightOptions {
+  /** True for a buff, false for a debuff, null for an id that the catalog lacks. */
+  buffPositive?: (buffId: number) => boolean | null;
+}
+
+export interface BattleSummary {
+  units: UnitTotals[];
+  breakSkills: BreakSkillTotals[];
+  /** Only of a "pve" log. */
+  addedDamage?: AddedDamageLine[];
+}
+
+export interface UnitTotals {
+  unitId: number;
+  team: TeamName | null;
+  templateId: number | null;
+  turns: number;
+  skills: number;
+  reactions: number;
+  novaBursts: number;
+  damage: number;
+  effective: number;
+  overkill: number;
+  dotDamage: number;
+  hits: number;
+  crits: number;
+  grazes: number;
+  biggestHit: BiggestHit | null;
+  taken: number;
+  absorbed: number;
+  healingGiven: number;
+  healingReceived: number;
+  unknownHealsGiven: number;
+  unknownHealsReceived: number;
+  kills: number;
+  debuffsLanded: number;
+  debuffsResisted: number;
+  buffsGiven: number;
+  falls: number;
+  fellOnTurn: number | null;
+  down: boolean;
+  hpStart: number;
+  hpEnd: number;
+  maxHp: number;
+}
+
+export interface BiggestHit {
+  damage: number;
+  targetUnitId: number;
+  skillId: number | null;
+  turn: number | null;
+}
+
+export interface BreakSkillTotals {
+  team: TeamName | null;
+  unitId: number;
+  skillId: number | null;
+  uses: number;
+  damage: number;
+  effective: number;
+  overkill: number;
+  hits: number;
+  kills: number;
+  healing: number;
+  unknownHeals: number;
+}
+
+export interface AddedDamageLine {
+  team: TeamName | null;
+  buffId: number;
+  damage: number;
+  effective: number;
+  overkill: number;
+  hits: number;
+  kills: number;
+}
+
+// ---- The opening speed roll. ----
+
+export interface OpeningRoll {
+  units: OpeningUnit[];
+  firstUnitId: number;
+  fastestUnitId: number;
+  fastestUnitIds: number[];
+  fastestTeam: TeamName | null;
+  fits: boolean;
+  spread: number | null;
+  leaderOptions: LeaderOption[];
+}
+
+export interface OpeningUnit {
+  unitId: number;
+  team: TeamName | null;
+  speed: number;
+  leader: boolean | null;
+  gauge: number;
+  expectedGauge: number;
+  rollLow: number | null;
+  rollHigh: number | null;
+  roll: number | null;
+  turnOneChance: number;
+  lineup: number;
+  speedRank: number;
+}
+
+/** A team's chance of turn one with a given leader. */
+export interface LeaderOption {
+  team: TeamName;
+  unitId: number;
+  chance: number;
+  fielded: boolean;
+}
+
+// ---- Luck. ----
+
+export interface LuckSummary {
+  teams: [TeamLuck, TeamLuck];
+  events: LuckEvent[];
+  mixedPairs: number;
+  unknownOutcomePairs: number;
+}
+
+export interface TeamLuck {
+  team: TeamName;
+  rolls: number;
+  critRolls: number;
+  crits: number;
+  meanCritChance: number | null;
+  grazeRolls: number;
+  grazes: number;
+  meanHitChance: number | null;
+  guardsAgainst: GuardRoll[];
+  guardsMade: GuardRoll[];
+  effectsLanded: number;
+  effectsResisted: number;
+  breakSkillEffectsLanded: number;
+  breakSkillEffectsResisted: number;
+  effectsUnknown: number;
+  effectsEvaded: number;
+  damageRolls: number;
+  meanDamageRoll: number | null;
+  triggers: number;
+  dualAttacks: number;
+  counterattacks: number;
+  breakSkillUses: number;
+}
+
+export interface GuardRoll {
+  actionId: string | null;
+  attackerUnitId: number;
+  pickedUnitId: number;
+  guardUnitId: number;
+  chance: number | null;
+}
+
+export type LuckKind =
+  'breakSkill' | 'dual' | 'counter' | 'trigger' | 'guard' | 'graze' | 'crit' | 'resist' | 'evade';
+
+export interface LuckEvent {
+  actionId: string | null;
+  kind: LuckKind;
+  team: TeamName | null;
+  actorUnitId: number;
+  unitId: number | null;
+  pickedUnitId: number | null;
+  buffId: number | null;
+  chance: number | null;
+}

@@ -1,0 +1,92 @@
+import { spawnSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { dumpsJson, escapeAscii, or, pyJsonDumps, ValueError } from './json.ts';
+
+const compact = (value: unknown) => pyJsonDumps(value, { compact: true });
+const spaced = (value: unknown) => pyJsonDumps(value, { compact: false });
+
+test.each<[unknown, string, string]>([
+  [{ b: 1, a: [true, null] }, '{"b": 1, "a": [true, null]}', '{"a":[true,null],"b":1}'],
+  [{ x: {}, y: [] }, '{"x": {}, "y": []}', '{"x":{},"y":[]}'],
+  [2.0, '2', '2'],
+  [-3, '-3', '-3'],
+  [-0, '-0.0', '-0.0'],
+  [0.1, '0.1', '0.1'],
+  [0.000015, '0.000015', '1.5e-05'],
+  [1.5e-7, '1.5e-7', '1.5e-07'],
+  [2 ** 53, '9.007199254740992e+15', '9007199254740992.0'],
+  [1e16, '1e+16', '1e+16'],
+  [1e21, '1e+21', '1e+21'],
+  [2n ** 53n, '9007199254740992', '9007199254740992'],
+  [
+    'é/\x1f\x7f\u{1f600}\ud800',
+    '"é/\\u001f\x7f\u{1f600}\\ud800"',
+    '"\\u00e9/\\u001f\\u007f\\ud83d\\ude00\\ud800"',
+  ],
+  ['"\\\b\f\n\r\t', '"\\"\\\\\\b\\f\\n\\r\\t"', '"\\"\\\\\\b\\f\\n\\r\\t"'],
+])('%o is written as %s and %s', (value, inOrder, sorted) => {
+  expect(dumpsJson(value)).toBe(inOrder);
+  expect(compact(value)).toBe(sorted);
+});
+
+test('an ordered map keeps its order and writes numbers as keys', () => {
+  expect(
+    dumpsJson(
+      new Map<string | number, unknown>([
+        ['b', 1],
+        [612, [2n]],
+        ['a', null],
+      ]),
+    ),
+  ).toBe('{"b": 1, "612": [2], "a": null}');
+});
+
+test('what JSON cannot hold is refused', () => {
+  expect(() => dumpsJson([Number.NaN])).toThrow('Out of range float values are not JSON compliant: nan');
+  expect(() => dumpsJson(-Infinity)).toThrow('Out of range float values are not JSON compliant: -inf');
+  expect(() => compact({ a: Infinity })).toThrow(
+    new ValueError('Out of range float values are not JSON compliant'),
+  );
+  expect(() => dumpsJson(new Uint8Array(1))).toThrow('Object of type Uint8Array is not JSON serializable');
+  expect(() => dumpsJson({ a: undefined })).toThrow('Object of type undefined is not JSON serializable');
+});
+
+test('or takes the second value for what is false in Python', () => {
+  expect([or(0, 1), or('', 'b'), or([], null), or('a', 'b'), or([0], 1)]).toEqual([1, 'b', null, 'a', [0]]);
+});
+
+test('the sorted form is that of Python, and the other one for all but numbers', () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (Math.imul(seed, 1103515245) + 12345) >>> 0;
+    return (seed >>> 8) % below;
+  };
+  const text = () => String.fromCodePoint(...Array.from({ length: random(6) }, () => random(0xd000)));
+  // Halves only: Python writes an integral float as "2.0", which the system's forms take for an integer.
+  const scalars = [() => null, () => true, () => random(1 << 24) + 0.5, () => random(1 << 24), text];
+  const value = (depth: number): unknown => {
+    const kind = random(depth > 3 ? 5 : 9);
+    if (kind < 5) return scalars[kind]?.();
+    if (kind < 7) return Array.from({ length: random(5) }, () => value(depth + 1));
+    return Object.fromEntries(Array.from({ length: random(5) }, () => [`k${text()}`, value(depth + 1)]));
+  };
+  const values = Array.from({ length: 2000 }, () => value(0));
+  const program = `import json, sys
+for v in json.load(sys.stdin):
+    print(json.dumps([json.dumps(v, sort_keys=True, separators=(',', ':')), json.dumps(v, sort_keys=True),
+                      json.dumps(v, ensure_ascii=False)]))`;
+  const { stdout } = spawnSync('python3', ['-c', program], {
+    input: JSON.stringify(values),
+    encoding: 'utf8',
+  });
+  expect(
+    stdout
+      .trimEnd()
+      .split('\n')
+      .map((line) => JSON.parse(line)),
+  ).toEqual(values.map((item) => [compact(item), spaced(item), dumpsJson(item)]));
+});
+
+test('one text can be escaped alone', () => {
+  expect(escapeAscii('a"é')).toBe('"a\\"\\u00e9"');
+});

@@ -1,0 +1,289 @@
+import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
+import { describe, expect, it } from 'vitest';
+import { captureBytes } from '../../../../tools/traffic/capture.ts';
+import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import { playEvening } from '../../../../tools/traffic/evening.ts';
+import type { PlayedSide } from '../../../../tools/traffic/types.ts';
+import { lookupTexts, refilled as refilledWith, schema } from '../test-frames.ts';
+import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
+import { buildPlacedMatch } from './build.ts';
+import { parseCatalogs } from './lookups.ts';
+
+const played = playEvening({ seed: 5 });
+const match = played.matches[0]!;
+const { frames } = collectCaptureFrames(captureBytes(played));
+const catalogs = parseCatalogs(...lookupTexts);
+const arenaPort = played.connections[match.connection]!.clientPort;
+
+const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> = {}) =>
+  buildPlacedMatch(from, schema, { source: 'test', catalogs, endByMatchId: true, ...options });
+const place = (packetId: number) => frames.findIndex((frame) => frame.packetId === packetId);
+const start = frames[place(1609)]!;
+const end = frames[place(612)]!;
+const refilled = (frame: FrameEvent, packetId: number, fields: Value) =>
+  refilledWith(frame, packetId, protocolAt(0, 3).encode(packetId, fields));
+/** The frames with one of them changed. */
+const withFrame = (packetId: number, change: Partial<FrameEvent>) =>
+  frames.with(place(packetId), { ...frames[place(packetId)]!, ...change });
+const lastOfArena = frames.findLast((frame) => frame.sport === start.sport && frame.dport === arenaPort)!;
+
+describe('a whole match', () => {
+  const { result, selfAttribution } = build(frames.toReversed());
+
+  it('is told as it was played, without an issue', () => {
+    const other = match.selfTeam === 'Ateam' ? 'Bteam' : 'Ateam';
+    expect(selfAttribution).toBe('verify');
+    expect(result).toMatchObject({
+      format: 'dadadureva-match-v0.3',
+      source: 'test',
+      opponent_rating_candidate: { value: match.sides[other].rating, verified: false },
+      match: {
+        match_id: match.matchId,
+        battle_type: 'NBT_PVP_RANK_SINGLE',
+        map: match.map,
+        winner_team: match.winner,
+        self_won: match.winner === match.selfTeam,
+      },
+      lookup: { source: expect.any(String) },
+    });
+    expect(result.self).toBe(result.sides[match.selfTeam]);
+    expect(result.opponent).toBe(result.sides[other]);
+    expect(result.draft_evidence.issues).toEqual([]);
+    expect(result.rotation_evidence.issues).toEqual([]);
+    expect(result.capture).toMatchObject({
+      game_frames: frames.length,
+      tcp_streams: 4,
+      observed_server_ports: [end.sport, start.sport],
+      battle_server_port: start.sport,
+      battle_end_server_port: end.sport,
+      battle_end_attribution: 'match-id',
+      battle_end_transport: 'separate-server-connection',
+      warnings: [],
+      decode_failures: [],
+    });
+    const ids = [...result.capture.packet_counts.keys()].map(Number);
+    expect(ids).toEqual(ids.toSorted((a, b) => a - b));
+  });
+
+  it.each(['Ateam', 'Bteam'] as const)('names the players and units of %s', (team) => {
+    const side = result.sides[team] as SideRecord;
+    const expected: PlayedSide = match.sides[team];
+    expect(side).toMatchObject({
+      team,
+      profile: { uid: expected.uid, name: expected.name, guild: expected.guild, region: expected.region },
+    });
+    expect(side.units).toHaveLength(4);
+    side.units.forEach((record, index) => {
+      const { battleUnitId, build: built, templateId } = expected.units[index]!;
+      const unit = record as UnitRecord;
+      expect(unit).toMatchObject({
+        template_id: templateId,
+        battle_unit_id: battleUnitId,
+        name: expect.any(String),
+        progression: {
+          limit_break: built.limitBreak,
+          stellar_sigil_stage: built.sigil,
+          affection_level: built.favor,
+        },
+        skill_levels: built.skillLevels,
+        battle_flags: { is_leader: index === 0 },
+        team_side: { name: team },
+        equipment: built.gear.map((piece) => ({
+          uid: piece.uid,
+          template_id: piece.templateId,
+          main_stat: { stat_id: piece.main.statId, value_raw: piece.main.raw },
+          substats: piece.subs.map(({ statId, raw }) => ({ stat_id: statId, value_raw: raw })),
+          slot: expect.any(String),
+          set: { id: expect.any(Number) },
+        })),
+      });
+      expect(unit.stellar_archive_journey_stats?.raw).toEqual(built.journey);
+      expect(unit.derived_stat_vector?.raw).toEqual(built.account);
+    });
+  });
+
+  it('keeps the draft, the rotation list and the ratings', () => {
+    const { draft_evidence: draft, rotation_evidence: rotation } = result;
+    const roster = (team: 'Ateam' | 'Bteam') => match.sides[team].roster.map((id) => ({ f0: id }));
+    expect(draft.final_snapshot).toMatchObject({
+      phase: 'Ready',
+      participants: [
+        { team: 'Ateam', f2: [match.sides.Ateam.preBan], f3: roster('Ateam') },
+        { team: 'Bteam', f2: [match.sides.Bteam.preBan], f3: roster('Bteam') },
+      ],
+    });
+    expect(draft.snapshots).toHaveLength(frames.filter((frame) => frame.packetId === 1628).length);
+    expect(draft.pre_ban_requests).toMatchObject([{ values: [match.sides[match.selfTeam].preBan] }]);
+    expect(draft.acknowledgments.map(({ packet_id, result: answer }) => [packet_id, answer])).toEqual([
+      [1630, 'NEC_OK'],
+      [1636, 'NEC_OK'],
+    ]);
+    const entries = match.rotation
+      .map(({ templateId, level }) => ({ game_id: templateId, level }))
+      .sort((a, b) => a.game_id - b.game_id);
+    expect(rotation.observations).toMatchObject([
+      { temporal_relation: 'before-battle', entries },
+      { temporal_relation: 'after-battle-start', entries },
+    ]);
+    expect(result.ranked_rating).toMatchObject({
+      observations: [{ rating: match.ratingBefore }, { rating: match.ratingAfter }],
+      data_ack_count: 2,
+    });
+    expect(result.rank_history).toEqual({ history_ack_seen: true, entries_in_ack: 0 });
+  });
+
+  it('lists the events of the turn packets in their order', () => {
+    const ids = result.battle_events.map((event) => event.event_id as bigint);
+    expect(ids.length).toBeGreaterThan(10);
+    expect(ids).toEqual(ids.toSorted((a, b) => (a < b ? -1 : 1)));
+    const total = [...result.battle_event_counts.values()].reduce((sum, count) => sum + count, 0);
+    expect(total).toBe(ids.length);
+    expect(result.battle_event_counts.get('DoSkill')).toBeGreaterThan(0);
+  });
+});
+
+describe('frames that do not make one match', () => {
+  const elsewhere = { dst: '192.168.1.99' };
+  const endState = (matchId: bigint) => ['NEC_OK', { 1: matchId, 22: 'Timeout' }];
+
+  it.each<[string, FrameEvent[], Partial<MatchBuildOptions>?]>([
+    ['Capture must contain exactly one battle start; raw capture retained', frames.toSpliced(place(1609), 1)],
+    ['Capture must contain exactly one battle start; raw capture retained', [...frames, start]],
+    ['Multiple battle endings; recapture one match at a time', [...frames, end]],
+    ['Battle packets precede the captured start', withFrame(608, { offset: start.offset - 1 })],
+    ['Battle packets precede the captured start', withFrame(612, { arrivalTicks: start.arrivalTicks - 1n })],
+    ['Battle turn packets span different connections', withFrame(608, { sport: 9399 })],
+    [
+      'Battle end is not addressed to the collecting client',
+      withFrame(612, elsewhere),
+      { endByMatchId: false },
+    ],
+    [
+      'Battle end is not addressed to the collecting client',
+      frames.with(place(612), { ...refilled(end, 612, endState(0n)), ...elsewhere }),
+    ],
+    ['Battle end cannot be ordered across capture interfaces', withFrame(612, { interfaceId: 1 })],
+    [
+      'Battle end belongs to a different match; capture one match at a time',
+      frames.with(place(612), refilled(end, 612, endState(5n))),
+    ],
+    [
+      'No decodable PVP_START_BATTLE_NOT (1609) found in capture',
+      withFrame(1609, { compressed: false, body: new Uint8Array(9) }),
+    ],
+    [
+      'PVP_START_BATTLE_NOT did not contain populated battle state',
+      frames.with(place(1609), refilled(start, 1609, [null])),
+    ],
+  ])('are refused: %s (%#)', (message, from, options) => {
+    expect(() => build(from, options)).toThrow(expect.objectContaining({ name: 'DecodeError', message }));
+  });
+
+  it('pass when an end that went elsewhere names this match', () => {
+    expect(build(withFrame(612, elsewhere)).result.match.winner_team).toBe(match.winner);
+  });
+});
+
+describe('the end', () => {
+  it('names no winner after a timeout, and needs no match id beside the client', () => {
+    const timeout = refilled(end, 612, ['NEC_OK', { 22: 'Timeout' }]);
+    const { match: outcome, capture } = build(frames.with(place(612), timeout)).result;
+    expect(outcome).toMatchObject({ winner_team: null, self_won: null });
+    expect(capture.battle_end_attribution).toBe('transport-and-time');
+  });
+
+  it('may come on the battle connection, or not at all', () => {
+    const { src, sport, dport } = start;
+    const onBattle = withFrame(612, { src, sport, dport, offset: lastOfArena.offset + lastOfArena.frameLen });
+    expect(build(onBattle).result.capture.battle_end_transport).toBe('battle-connection');
+    expect(build(frames.toSpliced(place(612), 1)).result.capture).toMatchObject({
+      battle_end_server_port: null,
+      battle_end_attribution: null,
+      battle_end_transport: null,
+    });
+  });
+});
+
+describe('the collecting player', () => {
+  const verify = frames[place(1687)]!;
+  const { Ateam, Bteam } = match.sides;
+  const unverified = frames.toSpliced(place(1687), 1);
+
+  it('is placed by a known uid only without a verify', () => {
+    let asked = 0;
+    const known = {
+      *[Symbol.iterator]() {
+        asked += 1;
+        yield String(Bteam.uid);
+      },
+    };
+    const { result, selfAttribution } = build(unverified, { knownSelfUids: known });
+    expect([result.self, selfAttribution, asked]).toEqual([result.sides.Bteam, 'known-uid', 1]);
+    const stranger = frames.with(place(1687), refilled(verify, 1687, [77n, 'key']));
+    const unplaced = build(stranger, { knownSelfUids: known });
+    expect(unplaced).toMatchObject({ selfAttribution: null, result: { self: null, opponent: null } });
+    expect(unplaced.result).toMatchObject({ opponent_rating_candidate: null, match: { self_won: null } });
+    expect(asked).toBe(1);
+  });
+
+  it('keeps the first of two identities', () => {
+    const second = refilled({ ...verify, offset: verify.offset + 10_000_000 }, 1687, [77n, 'key']);
+    const { result } = build([...frames, second]);
+    expect(result.self).toBe(result.sides[match.selfTeam]);
+    expect(result.capture.decode_failures).toEqual([
+      { packet_id: 1687, sequence: verify.sequence, error: 'Multiple collecting identities in capture' },
+    ]);
+    expect([Ateam.uid, Bteam.uid]).toContain((result.self as SideRecord).profile?.uid);
+  });
+});
+
+describe('limits and failures of single packets', () => {
+  const repeated = (packetId: number, count: number) => {
+    const frame = frames[place(packetId)]!;
+    return Array.from({ length: count }, (_, index) => ({
+      ...frame,
+      arrivalTicks: frame.arrivalTicks + BigInt(index) - 1000n,
+    }));
+  };
+
+  it('turn a draft packet past its limit into an issue', () => {
+    const { draft_evidence: draft } = build([
+      ...frames,
+      ...repeated(1628, 257),
+      ...repeated(1629, 16),
+    ]).result;
+    expect(draft.snapshots).toHaveLength(256);
+    expect(draft.pre_ban_requests).toHaveLength(16);
+    expect(draft.issues).toContain('Packet 1629: draft evidence incomplete or unsupported');
+    expect(draft.issues).toContain('Packet 1628: draft evidence incomplete or unsupported');
+  });
+
+  it('still take the rating of a rotation list that is refused', () => {
+    const { rotation_evidence: rotation, ranked_rating } = build([...frames, ...repeated(1673, 16)]).result;
+    expect(rotation.observations).toHaveLength(16);
+    expect(rotation.issues).toEqual(
+      Array(2).fill('Ranked rotation list missing or unsupported; no zero levels inferred'),
+    );
+    expect(ranked_rating.observations).toHaveLength(18);
+  });
+
+  it('list what did not decode, and go on', () => {
+    const broken = withFrame(1673, { body: new Uint8Array(2), compressed: false });
+    const { capture, ranked_rating } = build(broken).result;
+    expect(capture.decode_failures).toMatchObject([{ packet_id: 1673, error: expect.any(String) }]);
+    expect(ranked_rating.observations).toHaveLength(1);
+  });
+
+  it('leave units unnamed when the lookups cannot be had', () => {
+    const { result } = build(frames, {
+      warnings: ['TCP gaps'],
+      tcpStreams: 9,
+      catalogs: () => {
+        throw new Error('no lookups');
+      },
+    });
+    expect(result).toMatchObject({ format: 'dadadureva-match-v0.3', lookup: { warning: 'no lookups' } });
+    expect(result.capture).toMatchObject({ warnings: ['TCP gaps'], tcp_streams: 9 });
+    expect((result.sides.Ateam as SideRecord).units[0]).not.toHaveProperty('name');
+  });
+});

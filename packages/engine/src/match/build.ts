@@ -1,0 +1,493 @@
+// Builds the record document of one match from its frames.
+import {
+  at,
+  type Decoded,
+  DecodeError,
+  enumName,
+  type FrameEvent,
+  findEnumName,
+  type NonFiniteCounter,
+  orderedValues,
+  PID_ARENA_MATCH_NOT,
+  PID_BATTLE_END_NOT,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  PID_RANK_HISTORY_ACK,
+  PID_RANK_PVP_DATA_ACK,
+  PID_VERIFY_REQ,
+  type ProtocolSchema,
+  pyEq,
+  pyIndex,
+  pyIsInt,
+  pyOrEmptyList,
+  pyStr,
+  pyTruthy,
+  streamKey,
+} from '@orvane/capture';
+import { errorText } from '../error-text.ts';
+import type {
+  BattleEventRecord,
+  DecodedMatch,
+  MatchBuildOptions,
+  PlacedMatch,
+  RawRecord,
+  SelfAttribution,
+  SideRecord,
+  TeamName,
+} from '../types.ts';
+import { enrichMatch, LOOKUP_SOURCE, MATCH_FORMAT } from './lookups.ts';
+import {
+  battleEndMatchId,
+  decodeKnownFrame,
+  draftSnapshot,
+  frameKey,
+  knownSelfSide,
+  nonFiniteWarning,
+  normalizeEvent,
+  normalizeRankPvpDataAck,
+  normalizeSide,
+  observedRelation,
+  rotationList,
+  sideField,
+  sideUid,
+  streamOrder,
+} from './readers.ts';
+
+const PID_DRAFT_SNAPSHOT = 1628;
+const PID_PRE_BAN_REQ = 1629;
+const PID_PRE_BAN_ACK = 1630;
+const PID_DRAFT_BAN_REQ = 1635;
+const PID_DRAFT_BAN_ACK = 1636;
+
+export const DRAFT_IDS: ReadonlySet<number> = new Set([
+  PID_DRAFT_SNAPSHOT,
+  PID_PRE_BAN_REQ,
+  PID_PRE_BAN_ACK,
+  PID_DRAFT_BAN_REQ,
+  PID_DRAFT_BAN_ACK,
+]);
+
+/** The packets a match record is made of; no other is decoded. */
+export const ALLOWLIST: ReadonlySet<number> = new Set([
+  PID_VERIFY_REQ,
+  PID_ARENA_MATCH_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_END_NOT,
+  PID_RANK_PVP_DATA_ACK,
+  PID_RANK_HISTORY_ACK,
+  ...DRAFT_IDS,
+]);
+
+const WINNERS: ReadonlyMap<string, TeamName | null> = new Map([
+  ['AteamWin', 'Ateam'],
+  ['BteamWin', 'Bteam'],
+  ['Timeout', null],
+]);
+export const WINNER_NAMES: ReadonlySet<string> = new Set(WINNERS.keys());
+
+const MAX_SNAPSHOTS = 256;
+const MAX_REQUESTS = 16;
+const MAX_ACKNOWLEDGMENTS = 32;
+const MAX_ROTATIONS = 16;
+const MAX_ISSUES = 100;
+
+/** Where the battle begins and ends among the frames of a match. */
+interface BattlePlace {
+  start: FrameEvent;
+  /** The key of the direction that the start came on, and of the opposite one. */
+  serverKey: string;
+  clientKey: string;
+  end: FrameEvent | null;
+  /** The end went to another address, so only the match ids can prove it is this match's. */
+  endSentElsewhere: boolean;
+}
+
+/** What the packets of a match tell, gathered while they are read in order. */
+interface Findings {
+  selfUid: Decoded;
+  start: Decoded;
+  end: Decoded;
+  events: BattleEventRecord[];
+  ratings: DecodedMatch['ranked_rating']['observations'];
+  historyEntries: number | null;
+  draft: DecodedMatch['draft_evidence'];
+  rotation: DecodedMatch['rotation_evidence'];
+  failures: DecodedMatch['capture']['decode_failures'];
+  counter: NonFiniteCounter;
+}
+
+type Side = SideRecord | RawRecord;
+
+interface Placement {
+  self: Side | null;
+  opponent: Side | null;
+  attribution: SelfAttribution | null;
+}
+
+export function buildPlacedMatch(
+  frames: readonly FrameEvent[],
+  schema: ProtocolSchema,
+  options: MatchBuildOptions,
+): PlacedMatch {
+  const groups = Map.groupBy(frames, frameKey);
+  const ordered = [...groups.values()].flatMap(streamOrder);
+  const battle = locateBattle(ordered, options.endByMatchId ?? false);
+  const found = readPackets(ordered, battle, schema);
+
+  const warnings = [...(options.warnings ?? [])];
+  if (found.counter.nonFiniteFloats > 0) warnings.push(nonFiniteWarning(found.counter.nonFiniteFloats));
+  if (found.start === null) {
+    throw new DecodeError('No decodable PVP_START_BATTLE_NOT (1609) found in capture');
+  }
+  const matchState = orderedValues(at(orderedValues(found.start, schema), 0), schema);
+  found.draft.final_snapshot = finalSnapshot(at(matchState, 3), found.draft.issues, schema);
+  const battleState = orderedValues(at(matchState, 4), schema);
+  if (battleState.length < 7) {
+    throw new DecodeError('PVP_START_BATTLE_NOT did not contain populated battle state');
+  }
+  const sides = {
+    Ateam: normalizeSide(at(battleState, 5), schema),
+    Bteam: normalizeSide(at(battleState, 6), schema),
+  };
+  const { self, opponent, attribution } = placePlayer(sides, found.selfUid, options.knownSelfUids ?? null);
+  const rating = opponentRating(at(matchState, 6), sideUid(opponent), schema);
+  const winner = WINNERS.get(findEnumName(found.end, WINNER_NAMES) ?? '') ?? null;
+  const matchId = at(battleState, 0);
+  const endMatchId = checkedEndMatchId(found.end, matchId, battle.endSentElsewhere, schema);
+
+  const result: DecodedMatch = {
+    format: MATCH_FORMAT,
+    source: options.source,
+    opponent_rating_candidate:
+      rating === null ? null : { value: rating, source: '1609.match_state.field6.uid_pair', verified: false },
+    draft_evidence: found.draft,
+    rotation_evidence: found.rotation,
+    match: {
+      match_id: matchId,
+      battle_type: enumName(at(battleState, 2)),
+      map: at(battleState, 4),
+      winner_team: winner,
+      self_won: self === null || winner === null ? null : pyEq(sideField(self, 'team'), winner),
+    },
+    self,
+    opponent,
+    sides,
+    battle_events: found.events,
+    battle_event_counts: countBy(found.events, (event) => pyStr(event.type || event.type_id)),
+    ranked_rating: {
+      before: null,
+      after: null,
+      change: null,
+      observations: found.ratings,
+      data_ack_count: ordered.filter((frame) => frame.packetId === PID_RANK_PVP_DATA_ACK).length,
+    },
+    rank_history: {
+      history_ack_seen: ordered.some((frame) => frame.packetId === PID_RANK_HISTORY_ACK),
+      entries_in_ack: found.historyEntries,
+    },
+    capture: {
+      game_frames: frames.length,
+      packet_counts: packetCounts(frames),
+      tcp_streams: options.tcpStreams ?? groups.size,
+      observed_server_ports: serverPorts(frames),
+      battle_server_port: battle.start.sport,
+      battle_end_server_port: battle.end?.sport ?? null,
+      battle_end_attribution:
+        battle.end === null ? null : endMatchId === null ? 'transport-and-time' : 'match-id',
+      battle_end_transport:
+        battle.end === null
+          ? null
+          : frameKey(battle.end) === battle.serverKey
+            ? 'battle-connection'
+            : 'separate-server-connection',
+      warnings,
+      decode_failures: found.failures,
+    },
+    notes: {
+      gear_stat_values:
+        'value_raw is preserved exactly. Confirmed percentage-type gear stats also include display value = value_raw * 0.01.',
+      unit_raw_ints: 'f2-f6 are preserved until their exact UI semantics are mapped.',
+      privacy: 'ARENA_VERIFY connection/session key is intentionally not written to JSON.',
+    },
+    lookup: { source: LOOKUP_SOURCE },
+  };
+  try {
+    enrichMatch(result, typeof options.catalogs === 'function' ? options.catalogs() : options.catalogs);
+  } catch (error) {
+    result.lookup = { warning: errorText(error) };
+  }
+  return { result, selfAttribution: attribution };
+}
+
+// ---- The battle among the frames. ----
+
+function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): BattlePlace {
+  const [start, ...otherStarts] = frames.filter((frame) => frame.packetId === PID_PVP_START_BATTLE_NOT);
+  if (start === undefined || otherStarts.length > 0) {
+    throw new DecodeError('Capture must contain exactly one battle start; raw capture retained');
+  }
+  const [end = null, ...otherEnds] = frames.filter((frame) => frame.packetId === PID_BATTLE_END_NOT);
+  if (otherEnds.length > 0) {
+    throw new DecodeError('Multiple battle endings; recapture one match at a time');
+  }
+  const serverKey = frameKey(start);
+  let endSentElsewhere = false;
+  for (const frame of frames) {
+    const isEnd = frame.packetId === PID_BATTLE_END_NOT;
+    if (!isEnd && frame.packetId !== PID_BATTLE_NEXT_TURN_NOT) continue;
+    if (frameKey(frame) === serverKey) {
+      if (frame.offset < start.offset) throw new DecodeError('Battle packets precede the captured start');
+      continue;
+    }
+    if (!isEnd) throw new DecodeError('Battle turn packets span different connections');
+    if (frame.dst !== start.dst) {
+      if (!endByMatchId) throw new DecodeError('Battle end is not addressed to the collecting client');
+      endSentElsewhere = true;
+    }
+    if (frame.interfaceId !== start.interfaceId) {
+      throw new DecodeError('Battle end cannot be ordered across capture interfaces');
+    }
+    if (frame.arrivalTicks < start.arrivalTicks) {
+      throw new DecodeError('Battle packets precede the captured start');
+    }
+  }
+  const clientKey = streamKey(start.dst, start.src, start.dport, start.sport);
+  return { start, serverKey, clientKey, end, endSentElsewhere };
+}
+
+// ---- The packets, read in order. ----
+
+function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema: ProtocolSchema): Findings {
+  const found: Findings = {
+    selfUid: null,
+    start: null,
+    end: null,
+    events: [],
+    ratings: [],
+    historyEntries: null,
+    draft: {
+      verified: false,
+      snapshots: [],
+      final_snapshot: null,
+      pre_ban_requests: [],
+      draft_ban_requests: [],
+      acknowledgments: [],
+      issues: [],
+    },
+    rotation: { verified: false, scope: 'observed-list-only', observations: [], issues: [] },
+    failures: [],
+    counter: { nonFiniteFloats: 0 },
+  };
+  for (const frame of frames) {
+    if (!ALLOWLIST.has(frame.packetId)) continue;
+    if (DRAFT_IDS.has(frame.packetId)) {
+      if (!belongsToDraft(frame, battle)) continue;
+      try {
+        readDraftPacket(frame, found, schema);
+      } catch {
+        addIssue(found.draft.issues, `Packet ${frame.packetId}: draft evidence incomplete or unsupported`);
+      }
+      continue;
+    }
+    try {
+      readPacket(frame, battle, found, schema);
+    } catch (error) {
+      found.failures.push({
+        packet_id: frame.packetId,
+        sequence: frame.sequence,
+        error: errorText(error),
+      });
+    }
+  }
+  return found;
+}
+
+function addIssue(issues: string[], issue: string): void {
+  if (issues.length < MAX_ISSUES) issues.push(issue);
+}
+
+function isDraftRequest(packetId: number): boolean {
+  return packetId === PID_PRE_BAN_REQ || packetId === PID_DRAFT_BAN_REQ;
+}
+
+function belongsToDraft(frame: FrameEvent, battle: BattlePlace): boolean {
+  const key = frameKey(frame);
+  if (isDraftRequest(frame.packetId)) return key === battle.clientKey;
+  return key === battle.serverKey && frame.offset < battle.start.offset;
+}
+
+function readDraftPacket(frame: FrameEvent, found: Findings, schema: ProtocolSchema): void {
+  const { draft } = found;
+  const [packet] = decodeKnownFrame(frame, schema, found.counter);
+  const values = orderedValues(packet, schema);
+  const head = { sequence: frame.sequence, stream_offset: frame.offset };
+  const refuseAt = (held: unknown[], limit: number, what: string) => {
+    if (held.length >= limit) throw new DecodeError(`Draft ${what} limit reached`);
+  };
+  if (frame.packetId === PID_DRAFT_SNAPSHOT) {
+    refuseAt(draft.snapshots, MAX_SNAPSHOTS, 'snapshot');
+    const snapshot = draftSnapshot(pyIndex(values, 0), schema);
+    draft.snapshots.push({ ...head, direction: 'server', snapshot });
+  } else if (frame.packetId === PID_PRE_BAN_REQ) {
+    refuseAt(draft.pre_ban_requests, MAX_REQUESTS, 'request');
+    const requested = requestValues(pyIndex(values, 0));
+    draft.pre_ban_requests.push({ ...head, direction: 'client', values: requested });
+  } else if (frame.packetId === PID_DRAFT_BAN_REQ) {
+    refuseAt(draft.draft_ban_requests, MAX_REQUESTS, 'request');
+    const [value = null] = requestValues([pyIndex(values, 0)]);
+    draft.draft_ban_requests.push({ ...head, direction: 'client', value });
+  } else {
+    refuseAt(draft.acknowledgments, MAX_ACKNOWLEDGMENTS, 'acknowledgment');
+    draft.acknowledgments.push({
+      ...head,
+      direction: 'server',
+      packet_id: frame.packetId,
+      result: enumName(pyIndex(values, 0)),
+    });
+  }
+}
+
+function requestValues(values: Decoded): number[] {
+  const valid = (value: Decoded) => pyIsInt(value) && value >= 0 && value < 2147483648;
+  if (!Array.isArray(values) || values.length > 10 || !values.every(valid)) {
+    throw new DecodeError('Unrecognized draft request values');
+  }
+  return values.map(Number);
+}
+
+function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, schema: ProtocolSchema): void {
+  const [packet] = decodeKnownFrame(frame, schema, found.counter);
+  if (packet === null) return;
+  const values = orderedValues(packet, schema);
+  switch (frame.packetId) {
+    case PID_VERIFY_REQ: {
+      if (frameKey(frame) !== battle.clientKey || values.length === 0) break;
+      const uid = at(values, 0);
+      if (found.selfUid !== null && !pyEq(found.selfUid, uid)) {
+        throw new DecodeError('Multiple collecting identities in capture');
+      }
+      found.selfUid = uid;
+      break;
+    }
+    case PID_PVP_START_BATTLE_NOT:
+      found.start = packet;
+      break;
+    case PID_BATTLE_NEXT_TURN_NOT:
+      for (const event of pyOrEmptyList<Decoded>(at(values, 0))) {
+        if (pyTruthy(event)) found.events.push(normalizeEvent(event, frame.sequence, schema));
+      }
+      break;
+    case PID_BATTLE_END_NOT:
+      found.end = packet;
+      break;
+    case PID_RANK_PVP_DATA_ACK: {
+      readRotation(frame, packet, battle, found.rotation, schema);
+      const { rating } = normalizeRankPvpDataAck(packet, schema);
+      if (rating !== null) found.ratings.push({ sequence: frame.sequence, rating });
+      break;
+    }
+    case PID_RANK_HISTORY_ACK:
+      found.historyEntries = values.find(Array.isArray)?.length ?? found.historyEntries;
+      break;
+  }
+}
+
+function readRotation(
+  frame: FrameEvent,
+  packet: Decoded,
+  battle: BattlePlace,
+  rotation: Findings['rotation'],
+  schema: ProtocolSchema,
+): void {
+  try {
+    if (rotation.observations.length >= MAX_ROTATIONS) {
+      throw new DecodeError('Rotation observation limit reached');
+    }
+    rotation.observations.push({
+      packet_id: frame.packetId,
+      sequence: frame.sequence,
+      server_port: frame.sport,
+      temporal_relation: observedRelation(frame, battle.start, battle.serverKey),
+      entries: rotationList(packet, schema),
+    });
+  } catch (error) {
+    if (!(error instanceof DecodeError)) throw error;
+    addIssue(rotation.issues, 'Ranked rotation list missing or unsupported; no zero levels inferred');
+  }
+}
+
+// ---- What the packets mean together. ----
+
+function finalSnapshot(draft: Decoded, issues: string[], schema: ProtocolSchema) {
+  try {
+    return draftSnapshot(draft, schema);
+  } catch (error) {
+    if (!(error instanceof DecodeError)) throw error;
+    issues.push('Final draft snapshot unsupported');
+    return null;
+  }
+}
+
+function placePlayer(
+  sides: Record<TeamName, Side>,
+  selfUid: Decoded,
+  knownSelfUids: Iterable<string> | null,
+): Placement {
+  const { Ateam: sideA, Bteam: sideB } = sides;
+  const self =
+    selfUid === null
+      ? knownSelfSide(sideA, sideB, knownSelfUids)
+      : ([sideB, sideA].find((side) => pyEq(sideUid(side), selfUid)) ?? null);
+  if (self === null) return { self, opponent: null, attribution: null };
+  return {
+    self,
+    opponent: self === sideA ? sideB : sideA,
+    attribution: selfUid === null ? 'known-uid' : 'verify',
+  };
+}
+
+/** The rating beside the opponent's uid, when exactly one stands there. */
+function opponentRating(ratings: Decoded, uid: Decoded, schema: ProtocolSchema): number | null {
+  const found = pyOrEmptyList<Decoded>(ratings)
+    .map((entry) => orderedValues(entry, schema))
+    .filter((pair) => pair.length === 2 && pyEq(at(pair, 0), uid))
+    .map((pair) => at(pair, 1))
+    .filter(pyIsInt);
+  const [rating] = found;
+  if (found.length !== 1 || rating === undefined) return null;
+  return rating >= 0 && rating <= 100000 ? Number(rating) : null;
+}
+
+function checkedEndMatchId(end: Decoded, matchId: Decoded, sentElsewhere: boolean, schema: ProtocolSchema) {
+  const endMatchId = battleEndMatchId(end, schema);
+  const bothKnown = endMatchId !== null && matchId !== null;
+  if (bothKnown && !pyEq(endMatchId, matchId)) {
+    throw new DecodeError('Battle end belongs to a different match; capture one match at a time');
+  }
+  if (sentElsewhere && !bothKnown) {
+    throw new DecodeError('Battle end is not addressed to the collecting client');
+  }
+  return endMatchId;
+}
+
+// ---- Figures over all frames. ----
+
+function countBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const item of items) {
+    const key = keyOf(item);
+    counts.set(key, (counts.get(key) ?? 0) + 1);
+  }
+  return counts;
+}
+
+function packetCounts(frames: readonly FrameEvent[]): Map<string, number> {
+  const counts = countBy(frames, (frame) => String(frame.packetId));
+  return new Map([...counts].sort(([left], [right]) => Number(left) - Number(right)));
+}
+
+function serverPorts(frames: readonly FrameEvent[]): number[] {
+  const ports = new Set(frames.flatMap((frame) => [frame.sport, frame.dport]));
+  return [...ports].filter((port) => port >= 9300 && port <= 9400).sort((left, right) => left - right);
+}

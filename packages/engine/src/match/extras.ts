@@ -1,0 +1,307 @@
+// Digests a battle's start and end into the facts of a match that its record document does not keep.
+import {
+  at,
+  type Decoded,
+  dictGet,
+  elementType,
+  enumName,
+  isDict,
+  orderedValues,
+  PID_BATTLE_END_NOT,
+  PID_PVP_START_BATTLE_NOT,
+  type ProtocolSchema,
+  pyEq,
+  pyIsInt,
+} from '@orvane/capture';
+import type {
+  BreakSkillValue,
+  EndDigest,
+  EndReason,
+  Integer,
+  MatchExtras,
+  RankHistoryEntry,
+  SelfAttribution,
+  SideDigest,
+  StartDigest,
+  UnnamedEnumValue,
+} from '../types.ts';
+import { battleEndPositions, draftSnapshot, profileFromPlayerInfo } from './readers.ts';
+
+const END_REASONS: readonly EndReason[] = ['Normal', 'SessionRelease', 'GiveUpBattle'];
+
+export interface ExtrasFacts {
+  start: StartDigest | null;
+  selfUid: Integer | null;
+  selfAttribution?: SelfAttribution | null;
+  end: EndDigest | null;
+  giveUpAckSeen: boolean;
+  rankHistory: RankHistoryEntry[] | null;
+}
+
+/** The raw integer of an enum value. */
+function rawEnum(value: Decoded): number | null {
+  const raw = isDict(value) ? dictGet(value, 'value') : null;
+  return typeof raw === 'number' ? raw : null;
+}
+
+/** An integer from 0 to 2147483647; null for anything else. */
+function count(value: Decoded): number | null {
+  return pyIsInt(value) && value >= 0 && value <= 2147483647 ? Number(value) : null;
+}
+
+// ---- The battle start. ----
+
+export function digestStart(startObj: Decoded, schema: ProtocolSchema): StartDigest {
+  const matchState = orderedValues(at(orderedValues(startObj, schema), 0), schema);
+  const draft = at(matchState, 3);
+  const battle = orderedValues(at(matchState, 4), schema);
+  const matchId = at(battle, 0);
+  const starLinks = starLinkLevels(draft, schema);
+  const draftSkills = draftBreakSkills(draft, schema);
+  const sides = [at(battle, 5), at(battle, 6)];
+  const teamOf = (side: Decoded) => at(orderedValues(side, schema), 0);
+  return {
+    matchId: pyIsInt(matchId) ? String(matchId) : null,
+    sides: sides
+      .filter((side) => orderedValues(side, schema).length >= 3)
+      .map((side) => digestSide(side, starLinks, draftSkills, schema)),
+    battleType: rawEnum(at(battle, 2)),
+    sideTeams: { Ateam: rawEnum(teamOf(at(battle, 5))), Bteam: rawEnum(teamOf(at(battle, 6))) },
+    unnamed: unnamedEnumValues(PID_PVP_START_BATTLE_NOT, startObj, schema),
+  };
+}
+
+function digestSide(
+  side: Decoded,
+  starLinks: ReadonlyMap<string, number | null>,
+  draftSkills: ReadonlyMap<string, BreakSkillValue | null>,
+  schema: ProtocolSchema,
+): SideDigest {
+  const values = orderedValues(side, schema);
+  const team = enumName(at(values, 0));
+  const info = at(values, 1);
+  const uid = profileFromPlayerInfo(info, schema)?.uid ?? null;
+  const ofSide = sideBreakSkill(at(values, 10), schema);
+  const ofDraft = draftSkills.get(team ?? '') ?? null;
+  const differ =
+    ofSide !== null &&
+    ofDraft !== null &&
+    (ofSide.skillId !== ofDraft.skillId || ofSide.level !== ofDraft.level);
+  const candidates: Record<string, Integer> = {};
+  collectIntegers(info, '', candidates, schema);
+  return {
+    team,
+    uid: pyIsInt(uid) ? uid : null,
+    starLinkLevel: starLinks.get(team ?? '') ?? null,
+    breakSkill: ofSide ?? ofDraft,
+    breakSkillDraftDiffers: differ ? ofDraft : null,
+    candidates,
+  };
+}
+
+function breakSkill(skill: Decoded, skillLevel: Decoded, template: Decoded): BreakSkillValue | null {
+  const skillId = count(skill);
+  const level = count(skillLevel);
+  if (skillId === null || level === null) return null;
+  if (skillId === 0) return { skillId: 0, level: 0, templateId: null };
+  return { skillId, level, templateId: count(template) || null };
+}
+
+function sideBreakSkill(record: Decoded, schema: ProtocolSchema): BreakSkillValue | null {
+  const values = orderedValues(record, schema);
+  return values.length > 4 ? breakSkill(at(values, 3), at(values, 4), at(values, 0)) : null;
+}
+
+/** The Break Skills that the draft names, by team; the first participant of a team speaks for it. */
+function draftBreakSkills(draft: Decoded, schema: ProtocolSchema): Map<string, BreakSkillValue | null> {
+  const skills = new Map<string, BreakSkillValue | null>();
+  const participants = at(orderedValues(draft, schema), 6);
+  if (!Array.isArray(participants)) return skills;
+  for (const participant of participants) {
+    const values = orderedValues(participant, schema);
+    const team = enumName(at(values, 0));
+    if (team === null || skills.has(team)) continue;
+    const pair = orderedValues(at(values, 7), schema);
+    skills.set(team, pair.length < 2 ? null : breakSkill(at(pair, 0), at(pair, 1), null));
+  }
+  return skills;
+}
+
+/** Each team's Star Link level: the one level that all its draft candidates share. */
+function starLinkLevels(draft: Decoded, schema: ProtocolSchema): Map<string, number | null> {
+  const levels = new Map<string, number | null>();
+  for (const participant of readableDraft(draft, schema)?.participants ?? []) {
+    if (participant.team === null) continue;
+    const shown = [...participant.f3, ...participant.f4]
+      .map((candidate) => candidate.f1 ?? null)
+      .filter((level) => level !== null);
+    levels.set(participant.team, new Set(shown).size === 1 ? (shown[0] ?? null) : null);
+  }
+  return levels;
+}
+
+/** The draft, or null for one of another shape: the match record reports that. */
+function readableDraft(draft: Decoded, schema: ProtocolSchema) {
+  try {
+    return draftSnapshot(draft, schema);
+  } catch {
+    return null;
+  }
+}
+
+const UID_PATH = 'f0.f1';
+
+/** Gathers the integers of a player's information by their path, without the uid. */
+function collectIntegers(
+  object: Decoded,
+  prefix: string,
+  found: Record<string, Integer>,
+  schema: ProtocolSchema,
+): void {
+  const values = orderedValues(object, schema);
+  const layout = schema.classes[classOf(object)];
+  if (layout === undefined) return;
+  layout.order.forEach(([field, kind], index) => {
+    const path = `${prefix}f${index}`;
+    const value = at(values, index);
+    if (kind === 'enum' || path === UID_PATH || value === null) return;
+    switch (layout.fields[field]?.trim()) {
+      case 'int':
+      case 'short':
+      case 'ushort':
+      case 'byte':
+      case 'sbyte':
+        if (pyIsInt(value)) found[path] = value;
+        break;
+      case 'long':
+        if (pyIsInt(value) && value >= -2147483648 && value <= 2147483647) found[path] = Number(value);
+        break;
+      case 'int[]':
+      case 'List<int>':
+      case 'HashSet<int>':
+        if (!Array.isArray(value)) break;
+        value.forEach((item, position) => {
+          if (pyIsInt(item)) found[`${path}[${position}]`] = item;
+        });
+        break;
+      default:
+        collectIntegers(value, `${path}.`, found, schema);
+    }
+  });
+}
+
+function classOf(value: Decoded): string {
+  return isDict(value) && typeof value.$type === 'string' ? value.$type : '';
+}
+
+export function breakSkillDisagreement(side: SideDigest): string | null {
+  const { breakSkill: kept, breakSkillDraftDiffers: draft } = side;
+  if (kept === null || draft === null) return null;
+  return (
+    `PVP_START_BATTLE_NOT (1609) names Break Skill ${kept.skillId} level ${kept.level} for ${side.team ?? 'a side'} ` +
+    `in its battle side (f10) but ${draft.skillId} level ${draft.level} in its draft copy (f7); the battle side's is kept`
+  );
+}
+
+// ---- The battle end. ----
+
+export function digestEnd(endObj: Decoded, schema: ProtocolSchema): EndDigest {
+  const state = orderedValues(at(orderedValues(endObj, schema), 1), schema);
+  const positions = battleEndPositions(schema);
+  const valueAt = (position: number | null) => (position === null ? null : at(state, position));
+  const reason = valueAt(positions.reason);
+  const reasonName = enumName(reason);
+  return {
+    reason: END_REASONS.find((name) => name === reasonName) ?? null,
+    reasonValue: rawEnum(reason),
+    winnerValue: rawEnum(valueAt(positions.winner)),
+    unnamed: unnamedEnumValues(PID_BATTLE_END_NOT, endObj, schema),
+  };
+}
+
+// ---- Enum values without a name. ----
+
+type EnumRole = NonNullable<UnnamedEnumValue['role']>;
+
+function enumRoles(packetId: number, schema: ProtocolSchema): Map<string, EnumRole> {
+  const roles = new Map<string, EnumRole>();
+  if (packetId === PID_PVP_START_BATTLE_NOT) roles.set('f0.f4.f2', 'battleType');
+  if (packetId === PID_BATTLE_END_NOT) {
+    const { winner, reason } = battleEndPositions(schema);
+    if (winner !== null) roles.set(`f1.f${winner}`, 'winner');
+    if (reason !== null) roles.set(`f1.f${reason}`, 'battleEndReason');
+  }
+  return roles;
+}
+
+/** Every enum value of a decoded packet that the schema does not name, in the order met. */
+export function unnamedEnumValues(
+  packetId: number,
+  packet: Decoded,
+  schema: ProtocolSchema,
+): UnnamedEnumValue[] {
+  const roles = enumRoles(packetId, schema);
+  const found = new Map<string, UnnamedEnumValue>();
+
+  const walk = (value: Decoded, path: string, enumType: string): void => {
+    if (typeof value !== 'object' || value === null) return;
+    if (Array.isArray(value)) {
+      for (const item of value) walk(item, `${path}[]`, enumType);
+      return;
+    }
+    const layout = schema.classes[classOf(value)];
+    if (layout !== undefined) {
+      const prefix = path === '' ? 'f' : `${path}.f`;
+      orderedValues(value, schema).forEach((item, index) => {
+        const [field, kind] = layout.order[index] ?? ['', 'value'];
+        walk(item, prefix + index, kind === 'enum' ? elementType(layout.fields[field] ?? '') : '');
+      });
+      return;
+    }
+    const raw = rawEnum(value);
+    if (raw === null || enumName(value) !== null) return;
+    const key = `${path} ${raw}`;
+    const known = found.get(key);
+    if (known !== undefined) {
+      known.count += 1;
+      return;
+    }
+    const role = roles.get(path);
+    const entry = { packetId, field: path, enumType, value: raw, count: 1 };
+    found.set(key, role === undefined ? entry : { ...entry, role });
+  };
+
+  walk(packet, '', '');
+  return [...found.values()];
+}
+
+// ---- All facts together. ----
+
+export function assembleExtras(facts: ExtrasFacts): MatchExtras {
+  const { start, end, selfUid } = facts;
+  const sides = start?.sides ?? [];
+  const self =
+    selfUid === null ? undefined : sides.find((side) => side.uid !== null && pyEq(side.uid, selfUid));
+  const opponent = self && sides.find((side) => side !== self);
+  const skillOf = (side: SideDigest | undefined) => (side?.breakSkill ? { ...side.breakSkill } : null);
+  const teamSkill = (team: string) => skillOf(sides.find((side) => side.team === team));
+  const unnamed = [...(start?.unnamed ?? []), ...(end?.unnamed ?? [])];
+  return {
+    battleEndReason: end?.reason ?? null,
+    giveUpAckSeen: facts.giveUpAckSeen,
+    surrendered: facts.giveUpAckSeen || (end === null ? null : false),
+    starLinkLevels: { self: self?.starLinkLevel ?? null, opponent: opponent?.starLinkLevel ?? null },
+    breakSkills: { self: skillOf(self), opponent: skillOf(opponent) },
+    breakSkillsByTeam: { Ateam: teamSkill('Ateam'), Bteam: teamSkill('Bteam') },
+    playerInfoCandidates: { self: { ...self?.candidates }, opponent: { ...opponent?.candidates } },
+    rankHistory: facts.rankHistory?.map((entry) => ({ ...entry })) ?? null,
+    selfAttribution: self === undefined ? null : (facts.selfAttribution ?? 'verify'),
+    enumValues: {
+      battleType: start?.battleType ?? null,
+      sideTeams: { Ateam: start?.sideTeams.Ateam ?? null, Bteam: start?.sideTeams.Bteam ?? null },
+      winner: end?.winnerValue ?? null,
+      battleEndReason: end?.reasonValue ?? null,
+    },
+    unnamedEnumValues: unnamed.map((value) => ({ ...value })),
+  };
+}

@@ -1,0 +1,490 @@
+// Reads the game's decoded packets by field position and turns them into the plain records of the match record.
+import {
+  at,
+  type Decoded,
+  type DecodedObject,
+  DecodeError,
+  decodeSchemaPacket,
+  decodeTransportBody,
+  dictGet,
+  type EncodedPacket,
+  enumName,
+  enumValues,
+  type FrameEvent,
+  genericNumbered,
+  isDict,
+  type NonFiniteCounter,
+  orderedValues,
+  PID_BATTLE_END_NOT,
+  type ProtocolSchema,
+  pyIndex,
+  pyIsInstanceInt,
+  pyIsInt,
+  pyOrEmptyList,
+  pyRound2,
+  pyTimes,
+  pyTruthy,
+  streamKey,
+} from '@orvane/capture';
+import type {
+  BattleEventRecord,
+  DraftCandidate,
+  DraftParticipant,
+  DraftSnapshotRecord,
+  EnumLike,
+  GearRecord,
+  GenericForm,
+  Integer,
+  ObservedRelation,
+  ProfileRecord,
+  RawRecord,
+  RotationEntry,
+  SideRecord,
+  StatRecord,
+  UnitRecord,
+} from '../types.ts';
+
+/** The rating that a rank data acknowledgement carries, with the whole rank data. */
+export interface RankDataReading {
+  rating: Integer | boolean | null;
+  raw: GenericForm;
+}
+
+/** Where a battle end's state record keeps its enums; null where the schema has no such field. */
+export interface EndFieldPositions {
+  winner: number | null;
+  battleType: number | null;
+  reason: number | null;
+}
+
+export const PERCENT_STATS: ReadonlySet<string> = new Set([
+  'NST_NV_RATE_ATK',
+  'NST_NV_RATE_HP',
+  'NST_NV_RATE_DEF',
+  'NST_RATE_CRITICAL',
+  'NST_RATE_CRITICAL_DAMAGE',
+  'NST_RATE_EFFECT_HIT',
+  'NST_RATE_EFFECT_EVADE',
+]);
+
+export const DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
+  ['NST_ATK', 'ATK'],
+  ['NST_HP', 'HP'],
+  ['NST_DEF', 'DEF'],
+  ['NST_TURN_SPEED', 'SPD'],
+  ['NST_NV_RATE_ATK', 'ATK'],
+  ['NST_NV_RATE_HP', 'HP'],
+  ['NST_NV_RATE_DEF', 'DEF'],
+  ['NST_RATE_CRITICAL', 'CRIT Rate'],
+  ['NST_RATE_CRITICAL_DAMAGE', 'CRIT DMG'],
+  ['NST_RATE_EFFECT_HIT', 'Effect Hit'],
+  ['NST_RATE_EFFECT_EVADE', 'Effect RES'],
+]);
+
+// ---- Frames to packets. ----
+
+export function packetClassForId(schema: ProtocolSchema, packetId: number): string | null {
+  return schema.packet_ids[String(packetId)]?.class ?? null;
+}
+
+/** Decodes one frame: the packet and its body, or two nulls when the schema has no class for the packet id. */
+export function decodeKnownFrame(
+  frame: EncodedPacket,
+  schema: ProtocolSchema,
+  counter: NonFiniteCounter | null = null,
+): [DecodedObject, Uint8Array] | [null, null] {
+  const className = packetClassForId(schema, frame.packetId);
+  if (className === null) return [null, null];
+  const body = decodeTransportBody(frame);
+  // A count of its own, so that a packet with bytes left over adds nothing.
+  const found = counter === null ? null : { nonFiniteFloats: 0 };
+  const [packet, consumed] = decodeSchemaPacket(body, className, schema, found);
+  if (consumed < body.length) {
+    throw new DecodeError(`Packet ${frame.packetId} decoded ${consumed}/${body.length} bytes`);
+  }
+  if (counter !== null && found !== null) counter.nonFiniteFloats += found.nonFiniteFloats;
+  return [packet, body];
+}
+
+export function nonFiniteWarning(count: number): string {
+  return `${count} non-finite float reading(s) decoded as "NaN"/"Infinity"/"-Infinity"`;
+}
+
+// ---- Sides, units and their gear. ----
+
+export function profileFromPlayerInfo(info: Decoded, schema: ProtocolSchema): ProfileRecord | null {
+  const values = orderedValues(info, schema);
+  const profile = orderedValues(at(values, 0), schema);
+  if (profile.length === 0) return null;
+  return {
+    uid: at(profile, 1),
+    name: at(profile, 3),
+    profile_text: at(profile, 4),
+    region: at(profile, 18),
+    guild: at(orderedValues(at(values, 1), schema), 1),
+  };
+}
+
+function enumLike(value: Decoded): EnumLike {
+  return { value: isDict(value) ? dictGet(value, 'value') : value, name: enumName(value) };
+}
+
+function percentage(raw: Decoded): number {
+  return pyRound2(pyTimes(raw, 0.01));
+}
+
+export function normalizeStat(stat: Decoded, schema: ProtocolSchema): StatRecord | null {
+  const values = orderedValues(stat, schema);
+  if (values.length < 2) return null;
+  const { value: id, name } = enumLike(at(values, 0));
+  const raw = at(values, 1);
+  const percent = name !== null && PERCENT_STATS.has(name);
+  return {
+    stat_id: id,
+    stat: name,
+    name: name === null ? null : (DISPLAY_NAMES.get(name) ?? name),
+    value: percent ? percentage(raw) : raw,
+    unit: percent ? '%' : null,
+    value_raw: raw,
+  };
+}
+
+export function normalizeGear(gear: Decoded, schema: ProtocolSchema): GearRecord | RawRecord {
+  const values = orderedValues(gear, schema);
+  if (values.length < 9) return { raw: genericNumbered(gear, schema) };
+  const substats = pyOrEmptyList<Decoded>(at(values, 6))
+    .map((stat) => normalizeStat(stat, schema))
+    .filter((stat) => stat !== null);
+  return {
+    uid: at(values, 0),
+    template_id: at(values, 1),
+    level: at(values, 2),
+    level_raw: at(values, 2),
+    state_long_raw: at(values, 3),
+    flag_raw: at(values, 4),
+    main_stat: normalizeStat(at(values, 5), schema),
+    substats,
+    linked_unit_template_id: at(values, 7),
+    tail_int_raw: at(values, 8),
+  };
+}
+
+/** The list that a wrapper record holds as its first value. */
+function wrappedList(wrapper: Decoded, schema: ProtocolSchema): Decoded[] {
+  const list = at(orderedValues(wrapper, schema), 0);
+  return Array.isArray(list) ? list : [];
+}
+
+function journeyStats(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['stellar_archive_journey_stats'] {
+  if (wrapper === null) return null;
+  const journey = wrappedList(wrapper, schema);
+  return {
+    strength: at(journey, 0),
+    vitality: at(journey, 1),
+    endurance: at(journey, 2),
+    focus: at(journey, 3),
+    protection: at(journey, 4),
+    raw: journey,
+  };
+}
+
+function statVector(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['derived_stat_vector'] {
+  if (wrapper === null) return null;
+  const vector = wrappedList(wrapper, schema);
+  const rate = (raw: Decoded) => (raw === null ? null : percentage(raw));
+  return {
+    hp: at(vector, 0),
+    atk: at(vector, 2),
+    def: at(vector, 3),
+    hp_rate: rate(at(vector, 12)),
+    atk_rate: rate(at(vector, 14)),
+    def_rate: rate(at(vector, 15)),
+    hp_rate_raw: at(vector, 12),
+    atk_rate_raw: at(vector, 14),
+    def_rate_raw: at(vector, 15),
+    raw: vector,
+  };
+}
+
+/** The fields of a unit that no member of its record names; a unit that lacks one of them fails. */
+function unmappedFields(values: Decoded[], schema: ProtocolSchema): Record<string, GenericForm> {
+  const unmapped: Record<string, GenericForm> = {
+    f17: genericNumbered(pyIndex(values, 17), schema),
+    f19: genericNumbered(pyIndex(values, 19), schema),
+  };
+  for (let index = 21; index < values.length; index += 1) {
+    unmapped[`f${index}`] = genericNumbered(at(values, index), schema);
+  }
+  return unmapped;
+}
+
+export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord | RawRecord {
+  const values = orderedValues(unit, schema);
+  if (values.length < 9) return { raw: genericNumbered(unit, schema) };
+  const value = (index: number) => at(values, index);
+  const rawFields: Record<string, GenericForm> = {};
+  values.forEach((field, index) => {
+    rawFields[`f${index}`] = genericNumbered(field, schema);
+  });
+  const equipment = pyOrEmptyList<Decoded>(value(8))
+    .filter(pyTruthy)
+    .map((gear) => normalizeGear(gear, schema));
+  const skillLevels = value(7);
+  return {
+    unit_kind: enumName(value(0)),
+    template_id: value(1),
+    raw_fields: rawFields,
+    raw_ints: { f2: value(2), f3: value(3), f4: value(4), f5: value(5), f6: value(6) },
+    progression: {
+      level: value(2),
+      limit_break: value(3),
+      stellar_sigil_stage: value(4),
+      resonance_stage: value(5),
+      affection_level: value(6),
+    },
+    skill_levels: Array.isArray(skillLevels) ? skillLevels : [],
+    equipment,
+    stellar_archive_journey_stats: journeyStats(value(9), schema),
+    potentials_raw: pyOrEmptyList<Decoded>(value(10)).map((potential) => genericNumbered(potential, schema)),
+    battle_unit_id: value(11),
+    battle_flags: {
+      is_leader: value(12),
+      is_boss: value(13),
+      is_elite: value(14),
+      is_ai_controlled: value(15),
+    },
+    team_side: values.length > 16 ? enumLike(value(16)) : null,
+    adjust_type: values.length > 20 ? enumLike(value(20)) : null,
+    derived_stat_vector: statVector(value(18), schema),
+    unmapped: unmappedFields(values, schema),
+  };
+}
+
+export function normalizeSide(side: Decoded, schema: ProtocolSchema): SideRecord | RawRecord {
+  const values = orderedValues(side, schema);
+  if (values.length < 3) return { raw: genericNumbered(side, schema) };
+  const units = pyOrEmptyList<Decoded>(at(values, 2))
+    .filter(pyTruthy)
+    .map((unit) => normalizeUnit(unit, schema));
+  return { team: enumName(at(values, 0)), profile: profileFromPlayerInfo(at(values, 1), schema), units };
+}
+
+// ---- Battle events, ratings, draft and rotation. ----
+
+export function normalizeEvent(
+  event: Decoded,
+  frameSequence: bigint,
+  schema: ProtocolSchema,
+): BattleEventRecord {
+  const values = orderedValues(event, schema);
+  const type = enumLike(at(values, 1));
+  const slot = values.findIndex((value, index) => index >= 2 && value !== null);
+  return {
+    event_id: at(values, 0),
+    type_id: type.value,
+    type: type.name,
+    frame_sequence: frameSequence,
+    payload_slot: slot < 0 ? null : slot - 2,
+    payload: slot < 0 ? null : genericNumbered(at(values, slot), schema),
+  };
+}
+
+export function normalizeRankPvpDataAck(packet: Decoded, schema: ProtocolSchema): RankDataReading {
+  const rankData = at(orderedValues(packet, schema), 2);
+  const rating = at(orderedValues(rankData, schema), 1);
+  return { rating: pyIsInstanceInt(rating) ? rating : null, raw: genericNumbered(rankData, schema) };
+}
+
+/** A 32-bit integer, also out of an enum; null for anything else. */
+function small(value: Decoded): number | null {
+  const integer = enumLike(value).value;
+  if (!pyIsInt(integer)) return null;
+  return integer >= -2147483648 && integer < 2147483648 ? Number(integer) : null;
+}
+
+function candidates(value: Decoded, limit: number): (number | null)[] {
+  if (!Array.isArray(value) || value.length > limit) {
+    throw new DecodeError('Oversized or missing draft candidate list');
+  }
+  return value.map(small);
+}
+
+function unitCandidates(value: Decoded, schema: ProtocolSchema): DraftCandidate[] {
+  if (!Array.isArray(value) || value.length > 10) {
+    throw new DecodeError('Oversized or missing draft unit candidate list');
+  }
+  return value.map((candidate) => {
+    const fields = orderedValues(candidate, schema).slice(0, 6);
+    return Object.fromEntries(
+      fields.map((field, index) => [
+        `f${index}`,
+        index === 5 && Array.isArray(field) ? candidates(field, 20) : small(field),
+      ]),
+    );
+  });
+}
+
+function draftParticipant(participant: Decoded, schema: ProtocolSchema): DraftParticipant {
+  const values = orderedValues(participant, schema);
+  if (values.length < 7) throw new DecodeError('Unrecognized draft participant shape');
+  return {
+    team: enumName(at(values, 0)),
+    f2: candidates(at(values, 2), 10),
+    f5: small(at(values, 5)),
+    f6: small(at(values, 6)),
+    f3: unitCandidates(at(values, 3), schema),
+    f4: unitCandidates(at(values, 4), schema),
+  };
+}
+
+export function draftSnapshot(snapshot: Decoded, schema: ProtocolSchema): DraftSnapshotRecord | null {
+  if (snapshot === null) return null;
+  const values = orderedValues(snapshot, schema);
+  const participants = at(values, 6);
+  if (!Array.isArray(participants) || participants.length > 2) {
+    throw new DecodeError('Unrecognized draft snapshot shape');
+  }
+  return {
+    phase: enumName(at(values, 1)),
+    active_team: enumName(at(values, 4)),
+    participants: participants.map((participant) => draftParticipant(participant, schema)),
+  };
+}
+
+export function rotationList(packet: Decoded, schema: ProtocolSchema): RotationEntry[] {
+  const values = orderedValues(packet, schema);
+  if (values.length !== 9 || enumName(at(values, 0)) !== 'NEC_OK') {
+    throw new DecodeError('Rotation response is not a recognized successful ACK');
+  }
+  const wrapper = orderedValues(at(values, 8), schema);
+  const rows = at(wrapper, 0);
+  if (wrapper.length !== 1 || !Array.isArray(rows) || rows.length > 16) {
+    throw new DecodeError('Rotation list missing or unrecognized');
+  }
+  const levels = new Map<number, number>();
+  for (const row of rows) {
+    const fields = orderedValues(row, schema);
+    if (fields.length !== 3 || !fields.every(pyIsInt)) throw new DecodeError('Unrecognized rotation entry');
+    const [gameId, level, reserved] = fields.map(Number) as [number, number, number];
+    const valid = gameId >= 1000 && gameId <= 3100 && level >= 1 && level <= 4 && reserved === 0;
+    if (!valid || levels.has(gameId)) {
+      throw new DecodeError('Invalid rotation entry; check catalog/schema drift');
+    }
+    levels.set(gameId, level);
+  }
+  return [...levels]
+    .map(([gameId, level]) => ({ game_id: gameId, level }))
+    .sort((left, right) => left.game_id - right.game_id);
+}
+
+// ---- The battle end. ----
+
+const endPositions = new WeakMap<ProtocolSchema, EndFieldPositions>();
+
+export function battleEndPositions(schema: ProtocolSchema): EndFieldPositions {
+  let positions = endPositions.get(schema);
+  if (positions === undefined) {
+    positions = findEndPositions(schema);
+    endPositions.set(schema, positions);
+  }
+  return positions;
+}
+
+function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
+  const positions: EndFieldPositions = { winner: null, battleType: null, reason: null };
+  const root = schema.classes[packetClassForId(schema, PID_BATTLE_END_NOT) ?? ''];
+  const stateField = root?.order[1]?.[0];
+  const state = schema.classes[(stateField && root?.fields[stateField]?.trim()) || ''];
+  state?.order.forEach(([field, kind], position) => {
+    if (kind !== 'enum') return;
+    const names = Object.values(enumValues(schema, state.fields[field] ?? ''));
+    // The order counts: a field takes the first role that is still free.
+    if (positions.winner === null && names.includes('AteamWin')) positions.winner = position;
+    else if (positions.reason === null && names.includes('GiveUpBattle')) positions.reason = position;
+    else if (positions.battleType === null && names.some((name) => name.startsWith('NBT_'))) {
+      positions.battleType = position;
+    }
+  });
+  return positions;
+}
+
+export function battleEndMatchId(end: Decoded, schema: ProtocolSchema): Integer | null {
+  const candidate = at(orderedValues(at(orderedValues(end, schema), 1), schema), 1);
+  return pyIsInt(candidate) && pyTruthy(candidate) ? candidate : null;
+}
+
+// ---- Frames in their order. ----
+
+/** One key per direction of a connection. */
+export function frameKey(frame: FrameEvent): string {
+  return streamKey(frame.src, frame.dst, frame.sport, frame.dport);
+}
+
+export function observedRelation(frame: FrameEvent, start: FrameEvent, serverKey: string): ObservedRelation {
+  if (frameKey(frame) === serverKey) {
+    return frame.offset < start.offset ? 'before-battle' : 'after-battle-start';
+  }
+  if (frame.interfaceId !== start.interfaceId) return 'unknown';
+  return frame.arrivalTicks < start.arrivalTicks ? 'before-battle' : 'after-battle-start';
+}
+
+/**
+ * The frames of one direction in the order to read them: by offset, but a stream whose offsets begin again (a later
+ * connection on the same addresses and ports) follows the earlier one whole.
+ */
+export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
+  const arrived = frames.toSorted((left, right) =>
+    left.arrivalTicks === right.arrivalTicks
+      ? left.offset - right.offset
+      : left.arrivalTicks < right.arrivalTicks
+        ? -1
+        : 1,
+  );
+  let ordered: FrameEvent[] = [];
+  /** Frames that don't overlap, by offset. */
+  let run: FrameEvent[] = [];
+  for (const frame of arrived) {
+    let place = run.length;
+    while (place > 0 && (run[place - 1] as FrameEvent).offset >= frame.offset) place -= 1;
+    const before = run[place - 1];
+    const after = run[place];
+    const overlaps =
+      (after !== undefined && after.offset < frame.offset + frame.frameLen) ||
+      (before !== undefined && before.offset + before.frameLen > frame.offset);
+    if (overlaps) {
+      ordered = ordered.concat(run);
+      run = [frame];
+    } else {
+      run.splice(place, 0, frame);
+    }
+  }
+  return ordered.concat(run);
+}
+
+// ---- The collecting player's side. ----
+
+export function sideField<Member extends keyof SideRecord>(
+  side: SideRecord | RawRecord | null,
+  member: Member,
+): SideRecord[Member] | null {
+  return side === null || 'raw' in side ? null : side[member];
+}
+
+export function sideUid(side: SideRecord | RawRecord | null): Decoded {
+  return sideField(side, 'profile')?.uid ?? null;
+}
+
+/** The one side whose uid is known to be the collecting player's; null when both or neither are. */
+export function knownSelfSide<Side extends SideRecord | RawRecord>(
+  sideA: Side,
+  sideB: Side,
+  known: Iterable<string> | null,
+): Side | null {
+  const uids = new Set(known ?? []);
+  if (uids.size === 0) return null;
+  const [uidA, uidB] = [sideUid(sideA), sideUid(sideB)];
+  if (!pyIsInt(uidA) || !pyIsInt(uidB) || uidA <= 0 || uidB <= 0) return null;
+  const [knowsA, knowsB] = [uids.has(String(uidA)), uids.has(String(uidB))];
+  if (knowsA === knowsB) return null;
+  return knowsA ? sideA : sideB;
+}

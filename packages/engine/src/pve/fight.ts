@@ -1,0 +1,108 @@
+// The totals of an attempt's fight, as far as its frames are whole.
+import { summarizeBattle } from '../battle/summary.ts';
+import type { BattleLogRecord, HitRecord, UnitTotals } from '../battle/types.ts';
+import type { TeamName } from '../types.ts';
+import type { PveFight, PveFightUnit, PveSide } from './types.ts';
+
+/** What the frames of a fight lack. */
+export interface FightLacks {
+  unfinished: boolean;
+  truncated: boolean;
+  gap: boolean;
+}
+
+export function pveFightOf(log: BattleLogRecord | null, why: FightLacks): PveFight {
+  const none = { turns: null, unexplainedHits: 0, units: [], added: [] };
+  if (log === null) return { state: 'no-fight', partial: null, ...none };
+  const partial = partialReason(log, why);
+  if (partial !== null) return { state: 'partial', partial, ...none };
+
+  const summary = summarizeBattle(log);
+  const received = receivedDamage(log);
+  return {
+    state: 'summarised',
+    partial: null,
+    turns: log.result?.turns ?? null,
+    unexplainedHits: log.unexplainedHits,
+    units: summary.units.flatMap((totals) => {
+      const side = sideOf(totals.team);
+      return side === null ? [] : [fightUnit(side, totals, received.get(totals.unitId) ?? 0)];
+    }),
+    added: (summary.addedDamage ?? []).map(({ team, buffId, damage, effective, overkill, hits }) => ({
+      side: sideOf(team),
+      buffId,
+      damage,
+      effective,
+      overkill,
+      hits,
+    })),
+  };
+}
+
+function partialReason(
+  { undecodable }: BattleLogRecord,
+  { truncated, gap, unfinished }: FightLacks,
+): PveFight['partial'] {
+  if (undecodable.length > 0) return 'undecodable';
+  if (truncated) return 'truncated';
+  if (gap) return 'gap';
+  return unfinished ? 'unfinished' : null;
+}
+
+export function sideOf(team: TeamName | null): PveSide | null {
+  if (team === null) return null;
+  return team === 'Ateam' ? 'A' : 'B';
+}
+
+function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
+  const received = new Map<number, number>();
+  const credit = (unitId: number, damage: number) =>
+    received.set(unitId, (received.get(unitId) ?? 0) + damage);
+  const take = ({ targetUnitId, damage, shared }: HitRecord) => {
+    credit(targetUnitId, damage);
+    if (shared !== null && shared.unitId !== null) credit(shared.unitId, shared.amount);
+  };
+  for (const action of actions) {
+    if (action.kind === 'skill' || action.kind === 'turn') action.hits.forEach(take);
+    else if (action.kind === 'addDamage') for (const { hits } of action.groups) hits.forEach(take);
+  }
+  return received;
+}
+
+function fightUnit(side: PveSide, totals: UnitTotals, received: number): PveFightUnit {
+  const { biggestHit } = totals;
+  return {
+    side,
+    battleUnitId: totals.unitId,
+    templateId: totals.templateId,
+    turns: totals.turns,
+    skills: totals.skills,
+    reactions: totals.reactions,
+    novaBursts: totals.novaBursts,
+    damage: totals.damage,
+    effective: totals.effective,
+    overkill: totals.overkill,
+    dotDamage: totals.dotDamage,
+    hits: totals.hits,
+    crits: totals.crits,
+    grazes: totals.grazes,
+    biggestHit: biggestHit?.damage ?? null,
+    biggestTarget: biggestHit?.targetUnitId ?? null,
+    biggestSkillId: biggestHit?.skillId ?? null,
+    biggestTurn: biggestHit?.turn ?? null,
+    taken: totals.taken,
+    absorbed: totals.absorbed,
+    received,
+    healingGiven: totals.healingGiven,
+    healingReceived: totals.healingReceived,
+    unknownHealsGiven: totals.unknownHealsGiven,
+    unknownHealsReceived: totals.unknownHealsReceived,
+    kills: totals.kills,
+    falls: totals.falls,
+    fellOnTurn: totals.fellOnTurn,
+    down: totals.down,
+    hpStart: totals.hpStart,
+    hpEnd: totals.hpEnd,
+    maxHp: totals.maxHp,
+  };
+}

@@ -1,0 +1,93 @@
+// The boss-fight modes by the names of their packets, found again in each generation of the protocol.
+import { dictGet, enumValues, type ProtocolSchema } from '@orvane/capture';
+import { packetClassForId } from '../match/readers.ts';
+import { type Path, PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
+import type { PveMode, PveModeRow } from './types.ts';
+
+export const PVE_MODES: readonly PveModeRow[] = [
+  {
+    name: 'cosmo-gate',
+    startRequestName: 'kNetPacket_RANKING_RAID_BATTLE_START_REQ',
+    startAckName: 'kNetPacket_RANKING_RAID_BATTLE_START_ACK',
+    battleType: 'NBT_PVE_RANKING_RAID',
+    familyPrefix: 'kNetPacket_RANKING_RAID_',
+    infoAckName: 'kNetPacket_RANKING_RAID_INFO_ACK',
+    deckType: 'RankingRaid',
+    record: true,
+  },
+  {
+    name: 'cloister',
+    startRequestName: 'kNetPacket_CLOISTER_BATTLE_START_REQ',
+    startAckName: 'kNetPacket_CLOISTER_BATTLE_START_ACK',
+    battleType: 'NBT_PVE_CLOISTER',
+    familyPrefix: 'kNetPacket_CLOISTER_',
+    infoAckName: null,
+    deckType: null,
+    record: false,
+  },
+];
+
+const RESOLVED = new WeakMap<ProtocolSchema, readonly PveMode[]>();
+
+/** Throws when the schema lacks a name that a mode needs. */
+export function resolvePveModes(schema: ProtocolSchema): readonly PveMode[] {
+  return RESOLVED.getOrInsertComputed(schema, () => PVE_MODES.map((row) => resolveMode(row, schema)));
+}
+
+function resolveMode(row: PveModeRow, schema: ProtocolSchema): PveMode {
+  const { name, familyPrefix, infoAckName, deckType } = row;
+  const family = Object.entries(schema.packet_ids)
+    .filter(([, packet]) => packet.name.startsWith(familyPrefix))
+    .map(([packetId]) => Number(packetId));
+  const startRequest = packetIdOf(schema, row.startRequestName);
+  const startAck = packetIdOf(schema, row.startAckName);
+  if (!family.includes(startRequest) || !family.includes(startAck)) {
+    throw new Error(
+      `schema ${versionOf(schema)}: ${name}'s start packets ${startRequest}/${startAck} are not ${familyPrefix} packets`,
+    );
+  }
+  return {
+    ...row,
+    startRequest,
+    startAck,
+    infoAck: infoAckName === null ? null : packetIdOf(schema, infoAckName),
+    battleTypeValue: enumMember(schema, PID_BATTLE_LOAD_ACK, POSITIONS.loadBattleType, row.battleType),
+    deckTypeValue:
+      deckType === null ? null : enumMember(schema, PID_DECK_SET_REQ, POSITIONS.deckRequestType, deckType),
+    family,
+  };
+}
+
+/** The lowest id of a packet by its name. */
+export function packetIdOf(schema: ProtocolSchema, name: string): number {
+  const found = Object.entries(schema.packet_ids).find(([, packet]) => packet.name === name);
+  if (found === undefined) throw new Error(`schema ${versionOf(schema)}: no packet ${name}`);
+  return Number(found[0]);
+}
+
+/** The declared type at a path of a packet. */
+export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path): string | null {
+  return path.reduce<string | null>(
+    (type, position) => {
+      const declared = type === null ? null : dictGet(schema.classes, type);
+      const field = declared?.order[position]?.[0];
+      return field === undefined ? null : (declared?.fields[field] ?? null);
+    },
+    packetClassForId(schema, packetId),
+  );
+}
+
+/** The value of an enum's member, the enum being the type at a path of a packet. */
+export function enumMember(schema: ProtocolSchema, packetId: number, path: Path, name: string): number {
+  const members = Object.entries(enumValues(schema, fieldTypeAt(schema, packetId, path) ?? ''));
+  const found = members.find(([, member]) => member === name);
+  if (found === undefined) {
+    const place = `packet ${packetId} f${path.join('.f')}`;
+    throw new Error(`schema ${versionOf(schema)}: no enum member ${name} at ${place}`);
+  }
+  return Number(found[0]);
+}
+
+function versionOf(schema: ProtocolSchema): string {
+  return schema.schema_version ?? 'unknown';
+}

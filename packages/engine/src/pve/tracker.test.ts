@@ -1,0 +1,325 @@
+// Boss fights packet by packet, each frame told to a real session that holds the tracker.
+import type { FrameEvent } from '@orvane/capture';
+import { describe, expect, test } from 'vitest';
+import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import { Traffic, type Wire } from '../session/test-traffic.ts';
+import { schema } from '../test-frames.ts';
+import { PveTracker } from './tracker.ts';
+import type { PveAttempt, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
+
+/** Above 2^53, so that a digit lost on the way shows. */
+const UID = 9_007_199_254_740_993n;
+const OTHER_UID = UID + 2n;
+const MODE = 'NBT_PVE_RANKING_RAID';
+const RANKED = 'NBT_PVP_RANK_SINGLE';
+
+const protocol = protocolAt(0, 3);
+const body = (packetId: number, fields: Value) => [...protocol.encode(packetId, fields)];
+
+function setUp(options: Partial<PveTrackerOptions> = {}) {
+  const attempts: PveAttempt[] = [];
+  const infos: PveInfo[] = [];
+  const orphans: PveOrphan[] = [];
+  const sink = {
+    attempt: (attempt: PveAttempt) => attempts.push(attempt),
+    info: (info: PveInfo) => infos.push(info),
+    orphan: (orphan: PveOrphan) => orphans.push(orphan),
+  };
+  const tracker = new PveTracker({ schema, sink, ...options });
+  const traffic = new Traffic({ schema, claimer: tracker });
+  const claims = (frames: FrameEvent[]) => frames.map((frame) => tracker.claimed(frame));
+  /** Each record handed on: how the attempt went, and over which connections. */
+  const told = () =>
+    attempts.map(({ battleUid, warnings, status }) => `${BigInt(battleUid) - UID} ${warnings[0] ?? status}`);
+  return { tracker, traffic, attempts, infos, orphans, claims, told };
+}
+
+const logIn = (wire: Wire) => wire.server(403, body(403, []));
+const ask = (wire: Wire) => wire.client(1480, body(1480, [10543, 2]));
+const accept = (wire: Wire, result = 'NEC_OK') => wire.server(1481, body(1481, [result]));
+const load = (wire: Wire) => wire.client(600, body(600, [1054301]));
+const loaded = (wire: Wire, uid = UID, mode = MODE) =>
+  wire.server(601, body(601, ['NEC_OK', { 0: uid, 2: mode, 3: 1054301, 8: 30, 15: 2 }]));
+const complete = (wire: Wire) => wire.client(602, body(602, [UID]));
+const turn = (wire: Wire) => wire.server(608, body(608, [[]]));
+const end = (wire: Wire, uid = UID, mode = MODE) =>
+  wire.server(612, body(612, ['NEC_OK', { 1: uid, 23: mode, 24: 'Normal' }]));
+const info = (wire: Wire) => wire.server(1483, body(1483, ['NEC_OK', 5]));
+
+function enter(wire: Wire, uid = UID): FrameEvent[] {
+  return [ask(wire), accept(wire), load(wire), loaded(wire, uid), complete(wire)];
+}
+
+describe('the way into a fight', () => {
+  test('is claimed from the start request to the end, and nothing after it', () => {
+    const { traffic, claims, attempts, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    expect(claims([...enter(wire), turn(wire), end(wire)])).toEqual(Array(7).fill(true));
+    expect(claims([turn(wire), load(wire), loaded(wire)])).toEqual([false, false, false]);
+    expect(attempts).toMatchObject([{ battleUid: String(UID), start: { exStage: 2 }, checks: { C2: true } }]);
+    expect(tracker.counts()).toMatchObject({
+      claimed: { family: 2, load: 2, battle: 2, end: 1, deck: 0 },
+      modes: { 'cosmo-gate': { starts: 1, attempts: 1, complete: 1, unfinished: 0 } },
+      recording: { attempts: 1, failed: 0 },
+    });
+  });
+
+  test('is barred by a refusal, also by one that does not decode', () => {
+    const { traffic, orphans, claims, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    for (const refuse of [() => accept(wire, 'NEC_RAID_LOCKED'), () => wire.server(1481, [1])]) {
+      ask(wire);
+      wire.server(1501, body(1501, ['NEC_OK']));
+      refuse();
+      accept(wire);
+      expect(claims([load(wire), loaded(wire)])).toEqual([false, false]);
+    }
+    expect(orphans).toMatchObject([
+      { kind: 'refused', raidGroup: 10543, code: { name: 'NEC_RAID_LOCKED' } },
+      { kind: 'refused', raidGroup: 10543, code: null },
+    ]);
+    expect(tracker.counts()).toMatchObject({ undecodable: 1, modes: { 'cosmo-gate': { refused: 2 } } });
+  });
+
+  test.each([
+    [RANKED, UID],
+    [MODE, 0n],
+  ])('leads nowhere when the server loads a battle of %s with id %i', (mode, uid) => {
+    const { traffic, orphans, claims } = setUp();
+    const wire = traffic.wire(50_000);
+    ask(wire);
+    accept(wire);
+    load(wire);
+    expect(claims([loaded(wire, uid, mode), turn(wire)])).toEqual([false, false]);
+    expect(orphans).toMatchObject([{ kind: 'tag-mismatch', code: { name: mode } }]);
+  });
+
+  test('is open to other modes, which are claimed and not recorded', () => {
+    const { traffic, attempts, claims, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    const frames = [
+      wire.client(1500, body(1500, [1])),
+      wire.server(1501, body(1501, ['NEC_OK'])),
+      load(wire),
+      loaded(wire, UID, 'NBT_PVE_CLOISTER'),
+      turn(wire),
+      end(wire, UID, 'NBT_PVE_CLOISTER'),
+    ];
+    expect(claims(frames)).toEqual(Array(6).fill(true));
+    expect(attempts).toEqual([]);
+    expect(tracker.counts().modes.cloister).toMatchObject({ attempts: 1, complete: 1 });
+  });
+
+  test('takes decks and ranking pages with it', () => {
+    const { traffic, claims, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    const decks = ['RankingRaid', 'PvpRank'].map((type) => wire.client(1216, body(1216, [[type]])));
+    const answers = ['RankingRaid', 'PvpRank'].map((type) =>
+      wire.server(1217, body(1217, ['NEC_OK', [[type]]])),
+    );
+    const page = wire.client(1486, body(1486, [1]));
+    expect(claims([...decks, ...answers, page])).toEqual([true, false, true, false, true]);
+    expect(tracker.counts()).toMatchObject({ pagesDropped: 1, claimed: { deck: 2, family: 1 } });
+  });
+});
+
+describe('an attempt', () => {
+  test('ends on whatever connection carries its end', () => {
+    const { traffic, told, claims } = setUp();
+    const [raid, lobby] = [traffic.wire(50_001), traffic.wire(50_000)];
+    enter(raid);
+    expect(claims([end(lobby), turn(raid)])).toEqual([true, false]);
+    expect(told()).toEqual(['0 complete']);
+  });
+
+  test('is given up a tick after 1800 quiet seconds', () => {
+    const { traffic, told, tracker, claims } = setUp();
+    const wire = traffic.wire(50_000);
+    enter(wire);
+    traffic.wait(1000);
+    turn(wire);
+    traffic.wait(1800);
+    traffic.wait(3600, 0n, 1);
+    traffic.now -= 3_600_000_000n;
+    expect([told(), tracker.retained().openAttempts]).toEqual([[], 1]);
+    traffic.wait(0, 1n);
+    expect([told(), tracker.retained().openAttempts]).toEqual([['0 timeout'], 0]);
+    expect(claims([turn(wire)])).toEqual([false]);
+  });
+
+  test('gives way when its connection opens a third, and closes with the stream', () => {
+    const { traffic, told, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    for (const uid of [UID, UID + 1n, UID + 2n]) enter(wire, uid);
+    expect(told()).toEqual(['0 capped']);
+    traffic.close();
+    expect(told()).toEqual(['0 capped', '1 stream-end', '2 stream-end']);
+    expect(tracker.counts()).toMatchObject({ capped: 1, modes: { 'cosmo-gate': { unfinished: 3 } } });
+  });
+
+  test('leaves its connection to a ranked match, and still ends by its id', () => {
+    const { traffic, told, claims } = setUp();
+    const wire = traffic.wire(50_000);
+    enter(wire);
+    const start = wire.server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
+    expect(claims([start, turn(wire), end(wire, OTHER_UID, RANKED), end(wire)])).toEqual([
+      false,
+      false,
+      false,
+      true,
+    ]);
+    expect(told()).toEqual(['0 complete']);
+    expect(traffic.look().course).toContain('match-1 ended');
+  });
+
+  test('ends with an end that does not decode, unless a ranked match may own it', () => {
+    const { traffic, told, claims } = setUp();
+    const wire = traffic.wire(50_000);
+    const arena = traffic.wire(50_001);
+    enter(wire);
+    arena.server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
+    expect(claims([wire.server(612, [1])])).toEqual([false]);
+    end(arena, OTHER_UID, RANKED);
+    expect(claims([wire.server(612, [1])])).toEqual([true]);
+    expect(told()).toEqual(['0 end-undecodable']);
+  });
+});
+
+describe('a lost connection', () => {
+  /** Attempts whose connections are lost at once, and the connection that comes after them. */
+  function lose(count: number, seconds: number, ticks = 0n) {
+    const world = setUp();
+    const { traffic } = world;
+    for (let place = 0; place < count; place++) enter(traffic.wire(50_000 + place), UID + BigInt(place));
+    for (let place = 0; place < count; place++) traffic.wire(50_000 + place).expire('rst');
+    traffic.wait(seconds, ticks);
+    const again = traffic.wire(50_010);
+    logIn(again);
+    return { ...world, again };
+  }
+
+  test.each([
+    [1, 300, 0n, true],
+    [1, 300, 1n, false],
+    [2, 10, 0n, false],
+  ])('of %i attempts, %i s and %i ticks ago: the next one takes the fight up: %s', (...plan) => {
+    const [count, seconds, ticks, isTaken] = plan;
+    const { again, claims, tracker, told, attempts } = lose(count, seconds, ticks);
+    expect(claims([complete(again), turn(again)])).toEqual([isTaken, isTaken]);
+    expect(tracker.counts().rejoins).toBe(isTaken ? 1 : 0);
+    expect(claims([end(again)])).toEqual([true]);
+    expect(told()).toEqual(['0 complete']);
+    const flows = new Set(attempts[0]!.frames.map(({ flowKey }) => flowKey));
+    expect(flows).toEqual(new Set(isTaken ? ['0>', '0<', '1>', '1<'] : ['0>', '0<', `${count}<`]));
+    expect(tracker.retained()).toMatchObject({ openAttempts: count - 1 });
+  });
+
+  test('is not taken up without a login, or while a ranked match is in battle', () => {
+    const { traffic, again, claims } = lose(1, 10);
+    expect(claims([complete(traffic.wire(50_011))])).toEqual([false]);
+    traffic.wire(50_012).server(1609, body(1609, [{ 4: [OTHER_UID, 1, RANKED] }]));
+    expect(claims([complete(again)])).toEqual([false]);
+  });
+});
+
+describe('an end without a known attempt', () => {
+  test('explains the battle frames that the capture joined in the middle', () => {
+    const { traffic, told, attempts, tracker } = setUp();
+    const wire = traffic.wire(50_000);
+    turn(wire);
+    wire.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
+    end(wire);
+    wire.expire('fin');
+    expect(traffic.look().warnings).toEqual([]);
+    expect(told()).toEqual(['0 end-only']);
+    expect(attempts[0]!.frames.map(({ ordinal, packetId }) => [ordinal, packetId])).toEqual([
+      [0, 617],
+      [1, 612],
+    ]);
+    expect(attempts[0]).toMatchObject({
+      start: null,
+      giveUp: { turn: 7 },
+      fight: { state: 'no-fight' },
+      checks: { C1: null, C2: null, C3: false, 'C8-turns': null },
+    });
+    expect(tracker.counts()).toMatchObject({ joinedFrames: 2, modes: { 'cosmo-gate': { endOnly: 1 } } });
+    expect(tracker.claimedHeadless('none')).toBe(false);
+
+    const next = traffic.wire(50_000);
+    turn(next);
+    next.expire('fin');
+    expect(traffic.look().warnings).toHaveLength(1);
+  });
+
+  test('claims the load whose acknowledgement was lost, and all that followed', () => {
+    const { traffic, claims, told } = setUp();
+    const wire = traffic.wire(50_000);
+    ask(wire);
+    const frames = [load(wire), loaded(wire), complete(wire), turn(wire)];
+    expect(claims(frames)).toEqual([false, false, false, false]);
+    end(wire);
+    expect(claims(frames)).toEqual([true, true, true, true]);
+    expect(told()).toEqual(['0 end-only']);
+  });
+
+  test('is left to a ranked match that has its id, or that may', () => {
+    const { traffic, claims, attempts } = setUp();
+    const arena = traffic.wire(50_001);
+    arena.server(1609, body(1609, [{ 4: [UID, 1, RANKED] }]));
+    expect(claims([end(arena, 0n), end(arena, OTHER_UID, RANKED), end(arena)])).toEqual([
+      false,
+      false,
+      false,
+    ]);
+    expect(attempts).toEqual([]);
+  });
+});
+
+test("a standing waits until its connection proves the player's own", () => {
+  const { traffic, infos, tracker } = setUp();
+  const [own, other] = [traffic.wire(50_000), traffic.wire(50_001)];
+  info(own);
+  for (let count = 0; count < 9; count++) info(other);
+  expect([infos.length, tracker.counts().recording!.infosDropped]).toEqual([0, 1]);
+  enter(own);
+  end(own);
+  info(own);
+  expect(infos.map(({ afterBattleUid }) => afterBattleUid)).toEqual([null, String(UID)]);
+  other.expire('fin');
+  expect(tracker.counts().recording).toMatchObject({ infos: 2, infosDropped: 9 });
+  own.expire('fin');
+  expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0, registered: 0 });
+});
+
+describe('a failure while a record is made or handed on', () => {
+  const fail = () => {
+    throw new Error('out of order');
+  };
+  test.each<[string, Partial<PveTrackerOptions>, number]>([
+    ['in the sink', { sink: { attempt: fail, info: fail, orphan: fail } }, 6],
+    [
+      'in the derivation',
+      { schema: Object.defineProperty({ ...schema }, 'schema_version', { get: fail }) },
+      4,
+    ],
+  ])('%s costs the record and no claim', (_, options, failed) => {
+    const play = (world: ReturnType<typeof setUp>) => {
+      const wire = world.traffic.wire(50_000);
+      const frames = [...enter(wire), turn(wire), end(wire), info(wire), end(wire, OTHER_UID)];
+      frames.push(ask(wire), accept(wire, 'NEC_RAID_LOCKED'), ...enter(wire), turn(wire));
+      world.traffic.wait(1801);
+      frames.push(...enter(wire), turn(wire));
+      world.traffic.close();
+      return { claims: world.claims(frames), counts: { ...world.tracker.counts(), recording: null } };
+    };
+    const world = setUp(options);
+    expect(play(world)).toEqual(play(setUp()));
+    expect(world.tracker.counts().recording).toMatchObject({ attempts: 0, failed });
+  });
+});
+
+test('a protocol without the modes is refused', () => {
+  expect(() => new PveTracker({ schema: { classes: {}, enums: {}, packet_ids: {} } })).toThrow(
+    'schema unknown: no packet kNetPacket_RANKING_RAID_PREVIEW_REQ',
+  );
+});

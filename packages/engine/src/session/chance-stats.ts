@@ -1,0 +1,58 @@
+// Finds the enum of unit stats in a protocol schema by the eleven chance stats that it names.
+import type { ProtocolSchema } from '@orvane/capture';
+
+export const CHANCE_STATS = {
+  crit: 'NST_RATE_CRITICAL',
+  critResist: 'NST_RATE_CRITICAL_EVADE',
+  accuracy: 'NST_RATE_HIT',
+  evasion: 'NST_RATE_EVADE',
+  effectHit: 'NST_RATE_EFFECT_HIT',
+  effectResist: 'NST_RATE_EFFECT_EVADE',
+  absoluteResist: 'NST_RATE_DEFINITE_EFFECT_EVADE',
+  dualAttack: 'NST_RATE_CROSS_ATTACK',
+  counterattack: 'NST_RATE_REVENGE_ATTACK',
+  guard: 'NST_RATE_PREEMPTIVE_DEFEND',
+  guardIgnore: 'NST_RATE_PREEMPTIVE_DEFEND_REDUCE',
+} as const;
+
+export type ChanceStat = keyof typeof CHANCE_STATS;
+
+export interface ChanceStatLayout {
+  /** Where each chance stat stands in a stat vector; null when the enum lacks any of them. */
+  indices: Record<ChanceStat, number> | null;
+  /** How many stats the enum has; null when no enum names a chance stat. */
+  size: number | null;
+  missing: string[];
+}
+
+const layouts = new WeakMap<ProtocolSchema, ChanceStatLayout>();
+
+export function chanceStatLayout(schema: ProtocolSchema): ChanceStatLayout {
+  let layout = layouts.get(schema);
+  if (layout === undefined) {
+    layout = findLayout(schema);
+    layouts.set(schema, layout);
+  }
+  return layout;
+}
+
+function findLayout(schema: ProtocolSchema): ChanceStatLayout {
+  const names = Object.values(CHANCE_STATS);
+  let values = new Map<string, number>();
+  let size: number | null = null;
+  let most = 0;
+  for (const members of Object.values(schema.enums)) {
+    const named = new Map(Object.entries(members).map(([value, name]) => [name, Number(value)]));
+    const found = names.filter((name) => named.has(name)).length;
+    if (found <= most) continue;
+    most = found;
+    values = named;
+    size = Object.keys(members).length;
+  }
+  const missing = names.filter((name) => !values.has(name));
+  if (missing.length > 0) return { indices: null, size, missing };
+  const indices = Object.fromEntries(
+    Object.entries(CHANCE_STATS).map(([key, name]) => [key, values.get(name)]),
+  );
+  return { indices: indices as Record<ChanceStat, number>, size, missing };
+}

@@ -1,0 +1,87 @@
+// Capture time, kept for each interface by itself, and everything that runs out on it.
+import { ticksBetween } from '@orvane/capture';
+import { giveUpParked } from './ends.ts';
+import { closeMatch } from './lifecycle.ts';
+import { finish } from './lobby.ts';
+import { awaitsReconnect, battleStart } from './matches.ts';
+import { releaseSlices, settleOverdue } from './slices.ts';
+import type { InterfaceClock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
+
+/** Steps an interface's clock. The timers compare with the time given, even when the clock is already past it. */
+export function step(
+  session: SessionState,
+  nowTicks: bigint,
+  interfaceId: number,
+  tsResolution: number,
+): void {
+  let clock = session.clocks.get(interfaceId);
+  if (clock === undefined) {
+    clock = { ticks: nowTicks, tsResolution, oldestParked: null };
+    session.clocks.set(interfaceId, clock);
+  } else if (nowTicks >= clock.ticks) {
+    clock.ticks = nowTicks;
+    clock.tsResolution = tsResolution;
+  }
+
+  if (clock.oldestParked !== null && parkedTooLong(session, clock.oldestParked, nowTicks)) {
+    releaseParked(session, clock, interfaceId, nowTicks);
+  }
+  for (const match of session.matches) {
+    if (match.interfaceId === interfaceId && !match.finalized) stepMatch(session, match, nowTicks);
+  }
+  session.pending.trim(nowTicks, interfaceId);
+  for (const [connKey, queue] of session.keptQueues) {
+    if (queue.interfaceId !== interfaceId) continue;
+    const kept = ticksBetween(queue.ticks, nowTicks, queue.tsResolution);
+    if (kept > session.settings.expiredQueueSeconds) session.keptQueues.delete(connKey);
+  }
+  session.settings.claimer?.tick?.(interfaceId, nowTicks, tsResolution);
+  if (session.waiting.length > 0) {
+    settleOverdue(session, interfaceId, nowTicks);
+    releaseSlices(session);
+  }
+}
+
+function parkedTooLong({ settings }: SessionState, { att }: ParkedEnd, nowTicks: bigint): boolean {
+  return ticksBetween(att.frame.arrivalTicks, nowTicks, att.frame.tsResolution) > settings.parkSeconds;
+}
+
+function releaseParked(
+  session: SessionState,
+  clock: InterfaceClock,
+  interfaceId: number,
+  nowTicks: bigint,
+): void {
+  const released: ParkedEnd[] = [];
+  const staying: ParkedEnd[] = [];
+  clock.oldestParked = null;
+  for (const end of session.parked) {
+    const { frame } = end.att;
+    if (frame.interfaceId === interfaceId && parkedTooLong(session, end, nowTicks)) {
+      released.push(end);
+      continue;
+    }
+    staying.push(end);
+    if (frame.interfaceId !== interfaceId) continue;
+    const oldest = clock.oldestParked as ParkedEnd | null;
+    if (oldest === null || frame.arrivalTicks < oldest.att.frame.arrivalTicks) clock.oldestParked = end;
+  }
+  session.parked = staying;
+  for (const end of released) giveUpParked(session, end, `within ${session.settings.parkSeconds} s`);
+}
+
+function stepMatch(session: SessionState, match: TrackedMatch, nowTicks: bigint): void {
+  const { tsResolution } = match;
+  const { unfinishedSeconds, settleSeconds } = session.settings;
+  const started = battleStart(match);
+  const isOverdue = started !== null && ticksBetween(started, nowTicks, tsResolution) > unfinishedSeconds;
+  if (match.state === 'in-battle' && isOverdue) closeMatch(session, match, 'unfinished-timeout', nowTicks);
+  if (match.state !== 'closed' || match.settleTicks === null) return;
+  if (awaitsReconnect(session, match)) {
+    // The fight goes on elsewhere, so the match settles only from when that connection ends.
+    if (nowTicks > match.settleTicks) match.settleTicks = nowTicks;
+    if (isOverdue) finish(session, match);
+  } else if (ticksBetween(match.settleTicks, nowTicks, tsResolution) > settleSeconds) {
+    finish(session, match);
+  }
+}

@@ -1,0 +1,170 @@
+// Brings a closed match to its end: its record, its holds and warnings, and its evidence.
+import { flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
+import { errorText } from '../error-text.ts';
+import { buildPlacedMatch } from '../match/build.ts';
+import { breakSkillDisagreement } from '../match/extras.ts';
+import { sideUid } from '../match/readers.ts';
+import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
+import type { DecodedMatch } from '../types.ts';
+import { checkDrift, checkEnums, holdForDrift } from './drift-checks.ts';
+import { isBattleStart, isClientVerify } from './frame-kinds.ts';
+import { forget } from './matches.ts';
+import { chargeNotes } from './reports.ts';
+import { sliceJob, writeOrWait } from './slices.ts';
+import { appliedStart } from './snapshot.ts';
+import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { attributed, gapWarnings, type LeftOut, leftOut } from './window.ts';
+
+const START_NOT_CAPTURED =
+  "start-not-captured: the battle's PVP_START_BATTLE_NOT (1609) was lost to the capture; its teams and draft are unknown";
+
+/** Finalises a match whose lobby window, if it has the open one, is sealed. */
+export function finalize(session: SessionState, match: TrackedMatch): void {
+  match.finalized = true;
+  forget(session, match);
+  if (session.owner === match) session.owner = null;
+
+  const left = leftOut(session, match);
+  const all = attributed(session, match, left);
+  for (const att of [...left.claimed, ...left.kept, ...left.reconnect]) chargeNotes(match, att.notes);
+  const gaps = gapWarnings(match, all);
+  match.warnings.push(...leftOutWarnings(left));
+  const decoded = buildOrHold(session, match, all, gaps);
+  if (decoded !== null) checkDrift(session, match, decoded);
+  checkEnums(session, match);
+  const builtId = decoded?.match.match_id;
+  if (match.matchId === null && pyIsInt(builtId)) match.matchId = builtId;
+  match.warnings.push(...matchWarnings(session, match, all, decoded));
+  writeOrWait(session, sliceJob(session, match, all, left, decoded));
+}
+
+function leftOutWarnings({ kept, reconnect, stray }: LeftOut): string[] {
+  const warnings: string[] = [];
+  if (kept.length > 0) {
+    const battle = kept.filter((att) => att.outsideRanked).length;
+    const ends = kept.length - battle;
+    const what: string[] = [];
+    if (battle > 0) what.push(`${battle} battle frame(s) of a battle outside ranked play`);
+    if (ends > 0) what.push(`${ends} BATTLE_END_NOT that is not this match's`);
+    warnings.push(
+      `${kept.length} frame(s) the lobby connection carried in this match's window are not its own ` +
+        `(${what.join(', ')}): they were left out of this match, and its evidence slice keeps them so that its ` +
+        'lobby flow runs on whole',
+    );
+  }
+  if (reconnect.length > 0) {
+    warnings.push(
+      `${reconnect.length} battle frame(s) another connection carried while this match was in battle (a reconnect) ` +
+        "are in its evidence slice and the Battle tab but not in the match record: decoder reads a match's turns " +
+        'from its own connection only',
+    );
+  }
+  if (stray.length > 0) {
+    const battle = stray.filter((att) => BATTLE_ACTION_IDS.has(att.frame.packetId)).length;
+    const others = stray.length - battle;
+    warnings.push(
+      `${battle} battle frame(s) another connection carried outside this match's battle (another match's reconnect, ` +
+        'or a battle the session never saw start) were left out of this match and its evidence slice' +
+        (others > 0 ? `, with the ${others} other frame(s) that connection carried in its window` : ''),
+    );
+  }
+  return warnings;
+}
+
+// ---- The record. ----
+
+function buildOrHold(
+  session: SessionState,
+  match: TrackedMatch,
+  all: readonly Attributed[],
+  gaps: string[],
+): DecodedMatch | null {
+  if (match.battleTicks === null) {
+    match.holds.push(START_NOT_CAPTURED);
+    return null;
+  }
+  const { schema, source, catalogs } = session.settings;
+  try {
+    const frames = all.map((att) => att.frame);
+    const { result, selfAttribution } = buildPlacedMatch(frames, schema, {
+      source,
+      catalogs,
+      warnings: gaps,
+      knownSelfUids: selfUids(session, match),
+      endByMatchId: true,
+    });
+    const uid = sideUid(result.self);
+    match.placed = { selfUid: pyIsInt(uid) ? uid : null, attribution: selfAttribution };
+    return result;
+  } catch (error) {
+    const text = errorText(error);
+    const reasons = [`build-failure: ${text}`];
+    for (const { frame, decodeError } of match.frames) {
+      if (!isBattleStart(frame) || decodeError === null) continue;
+      reasons.push(`decode-failure: packet ${frame.packetId} sequence ${frame.sequence}: ${decodeError}`);
+    }
+    holdForDrift(session, match, 'build-failure', reasons, { error: text, frames: all.length });
+    return null;
+  }
+}
+
+/** The uids that are known to be the collecting player's. They are looked for only when the build reads the first. */
+function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string> {
+  const { knownSelfUids } = session.settings;
+  yield* session.verifiedUids;
+  if (knownSelfUids === null) return;
+  let known: string[] = [];
+  try {
+    known = [...knownSelfUids()];
+  } catch (error) {
+    match.warnings.push(`known self uids unavailable: ${errorText(error)}`);
+  }
+  yield* known;
+}
+
+// ---- What the player should know of the match. ----
+
+function matchWarnings(
+  session: SessionState,
+  match: TrackedMatch,
+  all: readonly Attributed[],
+  decoded: DecodedMatch | null,
+): string[] {
+  const warnings: string[] = [];
+  if (match.end === null) warnings.push('no BATTLE_END_NOT reached this match before it closed');
+  const verify = verifyWarning(match, all, decoded);
+  if (verify !== null) warnings.push(verify);
+  for (const side of appliedStart(session, match)?.sides ?? []) {
+    const disagreement = breakSkillDisagreement(side);
+    if (disagreement !== null) warnings.push(disagreement);
+  }
+  if (match.placed?.attribution === 'known-uid') {
+    const team = decoded?.self && 'team' in decoded.self ? decoded.self.team : null;
+    warnings.push(
+      `collecting player placed on ${team ?? 'a side'} by uid instead: that side's uid is one an ARENA_VERIFY (1687) ` +
+        "of this player named elsewhere (another connection or an earlier match), the other side's is not",
+    );
+  }
+  if (match.end !== null && match.battleTicks !== null && match.end.frame.arrivalTicks < match.battleTicks) {
+    warnings.push("the routed BATTLE_END_NOT was captured before the match's PVP_START_BATTLE_NOT");
+  }
+  return warnings;
+}
+
+/** Why the verify request of the battle connection could not name the collecting player, or null. */
+function verifyWarning(
+  match: TrackedMatch,
+  all: readonly Attributed[],
+  decoded: DecodedMatch | null,
+): string | null {
+  const start = match.frames.find((att) => isBattleStart(att.frame));
+  if (start === undefined) return null;
+  const clientKey = flowKeyString(reverseFlow(start.frame.flow));
+  if (all.some((att) => isClientVerify(att.frame) && att.frame.flowKey === clientKey)) {
+    if (decoded === null || decoded.self !== null) return null;
+    return "battle connection's ARENA_VERIFY (1687) matched neither side of the start: the collecting player could not be identified from it";
+  }
+  return match.verifyWithEarlier
+    ? "battle connection's ARENA_VERIFY (1687) went with the match it carried before this one: the collecting player could not be identified from it"
+    : 'battle connection seen without its ARENA_VERIFY (1687): the collecting player could not be identified from it';
+}

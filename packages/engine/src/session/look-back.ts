@@ -1,0 +1,103 @@
+// The lobby's frames of late: a list that forgets its oldest frames by capture time and by their number.
+import { isClaimed } from './claims.ts';
+import type { Attributed, SessionSettings } from './state.ts';
+
+/**
+ * Another mode's frames do not count toward the cap, and only asking for each frame tells which those are.
+ * So, beside a claimer, this many frames may lie above the cap before they are counted; whoever takes the
+ * frames, or reads how many were dropped, has them counted first.
+ */
+const UNCOUNTED = 512;
+
+export class LookBack {
+  readonly #settings: SessionSettings;
+  #frames: Attributed[] = [];
+  /** How many frames may still come before they must be counted. */
+  #room: number;
+  #dropped = 0;
+  /** The oldest frame when it was last looked at, and the last time at which it is young enough. */
+  #oldest: Attributed | undefined;
+  #oldestUntil = 0n;
+
+  constructor(settings: SessionSettings) {
+    this.#settings = settings;
+    this.#room = settings.maxLobbyFrames;
+  }
+
+  get newest(): Attributed | undefined {
+    return this.#frames.at(-1);
+  }
+
+  add(att: Attributed): void {
+    this.#frames.push(att);
+    this.#room -= 1;
+  }
+
+  /** Puts older frames back in front. */
+  putBack(frames: readonly Attributed[]): void {
+    this.#frames = [...frames, ...this.#frames];
+    this.#room -= frames.length;
+  }
+
+  /** Forgets the leading frames that are too many, or too old at a time of their interface. */
+  trim(nowTicks: bigint, interfaceId: number): void {
+    if (this.#room < 0) this.#count();
+    // Nearly every call ends here, since the oldest frame's time has not come.
+    if (this.#frames.length === 0 || (this.#frames[0] === this.#oldest && nowTicks <= this.#oldestUntil))
+      return;
+    let stale = 0;
+    for (const att of this.#frames) {
+      this.#oldest = att;
+      this.#oldestUntil = this.#keptUntil(att);
+      if (att.frame.interfaceId !== interfaceId || nowTicks <= this.#oldestUntil) break;
+      stale += 1;
+    }
+    this.#drop(stale);
+  }
+
+  #keptUntil({ frame }: Attributed): bigint {
+    const ticks = Math.floor(this.#settings.lobbyLookbackSeconds * frame.tsResolution);
+    return frame.arrivalTicks + BigInt(Math.min(ticks, Number.MAX_SAFE_INTEGER));
+  }
+
+  /** How many frames were forgotten so far. */
+  get dropped(): number {
+    this.#count();
+    return this.#dropped;
+  }
+
+  /** Takes all frames out, in arrival order. */
+  take(): Attributed[] {
+    this.#count();
+    const frames = this.#frames;
+    this.#frames = [];
+    this.#room = this.#settings.maxLobbyFrames;
+    return frames;
+  }
+
+  remove(frames: ReadonlySet<Attributed>): void {
+    this.#frames = this.#frames.filter((att) => !frames.has(att));
+  }
+
+  #count(): void {
+    const { claimer, maxLobbyFrames } = this.#settings;
+    let counted = this.#frames.length;
+    let surplus = 0;
+    if (counted > maxLobbyFrames) {
+      if (claimer !== null) counted = this.#frames.filter((att) => !isClaimed(claimer, att)).length;
+      for (; counted > maxLobbyFrames; surplus++) {
+        if (!isClaimed(claimer, this.#frames[surplus]!)) counted -= 1;
+      }
+    }
+    this.#drop(surplus);
+    this.#room = maxLobbyFrames - counted + (claimer === null ? 0 : UNCOUNTED);
+  }
+
+  #drop(count: number): void {
+    if (count === 0) return;
+    // The common case, and far cheaper than moving all the others forward.
+    if (count === 1) this.#frames.shift();
+    else this.#frames.splice(0, count);
+    this.#dropped += count;
+  }
+}

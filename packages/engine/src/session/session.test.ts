@@ -1,0 +1,489 @@
+import { expect, test } from 'vitest';
+import { holdKind } from './holds.ts';
+import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
+
+/** Above 2^53, so that a digit lost on the way shows. */
+const ID = 9_007_199_254_740_993n;
+const OTHER_ID = ID + 2n;
+
+// ---- Which connection is what. ----
+
+test('a match runs from its queue to its close, and the next rating ends it', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  const arena = traffic.wire(50_001);
+  lobby.client(200);
+  arena.queue();
+  arena.server(1691);
+  arena.server(1628);
+  arena.server(1609, startBody(ID));
+  arena.server(608);
+  lobby.server(612, endBody(ID));
+  arena.server(1694);
+  expect(traffic.look().course).toEqual([
+    'match-1 opened queueing',
+    'match-1 matched',
+    'match-1 drafting',
+    'match-1 in-battle',
+    'match-1 ended',
+    'match-1 closed',
+  ]);
+  expect(traffic.session.openMatches()).toMatchObject([
+    { key: 'match-1', state: 'closed', matchId: String(ID) },
+  ]);
+
+  lobby.server(1673, ratingBody(1500));
+  const { course, closed, observations } = traffic.look();
+  expect(course).toEqual(['match-1 done 1694']);
+  expect(observations).toMatchObject([
+    { kind: 'rotation-list' },
+    { kind: 'rating', rating: 1500, matchKey: 'match-1' },
+  ]);
+  expect(closed[0]).toMatchObject({
+    matchId: String(ID),
+    connections: {
+      battle: { clientPort: 50_001, serverPort: 9301, ipVersion: 4 },
+      lobby: { clientPort: 50_000, serverPort: 9301 },
+      endTransport: 'separate-server-connection',
+    },
+    // The lobby's heartbeat, end and rating, and the arena's seven frames behind its verify.
+    counts: { frames: 11, unknownPacketIds: 0, matchFrames: 8 },
+    evidence: { path: null, bytes: 0, packets: 11 },
+  });
+  expect(traffic.session.openMatches()).toEqual([]);
+});
+
+test('a connection that the client verified is held for 64 frames, any other until the server speaks', () => {
+  const traffic = new Traffic();
+  const verified = traffic.wire(50_001);
+  verified.client(1687, long(77));
+  for (let i = 0; i < 63; i++) verified.server(i % 2 ? 1688 : 201);
+  const owner = traffic.wire(50_002);
+  owner.server(1609, startBody(ID));
+  // Nothing has left for the lobby yet, so the match that has just opened sees none of it.
+  expect(traffic.session.stats.matchesOpened).toBe(1);
+  verified.server(1681, historyBody([ID]));
+  // The 65th frame gives the lobby all of them.
+  expect(traffic.look().observations).toMatchObject([
+    { kind: 'rank-history', matchKey: 'match-1', entriesInAck: 1 },
+  ]);
+
+  const plain = traffic.wire(50_003);
+  plain.client(202);
+  plain.server(1688);
+  plain.server(1673, ratingBody(1400));
+  expect(traffic.session.stats.foreignObservations).toBe(1);
+});
+
+test('a lobby connection that opens a match takes back what it gave the lobby', () => {
+  const traffic = new Traffic();
+  const conn = traffic.wire(50_001);
+  conn.client(1687, long(77));
+  conn.server(1688);
+  for (let i = 0; i < 63; i++) conn.server(201);
+  conn.server(1609, startBody(ID));
+  traffic.close();
+  const [match] = traffic.look().closed;
+  expect(match!.warnings[0]).toBe(
+    'connection first taken for the lobby: 65 frame(s) it carried before its 1609 were taken back from the lobby window',
+  );
+  expect(match!.counts.frames).toBe(66);
+});
+
+test('a battle that no match carries turns its connection headless, and is told of once', () => {
+  const traffic = new Traffic();
+  const late = traffic.wire(50_001);
+  late.server(608);
+  late.server(611);
+  late.client(609);
+  expect(traffic.look().warnings).toEqual([]);
+  late.server(1673, ratingBody(1500));
+  const { warnings, observations } = traffic.look();
+  expect(warnings).toEqual([
+    '3 frame(s) of a battle no open match carried (one the capture joined after it started, or one that outlived the ' +
+      'match closed for it) on v4 203.0.113.7:9301>10.0.0.5:50001 were left out of every match',
+  ]);
+  expect(observations).toHaveLength(2);
+
+  // Now that it carries the lobby's traffic, its battles are outside ranked play.
+  late.server(608);
+  late.expire('fin');
+  expect(traffic.look().warnings).toEqual([
+    '1 battle frame(s) the lobby connection v4 203.0.113.7:9301>10.0.0.5:50001 carried while no match was in battle ' +
+      '(a battle outside ranked play) were left out of every match',
+  ]);
+  expect(traffic.session.stats).toMatchObject({ headlessFramesDropped: 3, lobbyBattleFramesDropped: 1 });
+});
+
+test("a rating without heartbeats beside the player's own lobby is another account's", () => {
+  const traffic = new Traffic();
+  const scanner = traffic.wire(50_009);
+  scanner.server(1673, ratingBody(1));
+  expect(traffic.look().observations).toHaveLength(2);
+  traffic.wire(50_000).client(200);
+  scanner.server(1673, ratingBody(2));
+  expect(traffic.look().observations).toEqual([]);
+  expect(traffic.session.stats.foreignObservations).toBe(1);
+});
+
+// ---- Where a battle's end goes. ----
+
+/** Two matches in battle; the second has no id, since its start is lost. */
+function twoBattles() {
+  const traffic = new Traffic();
+  const first = traffic.wire(50_001);
+  first.server(1609, startBody(ID));
+  const second = traffic.wire(50_002);
+  second.queue();
+  second.server(608);
+  traffic.look();
+  return { traffic, first, second };
+}
+
+test('an end goes to the match it names, and a second one is told of', () => {
+  const { traffic, first, second } = twoBattles();
+  second.server(612, endBody(ID));
+  expect(traffic.look().course).toEqual(['match-1 ended']);
+  first.server(612, endBody(ID));
+  expect(traffic.look()).toMatchObject({
+    course: [],
+    warnings: [`A second BATTLE_END_NOT for match ${ID} was ignored`],
+  });
+});
+
+test('an end for an unknown id is adopted by the one match that lacks an id', () => {
+  const { traffic, second } = twoBattles();
+  second.server(612, endBody(OTHER_ID));
+  expect(traffic.look().course).toEqual(['match-2 ended']);
+  traffic.close();
+  expect(traffic.look().closed[1]).toMatchObject({ matchId: String(OTHER_ID), status: 'held' });
+});
+
+test('an end without an id goes to the only match that awaits one, or to none', () => {
+  const { traffic, first } = twoBattles();
+  first.server(612, endBody(0n));
+  expect(traffic.look()).toMatchObject({
+    course: [],
+    warnings: [
+      'BATTLE_END_NOT without a match id matched no open match: no single match awaiting an end (2 candidates)',
+    ],
+  });
+  first.server(612, endBody(ID));
+  first.server(612, endBody(0n));
+  expect(traffic.look().course).toEqual(['match-1 ended', 'match-2 ended']);
+});
+
+test('an end is taken by id on another client address, and never from another interface', () => {
+  const { traffic } = twoBattles();
+  traffic.wire(50_003, { interfaceId: 1 }).server(612, endBody(ID));
+  expect(traffic.look()).toMatchObject({
+    course: [],
+    warnings: [
+      `BATTLE_END_NOT for match ${ID} arrived on capture interface 1, not the match's interface 0: an end cannot be ` +
+        'ordered across capture interfaces',
+      `BATTLE_END_NOT for match ${ID} was refused by the match it names (match-1): it arrived on another capture interface`,
+    ],
+  });
+  traffic.wire(50_003, { client: '10.0.0.6' }).server(612, endBody(ID));
+  expect(traffic.look().course).toEqual(['match-1 ended']);
+});
+
+test('an early end waits 30 seconds for the start that it names, and not a tick longer', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  lobby.server(612, endBody(ID));
+  traffic.wait(30);
+  traffic.wait(100, 0n, 1);
+  traffic.now -= 100_000_000n;
+  expect(traffic.look().warnings).toEqual([]);
+  traffic.wire(50_001).server(1609, startBody(ID));
+  expect(traffic.look().course).toEqual(['match-1 ended', 'match-1 opened ended']);
+
+  lobby.server(612, endBody(OTHER_ID));
+  lobby.server(612, endBody(OTHER_ID + 2n));
+  traffic.wait(30, 1n);
+  expect(traffic.look().warnings).toEqual([
+    `BATTLE_END_NOT for match ${OTHER_ID} matched no open match: no match with this id opened within 30 s`,
+    `BATTLE_END_NOT for match ${OTHER_ID + 2n} matched no open match: no match with this id opened within 30 s`,
+  ]);
+  lobby.server(612, endBody(OTHER_ID));
+  traffic.close();
+  expect(traffic.look().warnings.at(-1)).toBe(
+    `BATTLE_END_NOT for match ${OTHER_ID} matched no open match: no match with this id opened before the end of the stream`,
+  );
+  expect(traffic.session.stats.orphanEnds).toBe(3);
+});
+
+// ---- How a match closes. ----
+
+test('a repeated start is ignored, and another start begins the next match', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.queue();
+  arena.server(1609, startBody(ID));
+  arena.server(1609, startBody(ID));
+  expect(traffic.look()).toMatchObject({
+    course: ['match-1 opened queueing', 'match-1 in-battle'],
+    warnings: [`duplicate PVP_START_BATTLE_NOT for match ${ID} ignored`],
+  });
+  arena.server(1609, startBody(OTHER_ID));
+  const { course, closed } = traffic.look();
+  expect(course).toEqual(['match-1 closed', 'match-1 done restarted', 'match-2 opened in-battle']);
+  expect(closed[0]!.counts.frames).toBe(4);
+  traffic.close();
+  expect(traffic.look().closed[0]!.warnings).toContain(
+    "battle connection's ARENA_VERIFY (1687) went with the match it carried before this one: the collecting player " +
+      'could not be identified from it',
+  );
+});
+
+test('a queue that ends before its battle is abandoned, and its lobby frames wait for the next match', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  const arena = traffic.wire(50_001);
+  arena.queue();
+  lobby.server(201);
+  arena.server(1694);
+  expect(traffic.look().course).toEqual(['match-1 opened queueing', 'match-1 abandoned']);
+  traffic.wire(50_002).server(1609, startBody(ID));
+  traffic.close();
+  expect(traffic.look().closed).toMatchObject([{ counts: { frames: 2 } }]);
+  expect(traffic.session.stats).toMatchObject({ abandoned: 1, matchesClosed: 1 });
+});
+
+test.each([
+  ['idle', 1800, 0n, 4],
+  ['idle', 1800, 1n, 1],
+  ['fin', 10, 0n, 1],
+] as const)(
+  'a queue ended by %s waits %i s and %i ticks: the next match has %i frames',
+  (reason, seconds, ticks, frames) => {
+    const traffic = new Traffic();
+    const arena = traffic.wire(50_001);
+    arena.queue();
+    arena.expire(reason);
+    traffic.wait(seconds, ticks);
+    arena.server(1609, startBody(ID));
+    traffic.close();
+    expect(traffic.look().closed).toMatchObject([{ counts: { frames } }]);
+  },
+);
+
+test('each timer lets its last tick pass', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  traffic.wait(1800);
+  expect(traffic.look().course).toEqual(['match-1 opened in-battle']);
+  traffic.wait(0, 1n);
+  expect(traffic.look().course).toEqual(['match-1 closed']);
+  traffic.wait(120);
+  traffic.wait(1000, 0n, 1);
+  traffic.now -= 1_000_000_000n;
+  expect(traffic.look().course).toEqual([]);
+  traffic.wait(0, 1n);
+  expect(traffic.look().course).toEqual(['match-1 done unfinished-timeout']);
+});
+
+test('a fight that goes on over a new connection is waited for', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  const arena = traffic.wire(50_001);
+  lobby.client(200);
+  arena.queue();
+  arena.server(1609, startBody(ID));
+  arena.expire('rst');
+  const again = traffic.wire(50_002);
+  again.client(1687, long(77));
+  again.client(1692);
+  again.server(1693);
+  again.server(608);
+  lobby.server(1673, ratingBody(1500));
+  traffic.wait(500);
+  expect(traffic.look().course).toEqual(['match-1 opened queueing', 'match-1 in-battle', 'match-1 closed']);
+  again.server(617);
+  again.server(612, endBody(ID));
+  lobby.server(1673, ratingBody(1510));
+  const { course, closed } = traffic.look();
+  expect(course).toEqual(['match-1 ended', 'match-1 done connection-expired']);
+  expect(closed[0]!.extras).toMatchObject({ giveUpAckSeen: true, surrendered: true });
+  expect(closed[0]!.warnings).toContain(
+    '1 battle frame(s) another connection carried while this match was in battle (a reconnect) are in its evidence ' +
+      "slice and the Battle tab but not in the match record: decoder reads a match's turns from its own connection only",
+  );
+});
+
+test('the end of the stream closes what is open', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  traffic.wire(50_002).queue();
+  arena.expire('end');
+  expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-2 opened queueing']);
+  traffic.close();
+  expect(traffic.look().course).toEqual([
+    'match-1 closed',
+    'match-1 done session-closed',
+    'match-2 abandoned',
+  ]);
+});
+
+// ---- What the lobby keeps. ----
+
+test('the look-back forgets by time and by number', () => {
+  const traffic = new Traffic({ maxLobbyFrames: 10 });
+  const lobby = traffic.wire(50_000);
+  lobby.server(201);
+  traffic.wait(600);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
+  traffic.wait(0, 1n);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(1);
+  for (let i = 0; i < 12; i++) lobby.server(201);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(3);
+  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.close();
+  expect(traffic.look().closed[0]!.counts.frames).toBe(11);
+});
+
+test("another mode's frames do not push the lobby's out, whenever they are claimed", () => {
+  const claimed = new Set<number>([605]);
+  const claimer = {
+    observe: () => {},
+    claimEnd: () => false,
+    claimed: (frame: { packetId: number }) => claimed.has(frame.packetId),
+  };
+  const traffic = new Traffic({ maxLobbyFrames: 10, claimer });
+  const lobby = traffic.wire(50_000);
+  lobby.server(201);
+  for (let i = 0; i < 9; i++) lobby.server(201);
+  for (let i = 0; i < 700; i++) lobby.server(605);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
+  for (let i = 0; i < 5; i++) lobby.server(602);
+  claimed.add(602);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
+  lobby.server(201);
+  expect(traffic.session.stats.lobbyFramesDropped).toBe(1);
+});
+
+test('a rank history tells the match of each entry', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  lobby.server(1681, historyBody([2_147_483_647n, 2_147_483_648n]));
+  lobby.server(1681, historyBody([]));
+  expect(traffic.look().observations).toMatchObject([
+    { entriesInAck: 2, historyEntries: [{ matchId: null }, { matchId: '2147483648' }], rating: null },
+    { entriesInAck: 0, historyEntries: [] },
+  ]);
+});
+
+// ---- Trouble. ----
+
+test('51 unknown packet ids on one flow within a minute hold its match', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.queue();
+  arena.server(1609, startBody(ID));
+  arena.server(9999);
+  traffic.wait(60, 1n);
+  for (let i = 0; i < 50; i++) {
+    arena.server(9999);
+    arena.client(9998);
+  }
+  expect(traffic.look().drift).toEqual([]);
+  arena.server(9999);
+  const flow = 'v4 203.0.113.7:9301>10.0.0.5:50001';
+  const hold = `unknown-burst: 51 frames with packet ids unknown to schema hand-made on ${flow} within 60 s`;
+  expect(traffic.look().drift).toMatchObject([
+    {
+      kind: 'unknown-burst',
+      reasons: [hold],
+      details: { flow, count: 51, last_packet_id: 9999 },
+      matchKey: 'match-1',
+    },
+  ]);
+  for (let i = 0; i < 50; i++) arena.server(9999);
+  expect(traffic.look().drift).toEqual([]);
+  traffic.close();
+  expect(traffic.look().closed[0]).toMatchObject({ status: 'held', counts: { unknownPacketIds: 2 } });
+});
+
+test('a lost start holds the match without a build, an unreadable one with it', () => {
+  const lost = new Traffic();
+  const arena = lost.wire(50_001);
+  arena.queue();
+  arena.server(608);
+  lost.close();
+  expect(lost.look()).toMatchObject({
+    closed: [
+      {
+        status: 'held',
+        decoded: null,
+        timing: { battleStartedAt: null },
+        holds: [
+          "start-not-captured: the battle's PVP_START_BATTLE_NOT (1609) was lost to the capture; its teams and draft are unknown",
+        ],
+      },
+    ],
+    drift: [],
+  });
+
+  const broken = new Traffic();
+  const start = broken.wire(50_001).server(1609, [1, 0]);
+  broken.close();
+  const { closed, drift } = broken.look();
+  expect(closed[0]!.holds).toEqual([
+    'build-failure: No decodable PVP_START_BATTLE_NOT (1609) found in capture',
+    `decode-failure: packet 1609 sequence ${start.sequence}: Need 1 bytes at 2/2`,
+  ]);
+  expect(drift).toMatchObject([{ kind: 'build-failure', details: { frames: 1 }, reasons: closed[0]!.holds }]);
+});
+
+test('more than 20 packets that do not decode are counted in the last hold', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  for (let i = 0; i < 25; i++) arena.server(608, [1]);
+  traffic.close();
+  const { closed, drift } = traffic.look();
+  const holds = closed[0]!.holds.filter((hold) => holdKind(hold) === 'decode-failure');
+  expect(holds).toHaveLength(21);
+  expect(holds[0]).toBe('decode-failure: packet 608 sequence 2: Packet 608 decoded 0/1 bytes');
+  expect(holds[20]).toBe('decode-failure: 5 more decode failure(s)');
+  expect(drift[0]).toMatchObject({ kind: 'decode-failure', reasons: holds, details: { length: 25 } });
+});
+
+test("a flow's warnings ride on its next frame, and a lost flow's go to its match at once", () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  const sighting = traffic.sighting(arena.fromServer, 0);
+  const gap = {
+    kind: 'warning',
+    code: 'gap',
+    message: 'lost',
+    streamOffset: 40,
+    missingBytes: 12,
+    packetIndex: 0,
+  } as const;
+  traffic.feed({ ...sighting, ...gap });
+  arena.server(608);
+  const torn = {
+    kind: 'warning',
+    code: 'truncated',
+    message: 'torn',
+    offset: 70,
+    resync: false,
+    skippedBytes: 0,
+  } as const;
+  traffic.feed({ ...sighting, ...torn });
+  traffic.close();
+  const { closed, warnings } = traffic.look();
+  expect(warnings.slice(0, 2)).toEqual([
+    'stream gap on v4 203.0.113.7:9301>10.0.0.5:50001: lost',
+    'frame truncated on v4 203.0.113.7:9301>10.0.0.5:50001: torn',
+  ]);
+  expect(closed[0]!.warnings.slice(0, 2)).toEqual(warnings.slice(0, 2));
+  expect(closed[0]!.decoded!.capture.warnings).toEqual([
+    "TCP gaps in 203.0.113.7:9301 -> 10.0.0.5:50001: ['12 byte(s) missing at offset 40']",
+  ]);
+});

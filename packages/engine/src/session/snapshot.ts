@@ -1,0 +1,138 @@
+// The match as the session tells the world of it, at any moment of its course.
+import { PID_BATTLE_GIVEUP_ACK, PID_RANK_HISTORY_ACK, PID_VERIFY_REQ } from '@orvane/capture';
+import { assembleExtras } from '../match/extras.ts';
+import type {
+  EndTransport,
+  Integer,
+  MatchExtras,
+  MatchState,
+  RankHistoryEntry,
+  SessionMatch,
+  StartDigest,
+} from '../types.ts';
+import { schemaVersion } from './bursts.ts';
+import { isClaimed } from './claims.ts';
+import { endDigest, rankHistory, startDigest, verifyUid } from './decoding.ts';
+import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
+import { isoOf, matchIdText } from './reports.ts';
+import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { attributed } from './window.ts';
+
+/** A copy: what happens to the match later does not reach it. `all` are the frames its record is built from. */
+export function snapshot(
+  session: SessionState,
+  match: TrackedMatch,
+  all: readonly Attributed[] = attributed(session, match),
+): SessionMatch {
+  const { end, flow, tsResolution, holds } = match;
+  const unknown = new Set<number>();
+  for (const { frame } of all) if (!session.knownIds.has(frame.packetId)) unknown.add(frame.packetId);
+  const { claimer } = session.settings;
+  const own = match.frames.filter(
+    (att) => att.frame.packetId !== PID_VERIFY_REQ && !isClaimed(claimer, att),
+  ).length;
+  return {
+    matchId: matchIdText(match),
+    status: holds.length > 0 ? 'held' : end !== null ? 'complete' : 'unfinished',
+    decoded: null,
+    holds: [...holds],
+    warnings: [...all.flatMap((att) => att.notes.map((note) => note.text)), ...match.warnings],
+    timing: {
+      startedAt: isoOf(match.startedTicks, tsResolution),
+      battleStartedAt: isoOf(match.battleTicks, tsResolution),
+      endedAt: isoOf(match.endedTicks, tsResolution),
+      closedAt: isoOf(match.closedTicks, tsResolution),
+    },
+    connections: {
+      battle: { clientPort: flow.dport, serverPort: flow.sport, ipVersion: flow.ipVersion },
+      lobby: lobbyPorts(match),
+      endTransport: endTransport(match),
+    },
+    evidence: { path: null, bytes: 0, packets: 0 },
+    schemaVersion: schemaVersion(session),
+    counts: { frames: all.length, unknownPacketIds: unknown.size, matchFrames: own + (end === null ? 0 : 1) },
+    extras: extras(session, match, all),
+  };
+}
+
+function endTransport({ end, connKey }: TrackedMatch): EndTransport | null {
+  if (end === null) return null;
+  return end.connKey === connKey ? 'battle-connection' : 'separate-server-connection';
+}
+
+function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
+  const shown =
+    endTransport(match) === 'separate-server-connection'
+      ? match.end
+      : match.lobby.find((att) => isObservable(att.frame) && !att.foreignRating);
+  return shown ? { clientPort: shown.frame.dport, serverPort: shown.frame.sport } : null;
+}
+
+// ---- What is known of a match besides its record. ----
+
+function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
+  let selfUid: Integer | null = null;
+  let giveUpAckSeen = false;
+  for (const att of match.frames) {
+    if (selfUid === null && isClientVerify(att.frame)) selfUid = verifyUid(session, att);
+    giveUpAckSeen ||= isGiveUpAck(att);
+  }
+  let history: RankHistoryEntry[] | null = null;
+  for (const att of all) {
+    if (att.connKey === match.reconnectKey) giveUpAckSeen ||= isGiveUpAck(att);
+    if (att.frame.packetId !== PID_RANK_HISTORY_ACK || !isServerFrame(att.frame)) continue;
+    const entries = rankHistory(session, att);
+    if (entries === null) continue;
+    history ??= [];
+    history.push(...entries);
+  }
+  return assembleExtras({
+    start: appliedStart(session, match),
+    selfUid: match.placed ? match.placed.selfUid : selfUid,
+    selfAttribution: match.placed?.attribution ?? null,
+    end: match.end && endDigest(session, match.end),
+    giveUpAckSeen,
+    rankHistory: history,
+  });
+}
+
+function isGiveUpAck({ frame }: Attributed): boolean {
+  return frame.packetId === PID_BATTLE_GIVEUP_ACK && isServerFrame(frame);
+}
+
+/** The digest of the first battle start on the match's own connection that decodes. */
+export function appliedStart(session: SessionState, match: TrackedMatch): StartDigest | null {
+  for (const att of match.frames) {
+    const digest = isBattleStart(att.frame) ? startDigest(session, att) : null;
+    if (digest !== null) return digest;
+  }
+  return null;
+}
+
+// ---- The events that carry a snapshot. ----
+
+export function emitOpened(session: SessionState, match: TrackedMatch, opening: Attributed): void {
+  session.events.push({
+    kind: 'match-opened',
+    key: match.key,
+    match: snapshot(session, match),
+    state: match.state,
+    at: isoOf(opening.frame.arrivalTicks, match.tsResolution),
+  });
+}
+
+export function emitUpdated(
+  session: SessionState,
+  match: TrackedMatch,
+  reason: Exclude<MatchState, 'queueing'>,
+  ticks: bigint,
+): void {
+  session.events.push({
+    kind: 'match-updated',
+    key: match.key,
+    match: snapshot(session, match),
+    state: match.state,
+    reason,
+    at: isoOf(ticks, match.tsResolution),
+  });
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { endBody, startBody, Traffic } from './test-traffic.ts';
+
+const ID = 9_007_199_254_740_993n;
+
+test('a match keeps its own frames and tells which others lay in its window', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  lobby.client(200);
+  lobby.server(201);
+  const arena = traffic.wire(50_001);
+  arena.queue();
+  // A battle outside ranked play on the lobby connection, while no match is in battle.
+  lobby.server(608);
+  lobby.server(612, endBody(ID + 2n));
+  arena.server(1609, startBody(ID));
+  // A connection takes the fight up during the battle, another one goes on after it.
+  const again = traffic.wire(50_002);
+  again.server(608);
+  const stray = traffic.wire(50_003);
+  stray.client(602);
+  arena.server(612, endBody(ID));
+  arena.expire('fin');
+  stray.server(608);
+  traffic.close();
+
+  const [match] = traffic.look().closed;
+  const kept = match!.warnings.filter((text) => text.includes('frame(s)'));
+  expect(kept).toEqual([
+    "2 frame(s) the lobby connection carried in this match's window are not its own (1 battle frame(s) of a battle " +
+      "outside ranked play, 1 BATTLE_END_NOT that is not this match's): they were left out of this match, and its " +
+      'evidence slice keeps them so that its lobby flow runs on whole',
+    '2 battle frame(s) another connection carried while this match was in battle (a reconnect) are in its evidence ' +
+      "slice and the Battle tab but not in the match record: decoder reads a match's turns from its own connection only",
+  ]);
+  // The lobby's two, the arena's five and the silent client's request.
+  expect(match!.counts.frames).toBe(8);
+  expect(match!.evidence.packets).toBe(12);
+});
+
+test("a connection that fights outside the match's battle stays out of its evidence", () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  const other = traffic.wire(50_002, { interfaceId: 1 });
+  const first = traffic.wire(50_003, { interfaceId: 1 });
+  first.server(1609, startBody(ID + 2n));
+  arena.server(1609, startBody(ID));
+  other.client(1692);
+  other.server(608);
+  traffic.close();
+  const [, match] = traffic.look().closed;
+  expect(match).toMatchObject({ counts: { frames: 1 }, evidence: { packets: 1 } });
+  expect(match!.warnings).toContain(
+    "1 battle frame(s) another connection carried outside this match's battle (another match's reconnect, or a battle " +
+      'the session never saw start) were left out of this match and its evidence slice, with the 1 other frame(s) ' +
+      'that connection carried in its window',
+  );
+});

@@ -1,0 +1,90 @@
+// Sorts what a match gathered, on its own connection and in its lobby window, into its own frames and the others.
+import { type FrameEvent, PID_BATTLE_END_NOT, pyRepr } from '@orvane/capture';
+import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
+import { isClaimed } from './claims.ts';
+import { addGap } from './reports.ts';
+import type { Attributed, FlowGaps, SessionState, TrackedMatch } from './state.ts';
+
+/** The frames that are left out of a match's record, by the reason. */
+export interface LeftOut {
+  /** Another game mode's: their bytes are cut out of the evidence slice too. */
+  claimed: Attributed[];
+  /** Ends and battle frames that the lobby connection carried: the slice keeps them, so that its flow runs on whole. */
+  kept: Attributed[];
+  /** Turns that the client fetched over a second connection during the battle. The slice keeps them. */
+  reconnect: Attributed[];
+  /** All frames of a connection that fought outside this match's battle. The slice has none of them. */
+  stray: Attributed[];
+}
+
+export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
+  const { claimer } = session.settings;
+  const left: LeftOut = {
+    claimed: claimer === null ? [] : match.frames.filter((att) => isClaimed(claimer, att)),
+    kept: [],
+    reconnect: [],
+    stray: [],
+  };
+  const isForeignBattle = (att: Attributed) =>
+    att !== match.end &&
+    BATTLE_ACTION_IDS.has(att.frame.packetId) &&
+    !att.outsideRanked &&
+    att.connKey !== match.connKey;
+  const strays = new Set<string>();
+  for (const att of match.lobby) {
+    if (isForeignBattle(att) && !duringBattle(match, att.frame)) strays.add(att.connKey);
+  }
+  for (const att of match.lobby) {
+    if (att === match.end) continue;
+    if (isClaimed(claimer, att)) left.claimed.push(att);
+    else if (att.frame.packetId === PID_BATTLE_END_NOT || att.outsideRanked) left.kept.push(att);
+    else if (strays.has(att.connKey)) left.stray.push(att);
+    else if (isForeignBattle(att)) left.reconnect.push(att);
+  }
+  return left;
+}
+
+function duringBattle(match: TrackedMatch, frame: FrameEvent): boolean {
+  const started = match.battleTicks ?? match.startMissingTicks;
+  if (started === null || frame.interfaceId !== match.interfaceId || frame.arrivalTicks < started)
+    return false;
+  return match.battleOverTicks === null || frame.arrivalTicks < match.battleOverTicks;
+}
+
+/** The frames that the match's record is built from, in arrival order. */
+export function attributed(
+  session: SessionState,
+  match: TrackedMatch,
+  left = leftOut(session, match),
+): Attributed[] {
+  const others = new Set([...left.claimed, ...left.kept, ...left.reconnect, ...left.stray]);
+  const all = match.frames.filter((att) => !others.has(att));
+  for (const att of match.lobby) {
+    if (att !== match.end && !others.has(att)) all.push(att);
+  }
+  if (match.end !== null) all.push(match.end);
+  if (session.settings.strictClaims && all.some((att) => isClaimed(session.settings.claimer, att))) {
+    throw new Error("strictClaims: a claimed frame reached a match's build set");
+  }
+  return all.sort(byArrival);
+}
+
+function byArrival({ frame: a }: Attributed, { frame: b }: Attributed): number {
+  if (a.arrivalTicks !== b.arrivalTicks) return a.arrivalTicks < b.arrivalTicks ? -1 : 1;
+  return a.offset - b.offset;
+}
+
+/** One text for each flow that lacks bytes: first what its frames tell, then what was charged to the match. */
+export function gapWarnings(match: TrackedMatch, all: readonly Attributed[]): string[] {
+  const gaps: FlowGaps = new Map();
+  for (const { notes } of all) {
+    for (const { gap } of notes) if (gap !== null) addGap(gaps, gap);
+  }
+  for (const [flowKey, { flow, texts }] of match.gaps) {
+    for (const text of texts) addGap(gaps, { flow, flowKey, text });
+  }
+  return [...gaps.values()].map(
+    ({ flow, texts }) =>
+      `TCP gaps in ${flow.src}:${flow.sport} -> ${flow.dst}:${flow.dport}: ${pyRepr(texts)}`,
+  );
+}

@@ -1,0 +1,45 @@
+// Decoded objects for tests: written as lists of field values, each with a class of its own in a small schema.
+import type { Decoded, DecodedObject, EnumValue, FieldKind, ProtocolSchema } from '@orvane/capture';
+
+export interface TestObjects {
+  schema: ProtocolSchema;
+  /** An object with these field values; an enum value makes its field one of kind "enum". */
+  object(...values: Decoded[]): DecodedObject;
+  /** The same by position, with null everywhere else. */
+  sparse(length: number, values: Record<number, Decoded>): DecodedObject;
+}
+
+export function testObjects(base: Partial<ProtocolSchema> = {}): TestObjects {
+  const schema: ProtocolSchema = { classes: {}, enums: {}, packet_ids: {}, ...base };
+  const object = (...values: Decoded[]): DecodedObject => {
+    const $type = `Class${Object.keys(schema.classes).length}`;
+    const order = values.map((value, index): [string, FieldKind] => [
+      `field${index}`,
+      isEnum(value) ? 'enum' : 'value',
+    ]);
+    const fields = Object.fromEntries(
+      order.map(([field], index) => [field, typeText(values[index] ?? null)]),
+    );
+    schema.classes[$type] = { fields, order };
+    return { $type, ...Object.fromEntries(order.map(([field], index) => [field, values[index] ?? null])) };
+  };
+  const sparse = (length: number, values: Record<number, Decoded>) =>
+    object(...Array.from({ length }, (_, index) => values[index] ?? null));
+  return { schema, object, sparse };
+}
+
+export function member(value: number, name: string | null): EnumValue {
+  return { value, name };
+}
+
+function isEnum(value: Decoded): boolean {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !('$type' in value);
+}
+
+function typeText(value: Decoded): string {
+  if (isEnum(value)) return 'SomeEnum';
+  if (Array.isArray(value)) return 'List<int>';
+  if (typeof value === 'bigint') return 'long';
+  if (typeof value === 'number') return 'int';
+  return typeof value === 'string' ? 'string' : 'SomeClass';
+}

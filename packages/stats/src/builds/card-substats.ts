@@ -1,0 +1,72 @@
+// Averages the substats of a Champion's builds over the cells of one season.
+import { addCounts, type CountRecord, type Counts, objFromMap, sumOf } from './counts.ts';
+import { PERCENTILE_MIN_N, round4 } from './rounding.ts';
+import type { CardSubstats, SubstatBlock, UnitBlocks } from './types.ts';
+
+interface SubstatCell {
+  raidGroupId: number;
+  blocks: UnitBlocks;
+}
+
+interface BandSum {
+  n: number;
+  totals: Counts;
+  lines: Counts;
+  /** The largest cell with percentiles, which cannot be pooled. */
+  best: { raidGroupId: number; substats: SubstatBlock } | null;
+}
+
+/** Of the top band when it has units enough, else of all; null when those are too few as well. */
+export function pickSubstatBlock(cells: readonly SubstatCell[], seasonKey: string): CardSubstats | null {
+  const top = bandSum(cells, 'top');
+  const band = top.n >= PERCENTILE_MIN_N ? 'top' : 'all';
+  const { n, totals, lines, best } = band === 'top' ? top : bandSum(cells, 'all');
+  if (n < PERCENTILE_MIN_N) return null;
+  const lineCount = sumOf(lines);
+  const block: CardSubstats = {
+    seasonKey,
+    band,
+    n,
+    avg: objFromMap(totals, (total) => round4(total / n)),
+    lineMix: objFromMap(lines, (count) => (lineCount === 0 ? 0 : round4(count / lineCount))),
+  };
+  if (best?.substats.p25 && best.substats.p75) {
+    block.p25 = best.substats.p25;
+    block.p75 = best.substats.p75;
+    block.pctSource = { raidGroupId: best.raidGroupId, n: best.substats.n };
+  }
+  const field = bandSum(cells, 'field');
+  if (top.n >= PERCENTILE_MIN_N && field.n >= PERCENTILE_MIN_N) block.topVsFieldPp = difference(top, field);
+  return block;
+}
+
+function bandSum(cells: readonly SubstatCell[], band: keyof UnitBlocks): BandSum {
+  const sum: BandSum = { n: 0, totals: new Map(), lines: new Map(), best: null };
+  for (const { raidGroupId, blocks } of cells) {
+    const substats = blocks[band]?.substats;
+    if (!substats) continue;
+    sum.n += substats.n;
+    addCounts(sum.totals, substats.totals);
+    addCounts(sum.lines, substats.lines);
+    const { best } = sum;
+    const larger =
+      !best ||
+      substats.n > best.substats.n ||
+      (substats.n === best.substats.n && raidGroupId < best.raidGroupId);
+    if (substats.p25 && substats.p75 && larger) sum.best = { raidGroupId, substats };
+  }
+  return sum;
+}
+
+/** The average of one band minus that of the other, for every stat of either. */
+function difference(top: BandSum, field: BandSum): CountRecord {
+  const stats = new Set([...top.totals.keys(), ...field.totals.keys()]);
+  return objFromMap(
+    new Map(
+      [...stats].map((stat) => [
+        stat,
+        round4((top.totals.get(stat) ?? 0) / top.n - (field.totals.get(stat) ?? 0) / field.n),
+      ]),
+    ),
+  );
+}

@@ -1,0 +1,230 @@
+// Folds the cells of all seasons into one build card per Champion.
+import { distributionsOf } from './card-distributions.ts';
+import { potentialSharesOf, potentialTiers } from './card-potentials.ts';
+import { pickSubstatBlock } from './card-substats.ts';
+import { trajectoriesOf } from './card-trajectories.ts';
+import { type ChampionCell, type CountedCell, championCells } from './champion-cells.ts';
+import { type Counts, inc, keyAsc } from './counts.ts';
+import {
+  copyGates,
+  DEFAULT_WEIGHTS,
+  GATES,
+  kishEss,
+  provenanceLabel,
+  seasonWeights,
+  tierOf,
+} from './gates.ts';
+import {
+  addPatterns,
+  addRows,
+  newPatternTally,
+  noRows,
+  type PatternTally,
+  patternDoc,
+  rankPatterns,
+  seasonObject,
+  sharePatterns,
+} from './patterns.ts';
+import { round1, round4 } from './rounding.ts';
+import { newestSwapTest } from './swap-test.ts';
+import type {
+  BandCount,
+  ChampionBuildCard,
+  SeasonCellDoc,
+  SetTable,
+  SharedFold,
+  SkipRecord,
+  SourceSeason,
+  Weights,
+} from './types.ts';
+
+export interface CardContext {
+  weights?: Partial<Weights>;
+  sets?: SetTable;
+  schemaVersion?: number;
+  /** The seasons to fold; those of the documents unless given. */
+  seasons?: readonly { seasonKey: string; seasonId: number; sourceCapturedAt: string | null }[];
+  liveSeasonKey?: string | null;
+  /** The previous cards by unit key. */
+  prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
+  builtAt?: string | null;
+}
+
+export function computeCharacterBuilds(
+  overallDocs: readonly SeasonCellDoc[],
+  context: CardContext = {},
+): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
+  const sourceSeasons = sourceSeasonsOf(overallDocs, context);
+  const weights = { ...DEFAULT_WEIGHTS, ...context.weights };
+  const firstSeen = new Map<string, number>();
+  const cellsByKey = new Map<string, ChampionCell[]>();
+  for (const { seasonKey, seasonId } of sourceSeasons) {
+    const docs = overallDocs
+      .filter((doc) => doc.seasonKey === seasonKey)
+      .sort((a, b) => a.raidGroupId - b.raidGroupId);
+    for (const doc of docs) {
+      for (const { bands } of doc.units) {
+        for (const potential of Object.keys(bands.all.potentials)) {
+          firstSeen.set(potential, Math.min(seasonId, firstSeen.get(potential) ?? seasonId));
+        }
+      }
+      for (const [key, cell] of championCells(doc)) cellsByKey.getOrInsertComputed(key, () => []).push(cell);
+    }
+  }
+  const shared: SharedFold = {
+    weights,
+    seasonWeights: seasonWeights(sourceSeasons, weights),
+    sourceSeasons,
+    sets: context.sets ?? {},
+    firstSeen,
+    prevDocs: context.prevDocs ?? new Map(),
+    builtAt: context.builtAt ?? null,
+    schemaVersion: context.schemaVersion ?? 1,
+  };
+  const folded = [...cellsByKey].map(([key, cells]) => foldChampion(key, cells, shared));
+  return {
+    docs: folded.flatMap(({ doc }) => doc ?? []).sort(byRows),
+    skipped: folded.flatMap(({ skipped }) => skipped ?? []).sort(byRows),
+  };
+}
+
+type Keyed = Pick<SkipRecord, 'key' | 'n'>;
+
+function byRows(a: Keyed, b: Keyed): number {
+  return b.n.all - a.n.all || keyAsc(a.key, b.key);
+}
+
+function sourceSeasonsOf(docs: readonly SeasonCellDoc[], context: CardContext): SourceSeason[] {
+  const given = context.seasons?.length ? context.seasons : seasonsOfDocs(docs);
+  return given
+    .map(({ seasonKey, seasonId, sourceCapturedAt }) => ({
+      seasonKey,
+      seasonId,
+      sourceCapturedAt,
+      live: seasonKey === context.liveSeasonKey,
+    }))
+    .sort((a, b) => a.seasonId - b.seasonId);
+}
+
+/** The seasons that the documents name, each with its newest source. */
+function seasonsOfDocs(docs: readonly SeasonCellDoc[]): NonNullable<CardContext['seasons']> {
+  const seasons = new Map<string, Pick<SourceSeason, 'seasonKey' | 'seasonId' | 'sourceCapturedAt'>>();
+  for (const { seasonKey, seasonId, sourceCapturedAt } of docs) {
+    const season = seasons.getOrInsert(seasonKey, { seasonKey, seasonId, sourceCapturedAt });
+    season.seasonId = seasonId;
+    const isLater =
+      (capturedMs(sourceCapturedAt) ?? -Infinity) > (capturedMs(season.sourceCapturedAt) ?? -Infinity);
+    if (isLater) season.sourceCapturedAt = sourceCapturedAt;
+  }
+  return [...seasons.values()];
+}
+
+export function capturedMs(instant: string | null): number | null {
+  const ms = instant === null ? Number.NaN : Date.parse(instant);
+  return Number.isFinite(ms) ? ms : null;
+}
+
+export function foldChampion(
+  key: string,
+  cells: readonly ChampionCell[],
+  shared: SharedFold,
+): { doc: ChampionBuildCard | null; skipped: SkipRecord | null } {
+  const { weights, sourceSeasons } = shared;
+  const seasonsAsc = sourceSeasons.map(({ seasonKey }) => seasonKey);
+  const total = noRows();
+  const bySeason = new Map<string, BandCount>();
+  for (const { seasonKey, presence } of cells) {
+    addRows(total, presence);
+    addRows(bySeason.getOrInsertComputed(seasonKey, noRows), presence);
+  }
+  const nBySeason = new Map([...bySeason].map(([season, { all }]) => [season, all]));
+  const ess = round1(kishEss(nBySeason, shared.seasonWeights));
+  const gameId = gameIdOf(key, cells);
+  if (total.all < GATES.thinMinN) {
+    return { doc: null, skipped: { key, gameId, n: total, ess, reason: 'below-thin-min-n' } };
+  }
+
+  const seasonsWithData = seasonsAsc.filter((season) => (nBySeason.get(season) ?? 0) > 0);
+  const seasonsDesc = seasonsWithData.toReversed();
+  const tier = tierOf({ ess, nAll: total.all, nBySeason, sourceSeasonsAsc: seasonsAsc });
+  const { displaySeasonKey, cellSeasons, asOfSeasonKey } = tier;
+  const prevSeasonKey = cellSeasons.at(-2) ?? null;
+
+  const counted = cells.filter((cell): cell is CountedCell => cell.blocks !== null);
+  const displayCells = counted.filter(({ seasonKey }) => seasonKey === displaySeasonKey);
+  const displayBlocks = displayCells.map(({ blocks }) => blocks.all);
+
+  const tally = newPatternTally();
+  for (const cell of counted) {
+    const weight = shared.seasonWeights.get(cell.seasonKey) ?? 0;
+    const displayed = cell.seasonKey === displaySeasonKey;
+    addPatterns(tally, cell, { weight, weights, sets: shared.sets, displayed });
+  }
+  const patterns = patternsOf(tally, cells, { displaySeasonKey, cellSeasons, seasonsDesc });
+  const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
+  const slug = cells.findLast((cell) => cell.slug)?.slug;
+  const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
+  const newestSeasonKey = seasonsAsc.at(-1) ?? '';
+
+  const doc: ChampionBuildCard = {
+    key,
+    ...(slug && { slug }),
+    gameId,
+    schemaVersion: shared.schemaVersion,
+    builtAt: shared.builtAt,
+    sourceSeasons: sourceSeasons.map((season) => ({ ...season })),
+    weights: { ...weights },
+    gates: copyGates(),
+    n: {
+      ...total,
+      ess,
+      bySeason: seasonObject(seasonsWithData, bySeason),
+      newest: { seasonKey: newestSeasonKey, ...(bySeason.get(newestSeasonKey) ?? noRows()) },
+    },
+    displaySeasonKey,
+    seasonsWithData,
+    tier: tier.tier,
+    ...(asOfSeasonKey !== null && { asOfSeasonKey }),
+    provenanceLabel: provenanceLabel(shared.seasonWeights, nBySeason, seasonsAsc),
+    patterns,
+    otherShare: patterns.length === 0 ? 0 : round4(Math.max(0, 1 - shownShare)),
+    ...trajectoriesOf(counted, seasonsDesc),
+    potentials: potentialTiers({
+      shares: potentialSharesOf(counted, { displaySeasonKey, prevSeasonKey }, shared),
+      prevCore: shared.prevDocs.get(key)?.potentials.core ?? [],
+      hasPrevSeason: prevSeasonKey !== null,
+    }),
+    ...(substats && { substats }),
+    ...distributionsOf(displayBlocks),
+  };
+  return { doc, skipped: null };
+}
+
+function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
+  const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
+  const digits = /^g:(\d+)$/.exec(key)?.[1];
+  return known ?? (digits === undefined ? null : Number(digits));
+}
+
+function patternsOf(
+  tally: PatternTally,
+  cells: readonly ChampionCell[],
+  seasons: {
+    displaySeasonKey: string | null;
+    cellSeasons: readonly string[];
+    seasonsDesc: readonly string[];
+  },
+): ChampionBuildCard['patterns'] {
+  const { displaySeasonKey, cellSeasons, seasonsDesc } = seasons;
+  const bossRows: Counts = new Map();
+  for (const { seasonKey, raidGroupId, presence } of cells) {
+    if (seasonKey === displaySeasonKey) inc(bossRows, raidGroupId, presence.all);
+  }
+  const swap = newestSwapTest(tally.cells, seasonsDesc);
+  return rankPatterns(sharePatterns(tally, displaySeasonKey), {
+    ...tally,
+    gates: GATES,
+    cellSeasons,
+    swap,
+  }).map((pattern) => patternDoc(pattern, { cellSeasons, bossRows, gates: GATES }));
+}

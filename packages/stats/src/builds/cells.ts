@@ -1,0 +1,190 @@
+// Folds a season's boards into one cell per boss: how its teams did, and how each unit was built.
+import { addUnitRow, type BandAcc, bandBlockOf, newBandAcc } from './band-block.ts';
+import { type Counts, inc, objFromMap, textAsc } from './counts.ts';
+import { percentile, round1, roundScore } from './rounding.ts';
+import type {
+  BandCount,
+  BandStats,
+  BossBuildsDoc,
+  Composition,
+  Era,
+  ItemInfo,
+  ItemToSet,
+  UsableTeam,
+} from './types.ts';
+
+export interface CellContext {
+  seasonId: number;
+  /** "overall", or the name of one server. */
+  view: string;
+  itemToSet?: ItemToSet;
+  itemInfo?: ItemInfo | null;
+  /** The fewest appearances for a unit's builds to be shown. */
+  minUses?: number;
+}
+
+const MIN_USES = { overall: 10, server: 5 };
+/** The fewest scores for a median, and the fewest rows for a unit's top or field block. */
+const BAND_MIN_N = 5;
+const COMP_MIN_COUNT = 2;
+const COMPS_MAX = 8;
+const MODIFIER_ERA_SEASON_ID = 1016;
+const STAGE_ERA_FROM_SEASON_ID = 1017;
+
+type BandName = 'all' | 'top' | 'field';
+
+/** What was seen of one boss. */
+interface BossAcc {
+  teamCount: number;
+  scores: Record<BandName, number[]>;
+  challenges: Record<BandName, number[]>;
+  comps: Record<BandName, Counts>;
+  units: Map<string, UnitAcc>;
+}
+
+interface UnitAcc {
+  gameId: number;
+  slug: string | null;
+  presence: BandCount;
+  bands: Record<BandName, BandAcc>;
+}
+
+export function minUsesFor(view: string): number {
+  return view === 'overall' ? MIN_USES.overall : MIN_USES.server;
+}
+
+/** How the season's bosses were made harder. */
+export function eraOf(seasonId: number): Era {
+  if (seasonId >= STAGE_ERA_FROM_SEASON_ID) return 'stage';
+  return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
+}
+
+export function computeCosmoBuilds(
+  teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
+  context: CellContext,
+): BossBuildsDoc[] {
+  const { seasonId, itemToSet = {}, itemInfo = null, minUses = minUsesFor(context.view) } = context;
+  const bosses = new Map<number, BossAcc>();
+  for (const team of Object.values(teamsByServer).flat()) {
+    if (team.raidGroupId === null) continue;
+    const boss = bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
+    addTeam(boss, team);
+    for (const unit of team.usable) {
+      const entry = boss.units.getOrInsertComputed(`g:${unit.gameId}`, () => newUnitAcc(unit.gameId));
+      entry.slug ??= unit.slug ?? null;
+      entry.presence.all++;
+      if (team.band === 'top') entry.presence.top++;
+      for (const band of ['all', team.band] as const) {
+        addUnitRow(entry.bands[band], unit, team, { seasonId, itemToSet, itemInfo });
+      }
+    }
+  }
+  return [...bosses]
+    .sort(([a], [b]) => a - b)
+    .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUses));
+}
+
+function newBossAcc(): BossAcc {
+  return {
+    teamCount: 0,
+    scores: { all: [], top: [], field: [] },
+    challenges: { all: [], top: [], field: [] },
+    comps: { all: new Map(), top: new Map(), field: new Map() },
+    units: new Map(),
+  };
+}
+
+function newUnitAcc(gameId: number): UnitAcc {
+  return {
+    gameId,
+    slug: null,
+    presence: { all: 0, top: 0 },
+    bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
+  };
+}
+
+function addTeam(boss: BossAcc, { band, score, starChallenge, characters }: UsableTeam): void {
+  const comp = characters
+    .map(({ gameId }) => gameId)
+    .sort((a, b) => a - b)
+    .join(',');
+  boss.teamCount++;
+  for (const name of ['all', band] as const) {
+    if (score !== undefined) boss.scores[name].push(score);
+    if (starChallenge !== null && Number.isFinite(starChallenge)) boss.challenges[name].push(starChallenge);
+    if (comp !== '') inc(boss.comps[name], comp);
+  }
+}
+
+function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number): BossBuildsDoc {
+  const statsOf = (band: BandName) => bandStatsOf(boss.scores[band], boss.challenges[band], era);
+  const [top, field, all] = [topComps(boss.comps.top), topComps(boss.comps.field), topComps(boss.comps.all)];
+  const units = [...boss.units].sort(
+    ([a, first], [b, second]) => second.presence.all - first.presence.all || textAsc(a, b),
+  );
+  const shown = units.filter(([, { presence }]) => presence.all >= minUses);
+  return {
+    raidGroupId,
+    era,
+    scoreOnly: era === 'none',
+    teamCount: boss.teamCount,
+    hiddenUnits: units.length - shown.length,
+    bands: { top: statsOf('top'), field: statsOf('field'), all: statsOf('all') },
+    comps: {
+      top: top.comps,
+      field: field.comps,
+      all: all.comps,
+      otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
+    },
+    presence: objFromMap(boss.units, ({ presence }) => presence),
+    units: shown.map(([key, { slug, gameId, bands }]) => ({
+      key,
+      ...(slug !== null && { slug }),
+      gameId,
+      bands: {
+        all: bandBlockOf(bands.all),
+        ...(bands.top.n >= BAND_MIN_N && { top: bandBlockOf(bands.top) }),
+        ...(bands.field.n >= BAND_MIN_N && { field: bandBlockOf(bands.field) }),
+      },
+    })),
+  };
+}
+
+export function bandStatsOf(scores: readonly number[], challenges: readonly number[], era: Era): BandStats {
+  const stats: BandStats = { n: scores.length };
+  if (scores.length >= BAND_MIN_N) {
+    const sorted = scores.toSorted((a, b) => a - b);
+    stats.medianScore = roundScore(percentile(sorted, 0.5)!);
+    stats.scoreRange = [roundScore(sorted[0]!), roundScore(sorted.at(-1)!)];
+  }
+  if (challenges.length === 0) return stats;
+  if (era === 'stage') {
+    const mix: Counts = new Map();
+    for (const level of challenges) inc(mix, level);
+    stats.stageMix = objFromMap(mix);
+    stats.medianStage = round1(
+      percentile(
+        challenges.toSorted((a, b) => a - b),
+        0.5,
+      )!,
+    );
+  } else if (era === 'modifier') {
+    stats.modifierMax = Math.max(...challenges);
+  }
+  return stats;
+}
+
+/** The teams that recur, the most frequent first, and how many teams did not. */
+export function topComps(compCounts: Counts): { comps: Composition[]; otherCount: number } {
+  let otherCount = 0;
+  const recurring: [string, number][] = [];
+  for (const [comp, count] of compCounts) {
+    if (count >= COMP_MIN_COUNT) recurring.push([comp, count]);
+    else otherCount += count;
+  }
+  const comps = recurring
+    .sort(([a, inA], [b, inB]) => inB - inA || textAsc(a, b))
+    .slice(0, COMPS_MAX)
+    .map(([comp, count]) => ({ units: comp.split(',').map(Number), count }));
+  return { comps, otherCount };
+}

@@ -1,0 +1,252 @@
+// Finds the build patterns of a Champion, an anchor set with a ring's main stat each, and ranks them by weighted votes.
+import { type Counts, inc, keyAsc, modalOf, objFromMap } from './counts.ts';
+import { GATES, voteWeight } from './gates.ts';
+import { anchorSetOf, fillerSetOf, patternKeyOf, splitComboKey } from './gear-keys.ts';
+import { round4 } from './rounding.ts';
+import type { SwapTestResult } from './swap-test.ts';
+import type {
+  BandCount,
+  Gates,
+  Niche,
+  NicheRef,
+  PatternDoc,
+  PatternShares,
+  SetTable,
+  UnitBlocks,
+  Weights,
+} from './types.ts';
+
+export interface PatternAcc {
+  id: string;
+  anchorSetId: number | null;
+  ring: string | null;
+  vote: number;
+  all: number;
+  top: number;
+  bySeason: Map<string, BandCount>;
+  /** Of the displayed season. */
+  byBoss: Map<string, BandCount>;
+  /** Rows by the number of anchor pieces, by the second set, and by main stat. */
+  pieces: Counts;
+  twoPiece: Counts;
+  necklace: Counts;
+  shoes: Counts;
+  share: PatternShares;
+}
+
+/** The patterns of one Champion, with the tables that they are measured against. */
+export interface PatternTally {
+  patterns: Map<string, PatternAcc>;
+  seasonRows: Map<string, BandCount>;
+  /** Rows of the displayed season by pattern. */
+  displayTop: Counts;
+  displayField: Counts;
+  /** Rows by season, boss and pattern. */
+  cells: Map<string, Map<number, Counts>>;
+}
+
+export interface RankedPattern {
+  acc: PatternAcc;
+  order: number;
+  niche: Niche | null;
+  nicheRef?: NicheRef;
+}
+
+type SeasonSwapTest = (SwapTestResult & { seasonKey: string }) | null;
+
+export function newPatternTally(): PatternTally {
+  return {
+    patterns: new Map(),
+    seasonRows: new Map(),
+    displayTop: new Map(),
+    displayField: new Map(),
+    cells: new Map(),
+  };
+}
+
+/** Counts in the builds of one season and boss. Votes count threefold only where the top band has its own block. */
+export function addPatterns(
+  tally: PatternTally,
+  cell: { seasonKey: string; raidGroupId: number; blocks: UnitBlocks },
+  context: { weight: number; weights: Weights; sets: SetTable; displayed: boolean },
+): void {
+  const { seasonKey, raidGroupId, blocks } = cell;
+  const { weight, weights, sets, displayed } = context;
+  const bosses = tally.cells.getOrInsertComputed(seasonKey, () => new Map());
+  const cellCounts = bosses.getOrInsertComputed(raidGroupId, () => new Map());
+  for (const [comboKey, count] of Object.entries(blocks.all.combos)) {
+    const topCount = Math.min(count, blocks.top?.combos[comboKey] ?? 0);
+    const fieldCount = count - topCount;
+    const { combo, ring, necklace, shoes } = splitComboKey(comboKey);
+    const anchor = anchorSetOf(combo);
+    const id = patternKeyOf(anchor, ring);
+    const pattern = tally.patterns.getOrInsertComputed(id, () => newPattern(id, anchor?.setId ?? null, ring));
+    pattern.vote +=
+      voteWeight(weight, 'top', weights) * topCount + voteWeight(weight, 'field', weights) * fieldCount;
+    const rows = { all: count, top: topCount };
+    addRows(pattern, rows);
+    addRows(pattern.bySeason.getOrInsertComputed(seasonKey, noRows), rows);
+    addRows(tally.seasonRows.getOrInsertComputed(seasonKey, noRows), rows);
+    inc(cellCounts, id, count);
+    if (displayed) {
+      addRows(pattern.byBoss.getOrInsertComputed(`${raidGroupId}`, noRows), rows);
+      if (topCount > 0) inc(tally.displayTop, id, topCount);
+      if (fieldCount > 0) inc(tally.displayField, id, fieldCount);
+    }
+    if (anchor) inc(pattern.pieces, anchor.pieces, count);
+    inc(pattern.twoPiece, fillerSetOf(combo, sets, anchor), count);
+    if (necklace) inc(pattern.necklace, necklace, count);
+    if (shoes) inc(pattern.shoes, shoes, count);
+  }
+}
+
+function newPattern(id: string, anchorSetId: number | null, ring: string | null): PatternAcc {
+  return {
+    id,
+    anchorSetId,
+    ring,
+    vote: 0,
+    all: 0,
+    top: 0,
+    bySeason: new Map(),
+    byBoss: new Map(),
+    pieces: new Map(),
+    twoPiece: new Map(),
+    necklace: new Map(),
+    shoes: new Map(),
+    share: { weighted: 0, uniform: 0, newestAll: 0, newestTop: 0 },
+  };
+}
+
+export function noRows(): BandCount {
+  return { all: 0, top: 0 };
+}
+
+export function addRows(sum: BandCount, rows: BandCount): void {
+  sum.all += rows.all;
+  sum.top += rows.top;
+}
+
+/** Fills in what part of all rows and votes each pattern has. */
+export function sharePatterns(tally: PatternTally, displaySeasonKey: string | null): PatternAcc[] {
+  const patterns = [...tally.patterns.values()];
+  const votes = patterns.reduce((sum, { vote }) => sum + vote, 0);
+  const rows = patterns.reduce((sum, { all }) => sum + all, 0);
+  const newest = tally.seasonRows.get(displaySeasonKey ?? '') ?? noRows();
+  for (const pattern of patterns) {
+    const own = pattern.bySeason.get(displaySeasonKey ?? '') ?? noRows();
+    pattern.share = {
+      weighted: partOf(pattern.vote, votes),
+      uniform: partOf(pattern.all, rows),
+      newestAll: partOf(own.all, newest.all),
+      newestTop: partOf(own.top, newest.top),
+    };
+  }
+  return patterns;
+}
+
+function partOf(part: number, whole: number): number {
+  return whole === 0 ? 0 : part / whole;
+}
+
+/** The patterns to show, the most voted first. A further one must be frequent, and lasting or a favourite of the top. */
+export function rankPatterns(
+  accs: readonly PatternAcc[],
+  options: Pick<PatternTally, 'seasonRows' | 'displayTop' | 'displayField'> & {
+    gates: Readonly<Gates>;
+    cellSeasons: readonly string[];
+    swap: SeasonSwapTest;
+  },
+): RankedPattern[] {
+  const { gates, cellSeasons, seasonRows, displayTop } = options;
+  const holdsSeason = (pattern: PatternAcc, season: string) => {
+    const rows = seasonRows.get(season)?.all ?? 0;
+    return rows > 0 && (pattern.bySeason.get(season)?.all ?? 0) / rows >= gates.patternSeasonShare;
+  };
+  const isShown = (pattern: PatternAcc) =>
+    pattern.share.weighted >= gates.patternMinShare &&
+    pattern.all >= gates.patternMinN &&
+    (cellSeasons.filter((season) => holdsSeason(pattern, season)).length >= 2 ||
+      isTopModal(pattern, displayTop, gates));
+  return accs
+    .toSorted((a, b) => b.vote - a.vote || b.all - a.all || keyAsc(a.id, b.id))
+    .filter((pattern, place) => place === 0 || isShown(pattern))
+    .slice(0, gates.patternsMax)
+    .map((acc, place) => ({
+      acc,
+      order: place + 1,
+      ...(place === 0 ? { niche: null } : nicheOf(acc, options)),
+    }));
+}
+
+function isTopModal({ id }: PatternAcc, displayTop: Counts, gates: Readonly<Gates>): boolean {
+  return (displayTop.get(id) ?? 0) >= gates.nicheMinTop && modalOf(displayTop)?.key === id;
+}
+
+/** What sets a pattern apart from the first one. */
+export function nicheOf(
+  pattern: PatternAcc,
+  options: Pick<PatternTally, 'displayTop' | 'displayField'> & {
+    swap: SeasonSwapTest;
+    gates?: Readonly<Gates>;
+  },
+): Pick<RankedPattern, 'niche' | 'nicheRef'> {
+  const { swap, displayTop, displayField, gates = GATES } = options;
+  const ownBoss = swap && favouredBoss(pattern.id, swap);
+  if (ownBoss !== null) {
+    return { niche: 'bossSpecific', nicheRef: { raidGroupId: ownBoss, seasonKey: swap!.seasonKey } };
+  }
+  if (isTopModal(pattern, displayTop, gates) && modalOf(displayField)?.key !== pattern.id) {
+    return { niche: 'topFavourite' };
+  }
+  return { niche: pattern.share.weighted < pattern.share.uniform / 2 ? 'legacy' : null };
+}
+
+/** The boss with the most rows on which a pattern is the favourite and would not be elsewhere. */
+function favouredBoss(id: string, { bosses, pairs }: SwapTestResult): number | null {
+  const strong = new Set(pairs.filter((pair) => pair.strong).flatMap(({ a, b }) => [a, b]));
+  const favouring = bosses.filter(({ modal, raidGroupId }) => modal.key === id && strong.has(raidGroupId));
+  const [first] = favouring.sort((a, b) => b.n - a.n || a.raidGroupId - b.raidGroupId);
+  return first?.raidGroupId ?? null;
+}
+
+export function patternDoc(
+  { acc, order, niche, nicheRef }: RankedPattern,
+  context: { cellSeasons: readonly string[]; bossRows: ReadonlyMap<string, number>; gates: Readonly<Gates> },
+): PatternDoc {
+  const { cellSeasons, bossRows, gates } = context;
+  const { anchorSetId, share } = acc;
+  const wellSeen = [...acc.byBoss].filter(([boss]) => (bossRows.get(boss) ?? 0) >= gates.seasonCellMinN);
+  return {
+    id: acc.id,
+    anchor: anchorSetId === null ? null : { setId: anchorSetId, pieces: objFromMap(acc.pieces) },
+    ring: acc.ring,
+    order,
+    vote: round4(acc.vote),
+    n: { all: acc.all, top: acc.top },
+    share: {
+      weighted: round4(share.weighted),
+      uniform: round4(share.uniform),
+      newestAll: round4(share.newestAll),
+      newestTop: round4(share.newestTop),
+    },
+    niche,
+    ...(nicheRef && { nicheRef }),
+    bySeason: seasonObject(cellSeasons, acc.bySeason),
+    byBoss: objFromMap(new Map(wellSeen)),
+    twoPiece: objFromMap(acc.twoPiece),
+    mains: { necklace: objFromMap(acc.necklace), shoes: objFromMap(acc.shoes) },
+  };
+}
+
+/** The entries of the seasons that have one, in the order of the seasons. */
+export function seasonObject<Value>(
+  seasonKeysAsc: readonly string[],
+  map: ReadonlyMap<string, Value>,
+): Record<string, Value> {
+  const entries = seasonKeysAsc.flatMap((season) => {
+    const value = map.get(season);
+    return value === undefined ? [] : [[season, value] as const];
+  });
+  return Object.fromEntries(entries);
+}

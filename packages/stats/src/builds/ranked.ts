@@ -1,0 +1,329 @@
+// Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
+import { canonicalText, sha256Hex } from '../canonical-json.ts';
+import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
+import { computeCharacterBuilds } from './cards.ts';
+import { computeCosmoBuilds } from './cells.ts';
+import { textAsc } from './counts.ts';
+import {
+  blowsFuse,
+  checkInvariants,
+  type DroppedCounts,
+  filterBuildRows,
+  type ViolationKind,
+} from './rows.ts';
+import type {
+  Band,
+  BoardTeam,
+  BuildStat,
+  BuildUnit,
+  ChampionBuildCard,
+  ItemInfo,
+  ItemToSet,
+  SeasonCellDoc,
+  SetTable,
+  SkillSlot,
+  SkipRecord,
+  WireMatch,
+  WireSide,
+  WireUnit,
+} from './types.ts';
+
+export const RANKED_MODE = 'gauntlet-ranked';
+export const TEAMS = ['Ateam', 'Bteam'] as const;
+/** The lowest rating of the top band. */
+export const RANKED_TOP_BAND_MIN_RATING = 3200;
+/** Ranked play has no boss: every cell stands under this one. */
+const RANKED_CELL_ID = 0;
+/** Season ids are counted from here in the order of the seasons. */
+const RANKED_SEASON_ID_BASE = 2000;
+
+/** By position in a unit's skill levels. */
+const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
+  [1, 'attack'],
+  [2, 'special'],
+  [3, 'hyper'],
+  [4, 'uniquePassive'],
+];
+
+const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
+  [0, 'hp'],
+  [1, 'spd'],
+  [2, 'atk'],
+  [3, 'def'],
+  [4, 'critRate'],
+  [5, 'critDmg'],
+  [6, 'effHit'],
+  [7, 'effResist'],
+  [12, 'nvRateHp'],
+  [13, 'nvRateSpd'],
+  [14, 'nvRateAtk'],
+  [15, 'nvRateDef'],
+]);
+
+export type Exclusion = 'notRanked' | 'disputed' | 'unplaced' | 'noSeason';
+
+/** What was counted, excluded and dropped on the way. */
+export interface RankedFoldReport {
+  matches: number;
+  used: number;
+  excluded: Partial<Record<Exclusion, number>>;
+  fieldedUnits: number;
+  rows: number;
+  players: number;
+  /** Seasons with rows that have no place in the order of the seasons. */
+  unknownSeasons: string[];
+  dropped: DroppedCounts;
+  invariants: {
+    total: number;
+    violating: number;
+    /** Rows with more wrong than a number of substats. */
+    hard: number;
+    byKind: Partial<Record<ViolationKind, number>>;
+    fuse: boolean;
+  };
+}
+
+/** One kept build, with the builds of its whole side. */
+export interface BuildRow {
+  band: Band;
+  unit: BuildUnit;
+  mates: BuildUnit[];
+}
+
+export interface SeasonRows {
+  rows: BuildRow[];
+  newestPlayedAt: string | null;
+}
+
+export interface RankedContext {
+  topMinRating?: number;
+  /** Oldest first. */
+  seasonOrder?: readonly string[];
+  itemToSet?: ItemToSet;
+  sets?: SetTable;
+  itemInfo?: ItemInfo | null;
+  liveSeasonKey?: string | null;
+  prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
+  builtAt?: string | null;
+  schemaVersion?: number;
+}
+
+/** The newest build so far of one player's unit in one season. */
+interface KeptBuild {
+  playedMs: number;
+  matchId: string;
+  band: Band;
+  units: readonly WireUnit[];
+  index: number;
+}
+
+export function canonicalJson(value: unknown): string {
+  return canonicalText(value, (part) => {
+    const what = typeof part === 'number' ? 'non-finite numbers' : `${typeof part} values`;
+    throw new TypeError(`${what} cannot be canonicalised`);
+  });
+}
+
+export function statName(id: number): string {
+  return NST_STAT_NAMES.get(id) ?? `nst${id}`;
+}
+
+export function signed(line: { statId: number | null; valueRaw: number }): BuildStat;
+export function signed(line: { statId: number | null; valueRaw: number } | null): BuildStat | null;
+export function signed(line: { statId: number | null; valueRaw: number } | null): BuildStat | null {
+  return line && { stat: line.statId === null ? null : statName(line.statId), value: line.valueRaw };
+}
+
+export function toBuildUnit(unit: WireUnit): BuildUnit {
+  const { journey } = unit;
+  const skillLevels: BuildUnit['skillLevels'] = {};
+  for (const [position, slot] of SKILL_SLOTS) {
+    const level = unit.skillLevels[position];
+    if (level != null) skillLevels[slot] = level;
+  }
+  return {
+    gameId: unit.templateId,
+    level: unit.level,
+    stars: unit.limitBreak,
+    sigil: unit.sigil,
+    skillLevels,
+    ...(journey && { journeyStats: journeyStatsOf(journey) }),
+    potens: unit.potentials.map(({ id, level }) => ({ potenId: id, level })),
+    equipment: unit.equipment.map(({ templateId, level, mainStat, substats }) => ({
+      equipId: templateId,
+      enhance: level,
+      mainStat: signed(mainStat),
+      subStats: substats.map((line) => signed(line)),
+    })),
+  };
+}
+
+function journeyStatsOf(journey: NonNullable<WireUnit['journey']>): NonNullable<BuildUnit['journeyStats']> {
+  const stats: BuildUnit['journeyStats'] = {};
+  for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
+    const points = journey[documentKey];
+    if (points !== undefined) stats[rowKey] = points;
+  }
+  return stats;
+}
+
+/** A side without a known player is told from others by the unit's gear and potentials. */
+export function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
+  return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
+}
+
+export function exclusionOf(match: WireMatch): Exclusion | null {
+  if (match.mode !== RANKED_MODE) return 'notRanked';
+  if (match.disputed) return 'disputed';
+  if (!match.teams) return 'unplaced';
+  return match.seasonKey === null ? 'noSeason' : null;
+}
+
+export function bandOf(rating: number | null, topMinRating: number): Band {
+  return rating !== null && rating >= topMinRating ? 'top' : 'field';
+}
+
+/** Whether a build takes the place of the one kept so far. Match ids decide between equal times. */
+export function isNewer(
+  build: { playedMs: number; matchId: string },
+  kept: { playedMs: number; matchId: string },
+): boolean {
+  return build.playedMs === kept.playedMs ? build.matchId > kept.matchId : build.playedMs > kept.playedMs;
+}
+
+/** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
+export function rankedBuildRows(
+  matches: readonly WireMatch[],
+  { topMinRating = RANKED_TOP_BAND_MIN_RATING }: { topMinRating?: number } = {},
+): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {
+  const report = emptyReport();
+  const players = new Set<string>();
+  const seasons = new Map<string, { kept: Map<string, KeptBuild>; newestMs: number }>();
+  for (const match of matches) {
+    report.matches++;
+    const exclusion = exclusionOf(match);
+    if (exclusion) {
+      report.excluded[exclusion] = (report.excluded[exclusion] ?? 0) + 1;
+      continue;
+    }
+    report.used++;
+    const playedMs = Date.parse(match.playedAt);
+    const season = seasons.getOrInsertComputed(match.seasonKey!, () => ({
+      kept: new Map(),
+      newestMs: -Infinity,
+    }));
+    if (playedMs > season.newestMs) season.newestMs = playedMs;
+    for (const team of TEAMS) {
+      const side = match.teams![team];
+      const units = side.units.filter(({ fielded }) => fielded);
+      const band = bandOf(side.rating ?? side.ratingCandidate, topMinRating);
+      report.fieldedUnits += units.length;
+      for (const [index, unit] of units.entries()) {
+        const player = playerKeyOf(side, unit);
+        players.add(player);
+        const rowKey = `${player}|${unit.templateId}`;
+        const build = { playedMs, matchId: match.matchId, band, units, index };
+        const kept = season.kept.get(rowKey);
+        if (!kept || isNewer(build, kept)) season.kept.set(rowKey, build);
+      }
+    }
+  }
+  report.players = players.size;
+  const rowsBySeason = new Map<string, SeasonRows>();
+  for (const [seasonKey, { kept, newestMs }] of seasons) {
+    const rows = rowsOf(kept);
+    report.rows += rows.length;
+    const newestPlayedAt = Number.isFinite(newestMs) ? new Date(newestMs).toISOString() : null;
+    rowsBySeason.set(seasonKey, { rows, newestPlayedAt });
+  }
+  return { seasons: rowsBySeason, report };
+}
+
+function emptyReport(): RankedFoldReport {
+  return {
+    matches: 0,
+    used: 0,
+    excluded: {},
+    fieldedUnits: 0,
+    rows: 0,
+    players: 0,
+    unknownSeasons: [],
+    dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
+    invariants: { total: 0, violating: 0, hard: 0, byKind: {}, fuse: false },
+  };
+}
+
+/** In an order that says nothing about the players. */
+function rowsOf(kept: ReadonlyMap<string, KeptBuild>): BuildRow[] {
+  // The units of one side are often all kept; they share their teammates.
+  const sides = new Map<readonly WireUnit[], BuildUnit[]>();
+  return [...kept]
+    .map(([rowKey, build]) => ({ digest: sha256Hex(rowKey), build }))
+    .sort((a, b) => textAsc(a.digest, b.digest))
+    .map(({ build: { band, units, index } }) => {
+      const mates = sides.getOrInsertComputed(units, () => units.map(toBuildUnit));
+      return { band, unit: mates[index]!, mates };
+    });
+}
+
+export function computeRankedBuilds(
+  matches: readonly WireMatch[],
+  context: RankedContext = {},
+): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
+  const { seasonOrder = [], topMinRating = RANKED_TOP_BAND_MIN_RATING } = context;
+  const { seasons, report } = rankedBuildRows(matches, { topMinRating });
+  const cells: SeasonCellDoc[] = [];
+  for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
+    const place = seasonOrder.indexOf(seasonKey);
+    if (rows.length === 0) continue;
+    if (place < 0) {
+      report.unknownSeasons.push(seasonKey);
+      continue;
+    }
+    const seasonId = RANKED_SEASON_ID_BASE + place;
+    for (const cell of seasonCells(rows, seasonId, context, report)) {
+      cells.push({ ...cell, seasonKey, seasonId, sourceCapturedAt: newestPlayedAt });
+    }
+  }
+  const { total, hard } = report.invariants;
+  report.invariants.fuse = blowsFuse(hard, total);
+  return { ...computeCharacterBuilds(cells, context), report };
+}
+
+/** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
+function seasonCells(
+  rows: readonly BuildRow[],
+  seasonId: number,
+  { itemToSet = {}, itemInfo = null }: RankedContext,
+  { invariants, dropped }: RankedFoldReport,
+): ReturnType<typeof computeCosmoBuilds> {
+  const teams = rows.map(
+    ({ band, unit }, index): BoardTeam => ({
+      server: null,
+      raidGroupId: RANKED_CELL_ID,
+      entryIndex: index,
+      bossRank: index + 1,
+      band,
+      starChallenge: null,
+      characters: [unit],
+    }),
+  );
+  const found = checkInvariants(teams);
+  const hard = found.violations.filter(({ kind }) => kind !== 'substat-count');
+  invariants.total += found.total;
+  invariants.violating += found.violating;
+  invariants.hard += new Set(hard.map(({ bossRank }) => bossRank)).size;
+  addTo(invariants.byKind, found.byKind);
+  const filtered = filterBuildRows(teams, found);
+  addTo(dropped, filtered.dropped);
+  // Compositions and teammates come from the whole side.
+  const ranked = filtered.teams.map((team, index) => ({ ...team, characters: rows[index]!.mates }));
+  return computeCosmoBuilds({ ranked }, { seasonId, view: 'overall', itemToSet, itemInfo });
+}
+
+function addTo<Key extends string>(
+  sums: Partial<Record<Key, number>>,
+  counts: Partial<Record<Key, number>>,
+): void {
+  for (const key of Object.keys(counts) as Key[]) sums[key] = (sums[key] ?? 0) + (counts[key] ?? 0);
+}

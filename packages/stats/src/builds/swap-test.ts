@@ -1,0 +1,70 @@
+// Tells builds that belong to one boss from those that are used everywhere.
+import { type Counts, type Modal, modalOf } from './counts.ts';
+import { GATES } from './gates.ts';
+import { round4 } from './rounding.ts';
+import type { Gates } from './types.ts';
+
+/** Tables of patterns or trajectories by season and boss. */
+export type CellsBySeason = ReadonlyMap<string, ReadonlyMap<number, Counts>>;
+
+export interface SwapBoss {
+  raidGroupId: number;
+  n: number;
+  counts: Counts;
+  modal: Modal;
+}
+
+/** Two bosses with different favourites; `swap` is the share that each favourite loses at least on the other boss. */
+export interface SwapPair {
+  a: number;
+  b: number;
+  swap: number;
+  strong: boolean;
+}
+
+export interface SwapTestResult {
+  testable: boolean;
+  /** There is a strong pair. */
+  fired: boolean;
+  bosses: SwapBoss[];
+  pairs: SwapPair[];
+}
+
+export function swapTest(
+  cellsByBoss: ReadonlyMap<number, Counts>,
+  gates: Readonly<Gates> = GATES,
+): SwapTestResult {
+  const bosses = [...cellsByBoss]
+    .flatMap(([raidGroupId, counts]): SwapBoss[] => {
+      const modal = modalOf(counts);
+      return modal && modal.total >= gates.swapMinN ? [{ raidGroupId, n: modal.total, counts, modal }] : [];
+    })
+    .sort((a, b) => a.raidGroupId - b.raidGroupId);
+  const pairs = bosses
+    .flatMap((a, index) => bosses.slice(index + 1).map((b) => [a, b] as const))
+    .filter(([a, b]) => a.modal.key !== b.modal.key)
+    .map(([a, b]): SwapPair => {
+      const swap = Math.min(lossOn(a, b), lossOn(b, a));
+      return { a: a.raidGroupId, b: b.raidGroupId, swap: round4(swap), strong: swap >= gates.swapStrong };
+    })
+    .sort((first, second) => second.swap - first.swap || first.a - second.a || first.b - second.b);
+  return { testable: bosses.length >= 2, fired: pairs.some(({ strong }) => strong), bosses, pairs };
+}
+
+/** How much less of the other boss's rows a boss's favourite has. */
+function lossOn({ modal }: SwapBoss, other: SwapBoss): number {
+  return modal.share - (other.counts.get(modal.key) ?? 0) / other.n;
+}
+
+/** The result of the newest season that can be tested. */
+export function newestSwapTest(
+  cellsBySeason: CellsBySeason,
+  seasonKeysDesc: readonly string[],
+  gates: Readonly<Gates> = GATES,
+): (SwapTestResult & { seasonKey: string }) | null {
+  for (const seasonKey of seasonKeysDesc) {
+    const result = swapTest(cellsBySeason.get(seasonKey) ?? new Map(), gates);
+    if (result.testable) return { seasonKey, ...result };
+  }
+  return null;
+}

@@ -1,0 +1,51 @@
+// Writes a value as its one canonical JSON text, over which digests and signatures are made.
+import { hash } from 'node:crypto';
+
+/**
+ * Without white space, and with the members of each record in the order of their UTF-16 code units. An absent member is
+ * left out, an absent element is null. For whatever else JSON has no form, `unwritable` gives the text or throws; it is
+ * told the value and where it stands, like "$.units[2].level".
+ */
+export function canonicalText(value: unknown, unwritable: (value: unknown, at: string) => string): string {
+  const path: (string | number)[] = [];
+  const write = (part: unknown): string => {
+    if (part === null || typeof part === 'boolean' || typeof part === 'string' || Number.isFinite(part)) {
+      return JSON.stringify(part);
+    }
+    if (Array.isArray(part)) {
+      const items = Array.from(part, (item, index) => (item === undefined ? 'null' : writeAt(index, item)));
+      return `[${items.join(',')}]`;
+    }
+    if (!isPlainRecord(part)) return unwritable(part, locationOf(path));
+    const members = Object.keys(part)
+      .filter((name) => part[name] !== undefined)
+      .sort()
+      .map((name) => `${JSON.stringify(name)}:${writeAt(name, part[name])}`);
+    return `{${members.join(',')}}`;
+  };
+  const writeAt = (place: string | number, part: unknown): string => {
+    path.push(place);
+    const text = write(part);
+    path.pop();
+    return text;
+  };
+  return write(value);
+}
+
+function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+function locationOf(path: readonly (string | number)[]): string {
+  return path.reduce<string>(
+    (at, place) => (typeof place === 'number' ? `${at}[${place}]` : `${at}.${place}`),
+    '$',
+  );
+}
+
+/** The SHA-256 of some bytes, or of a text's UTF-8 bytes, in lower-case hexadecimal digits. */
+export function sha256Hex(data: string | Uint8Array): string {
+  return hash('sha256', data);
+}

@@ -1,0 +1,50 @@
+// The stat catalog in force, and the check that a newer one must pass.
+import { readFileSync } from 'node:fs';
+import type { StatCatalog } from './types.ts';
+import { isRecord } from './values.ts';
+
+/** The one format that this code reads. */
+export const CATALOG_VERSION = 1;
+
+/** The built-in catalog, until a data pack's takes its place at start. */
+export let statCatalog: StatCatalog = JSON.parse(
+  readFileSync(new URL('../data/catalog.json', import.meta.url), 'utf8'),
+);
+
+/** Puts a catalog in force that `statCatalogErrors` has found usable. */
+export function useStatCatalog(catalog: StatCatalog): void {
+  statCatalog = catalog;
+}
+
+/** What keeps a parsed JSON value from being a stat catalog; nothing when it is one. */
+export function statCatalogErrors(value: unknown): string[] {
+  if (!isRecord(value)) return ['not a JSON object'];
+  const { version, revision, favorStatsPerLevel, equipment, potentials, characters } = value;
+  const errors: string[] = [];
+  if (version !== CATALOG_VERSION) {
+    errors.push(`version is ${JSON.stringify(version)}; this code reads ${CATALOG_VERSION}`);
+  }
+  if (typeof revision !== 'string' || revision === '') errors.push('revision must be a non-empty string');
+  if (!Array.isArray(favorStatsPerLevel)) errors.push('favorStatsPerLevel must be an array');
+  if (!isRecord(equipment) || !isRecord(equipment.items) || !isRecord(equipment.sets)) {
+    errors.push('equipment must hold items and sets');
+  }
+  if (!isRecord(potentials)) errors.push('potentials must be an object');
+  if (!isRecord(characters) || Object.keys(characters).length === 0) {
+    errors.push('characters must be a non-empty object');
+  } else {
+    const lacking = Object.entries(characters).find(([, character]) => !isCharacter(character));
+    if (lacking) errors.push(`characters.${lacking[0]} lacks class, element, stats or statPerLevel`);
+  }
+  return errors;
+}
+
+function isCharacter(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    typeof value.class === 'string' &&
+    typeof value.element === 'string' &&
+    isRecord(value.stats) &&
+    isRecord(value.statPerLevel)
+  );
+}

@@ -1,0 +1,239 @@
+// What the player reads of a computed sheet: each ranked figure beside its full-strength one, and where it comes from.
+import { statCatalog } from './catalog.ts';
+import { knowsPotential, potentialEntry } from './catalog-entries.ts';
+import { MODE_RULES, type SourceScales, starLinkJumps } from './combat-stats.ts';
+import { CHANNEL, RAW_MAX } from './ranked-sheet.ts';
+import { VECTOR_LENGTH } from './sheet-unit.ts';
+import { isBaseStat, JOURNEY_KEYS, JOURNEY_MAX, STAT_KEYS } from './stat-keys.ts';
+import type {
+  BaseStat,
+  BaseTriple,
+  CombatStatsResult,
+  JourneyKey,
+  SheetStat,
+  SheetUnit,
+  StatBreakdown,
+  StatCatalog,
+} from './types.ts';
+import { inRange } from './values.ts';
+
+export interface StatFigure {
+  stat: SheetStat;
+  ranked: number;
+  /** At full strength. */
+  unscaled: number;
+  /** Ranked play does not scale this stat. */
+  identical: boolean;
+  /** Shown as a percentage. */
+  percent: boolean;
+  difference: number;
+}
+
+/** One source of a stat, or a sum of those above it. */
+export interface LedgerRow {
+  key: string;
+  label: string;
+  kind: 'flat' | 'subtotal' | 'rate' | 'total';
+  unscaled: number | null;
+  ranked: number;
+  /** How much of the source ranked play counts. */
+  scale: number | null;
+  note?: string;
+}
+
+export interface JourneyRow {
+  key: JourneyKey;
+  label: string;
+  /** The stat that it raises. */
+  feeds: string;
+  value: number | null;
+  /** Of the most it can reach. */
+  fraction: number | null;
+}
+
+export interface PotentialRow {
+  id: number | null;
+  level: number | null;
+  state: 'unmapped' | 'unknown' | 'inactive' | 'active';
+  label: string;
+  holdsSheet: boolean;
+  combatEffects: boolean;
+  /** The same potential stands on an earlier row. */
+  duplicate: boolean;
+}
+
+export const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
+
+const RANKED_SCALES: SourceScales = MODE_RULES.ranked.scales;
+const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel ?? 1;
+const STAR_LINK_FIRST_JUMP = Math.min(...starLinkJumps.map((jump) => jump.level));
+/** Known only while the level of ranked play lies below every jump. */
+const STAR_LINK_UNSCALED = RANKED_FIXED_LEVEL < STAR_LINK_FIRST_JUMP ? 0 : null;
+
+/** A source of ATK, HP or DEF, with what ranked play makes of it. */
+interface LedgerSource {
+  key: Exclude<keyof StatBreakdown, 'passive'>;
+  label: string;
+  kind: 'flat' | 'rate';
+  scale: number;
+}
+
+const CORE_SOURCES: readonly LedgerSource[] = [
+  { key: 'base', label: 'Level-1 base', kind: 'flat', scale: 1 },
+  {
+    key: 'level',
+    label: `Level growth to Lv ${RANKED_FIXED_LEVEL}`,
+    kind: 'flat',
+    scale: RANKED_SCALES.stat,
+  },
+  { key: 'archive', label: 'Journey (Stellar Archive)', kind: 'flat', scale: RANKED_SCALES.stellar },
+];
+
+const OTHER_SOURCES: readonly LedgerSource[] = [
+  { key: 'primary', label: 'Primary rate', kind: 'rate', scale: 1 },
+  { key: 'reso', label: 'Resonance rate', kind: 'rate', scale: 1 },
+  { key: 'resoFlat', label: 'Resonance flat', kind: 'flat', scale: RANKED_SCALES.stat },
+  { key: 'favor', label: 'Favor flat', kind: 'flat', scale: RANKED_SCALES.stat },
+  { key: 'equip', label: 'Gear + potential flat', kind: 'flat', scale: RANKED_SCALES.equip },
+  { key: 'ta', label: 'Tactical Analysis', kind: 'flat', scale: RANKED_SCALES.tactics },
+];
+
+const STAR_LINK_ROW: LedgerRow = {
+  key: 'starLink',
+  label: 'Star Link growth',
+  kind: 'flat',
+  unscaled: STAR_LINK_UNSCALED,
+  ranked: 0,
+  scale: RANKED_SCALES.starLink,
+  note: `Ranked pins level ${RANKED_FIXED_LEVEL}; the first Star Link jump point is level ${STAR_LINK_FIRST_JUMP}, and ranked scales Star Link growth by ×0 regardless.`,
+};
+
+const TOTAL_NOTE =
+  'The unscaled total is our floor of ratedBase + flat; the ranked total is the engine’s own exact finalizer.';
+
+const JOURNEY_FEEDS: Readonly<Record<JourneyKey, { label: string; feeds: string }>> = {
+  strength: { label: 'Strength', feeds: 'ATK' },
+  vitality: { label: 'Vitality', feeds: 'HP' },
+  endurance: { label: 'Endurance', feeds: 'DEF' },
+  focus: { label: 'Focus', feeds: 'Effect Hit' },
+  protection: { label: 'Protection', feeds: 'Effect RES' },
+};
+
+/** The flat HP, ATK and DEF that the account adds outside ranked play; null unless all three are known. */
+export function accountFlats(vector: readonly number[] | null): BaseTriple | null {
+  if (vector?.length !== VECTOR_LENGTH) return null;
+  const [hp, atk, def] = [CHANNEL.hp, CHANNEL.atk, CHANNEL.def].map((channel) => vector[channel]);
+  return inRange(hp, 0, RAW_MAX) && inRange(atk, 0, RAW_MAX) && inRange(def, 0, RAW_MAX)
+    ? { hp, atk, def }
+    : null;
+}
+
+export function statFigure(result: CombatStatsResult, stat: SheetStat): StatFigure {
+  const ranked = result.values[stat] ?? 0;
+  const identical = !isBaseStat(stat);
+  const unscaled = identical ? ranked : Math.floor((result.ratedBase[stat] ?? 0) + (result.flat[stat] ?? 0));
+  const percent = PERCENT_STATS.includes(stat);
+  return { stat, ranked, unscaled, identical, percent, difference: unscaled - ranked };
+}
+
+export function statFigures(result: CombatStatsResult): StatFigure[] {
+  return STAT_KEYS.map((stat) => statFigure(result, stat));
+}
+
+/** What the game's own character sheet shows. */
+export function inGameFigure({ stat, unscaled }: StatFigure, flats: BaseTriple): number {
+  return isBaseStat(stat) ? unscaled + flats[stat] : unscaled;
+}
+
+/** Every source of a stat with its full and its ranked amount; nothing when the result lacks the stat. */
+export function contributionLedger(result: CombatStatsResult, stat: BaseStat): LedgerRow[] {
+  const full = result.breakdown[stat];
+  const ranked = result.modeBreakdown[stat];
+  if (!full || !ranked) return [];
+  const sourceRow = ({ key, label, kind, scale }: LedgerSource): LedgerRow => ({
+    key,
+    label,
+    kind,
+    unscaled: full[key],
+    ranked: ranked[key],
+    scale,
+  });
+  const total = statFigure(result, stat);
+  return [
+    ...CORE_SOURCES.map(sourceRow),
+    {
+      key: 'core',
+      label: 'core subtotal',
+      kind: 'subtotal',
+      unscaled: result.rateBase[stat],
+      ranked: result.modeRateBase[stat] ?? 0,
+      scale: null,
+    },
+    ...OTHER_SOURCES.map(sourceRow),
+    { ...STAR_LINK_ROW },
+    {
+      key: 'total',
+      label: 'TOTAL',
+      kind: 'total',
+      unscaled: total.unscaled,
+      ranked: total.ranked,
+      scale: null,
+      note: TOTAL_NOTE,
+    },
+  ];
+}
+
+export function journeyRows({ stellar_archive }: SheetUnit): JourneyRow[] {
+  return JOURNEY_KEYS.map((key) => {
+    const value = stellar_archive[key];
+    const fraction = value === null ? null : Math.min(1, Math.max(0, value / JOURNEY_MAX));
+    return { key, ...JOURNEY_FEEDS[key], value, fraction };
+  });
+}
+
+export function potentialRows(unit: SheetUnit, catalog: StatCatalog = statCatalog): PotentialRow[] {
+  const seen = new Set<number | null>();
+  return unit.potentials.map(({ potential_id: id, level }) => {
+    const duplicate = seen.has(id);
+    seen.add(id);
+    return { id, level, ...potentialState(id, level, catalog), duplicate };
+  });
+}
+
+function potentialState(
+  id: number | null,
+  level: number | null,
+  catalog: StatCatalog,
+): Pick<PotentialRow, 'state' | 'label' | 'holdsSheet' | 'combatEffects'> {
+  const held = { holdsSheet: true, combatEffects: false };
+  const unmapped = (what: string) => ({
+    state: 'unmapped' as const,
+    label: `${what} · not in catalog ${catalog.revision.slice(0, 6)}… · holds the sheet`,
+    ...held,
+  });
+  if (!knowsPotential(catalog, id)) {
+    return unmapped(id === null ? 'Potential id not recorded' : `Potential #${id}`);
+  }
+  if (level === null) return { state: 'unknown', label: 'Level unknown · holds the sheet', ...held };
+  if (level === 0) {
+    return {
+      state: 'inactive',
+      label: 'Level 0 · inactive board row',
+      holdsSheet: false,
+      combatEffects: false,
+    };
+  }
+  const entry = potentialEntry(catalog, id, level);
+  if (entry === null) return unmapped(`Level ${level}`);
+  return {
+    state: 'active',
+    label: `Level ${level}`,
+    holdsSheet: false,
+    combatEffects: entry.combatEffects === true,
+  };
+}
+
+export function potentialsState(unit: SheetUnit): 'not-captured' | 'observed-empty' | 'observed' {
+  if (unit.stat_evidence?.potentials_observed !== true) return 'not-captured';
+  return unit.potentials.length === 0 ? 'observed-empty' : 'observed';
+}

@@ -1,0 +1,26 @@
+// Tells usable values from whatever else game data and stored rows may hold.
+
+export const INT32_MIN = -2_147_483_648;
+export const INT32_MAX = 2_147_483_647;
+const NUMBER_MAX = 1e12;
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** Whether a value is a whole number within bounds. */
+export function inRange(value: unknown, lowest: number, highest: number): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= lowest && (value as number) <= highest;
+}
+
+/** A whole number within bounds, however the store read it; null for anything else. */
+export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
+  const whole = typeof value === 'bigint' ? Number(value) : value;
+  return inRange(whole, lowest, highest) ? whole : null;
+}
+
+/** A finite number of at most 10^12 either way; null for anything else. */
+export function number(value: unknown): number | null {
+  const read = typeof value === 'bigint' ? Number(value) : value;
+  return typeof read === 'number' && Math.abs(read) <= NUMBER_MAX ? read : null;
+}

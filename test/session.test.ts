@@ -1,0 +1,284 @@
+// Whole evenings of the game, from the capture's bytes to the matches and their evidence.
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import {
+  FeederChain,
+  type FrameEvent,
+  loadSchema,
+  type ProtocolSchema,
+  SCHEMA_GENERATION_FILES,
+  schemaSet,
+} from '@orvane/capture';
+import {
+  type Claimer,
+  dumpsJson,
+  PveTracker,
+  parseCatalogs,
+  Session,
+  type SessionEvent,
+  type SessionMatch,
+  type SessionOptions,
+} from '@orvane/engine';
+import { expect, test } from 'vitest';
+import { captureBytes } from '../tools/traffic/capture.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
+import { frameBytes } from '../tools/traffic/frame.ts';
+import type { ActivityPlan, Played, PlayedFrame } from '../tools/traffic/types.ts';
+
+const protocol = (name: string) =>
+  readFileSync(new URL(`../packages/engine/assets/protocol/${name}`, import.meta.url), 'utf8');
+const schemas = schemaSet(
+  SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({ schema: loadSchema(protocol(file)), fromMs })),
+);
+const catalogs = parseCatalogs(protocol('lookups/units.json'), protocol('equip-sets.json'));
+
+interface Decoded {
+  frames: FrameEvent[];
+  events: SessionEvent[];
+  matches: SessionMatch[];
+  slices: Uint8Array[];
+  session: Session;
+}
+
+function decode(capture: Uint8Array, options: Partial<SessionOptions> = {}): Decoded {
+  const slices: Uint8Array[] = [];
+  const session = new Session({
+    schema: schemas.forCapture(capture),
+    catalogs,
+    writeEvidence: ({ bytes }) => `slice-${slices.push(bytes)}`,
+    ...options,
+  });
+  const chain = new FeederChain();
+  const told = [...chain.feed(capture), ...chain.close()];
+  const events = told.flatMap((event) => session.feed(event));
+  events.push(...session.close());
+  const frames = told.filter((event) => event.kind === 'frame');
+  const matches = events.flatMap((event) => (event.kind === 'match-closed' ? [event.match] : []));
+  return { frames, events, matches, slices, session };
+}
+
+const match: ActivityPlan = { kind: 'match' };
+const attempt: ActivityPlan = { kind: 'attempt' };
+const evening = (...activities: ActivityPlan[]) => playEvening({ activities });
+
+/** What the store takes the evidence hash of. */
+const recordText = (match: SessionMatch) => dumpsJson({ ...match.decoded, source: null });
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** A slice is evidence only if it gives the same record again. Bytes cut out of a stream move what follows them. */
+function expectSameRecord({ matches, slices }: Decoded, streamsMoved = false): void {
+  const textOf = (match: SessionMatch) =>
+    streamsMoved ? recordText(match).replace(/"stream_offset": \d+/g, '') : recordText(match);
+  expect(slices).toHaveLength(matches.length);
+  slices.forEach((slice, index) => {
+    const again = decode(slice, { writeEvidence: null }).matches;
+    expect(again).toHaveLength(1);
+    expect(hashOf(textOf(again[0]!))).toBe(hashOf(textOf(matches[index]!)));
+    expect(again[0]!.counts).toEqual(matches[index]!.counts);
+  });
+}
+
+const course = (events: SessionEvent[]) =>
+  events.flatMap((event) => {
+    if (event.kind === 'match-opened') return [`opened ${event.state}`];
+    if (event.kind === 'match-updated') return [event.reason];
+    return event.kind === 'match-closed' ? [`done ${event.closeReason}`] : [];
+  });
+
+test('a match gives its record, and its slice gives the same one', () => {
+  const played = evening({ kind: 'match' });
+  const decoded = decode(captureBytes(played));
+  expect(course(decoded.events)).toEqual([
+    'opened queueing',
+    'matched',
+    'drafting',
+    'in-battle',
+    'ended',
+    'closed',
+    'done 1694',
+  ]);
+  const [match] = decoded.matches;
+  const [plan] = played.matches;
+  expect(match).toMatchObject({
+    matchId: String(plan!.matchId),
+    status: 'complete',
+    holds: [],
+    warnings: [],
+    extras: { selfAttribution: 'verify', surrendered: false, battleEndReason: 'Normal' },
+    decoded: { match: { match_id: plan!.matchId, winner_team: plan!.winner } },
+  });
+  expect(decoded.session.stats).toMatchObject({ warnings: 0, drift: 0, orphanEnds: 0 });
+  expectSameRecord(decoded);
+});
+
+test('two matches in a row keep their frames apart', () => {
+  const played = evening({ kind: 'match', endOn: 'arena' }, { kind: 'match', finish: 'surrender' });
+  const decoded = decode(captureBytes(played));
+  expect(decoded.matches).toMatchObject([
+    { matchId: String(played.matches[0]!.matchId), status: 'complete', extras: { surrendered: false } },
+    { matchId: String(played.matches[1]!.matchId), status: 'complete', extras: { surrendered: true } },
+  ]);
+  expectSameRecord(decoded);
+});
+
+test('a fight resumed on a new connection ends the match that began it', () => {
+  const decoded = decode(captureBytes(evening({ kind: 'match', reconnect: true })));
+  expect(course(decoded.events).slice(-3)).toEqual(['closed', 'ended', 'done connection-expired']);
+  expect(decoded.matches).toMatchObject([{ status: 'complete', holds: [] }]);
+  expectSameRecord(decoded);
+});
+
+test('a match without its start is held, and takes its id from its end', () => {
+  const played = evening({ kind: 'match', missed: 'start' });
+  const { matches, slices } = decode(captureBytes(played));
+  expect(matches).toMatchObject([
+    {
+      matchId: String(played.matches[0]!.matchId),
+      status: 'held',
+      decoded: null,
+      evidence: { path: 'slice-1' },
+    },
+  ]);
+  expect(matches[0]!.holds).toEqual([expect.stringMatching(/^start-not-captured: /)]);
+  expect(slices).toHaveLength(1);
+});
+
+test('an end that no match takes is told of with its frame', () => {
+  const played = evening({ kind: 'stray-end' }, { kind: 'match' });
+  const { events, matches } = decode(captureBytes(played));
+  const orphans = events.flatMap((event) =>
+    event.kind === 'warning' && event.warning.kind === 'orphan-end' ? [event.warning] : [],
+  );
+  expect(orphans).toMatchObject([{ matchId: String(played.strayEnds[0]), frame: { packetId: 612 } }]);
+  expect(matches).toMatchObject([{ status: 'complete', holds: [] }]);
+});
+
+test('a side that the client did not name is found by a uid known from before', () => {
+  const played = evening({ kind: 'match', verify: false });
+  const [{ sides, selfTeam }] = played.matches as [Played['matches'][number]];
+  const { matches } = decode(captureBytes(played), { knownSelfUids: () => [String(sides[selfTeam].uid)] });
+  expect(matches).toMatchObject([{ status: 'complete', extras: { selfAttribution: 'known-uid' } }]);
+});
+
+// ---- Another game mode on the same connections. ----
+
+/** Has the lobby's server send in one go what it sent over a while: packets then hold frames of both modes. */
+function sendAtOnce(played: Played, from: number, to: number): void {
+  const isIn = ({ connection, at, from: side }: PlayedFrame) =>
+    side === 'server' && played.connections[connection]!.role === 'lobby' && at >= from && at <= to;
+  const frames = played.frames.filter(isIn);
+  const last = frames.at(-1)!;
+  const whole = { ...last, bytes: Buffer.concat(frames.map(({ bytes }) => bytes)) };
+  played.frames = played.frames.flatMap((frame) => (frame === last ? [whole] : isIn(frame) ? [] : [frame]));
+}
+
+/** A match's slice must hold nothing of the frames that the claimer took, and still give the match. */
+function expectNothingClaimed(played: Played, claimerFor: (schema: ProtocolSchema) => Claimer): void {
+  const capture = captureBytes(played);
+  const claimer = claimerFor(schemas.forCapture(capture));
+  const decoded = decode(capture, { claimer, strictClaims: true });
+  expect(decoded.matches).toMatchObject([
+    { status: 'complete', holds: [], extras: { selfAttribution: 'verify' } },
+  ]);
+  const claimed = decoded.frames.filter((frame) => claimer.claimed(frame));
+  expect(claimed.length).toBeGreaterThan(50);
+  const slice = Buffer.from(decoded.slices[0]!);
+  // A shorter body can be the same in a match and in an attempt.
+  const left = claimed.filter(({ body }) => body.length > 40 && slice.includes(body.subarray(0, 40)));
+  expect(left.map(({ packetId }) => packetId)).toEqual([]);
+  const isMoved = played.attempts[0]!.connection === played.matches[0]!.connection;
+  expectSameRecord(decoded, isMoved);
+}
+
+test.each<[string, ActivityPlan[], ((played: Played) => void) | null]>([
+  ['on the lobby connection', [{ ...match, whileQueued: {} }], null],
+  [
+    'in packets that it shares with the lobby',
+    [{ ...match, whileQueued: {} }],
+    (played) => sendAtOnce(played, played.attempts[0]!.startedAt + 5e6, played.attempts[0]!.startedAt + 60e6),
+  ],
+  [
+    'that begins in the packet of the new rating',
+    [match, attempt],
+    (played) => sendAtOnce(played, played.matches[0]!.endedAt! + 1, played.attempts[0]!.startedAt - 1),
+  ],
+  ['on the connection of the match', [{ ...attempt, on: 'arena' }, match], null],
+])("a boss attempt %s leaves no byte in the match's slice", (_, activities, change) => {
+  const played = evening(...activities);
+  change?.(played);
+  expectNothingClaimed(played, (schema) => new PveTracker({ schema }));
+});
+
+test('a slice waits for the frame that its last packet only begins', () => {
+  const played = evening(match, attempt);
+  sendAtOnce(played, played.matches[0]!.endedAt! + 1, played.attempts[0]!.startedAt + 5e6);
+  const lobbyPort = played.connections[0]!.clientPort;
+  expectNothingClaimed(played, () => ({
+    observe: () => {},
+    claimEnd: () => false,
+    claimed: ({ packetId, sport, dport }) =>
+      packetId >= 600 && packetId < 612 && (sport === lobbyPort || dport === lobbyPort),
+  }));
+});
+
+test('51 unknown packets within a minute hold the match, 50 do not', () => {
+  const statusWith = (count: number) => {
+    const played = evening({ kind: 'match' });
+    const { connection, startedAt } = played.matches[0]!;
+    const place = played.frames.findIndex((frame) => frame.at > startedAt);
+    const packet = new Uint8Array(3);
+    const unknown = Array.from({ length: count }, (_, index): PlayedFrame => {
+      const sequence = BigInt(100_000 + index);
+      const form = { packetId: 9000, sequence, compressed: false, packet, captured: true } as const;
+      return {
+        at: startedAt + 1 + index,
+        connection,
+        from: 'server',
+        ...form,
+        bytes: frameBytes(9000, sequence, false, packet),
+      };
+    });
+    played.frames.splice(place, 0, ...unknown);
+    const { matches, session } = decode(captureBytes(played));
+    return [matches[0]!.status, matches[0]!.holds.length, session.stats.drift];
+  };
+  expect(statusWith(50)).toEqual(['complete', 0, 0]);
+  expect(statusWith(51)).toEqual(['held', 1, 1]);
+});
+
+// ---- Traffic that no longer fits the protocol it is read with. ----
+
+test('what the schema no longer tells holds the match, in words that name it', () => {
+  const capture = captureBytes(evening(match));
+  const decodeChanged = (change: (schema: ProtocolSchema) => void) => {
+    const schema = structuredClone(schemas.forCapture(capture));
+    change(schema);
+    const { events, matches } = decode(capture, { schema });
+    const drift = events.flatMap((event) => (event.kind === 'drift' ? [event.drift] : []));
+    expect(matches[0]!.status).toBe('held');
+    expect(drift.flatMap(({ reasons }) => reasons)).toEqual(matches[0]!.holds);
+    return { holds: matches[0]!.holds, drift };
+  };
+  const enumWith = ({ enums }: ProtocolSchema, name: string) =>
+    Object.values(enums).find((members) => Object.values(members).includes(name))!;
+
+  const grown = decodeChanged((schema) => {
+    const stats = enumWith(schema, 'NST_RATE_CRITICAL');
+    delete stats[92];
+    delete stats[91];
+  });
+  expect(grown.holds).toHaveLength(8);
+  expect(grown.holds[0]).toBe(
+    'shape-gate: side Ateam unit 0 stat vector of 93 ints, schema stat enum has 91',
+  );
+
+  const unnamed = decodeChanged((schema) => {
+    const modes = enumWith(schema, 'NBT_PVP_RANK_SINGLE');
+    for (const [value, name] of Object.entries(modes))
+      if (name === 'NBT_PVP_RANK_SINGLE') delete modes[value];
+  });
+  expect(unnamed.drift).toMatchObject([{ kind: 'unknown-enum' }]);
+  expect(unnamed.holds[0]).toMatch(
+    /^unknown-enum: packet 1609 battle type \(f0\.f4\.f2\) carries value \d+, which schema live-2026-11-12 does not name$/,
+  );
+});

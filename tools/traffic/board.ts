@@ -1,0 +1,162 @@
+// The board of a fight: who still stands on it, what the teams have gathered, and how the server shows it.
+
+import { breakSkills } from '../gamedata/world.ts';
+import type { Value } from './encode.ts';
+import { alive, changed, type Fighter, stateOf } from './fighter.ts';
+import type { TeamName } from './types.ts';
+
+const BREAK_POINTS = 3;
+const BREAK_COOLDOWN = 8;
+const DOMAIN_TURNS = 5;
+const NOVA_MAX = 12;
+export const NOVA_COST = 4;
+
+/** A team's Break Skill, which stands on the board as a unit of its own. */
+export interface Orbital {
+  unitId: number;
+  skillId: number;
+  level: number;
+  cooldown: number;
+  points: number;
+  domain: number;
+  domainTurns: number;
+  uses: number;
+}
+
+export class Board {
+  /** All who took part, and those who have not fallen. */
+  readonly #fighters: Fighter[];
+  #standing: Fighter[];
+  readonly orbitals: Record<TeamName, Orbital | null>;
+  readonly nova: Record<TeamName, number> = { Ateam: 0, Bteam: 0 };
+
+  constructor(fighters: Fighter[], skills: Record<TeamName, { skillId: number; level: number } | null>) {
+    this.#fighters = fighters;
+    this.#standing = [...fighters];
+    const orbital = (unitId: number, skill: { skillId: number; level: number } | null): Orbital | null =>
+      skill && { unitId, ...skill, cooldown: 0, points: 0, domain: 0, domainTurns: 0, uses: 0 };
+    this.orbitals = { Ateam: orbital(5, skills.Ateam), Bteam: orbital(10, skills.Bteam) };
+  }
+
+  all(): Fighter[] {
+    return this.#standing.filter(alive);
+  }
+
+  of(team: TeamName): Fighter[] {
+    return this.#standing.filter((fighter) => fighter.team === team && alive(fighter));
+  }
+
+  foesOf(team: TeamName): Fighter[] {
+    return this.of(otherTeam(team));
+  }
+
+  hpOf(team: TeamName): number {
+    return this.#standing.reduce((sum, fighter) => sum + (fighter.team === team ? fighter.hp : 0), 0);
+  }
+
+  /** Places of those who wait for their turn, by how far they are. */
+  rankGauges(actor: Fighter): void {
+    const waiting = this.all()
+      .filter((fighter) => fighter !== actor)
+      .sort((a, b) => b.gauge - a.gauge);
+    for (const fighter of this.#standing) {
+      fighter.gaugeRank = waiting.indexOf(fighter) + 1;
+      changed(fighter);
+    }
+  }
+
+  gainNova(team: TeamName): void {
+    this.nova[team] = Math.min(NOVA_MAX, this.nova[team] + 1);
+  }
+
+  gainBreakPoint(team: TeamName): void {
+    const orbital = this.orbitals[team];
+    if (orbital !== null) orbital.points = Math.min(BREAK_POINTS, orbital.points + 1);
+  }
+
+  /** The team's Break Skill when it can be used now. */
+  readyOrbital(team: TeamName): Orbital | null {
+    const orbital = this.orbitals[team];
+    return orbital !== null && orbital.points === BREAK_POINTS && orbital.cooldown === 0 ? orbital : null;
+  }
+
+  spendOrbital(orbital: Orbital): void {
+    const { domain } = breakSkillOf(orbital);
+    orbital.points = 0;
+    orbital.cooldown = BREAK_COOLDOWN;
+    orbital.domain = domain === null ? 0 : orbital.skillId;
+    orbital.domainTurns = domain === null ? 0 : DOMAIN_TURNS;
+    orbital.uses += 1;
+  }
+
+  /** A turn of this team is over. */
+  countDown(team: TeamName): void {
+    for (const [owner, orbital] of Object.entries(this.orbitals)) {
+      if (orbital === null) continue;
+      if (owner === team) orbital.cooldown = Math.max(0, orbital.cooldown - 1);
+      orbital.domainTurns = Math.max(0, orbital.domainTurns - 1);
+      if (orbital.domainTurns === 0) orbital.domain = 0;
+    }
+  }
+
+  /** Ends an action: what happened to buffs has been told, and the fallen leave. Gives those who do. */
+  clear(): Fighter[] {
+    for (const fighter of this.#standing) {
+      if (fighter.events.length === 0) continue;
+      fighter.events = [];
+      changed(fighter);
+    }
+    const fallen = this.#standing.filter((fighter) => !alive(fighter));
+    this.#standing = this.all();
+    return fallen;
+  }
+
+  /** Both teams as the server shows them, team A first. */
+  shown(phase: string): [Value, Value] {
+    return [this.#snapshot('Ateam', phase), this.#snapshot('Bteam', phase)];
+  }
+
+  #snapshot(team: TeamName, phase: string): Value {
+    const units = this.#standing.filter((fighter) => fighter.team === team).map(stateOf);
+    const maxHp = this.#fighters.reduce(
+      (sum, fighter) => sum + (fighter.team === team ? fighter.maxHp : 0),
+      0,
+    );
+    const orbital = this.orbitals[team];
+    return [
+      phase,
+      units,
+      0,
+      0,
+      false,
+      this.hpOf(team),
+      maxHp,
+      1,
+      0,
+      this.nova[team],
+      NOVA_MAX,
+      orbital === null ? [0, 0, team] : blockOf(orbital, team),
+    ];
+  }
+}
+
+export const otherTeam = (team: TeamName): TeamName => (team === 'Ateam' ? 'Bteam' : 'Ateam');
+
+export const breakSkillOf = ({ skillId }: { skillId: number }) =>
+  breakSkills.find(({ id }) => id === skillId)!;
+
+function blockOf(orbital: Orbital, team: TeamName): Value {
+  const { unitId, skillId, level, cooldown, points, domain, domainTurns, uses } = orbital;
+  return [
+    breakSkillOf(orbital).unitId,
+    unitId,
+    team,
+    skillId,
+    level,
+    cooldown,
+    points,
+    domain,
+    domainTurns,
+    uses,
+  ];
+}

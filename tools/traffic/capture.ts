@@ -1,0 +1,77 @@
+// Writes what was played as a capture file: the packets of every connection, in the order of their times.
+
+import { closeSync, ftruncateSync, openSync, writeSync } from 'node:fs';
+import { Conversation } from './conversation.ts';
+import { PacketFile } from './packet-file.ts';
+import { Random } from './random.ts';
+import type { CaptureOptions, Played, PlayedConnection, PlayedFrame } from './types.ts';
+
+/** Writes one stretch of play, or many in a row, without holding more than one of them. */
+export function writeCapture(
+  played: Played | Iterable<Played>,
+  path: string,
+  options: CaptureOptions = {},
+): void {
+  const file = openSync(path, 'w');
+  try {
+    let size = 0;
+    record(played, options, (bytes) => {
+      for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at);
+      size += bytes.length;
+    });
+    if (options.cut !== undefined) ftruncateSync(file, size - options.cut);
+  } finally {
+    closeSync(file);
+  }
+}
+
+export function captureBytes(played: Played | Iterable<Played>, options: CaptureOptions = {}): Uint8Array {
+  const pieces: Uint8Array[] = [];
+  record(played, options, (bytes) => pieces.push(bytes.slice()));
+  const whole = Buffer.concat(pieces);
+  return new Uint8Array(whole.buffer, whole.byteOffset, whole.length - (options.cut ?? 0));
+}
+
+function record(
+  played: Played | Iterable<Played>,
+  options: CaptureOptions,
+  write: (bytes: Uint8Array) => void,
+): void {
+  const file = new PacketFile(options, write);
+  const random = new Random(options.seed ?? 1);
+  for (const stretch of Symbol.iterator in played ? played : [played]) {
+    const conversations = stretch.connections.map(
+      (connection) => new Conversation(connection, file, options, random),
+    );
+    for (const event of inOrder(stretch)) {
+      const conversation = conversations[event.connection]!;
+      if (event.kind === 'frame') conversation.carry(event.frame);
+      else if (event.kind === 'open') conversation.open();
+      else conversation.close();
+    }
+  }
+  file.end();
+}
+
+type Event = { at: number; connection: number } & (
+  | { kind: 'open' | 'close' }
+  | { kind: 'frame'; frame: PlayedFrame }
+);
+
+function* inOrder({ connections, frames }: Played): Iterable<Event> {
+  const edges: Event[] = connections.flatMap((connection, index) => edgesOf(connection, index));
+  edges.sort((a, b) => a.at - b.at);
+  let edge = 0;
+  for (const frame of frames) {
+    while (edge < edges.length && edges[edge]!.at <= frame.at) yield edges[edge++]!;
+    yield { kind: 'frame', at: frame.at, connection: frame.connection, frame };
+  }
+  yield* edges.slice(edge);
+}
+
+function edgesOf({ openedAt, openCaptured, closedAt }: PlayedConnection, connection: number): Event[] {
+  const edges: Event[] = [];
+  if (openCaptured) edges.push({ kind: 'open', at: openedAt, connection });
+  if (closedAt !== null) edges.push({ kind: 'close', at: closedAt, connection });
+  return edges;
+}

@@ -1,0 +1,113 @@
+// What a hit does, worked out link by link as the server does it, with the record in which it shows its working.
+
+import type { Element } from '../gamedata/world.ts';
+import type { Value } from './encode.ts';
+import {
+  accuracyOf,
+  attackOf,
+  CERTAIN,
+  carries,
+  critDmgOf,
+  critOf,
+  defenceOf,
+  type Fighter,
+  paceOf,
+} from './fighter.ts';
+import type { Random } from './random.ts';
+
+/** Parts of the attacker's stats that a hit deals, before anything else. */
+export interface Power {
+  atk: number;
+  def: number;
+  spd: number;
+}
+
+export type Outcome = 'NormalHit' | 'CriticalHit' | 'Evade';
+
+export interface Strike {
+  damage: number;
+  context: Value;
+}
+
+/** Each element has the better of the next; order and chaos of each other. */
+const BEATS: Record<Element, Element> = {
+  sun: 'moon',
+  moon: 'star',
+  star: 'sun',
+  order: 'chaos',
+  chaos: 'order',
+};
+
+export function hitChance(attacker: Fighter, target: Fighter): number {
+  return Math.min(CERTAIN, Math.max(0, accuracyOf(attacker) - target.evasion + 1));
+}
+
+/** One roll a target, which all hits of a skill on it share. */
+export function rollOutcome(attacker: Fighter, target: Fighter, random: Random): Outcome {
+  if (random.int(0, CERTAIN - 1) >= hitChance(attacker, target)) return 'Evade';
+  const critical = Math.min(critOf(attacker), CERTAIN) - target.critResist;
+  return random.int(0, CERTAIN - 1) < critical ? 'CriticalHit' : 'NormalHit';
+}
+
+/**
+ * `defConstant` is 300 in ranked play and 3000 against bosses; `pressure` grows when a fight goes on for too long.
+ * `attacker` is null for a hit that no unit deals: `base` is then the damage before all modifiers.
+ */
+export function strike(
+  attacker: Fighter | null,
+  target: Fighter,
+  power: Power,
+  base: number,
+  outcome: Outcome,
+  defConstant: number,
+  pressure: number,
+  random: Random,
+): Strike {
+  const scale = attacker === null ? 1 : power.atk;
+  const own = attacker === null ? base : attackOf(attacker);
+  const others = attacker === null ? 0 : defenceOf(attacker) * power.def + paceOf(attacker) * power.spd;
+  const subtotal = own * scale + others;
+
+  const advantage = attacker !== null && BEATS[attacker.element] === target.element;
+  const weakness = attacker !== null && !advantage && BEATS[target.element] === attacker.element;
+  const element = advantage ? 0.05 : weakness ? -0.05 : 0;
+  const genericUp =
+    pressure + (attacker !== null && carries(attacker, 1006) ? 0.15 : 0) + (carries(target, 1511) ? 0.15 : 0);
+  const counterSlot = attacker !== null && attacker.lastSlot > 0 && attacker.lastSlot === target.lastSlot;
+  const critBonus = outcome === 'CriticalHit' && attacker !== null ? critDmgOf(attacker) / CERTAIN : 0;
+  const upSum = element + genericUp + (counterSlot ? 0.1 : 0) + 0 + critBonus;
+
+  const targetDef = defenceOf(target);
+  const defRatio = targetDef / (targetDef + defConstant);
+  const penetration = attacker?.penetration ?? 0;
+  const defReduction = Math.max(0, defRatio - defRatio * penetration);
+  const genericDown = carries(target, 1008) ? 0.2 : 0;
+  const downSum = Math.min(0.5, genericDown + (outcome === 'Evade' ? 0.5 : 0));
+
+  const afterDef = subtotal - defReduction * subtotal;
+  const afterModifiers = afterDef + afterDef * (upSum - downSum);
+  const roll = 0.95 + random.int(0, 1000) * 0.0001;
+
+  const context = new Array<Value>(68);
+  context[24] = own;
+  context[25] = scale;
+  context[26] = subtotal;
+  context[29] = element;
+  context[30] = advantage;
+  context[32] = genericUp;
+  context[33] = counterSlot;
+  context[38] = critBonus;
+  context[41] = upSum;
+  context[42] = targetDef;
+  context[44] = defRatio;
+  context[45] = defReduction;
+  context[46] = penetration;
+  context[48] = genericDown;
+  context[57] = downSum;
+  context[58] = afterDef;
+  context[59] = afterModifiers;
+  context[61] = roll;
+  context[66] = attacker === null ? CERTAIN : accuracyOf(attacker);
+  context[67] = target.evasion;
+  return { damage: Math.trunc(afterModifiers * roll), context };
+}

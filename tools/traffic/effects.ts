@@ -1,0 +1,112 @@
+// What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
+
+import type { Outcome } from './damage.ts';
+import type { Value } from './encode.ts';
+import { BUFF, carries, changed, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
+import type { PlayedHeal, PlayedHit } from './types.ts';
+
+/** Part of a single hit's damage that a sworn teammate takes. */
+export const SHARED_PART = 0.2;
+
+/** What one action brought about, in the server's records and in a plain account. */
+export class Tale {
+  readonly hitRecords: Value[] = [];
+  readonly healRecords: Value[] = [];
+  readonly hits: PlayedHit[] = [];
+  readonly heals: PlayedHeal[] = [];
+
+  /** `context` is the server's working, where it shows one; `teamHp` sums the target's team after the hit. */
+  hit(
+    attacker: Fighter | null,
+    target: Fighter,
+    damage: number,
+    context: Value,
+    outcome: Outcome,
+    teamHp: () => number,
+    sharer: Fighter | null = null,
+  ): void {
+    hurt(target, damage);
+    const shared = sharer === null ? 0 : Math.trunc((damage * SHARED_PART) / (1 - SHARED_PART));
+    if (sharer !== null) hurt(sharer, shared);
+    if (attacker !== null) {
+      attacker.dealt += damage + shared;
+      changed(attacker);
+    }
+    // Damage that an effect adds comes from a unit without an id.
+    const from = attacker === null ? (context === null ? {} : null) : stateOf(attacker);
+    this.hitRecords.push({
+      0: this.hitRecords.length + 1,
+      2: from,
+      3: stateOf(target),
+      4: sharer && stateOf(sharer),
+      5: context,
+      6: damage,
+      9: outcome,
+      10: teamHp(),
+      12: shared,
+    });
+    this.hits.push({ target: target.id, damage, hpAfter: target.hp, outcome });
+  }
+
+  heal(source: Fighter | null, target: Fighter, amount: number): void {
+    const factor = (carries(target, 1009) ? 1.3 : 1) * (carries(target, 1513) ? 0.5 : 1);
+    const full = Math.trunc(amount * factor);
+    const gained = Math.min(target.maxHp - target.hp, full);
+    target.hp += gained;
+    if (source !== null) source.healed += gained;
+    changed(target);
+    this.healRecords.push([this.healRecords.length + 1, source && stateOf(source), stateOf(target), full]);
+    this.heals.push({ target: target.id, amount: full, hpAfter: target.hp });
+  }
+}
+
+/** Barriers take the damage first. */
+function hurt(target: Fighter, damage: number): void {
+  let left = damage;
+  for (const buff of target.buffs) {
+    const absorbed = Math.min(buff.barrier, left);
+    buff.barrier -= absorbed;
+    left -= absorbed;
+  }
+  target.buffs = target.buffs.filter((buff) => buff.id !== BUFF.barrier || buff.barrier > 0);
+  const lost = Math.min(target.hp, left);
+  target.hp -= lost;
+  target.taken += lost;
+  changed(target);
+}
+
+export function giveBuff(
+  caster: Fighter,
+  target: Fighter,
+  id: number,
+  turns: number,
+  now: number,
+  barrier = 0,
+): void {
+  target.buffs = target.buffs.filter((buff) => buff.id !== id);
+  // A buff that a unit gives itself in its own turn must outlast that turn's end.
+  const lasts = turns + (caster === target ? 1 : 0);
+  target.buffs.push({ id, caster: caster.id, turns: lasts, applied: now, barrier: Math.trunc(barrier) });
+  tell(target, 'ADD', id, turns);
+}
+
+export function loseBuff(target: Fighter, id: number): void {
+  target.buffs = target.buffs.filter((buff) => buff.id !== id);
+  tell(target, 'DELETE', id, 0);
+}
+
+/** Moves a unit towards its turn, or away from it. */
+export function pushGauge(target: Fighter, share: number): void {
+  target.gauge = Math.min(GAUGE_FULL, Math.max(0, target.gauge + share * GAUGE_FULL));
+  tell(target, 'ADD', share > 0 ? BUFF.gaugeUp : BUFF.gaugeDown, 0);
+}
+
+export function tell(
+  target: Fighter,
+  event: 'ADD' | 'DELETE' | 'RESIST' | 'EVADE',
+  buffId: number,
+  life: number,
+): void {
+  target.events.push([event, buffId, 1, life]);
+  changed(target, true);
+}

@@ -1,0 +1,51 @@
+// Puts faults into what was played, frame by frame: packets that no longer decode, and packets nobody knows.
+
+import { frameOf } from './frame.ts';
+import type { Played, PlayedConnection, PlayedFrame } from './types.ts';
+
+const UNKNOWN_ID = 9001;
+
+/** Cuts the last byte off the packets with this id; `place` picks one of them, counted from 0. */
+export function withUndecodable(played: Played, packetId: number, place: number | null = null): Played {
+  let met = -1;
+  return {
+    ...played,
+    frames: played.frames.map((frame) => {
+      if (frame.packetId !== packetId) return frame;
+      met += 1;
+      return place === null || place === met ? withPacket(frame, frame.packet.subarray(0, -1)) : frame;
+    }),
+  };
+}
+
+/**
+ * Adds packets of an unknown id from the server, spread evenly over `seconds`; they begin right after the first
+ * `after` packet on a connection of the given role.
+ */
+export function withUnknown(
+  played: Played,
+  count: number,
+  {
+    role = 'arena',
+    after = 1609,
+    seconds = 50,
+  }: { role?: PlayedConnection['role']; after?: number; seconds?: number } = {},
+): Played {
+  const first = played.frames.find(
+    ({ packetId, connection }) => packetId === after && played.connections[connection]!.role === role,
+  );
+  if (first === undefined) throw new Error(`no packet ${after} on a connection of the ${role}`);
+  const added = Array.from({ length: count }, (_, index): PlayedFrame => {
+    const sequence = 1_000_000n + BigInt(index);
+    const frame = { ...first, at: first.at + 1 + Math.floor((index * seconds * 1e6) / count), sequence };
+    return withPacket(
+      { ...frame, packetId: UNKNOWN_ID, compressed: false },
+      Uint8Array.of(index & 0xff, 1, 2, 3),
+    );
+  });
+  return { ...played, frames: [...played.frames, ...added].sort((a, b) => a.at - b.at) };
+}
+
+function withPacket(frame: PlayedFrame, packet: Uint8Array): PlayedFrame {
+  return { ...frame, packet, bytes: frameOf(frame.packetId, frame.sequence, frame.compressed, packet) };
+}

@@ -1,0 +1,299 @@
+// One unit in a fight, and the forms in which the server shows it: its state, its team's board, its stats.
+
+import {
+  type Champion,
+  champions,
+  type Element,
+  otherUnits,
+  type Skill,
+  skillIds,
+} from '../gamedata/world.ts';
+import { Shared, type Value } from './encode.ts';
+import type { Sheet } from './sheet.ts';
+import type { TeamName } from './types.ts';
+
+/** Chances and shares are counted in ten-thousandths. */
+export const CERTAIN = 10_000;
+export const GAUGE_FULL = 10_000;
+
+export const BUFF = {
+  barrier: 1038,
+  gaugeUp: 2002,
+  gaugeDown: 2502,
+  broken: 3001,
+} as const;
+
+/** Buffs that keep a unit from acting, and those that hurt it when its turn begins. */
+const HOLDING = [1521, 1523];
+export const HURTING = [1525, 1531, 1532, 1533];
+
+export interface Buff {
+  id: number;
+  caster: number;
+  turns: number;
+  applied: number;
+  barrier: number;
+}
+
+export interface Fighter {
+  id: number;
+  team: TeamName;
+  slot: number;
+  templateId: number;
+  kind: 'Champion' | 'Boss' | 'Monster';
+  champion: Champion | null;
+  element: Element;
+  leader: boolean;
+  level: number;
+  /** By slot: nothing at 0, then basic, special, hyper and passive. */
+  skillIds: readonly number[];
+  skills: readonly Skill[];
+  maxHp: number;
+  atk: number;
+  def: number;
+  speed: number;
+  crit: number;
+  critDmg: number;
+  effectHit: number;
+  effectResist: number;
+  penetration: number;
+  evasion: number;
+  critResist: number;
+  dualAttack: number;
+  counterattack: number;
+  guard: number;
+  hp: number;
+  gauge: number;
+  /** Place among those waiting for their turn, 0 for the one whose turn it is. */
+  gaugeRank: number;
+  /** The turn that this unit takes out of order, or 0. */
+  extraTurn: number;
+  buffs: Buff[];
+  /** Turns until special and hyper are ready. */
+  cooldowns: [special: number, hyper: number];
+  toughness: number;
+  maxToughness: number;
+  nova: number;
+  lastSlot: number;
+  /** What happened to its buffs during the action under way. */
+  events: Value[];
+  dealt: number;
+  taken: number;
+  healed: number;
+  /** The state as last shown, until something about it changes. */
+  shown: Shared | null;
+  statsShown: Shared | null;
+}
+
+export function championFighter(
+  id: number,
+  team: TeamName,
+  slot: number,
+  templateId: number,
+  sheet: Sheet,
+  speed: number,
+): Fighter {
+  const champion = champions.find((candidate) => candidate.id === templateId)!;
+  const { basic, special, hyper, passive } = champion.skills;
+  const tank = champion.class === 'defender';
+  return {
+    ...blank(id, team, slot, templateId, sheet.hp),
+    kind: 'Champion',
+    champion,
+    element: champion.element,
+    leader: slot === 0,
+    level: 200,
+    skillIds: [0, ...skillIds(templateId)],
+    skills: [basic, basic, special, hyper, passive],
+    atk: sheet.atk,
+    def: sheet.def,
+    speed,
+    crit: Math.round(sheet.critRate * CERTAIN),
+    critDmg: Math.round(sheet.critDmg * CERTAIN),
+    effectHit: Math.round(sheet.effRate * CERTAIN),
+    effectResist: Math.round(sheet.effResist * CERTAIN),
+    penetration: champion.class === 'assassin' ? 0.2 : 0,
+    evasion: champion.class === 'ranger' || champion.class === 'assassin' ? 1200 : 0,
+    critResist: tank ? 1000 : 0,
+    dualAttack: champion.class === 'striker' ? 2000 : 0,
+    counterattack: tank ? 2500 : 0,
+    guard: tank ? 3500 : 0,
+    maxToughness: tank ? 5 : 3,
+    toughness: tank ? 5 : 3,
+  };
+}
+
+export function enemyFighter(id: number, slot: number, templateId: number, strength: number): Fighter {
+  const unit = otherUnits.find((candidate) => candidate.id === templateId)!;
+  const boss = unit.kind === 'boss';
+  const [basic, special, hyper] = unit.skills as [Skill, Skill, Skill];
+  return {
+    ...blank(id, 'Bteam', slot, templateId, Math.round((boss ? 210_000 : 45_000) * strength)),
+    kind: boss ? 'Boss' : 'Monster',
+    element: unit.element,
+    leader: boss,
+    level: 200,
+    skillIds: [0, ...skillIds(templateId).slice(0, 3), 0],
+    skills: [basic, basic, special, hyper],
+    atk: Math.round((boss ? 11_000 : 6000) * Math.sqrt(strength)),
+    def: boss ? 1500 : 900,
+    speed: unit.speed + (boss ? 60 : 20),
+    crit: 1500,
+    critDmg: 5000,
+    effectHit: 4000,
+    effectResist: 2000,
+    maxToughness: boss ? 12 : 3,
+    toughness: boss ? 12 : 3,
+  };
+}
+
+function blank(id: number, team: TeamName, slot: number, templateId: number, hp: number): Fighter {
+  return {
+    id,
+    team,
+    slot,
+    templateId,
+    kind: 'Monster',
+    champion: null,
+    element: 'sun',
+    leader: false,
+    level: 1,
+    skillIds: [],
+    skills: [],
+    maxHp: hp,
+    atk: 0,
+    def: 0,
+    speed: 100,
+    crit: 0,
+    critDmg: 0,
+    effectHit: 0,
+    effectResist: 0,
+    penetration: 0,
+    evasion: 0,
+    critResist: 0,
+    dualAttack: 0,
+    counterattack: 0,
+    guard: 0,
+    hp,
+    gauge: 0,
+    gaugeRank: 0,
+    extraTurn: 0,
+    buffs: [],
+    cooldowns: [0, 0],
+    toughness: 0,
+    maxToughness: 0,
+    nova: 0,
+    lastSlot: 0,
+    events: [],
+    dealt: 0,
+    taken: 0,
+    healed: 0,
+    shown: null,
+    statsShown: null,
+  };
+}
+
+export const alive = (fighter: Fighter) => fighter.hp > 0;
+
+export function carries(fighter: Fighter, ...ids: number[]): boolean {
+  return fighter.buffs.some((buff) => ids.includes(buff.id));
+}
+
+export const canAct = (fighter: Fighter) => !carries(fighter, ...HOLDING);
+
+const ifCarried = (fighter: Fighter, id: number, value: number) => (carries(fighter, id) ? value : 0);
+
+// The stats as buffs and debuffs leave them
+
+export function paceOf(fighter: Fighter): number {
+  return Math.round(fighter.speed * (1 + ifCarried(fighter, 1005, 0.3) - ifCarried(fighter, 1505, 0.3)));
+}
+
+export function attackOf(fighter: Fighter): number {
+  return Math.round(fighter.atk * (1 + ifCarried(fighter, 1001, 0.3) - ifCarried(fighter, 1501, 0.25)));
+}
+
+export function defenceOf(fighter: Fighter): number {
+  return Math.round(fighter.def * (1 + ifCarried(fighter, 1003, 0.4) - ifCarried(fighter, 1503, 0.4)));
+}
+
+export function critOf(fighter: Fighter): number {
+  return fighter.crit + ifCarried(fighter, 1002, 2000);
+}
+
+export function critDmgOf(fighter: Fighter): number {
+  return fighter.critDmg + ifCarried(fighter, 1004, 3000);
+}
+
+export function accuracyOf(fighter: Fighter): number {
+  return CERTAIN - ifCarried(fighter, 1507, 3000);
+}
+
+export function resistOf(fighter: Fighter): number {
+  return Math.max(0, fighter.effectResist + ifCarried(fighter, 1007, 3000) - ifCarried(fighter, 1509, 3000));
+}
+
+/** Where the stat vector holds what a fight reads of it. */
+function statVector(fighter: Fighter): number[] {
+  const vector = new Array<number>(93).fill(0);
+  vector[0] = fighter.maxHp;
+  vector[1] = paceOf(fighter);
+  vector[2] = attackOf(fighter);
+  vector[3] = defenceOf(fighter);
+  vector[4] = critOf(fighter);
+  vector[5] = critDmgOf(fighter);
+  vector[6] = fighter.effectHit;
+  vector[7] = resistOf(fighter);
+  vector[8] = accuracyOf(fighter);
+  vector[9] = fighter.evasion;
+  vector[10] = fighter.critResist;
+  vector[11] = 2000;
+  vector[16] = fighter.dualAttack;
+  vector[17] = fighter.counterattack;
+  vector[18] = fighter.guard;
+  return vector;
+}
+
+/** To call after any change of a unit; `stats` when a buff came or went. */
+export function changed(fighter: Fighter, stats = false): void {
+  fighter.shown = null;
+  if (stats) fighter.statsShown = null;
+}
+
+/** The unit's state as packets carry it. */
+export function stateOf(fighter: Fighter): Shared {
+  fighter.statsShown ??= new Shared([statVector(fighter)]);
+  fighter.shown ??= new Shared([
+    fighter.hp > 0 ? 'NUPS_PLAY' : 'NUPS_DIE',
+    fighter.id,
+    fighter.slot,
+    fighter.maxHp,
+    fighter.hp,
+    0,
+    0,
+    false,
+    0,
+    Math.floor(fighter.gauge),
+    fighter.gaugeRank,
+    fighter.lastSlot,
+    [0, 0, fighter.cooldowns[0], fighter.cooldowns[1], 0],
+    fighter.skillIds,
+    fighter.buffs.map((buff) => [
+      buff.id,
+      buff.id * 1000 + 11,
+      buff.caster,
+      buff.turns,
+      buff.applied,
+      buff.barrier,
+      1,
+      1,
+      [],
+    ]),
+    [...fighter.events],
+    fighter.extraTurn > 0 ? [fighter.id, fighter.extraTurn] : [0, 0],
+    fighter.statsShown,
+    fighter.toughness,
+    fighter.nova,
+  ]);
+  return fighter.shown;
+}

@@ -1,0 +1,46 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { MASKS } from '../../packages/capture/src/masks.ts';
+import { frameBytes, frameOf, maskBody } from './frame.ts';
+import { lz4Frame, xxHash32 } from './lz4.ts';
+import { Random } from './random.ts';
+
+const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
+
+test('a frame stands around its body as the game writes it', () => {
+  expect(hex(frameBytes(612, 1n, false, Uint8Array.of(0xa1, 0xa2, 0xa3)))).toBe(
+    'ddccbbaa1400000002e4040006a1a2a344332211',
+  );
+  expect(hex(frameBytes(200, -1n, true, new Uint8Array()))).toBe('ddccbbaa1100000001c801010044332211');
+});
+
+test('masks take turns by blocks of 8 bytes, and a shorter rest takes only the lowest byte', () => {
+  const masked = maskBody(new Uint8Array(35));
+  const blocks = MASKS.map((mask) => mask.toString(16).padStart(16, '0').match(/../g)!.reverse().join(''));
+  const lowest = blocks[0]!.slice(0, 2);
+  expect(hex(masked)).toBe(blocks.join('') + lowest.repeat(3));
+  expect(hex(maskBody(masked))).toBe('00'.repeat(35));
+});
+
+test('xxHash32 agrees with its published values', () => {
+  const hash = (text: string) => xxHash32(new TextEncoder().encode(text)).toString(16);
+  expect([hash(''), hash('abc'), hash('Nobody inspects the spammish repetition')]).toEqual([
+    '2cc5d05',
+    '32d153ff',
+    'e2293b2f',
+  ]);
+});
+
+test('the lz4 tool reads the compressed bodies', () => {
+  const random = new Random(5);
+  const noise = Uint8Array.from({ length: 70_000 }, () => random.int(0, 255));
+  const words = Uint8Array.from({ length: 200_000 }, () => random.pick([65, 66, 67]));
+  const samples = [0, 1, 12, 13, 18, 65_536, 65_537].map((length) => words.subarray(0, length));
+  for (const data of [...samples, noise, words, new Uint8Array(300)]) {
+    for (const checksum of [false, true]) {
+      const back = execFileSync('lz4', ['-dc'], { input: lz4Frame(data, { checksum }) });
+      expect(Buffer.compare(back, data)).toBe(0);
+    }
+  }
+  expect(frameOf(608, 9n, true, words).length).toBeLessThan(words.length * 0.7);
+});

@@ -1,0 +1,10 @@
+// The traffic maker: plays scenarios of the game into capture files or over real sockets.
+
+export { captureBytes, writeCapture } from './capture.ts';
+export { playEvening } from './evening.ts';
+export { withUndecodable, withUnknown } from './faults.ts';
+export { type LiveOptions, playLive } from './live.ts';
+export { newCareer } from './lobby.ts';
+export { selfAccount } from './players.ts';
+export { playScenario, playSeason, SCENARIOS, type ScenarioName } from './scenarios.ts';
+export type * from './types.ts';

@@ -1,0 +1,99 @@
+// Plays the frames over real sockets on this computer, so that a running capture sees them as the game's traffic.
+
+import { once } from 'node:events';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Played, PlayedFrame, Sender } from './types.ts';
+
+export interface LiveOptions {
+  /** The lowest server port used, from 9300; each role of connection takes the next one. Default 9300. */
+  port?: number;
+  /** How many times faster than played; Infinity leaves out all waiting. Default 1. */
+  speed?: number;
+  /** Called before each frame; what it waits for holds up the play. */
+  before?: (frame: PlayedFrame) => Promise<void> | void;
+  signal?: AbortSignal;
+}
+
+const HOST = '127.0.0.1';
+const ROLES = ['lobby', 'arena', 'raid'] as const;
+
+type Line = Record<Sender, Socket>;
+
+export async function playLive(played: Played, options: LiveOptions = {}): Promise<void> {
+  const { port = 9300, speed = 1, before, signal } = options;
+  const waiting: ((socket: Socket) => void)[] = [];
+  const servers = await Promise.all(
+    ROLES.map((_, index) => listen(port + index, (socket) => waiting.shift()?.(socket))),
+  );
+  const lines = new Map<number, Line>();
+  const wait = async (microseconds: number) => {
+    if (microseconds > 0 && speed !== Infinity)
+      await sleep(microseconds / 1000 / speed, undefined, signal ? { signal } : {});
+  };
+
+  const open = async (connection: number): Promise<Line> => {
+    const accepted = new Promise<Socket>((resolve) => waiting.push(resolve));
+    const client = connect(port + ROLES.indexOf(played.connections[connection]!.role), HOST);
+    await once(client, 'connect');
+    const line = { client, server: await accepted };
+    for (const socket of Object.values(line)) socket.setNoDelay(true).on('error', () => socket.destroy());
+    lines.set(connection, line);
+    return line;
+  };
+
+  const close = async (connection: number) => {
+    const line = lines.get(connection);
+    lines.delete(connection);
+    if (line === undefined) return;
+    if (played.connections[connection]!.closedBy === 'rst') {
+      line.client.resetAndDestroy();
+    } else {
+      line.server.resume();
+      line.client.resume();
+      line.client.end();
+      await once(line.server, 'end');
+      line.server.end();
+    }
+  };
+
+  try {
+    let now = played.frames[0]?.at ?? 0;
+    for (const frame of played.frames) {
+      for (const connection of [...lines.keys()]) {
+        const { closedAt } = played.connections[connection]!;
+        if (closedAt !== null && closedAt <= frame.at) await close(connection);
+      }
+      await wait(frame.at - now);
+      now = frame.at;
+      signal?.throwIfAborted();
+      await before?.(frame);
+      if (frame.captured) await deliver(lines.get(frame.connection) ?? (await open(frame.connection)), frame);
+    }
+    for (const connection of [...lines.keys()]) await close(connection);
+  } finally {
+    for (const { client, server } of lines.values()) {
+      client.destroy();
+      server.destroy();
+    }
+    for (const server of servers) server.close();
+  }
+}
+
+async function listen(port: number, accept: (socket: Socket) => void): Promise<Server> {
+  const server = createServer(accept);
+  server.listen(port, HOST);
+  await once(server, 'listening');
+  return server;
+}
+
+/** Waits until the other side has all of the frame, so that frames of different connections keep their order. */
+async function deliver(line: Line, { from, bytes }: PlayedFrame): Promise<void> {
+  const receiver = from === 'client' ? line.server : line.client;
+  line[from].write(bytes);
+  for (let missing = bytes.length; missing > 0; ) {
+    const piece = receiver.read(Math.min(missing, Math.max(1, receiver.readableLength))) as Uint8Array | null;
+    if (piece !== null) missing -= piece.length;
+    else await once(receiver, 'readable');
+  }
+}

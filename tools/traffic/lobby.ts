@@ -1,0 +1,134 @@
+// The lobby of an evening: the login, the ranked page with its rating and rotation list, and the latest results.
+
+import { champions } from '../gamedata/world.ts';
+import type { Value } from './encode.ts';
+import { type Account, OPPONENTS, opponentAccount, selfAccount } from './players.ts';
+import { Random } from './random.ts';
+import { profileRecord } from './records.ts';
+import { gameTime, type Stage } from './stage.ts';
+import type { PlayedAttempt, PlayedMatch, RotationEntry } from './types.ts';
+
+const LOBBY_PORT = 9301;
+const DAY_MS = 86_400_000;
+
+/** What a player carries from one evening to the next. */
+export interface Career {
+  rating: number;
+  best: number;
+  wins: number;
+  losses: number;
+  /** The latest results, newest first, as the game lists them. */
+  history: Value[];
+}
+
+export function newCareer(): Career {
+  const { rating } = selfAccount();
+  return { rating, best: rating, wins: 0, losses: 0, history: [] };
+}
+
+/** The evening under way, as its activities see it. */
+export interface Evening {
+  stage: Stage;
+  random: Random;
+  career: Career;
+  account: Account;
+  /** The lobby connection; logs in again when the last one was lost. */
+  lobby(): number;
+  loseLobby(): void;
+  /** An open connection that the next match will use. */
+  arena: number | null;
+  matches: PlayedMatch[];
+  attempts: PlayedAttempt[];
+}
+
+export function logIn({ stage, random, account }: Evening): number {
+  const lobby = stage.open('lobby', LOBBY_PORT);
+  const token = random.int(0, 0x7fffffff).toString(16).padStart(8, '0');
+  const wallet = [
+    ['Gold', 48_211_900n],
+    ['Crystal', 3120n],
+    ['Ticket', 14n],
+  ];
+  const decks = [1, 2].map((slot) => [slot, ['PvpRank', slot, account.favourites.slice(0, 5)]]);
+  const seed = Uint8Array.from({ length: 16 }, () => random.int(0, 255));
+  stage.ask(lobby, 402, [account.uid, token, 'client', 1, 'en'], 403, [
+    'NEC_OK',
+    profileRecord(account),
+    wallet,
+    decks,
+    [11, 14, 20],
+    seed,
+    ['PvpRank', 'RankingRaid'],
+    0.125,
+  ]);
+  // The first sign of life tells this connection from others that only read rankings.
+  stage.ask(lobby, 200, [BigInt(Math.floor(stage.now / 1000))], 201, [0n, gameTime(stage.now)]);
+  stage.wait(400);
+  const mail = [
+    901n,
+    gameTime(stage.now - 3.6e9),
+    'Daily supplies',
+    'Thank you for playing.',
+    [['Gold', 50_000]],
+  ];
+  stage.ask(lobby, 340, [0], 341, ['NEC_OK', [mail]]);
+  return lobby;
+}
+
+/** The player opens the ranked page: the rating with the week's rotation list, and the latest results. */
+export function openRankedPage(evening: Evening, withHistory: boolean): RotationEntry[] {
+  const { stage, career } = evening;
+  const lobby = evening.lobby();
+  const rotation = rotationOf(stage.now / 1000);
+  stage.ask(lobby, 1672, [12], 1673, [
+    'NEC_OK',
+    gameTime(stage.now),
+    [12, career.rating, career.best, 812, 7],
+    career.wins,
+    career.losses,
+    0,
+    evening.account.favourites.slice(0, 4),
+    false,
+    [rotation.map(({ templateId, level }) => [templateId, level, 0])],
+  ]);
+  if (withHistory) {
+    stage.wait(300);
+    stage.ask(lobby, 1680, [12], 1681, ['NEC_OK', career.history]);
+  }
+  return rotation;
+}
+
+/** What the list of results holds of the day before, for a player about whom nothing is known yet. */
+export function earlierResults(startMs: number, random: Random): Value[] {
+  return [1, 2, 3].map((place) => {
+    const opponent = opponentAccount(random.int(1, OPPONENTS - 1));
+    const played = (startMs - DAY_MS - place * 900_000) * 1000;
+    const { rating, favourites } = selfAccount();
+    const won = place !== 2;
+    return [
+      serverId(played, random),
+      opponent.uid,
+      opponent.name,
+      rating,
+      rating,
+      won,
+      gameTime(played),
+      favourites.slice(0, 4),
+      opponent.favourites.slice(0, 4),
+    ];
+  });
+}
+
+/** Three Champions a week fight weakened; the week begins on Sunday at 19:00 UTC. */
+export function rotationOf(ms: number): RotationEntry[] {
+  const firstWeek = Date.UTC(2026, 0, 4, 19);
+  const week = Math.floor((ms - firstWeek) / (7 * DAY_MS));
+  const random = new Random(5000 + week);
+  const listed = random.shuffled(champions.filter(({ bloom }) => !bloom)).slice(0, 3);
+  return listed.map(({ id }) => ({ templateId: id, level: random.int(1, 4) }));
+}
+
+/** An id as the server makes it: the second of the start above, a running number below. */
+export function serverId(microseconds: number, random: Random): bigint {
+  return (BigInt(Math.floor(microseconds / 1e6)) << 32n) + BigInt(random.int(1, 0xffffffff));
+}

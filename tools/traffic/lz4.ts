@@ -1,0 +1,128 @@
+// Writes LZ4 frames: the published frame and block formats, with xxHash32 for their checksums.
+
+import { Output } from './encode.ts';
+
+const FRAME_MAGIC = 0x184d2204;
+const MIN_MATCH = 4;
+/** The format ends every block with at least five literals and begins no match in its last twelve bytes. */
+const LAST_LITERALS = 5;
+const MATCH_LIMIT = 12;
+const MAX_OFFSET = 0xffff;
+const BLOCK_SIZE = 65_536;
+const HASH_BITS = 12;
+/** Places by hash, as offsets from `tableBase`, so that the table is never cleared between blocks. */
+const table = new Int32Array(1 << HASH_BITS);
+let tableBase = 0;
+const out = new Output();
+
+/** One frame that holds `data`; `checksum` adds a checksum to each block and one of the content. */
+export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Array {
+  out.length = 0;
+  out.uint32(FRAME_MAGIC);
+  const descriptor = new Uint8Array(10);
+  // Version 01, independent blocks, a content size; blocks of at most 64 KiB.
+  descriptor[0] = checksum ? 0x7c : 0x68;
+  descriptor[1] = 0x40;
+  new DataView(descriptor.buffer).setBigUint64(2, BigInt(data.length), true);
+  out.append(descriptor);
+  out.byte((xxHash32(descriptor) >>> 8) & 0xff);
+  for (let start = 0; start < data.length; start += BLOCK_SIZE) {
+    const block = data.subarray(start, start + BLOCK_SIZE);
+    const sizeAt = out.length;
+    out.uint32(0);
+    compressBlock(block);
+    let size = out.length - sizeAt - 4;
+    if (size >= block.length) {
+      out.length = sizeAt + 4;
+      out.append(block);
+      size = (block.length | 0x80000000) >>> 0;
+    }
+    const end = out.length;
+    out.length = sizeAt;
+    out.uint32(size);
+    out.length = end;
+    if (checksum) out.uint32(xxHash32(out.bytes.subarray(sizeAt + 4, end)));
+  }
+  out.uint32(0);
+  if (checksum) out.uint32(xxHash32(data));
+  return out.bytes.slice(0, out.length);
+}
+
+function compressBlock(block: Uint8Array): void {
+  const matchEnd = block.length - LAST_LITERALS;
+  if (tableBase > 0x7fffffff - 2 * BLOCK_SIZE) {
+    table.fill(0);
+    tableBase = 0;
+  }
+  const base = tableBase + 1;
+  tableBase += block.length + 1;
+  let anchor = 0;
+  let at = 0;
+  while (at < block.length - MATCH_LIMIT) {
+    const word = read32(block, at);
+    const hash = Math.imul(word, 2654435761) >>> (32 - HASH_BITS);
+    const candidate = table[hash]! - base;
+    table[hash] = at + base;
+    if (candidate < 0 || at - candidate > MAX_OFFSET || read32(block, candidate) !== word) {
+      // The longer nothing repeats, the larger the steps.
+      at += 1 + ((at - anchor) >> 6);
+      continue;
+    }
+    let length = MIN_MATCH;
+    while (at + length < matchEnd && block[at + length] === block[candidate + length]) length += 1;
+    sequence(block.subarray(anchor, at), length - MIN_MATCH);
+    out.byte((at - candidate) & 0xff);
+    out.byte((at - candidate) >> 8);
+    if (length - MIN_MATCH >= 15) extendLength(length - MIN_MATCH - 15);
+    at += length;
+    anchor = at;
+  }
+  sequence(block.subarray(anchor), 0);
+}
+
+/** The token, a long length of the literals, and the literals. */
+function sequence(literals: Uint8Array, matchLength: number): void {
+  out.byte((Math.min(literals.length, 15) << 4) | Math.min(matchLength, 15));
+  if (literals.length >= 15) extendLength(literals.length - 15);
+  out.append(literals);
+}
+
+function extendLength(rest: number): void {
+  for (; rest >= 255; rest -= 255) out.byte(255);
+  out.byte(rest);
+}
+
+function read32(bytes: Uint8Array, at: number): number {
+  return bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24);
+}
+
+const PRIMES = [2654435761, 2246822519, 3266489917, 668265263, 374761393] as const;
+
+export function xxHash32(bytes: Uint8Array): number {
+  const [p1, p2, p3, p4, p5] = PRIMES;
+  const round = (lane: number, word: number) => Math.imul(rotate(lane + Math.imul(word, p2), 13), p1);
+  let at = 0;
+  let hash: number = p5;
+  if (bytes.length >= 16) {
+    let [a, b, c, d] = [(p1 + p2) | 0, p2 | 0, 0, -p1 | 0];
+    for (; at + 16 <= bytes.length; at += 16) {
+      a = round(a, read32(bytes, at));
+      b = round(b, read32(bytes, at + 4));
+      c = round(c, read32(bytes, at + 8));
+      d = round(d, read32(bytes, at + 12));
+    }
+    hash = rotate(a, 1) + rotate(b, 7) + rotate(c, 12) + rotate(d, 18);
+  }
+  hash = (hash + bytes.length) | 0;
+  for (; at + 4 <= bytes.length; at += 4) {
+    hash = Math.imul(rotate(hash + Math.imul(read32(bytes, at), p3), 17), p4);
+  }
+  for (; at < bytes.length; at += 1) hash = Math.imul(rotate(hash + Math.imul(bytes[at]!, p5), 11), p1);
+  hash = Math.imul(hash ^ (hash >>> 15), p2);
+  hash = Math.imul(hash ^ (hash >>> 13), p3);
+  return (hash ^ (hash >>> 16)) >>> 0;
+}
+
+function rotate(value: number, bits: number): number {
+  return (value << bits) | (value >>> (32 - bits));
+}

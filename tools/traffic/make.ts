@@ -1,0 +1,94 @@
+// Makes traffic from the command line, into a file or over real sockets.
+
+import { parseArgs } from 'node:util';
+import {
+  type CaptureOptions,
+  type Played,
+  playLive,
+  playScenario,
+  playSeason,
+  SCENARIOS,
+  type ScenarioName,
+  writeCapture,
+} from './index.ts';
+
+const USAGE = `Usage: make.ts --scenario=NAME --out=FILE [options]
+       make.ts --scenario=NAME --live [--port=9300] [--speed=1]
+
+Scenarios: season, ${Object.keys(SCENARIOS).join(', ')}
+
+  --seed=N            another evening of the same kind
+  --start=INSTANT     when it begins, such as 2026-11-18T20:30:00Z; a live run begins now
+  --matches=N         length of a season (300)
+  --size=MEGABYTES    plays a season until the file is about this large
+  --format=FORMAT     pcapng, pcap or pcap-ns
+  --link=LINK         ethernet, raw, null or loop
+  --ipv6              over IPv6
+  --wrap              lets TCP's sequence numbers wrap around
+  --lose=RATE         segments lost by the capture, such as 0.01; likewise --reorder and --repeat
+  --cut=BYTES         bytes missing at the end of the file`;
+
+const { values } = parseArgs({
+  options: {
+    scenario: { type: 'string', default: 'evening' },
+    out: { type: 'string' },
+    live: { type: 'boolean', default: false },
+    port: { type: 'string', default: '9300' },
+    speed: { type: 'string', default: '1' },
+    seed: { type: 'string', default: '1' },
+    start: { type: 'string' },
+    matches: { type: 'string', default: '300' },
+    size: { type: 'string' },
+    format: { type: 'string', default: 'pcapng' },
+    link: { type: 'string', default: 'ethernet' },
+    ipv6: { type: 'boolean', default: false },
+    wrap: { type: 'boolean', default: false },
+    lose: { type: 'string', default: '0' },
+    reorder: { type: 'string', default: '0' },
+    repeat: { type: 'string', default: '0' },
+    cut: { type: 'string', default: '0' },
+  },
+});
+
+/** Ends the season once its frames come to this many bytes. */
+function* upTo(bytes: number, evenings: Iterable<Played>): Iterable<Played> {
+  let written = 0;
+  for (const played of evenings) {
+    yield played;
+    // Headers and acknowledgements make up nearly a third more.
+    for (const frame of played.frames) written += frame.bytes.length * 1.3 + 130;
+    if (written >= bytes) return;
+  }
+}
+
+function play(): Played | Iterable<Played> {
+  const seed = Number(values.seed);
+  const start =
+    values.start === undefined ? (values.live ? Date.now() : undefined) : Date.parse(values.start);
+  const when = start === undefined ? {} : { start };
+  if (values.scenario !== 'season') return playScenario(values.scenario as ScenarioName, { seed, ...when });
+  if (values.size === undefined) return playSeason({ seed, matches: Number(values.matches), ...when });
+  return upTo(Number(values.size) * 1e6, playSeason({ seed, matches: 1e9, perEvening: 30, ...when }));
+}
+
+const known = values.scenario === 'season' || Object.hasOwn(SCENARIOS, values.scenario);
+if (!known || (values.out === undefined && !values.live)) {
+  console.error(USAGE);
+  process.exitCode = 2;
+} else if (values.out !== undefined) {
+  writeCapture(play(), values.out, {
+    format: values.format as NonNullable<CaptureOptions['format']>,
+    link: values.link as NonNullable<CaptureOptions['link']>,
+    ipv6: values.ipv6,
+    sequenceWrap: values.wrap,
+    lose: Number(values.lose),
+    reorder: Number(values.reorder),
+    repeat: Number(values.repeat),
+    cut: Number(values.cut),
+    seed: Number(values.seed),
+  });
+} else {
+  const played = play();
+  const options = { port: Number(values.port), speed: Number(values.speed) };
+  for (const stretch of Symbol.iterator in played ? played : [played]) await playLive(stretch, options);
+}

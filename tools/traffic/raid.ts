@@ -1,0 +1,169 @@
+// Plays one attempt at a boss of the Cosmo Gate, on the lobby connection or on another.
+
+import { raidBattleId, raids, raidTurnLimit } from '../gamedata/world.ts';
+import { type Fight, playFight } from './fight.ts';
+import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
+import { type Evening, serverId } from './lobby.ts';
+import { buildOf } from './players.ts';
+import { endRecord, playerRecord, unitRecord } from './records.ts';
+import { raidSheet } from './sheet.ts';
+import { gameTime } from './stage.ts';
+import { sendStep } from './steps.ts';
+import type { AttemptPlan, PlayedAttempt } from './types.ts';
+
+const RAID_PORT = 9320;
+const ARENA_PORT = 9340;
+const MODE = 'NBT_PVE_RANKING_RAID';
+/** Bosses burn well, so this Champion always comes along. */
+const BURNER = 1005;
+
+export function playAttempt(evening: Evening, plan: AttemptPlan): void {
+  const { stage, random, account } = evening;
+  const finish = plan.finish ?? 'battle';
+  const raid = raids.find(({ group }) => group === (plan.raidGroup ?? raids[0]!.group))!;
+  const step = plan.step ?? 1;
+  const exStage = plan.exStage ?? 0;
+  const battleId = raidBattleId(raid.group, step);
+  const connection = connectionFor(evening, plan.on ?? 'lobby');
+  const team = [BURNER, ...account.favourites.filter((id) => id !== BURNER)].slice(0, 4);
+
+  stage.ask(connection, 1216, [['RankingRaid', 1, team]], 1217, [
+    'NEC_OK',
+    [['RankingRaid', 1, team], 91_200],
+  ]);
+  stage.ask(connection, 1482, [raid.season], 1483, ['NEC_OK', 0, raid.season, 0, 0, 0, []]);
+  stage.wait(2500);
+  const refused = finish === 'refused';
+  stage.ask(connection, 1480, [raid.group, exStage, 1], 1481, [
+    refused ? 'NEC_RAID_LOCKED' : 'NEC_OK',
+    refused ? 0 : 2,
+  ]);
+  if (refused) return;
+  stage.wait(200);
+
+  const battleUid = serverId(stage.now, random);
+  const strength = (0.7 + step * 0.3) * (1 + exStage * 0.15);
+  const enemies = [raid.boss, ...(raid.minion === null ? [] : [raid.minion, raid.minion])];
+  const champions = team.map((templateId, slot) => {
+    const sheet = raidSheet(buildOf(account, templateId));
+    return championFighter(1 + slot, 'Ateam', slot, templateId, sheet, sheet.spd + (slot === 0 ? 10 : 0));
+  });
+  const foes = enemies.map((templateId, slot) => enemyFighter(6 + slot, slot, templateId, strength));
+  const rosters = {
+    Ateam: champions.map((fighter) => unitRecord(fighter, buildOf(account, fighter.templateId))),
+    Bteam: foes.map((fighter) => unitRecord(fighter, null)),
+  };
+  const fight = playFight({
+    mode: 'pve',
+    fighters: [...champions, ...foes],
+    breakSkills: { Ateam: account.breakSkill, Bteam: null },
+    rosters,
+    firstActionId: (battleUid >> 20n) << 20n,
+    stopAfter: finish === 'battle' ? null : random.int(5, 9),
+    resigns: finish === 'gave-up' ? 'Ateam' : null,
+    turnLimit: raidTurnLimit,
+    random: random.fork(),
+  });
+
+  const startedAt = stage.now;
+  const ownSide = ['Ateam', playerRecord(account), rosters.Ateam];
+  const bossSide = { 0: 'Bteam', 2: rosters.Bteam, 5: enemies };
+  stage.ask(connection, 600, [battleId, 1], 601, [
+    'NEC_OK',
+    {
+      0: battleUid,
+      1: random.int(1, 0x7fffffff),
+      2: MODE,
+      3: battleId,
+      4: 'MAP_BATTLE_COSMO_GATE',
+      5: ownSide,
+      6: bossSide,
+      7: 1,
+      8: raidTurnLimit,
+      10: gameTime(startedAt),
+      15: exStage,
+    },
+  ]);
+  stage.wait(2500);
+  stage.ask(connection, 602, [battleUid], 603, ['NEC_OK']);
+  fight.steps.forEach((told, index) => {
+    stage.wait(index === 0 ? 400 : random.int(1500, 5000));
+    if (index === 0) stage.send(connection, 'server', 604, [told.actions]);
+    else sendStep(stage, connection, told, 'Ateam', null);
+  });
+  stage.wait(1500);
+
+  const shareBp = shareTaken(foes);
+  const gaveUp = finish === 'gave-up';
+  const attempt: PlayedAttempt = {
+    battleUid,
+    connection,
+    raidGroup: raid.group,
+    battleId,
+    exStage,
+    turnLimit: raidTurnLimit,
+    startedAt,
+    endedAt: null,
+    outcome: outcomeOf(fight, finish),
+    shareBp,
+    score: gaveUp || finish === 'unfinished' ? 0 : shareBp * 120 * step + exStage * 1000 + 1,
+    fight: fight.played,
+  };
+  evening.attempts.push(attempt);
+  if (finish === 'unfinished') {
+    stage.close(connection, 'rst');
+    if ((plan.on ?? 'lobby') === 'lobby') evening.loseLobby();
+    else evening.arena = null;
+    return;
+  }
+  if (gaveUp) {
+    stage.ask(connection, 616, [battleUid], 617, [
+      'NEC_OK',
+      { 0: 'BteamWin', 2: fight.turns, 8: fight.turnsB },
+    ]);
+    stage.wait(100);
+  }
+
+  const gear = champions.flatMap(({ templateId }) => buildOf(account, templateId).gear.map(({ uid }) => uid));
+  const record = [raid.group, 3, attempt.score, exStage, 0, team, gear];
+  attempt.endedAt = stage.now;
+  stage.send(connection, 'server', 612, [
+    'NEC_OK',
+    endRecord(battleUid, battleId, MODE, fight, gaveUp ? 'GiveUpBattle' : 'Normal', {
+      5: attempt.outcome === 'cleared',
+      14: shareBp,
+      20: attempt.score,
+      21: gaveUp ? null : record,
+    }),
+  ]);
+  stage.wait(900);
+  stage.ask(connection, 1482, [raid.season], 1483, [
+    'NEC_OK',
+    attempt.score,
+    raid.season,
+    attempt.score,
+    1450,
+    20_000,
+    gaveUp ? [] : [record],
+  ]);
+  if (plan.on === 'own') stage.close(connection);
+}
+
+function connectionFor(evening: Evening, on: 'lobby' | 'own' | 'arena'): number {
+  if (on === 'lobby') return evening.lobby();
+  if (on === 'own') return evening.stage.open('raid', RAID_PORT);
+  evening.arena ??= evening.stage.open('arena', ARENA_PORT);
+  return evening.arena;
+}
+
+function shareTaken(foes: Fighter[]): number {
+  const all = foes.reduce((sum, { maxHp }) => sum + maxHp, 0);
+  const left = foes.reduce((sum, { hp }) => sum + hp, 0);
+  return Math.floor((10_000 * (all - left)) / all);
+}
+
+function outcomeOf(fight: Fight, finish: AttemptPlan['finish']): PlayedAttempt['outcome'] {
+  if (finish === 'gave-up' || finish === 'unfinished') return finish;
+  if (fight.winner === 'Ateam') return 'cleared';
+  return fight.turns > raidTurnLimit ? 'turn-limit' : 'wiped';
+}

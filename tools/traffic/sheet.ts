@@ -1,0 +1,137 @@
+// The stats a Champion fights with, worked out from its build as the game does: level 200 and full resonance, and in
+// ranked play only a tenth of what grows with the account.
+
+import { readFileSync } from 'node:fs';
+import type { Build } from './types.ts';
+
+type Stats = Record<string, number>;
+
+interface Catalog {
+  characters: Record<
+    string,
+    {
+      class: string;
+      stats: Stats;
+      statPerLevel: Stats;
+      passiveStatsByStar: { type: string; value: number }[][];
+      resonances: { stats: { type: string; value: number }[] }[];
+    }
+  >;
+  favorStatsPerLevel: { level: number; stats: { type: string; value: number }[] }[];
+  potentials: Record<string, Record<string, { stats: Stats }>>;
+  equipment: {
+    items: Record<string, number>;
+    sets: Record<string, { needParts: number; stats: { stat: string; value: number }[] }>;
+  };
+}
+
+export interface Sheet {
+  hp: number;
+  atk: number;
+  def: number;
+  spd: number;
+  /** Fractions, as the four after them. */
+  critRate: number;
+  critDmg: number;
+  effRate: number;
+  effResist: number;
+}
+
+/** Stat ids of gear lines, with the part of a unit that one raw point is worth. */
+const LINES: Record<number, [stat: string, worth: number]> = {
+  0: ['hp', 1],
+  1: ['spd', 1],
+  2: ['atk', 1],
+  3: ['def', 1],
+  4: ['crit_rate', 1e-4],
+  5: ['crit_dmg', 1e-4],
+  6: ['eff_rate', 1e-4],
+  7: ['eff_resist', 1e-4],
+  12: ['hp_rate', 1e-4],
+  14: ['atk_rate', 1e-4],
+  15: ['def_rate', 1e-4],
+};
+
+/** What a Journey point is worth to each class: ATK, HP, DEF. */
+const JOURNEY: Record<string, [number, number, number]> = {
+  defender: [0.8, 1.1, 1.1],
+  supporter: [0.8, 1.1, 1.1],
+  striker: [1.1, 1, 0.9],
+  ranger: [1.1, 1, 0.9],
+  caster: [1.2, 0.9, 0.9],
+  assassin: [1.2, 0.9, 0.9],
+};
+
+/** In ranked play, a tenth of what a Champion has grown counts. */
+export const rankedSheet = (build: Build) => sheetOf(build, 0.1);
+export const raidSheet = (build: Build) => sheetOf(build, 1);
+
+let catalog: Catalog | null = null;
+
+function loadCatalog(): Catalog {
+  const file = new URL('../../packages/stats/data/catalog.json', import.meta.url);
+  catalog ??= JSON.parse(readFileSync(file, 'utf8')) as Catalog;
+  return catalog;
+}
+
+function sheetOf(build: Build, share: number): Sheet {
+  const { characters, favorStatsPerLevel, potentials, equipment } = loadCatalog();
+  const character = characters[build.templateId]!;
+  const added: Stats = {};
+  const add = (stat: string, value: number) => {
+    added[stat] = (added[stat] ?? 0) + value;
+  };
+
+  const pieces = new Map<number, number>();
+  for (const piece of build.gear) {
+    for (const { statId, raw } of [piece.main, ...piece.subs])
+      add(LINES[statId]![0], raw * LINES[statId]![1]);
+    const set = equipment.items[piece.templateId]!;
+    pieces.set(set, (pieces.get(set) ?? 0) + 1);
+  }
+  for (const [id, count] of pieces) {
+    const set = equipment.sets[id]!;
+    for (const { stat, value } of set.stats) add(stat, value * Math.floor(count / set.needParts));
+  }
+  for (const { id, level } of build.potentials) {
+    for (const [stat, value] of Object.entries(potentials[id]?.[level]?.stats ?? {})) add(stat, value);
+  }
+  add('hp_rate', build.account[12]! / 10_000);
+  add('atk_rate', build.account[14]! / 10_000);
+  add('def_rate', build.account[15]! / 10_000);
+  add('eff_rate', build.journey[3]! * 0.0004);
+  add('eff_resist', build.journey[4]! * 0.0004);
+  for (const { type, value } of character.passiveStatsByStar[build.limitBreak] ?? [])
+    add(type, value / 10_000);
+
+  const favor: Stats = {};
+  for (const step of favorStatsPerLevel.filter(({ level }) => level <= build.favor)) {
+    for (const { type, value } of step.stats) favor[type] = (favor[type] ?? 0) + value;
+  }
+  const resonance: Stats = {};
+  for (const { type, value } of character.resonances.flatMap((step) => step.stats)) {
+    resonance[type] = (resonance[type] ?? 0) + value;
+  }
+
+  const [forAtk, forHp, forDef] = JOURNEY[character.class]!;
+  const [strength = 0, vitality = 0, endurance = 0] = build.journey;
+  const grown = (stat: string, journey: number) => {
+    const rate = 1 + build.sigil * 0.02 + (added[`${stat}_rate`] ?? 0);
+    const core =
+      character.stats[stat]! + share * ((character.statPerLevel[stat] ?? 0) * 199 + Math.floor(journey));
+    const flat = share * ((resonance[stat] ?? 0) * rate + (favor[stat] ?? 0) + Math.trunc(added[stat] ?? 0));
+    // The hair added keeps a whole number whole that doubles put just below itself.
+    return Math.floor(core * rate * (1 + (resonance[`${stat}_rate`] ?? 0)) + flat + 1e-7);
+  };
+  const plain = (stat: string) => (character.stats[stat] ?? 0) + (resonance[stat] ?? 0) + (added[stat] ?? 0);
+  return {
+    atk: grown('atk', strength * forAtk),
+    hp: grown('hp', vitality * 6 * forHp),
+    def: grown('def', endurance * 0.5 * forDef),
+    spd: Math.floor(plain('spd')),
+    critRate: Math.min(1, plain('crit_rate')),
+    critDmg: Math.min(3, plain('crit_dmg')),
+    effRate: plain('eff_rate'),
+    effResist: plain('eff_resist'),
+  };
+}

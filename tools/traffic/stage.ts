@@ -1,0 +1,117 @@
+// The stage on which an evening is played: a clock, the client's connections, and the frames sent on them.
+
+import type { Protocol, Value } from './encode.ts';
+import { frameOf } from './frame.ts';
+import type { PlayedConnection, PlayedFrame, Sender } from './types.ts';
+
+/** Bodies from this size on are compressed; smaller ones are only masked. */
+const COMPRESS_FROM = 400;
+const HEARTBEAT_MS = 10_000;
+const FIRST_CLIENT_PORT = 50_100;
+
+/** The ids of heartbeats by the connection that needs them. */
+const HEARTBEATS = { lobby: [200, 201], arena: [210, 211], raid: [200, 201] } as const;
+
+export class Stage {
+  readonly protocol: Protocol;
+  readonly connections: PlayedConnection[] = [];
+  frames: PlayedFrame[] = [];
+  /** Cleared while the capture misses everything. */
+  captured = true;
+  /** Connections of which the capture misses everything. */
+  readonly hidden = new Set<number>();
+  /** Microseconds since 1970. */
+  now: number;
+  #sequences: Record<Sender, bigint>[] = [];
+  /** When the next heartbeat of each open connection is due. */
+  #heartbeats: (number | null)[] = [];
+  #nextClientPort: number;
+
+  constructor(protocol: Protocol, startMs: number, firstClientPort = FIRST_CLIENT_PORT) {
+    this.protocol = protocol;
+    this.now = startMs * 1000;
+    this.#nextClientPort = firstClientPort;
+  }
+
+  open(role: PlayedConnection['role'], serverPort: number, openCaptured = this.captured): number {
+    this.connections.push({
+      role,
+      clientPort: this.#nextClientPort,
+      serverPort,
+      openedAt: this.now,
+      openCaptured,
+      closedAt: null,
+      closedBy: null,
+    });
+    this.#nextClientPort += 1;
+    this.#sequences.push({ client: 0n, server: 0n });
+    this.#heartbeats.push(this.now + HEARTBEAT_MS * 1000);
+    this.now += 30_000;
+    return this.connections.length - 1;
+  }
+
+  close(connection: number, by: 'fin' | 'rst' = 'fin'): void {
+    Object.assign(this.connections[connection]!, { closedAt: this.now, closedBy: by });
+    this.#heartbeats[connection] = null;
+    this.now += 2000;
+  }
+
+  send(connection: number, from: Sender, packetId: number, fields: Value = []): PlayedFrame {
+    const packet = this.protocol.encode(packetId, fields);
+    const sequences = this.#sequences[connection]!;
+    sequences[from] += 1n;
+    const sequence = sequences[from];
+    const compressed = packet.length >= COMPRESS_FROM;
+    const frame: PlayedFrame = {
+      at: this.now,
+      connection,
+      from,
+      packetId,
+      sequence,
+      compressed,
+      packet,
+      bytes: frameOf(packetId, sequence, compressed, packet),
+      captured: this.captured && !this.hidden.has(connection),
+    };
+    this.frames.push(frame);
+    // The time one frame keeps the line busy.
+    this.now += 200 + frame.bytes.length;
+    return frame;
+  }
+
+  /** A request and its answer. */
+  ask(connection: number, packetId: number, fields: Value, answerId: number, answer: Value): void {
+    this.send(connection, 'client', packetId, fields);
+    this.wait(35);
+    this.send(connection, 'server', answerId, answer);
+  }
+
+  /** Lets time pass; connections that are due say that they are alive. */
+  wait(ms: number): void {
+    const until = this.now + Math.round(ms * 1000);
+    while (true) {
+      let next = -1;
+      this.#heartbeats.forEach((due, connection) => {
+        if (due !== null && due <= until && (next < 0 || due < this.#heartbeats[next]!)) next = connection;
+      });
+      if (next < 0) break;
+      this.now = Math.max(this.now, this.#heartbeats[next]!);
+      this.#heartbeats[next] = this.now + HEARTBEAT_MS * 1000;
+      this.#beat(next);
+    }
+    this.now = Math.max(this.now, until);
+  }
+
+  #beat(connection: number): void {
+    const [request, answer] = HEARTBEATS[this.connections[connection]!.role];
+    const clientTime = BigInt(Math.floor(this.now / 1000));
+    this.send(connection, 'client', request, [clientTime]);
+    this.now += 30_000;
+    this.send(connection, 'server', answer, [clientTime, gameTime(this.now)]);
+  }
+}
+
+/** Instants inside packets: tenths of microseconds since the year 1. */
+export function gameTime(microseconds: number): bigint {
+  return (62_135_596_800_000_000n + BigInt(Math.round(microseconds))) * 10n;
+}
