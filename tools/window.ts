@@ -61,7 +61,7 @@ const MENU: Menu[] = [
 ];
 
 const picture = process.argv.find((arg) => arg.startsWith('--picture='))?.slice('--picture='.length);
-const shell = createShell(process.env['ORVANE_BROWSER'] ?? null);
+const shell = createShell(process.env.ORVANE_BROWSER ?? null);
 const profile = mkdtempSync(join(tmpdir(), 'orvane-window-'));
 const started = performance.now();
 const answered = Promise.withResolvers<void>();
@@ -74,13 +74,19 @@ async function answer(window: AppWindow, channel: string): Promise<unknown> {
       return { version: `Node ${process.versions.node}` };
     case 'settings.get': {
       const buttons = ['Yes', 'No'];
-      const question = { title: 'Orvane', message: 'Is this a good question?', detail: 'It has two answers.' };
+      const question = {
+        title: 'Orvane',
+        message: 'Is this a good question?',
+        detail: 'It has two answers.',
+      };
       return `The answer is ${buttons[await window.ask({ ...question, buttons, default: 0, cancel: 1 })]}.`;
     }
     case 'share.export': {
       const exists = (name: string) => `${name} is already there. Replace it?`;
       const words = { name: 'Name', save: 'Save', cancel: 'Cancel', replace: 'Replace', exists };
-      return (await window.chooseSavePath({ title: 'Save a file', name: 'orvane.json', words })) ?? 'Not saved.';
+      return (
+        (await window.chooseSavePath({ title: 'Save a file', name: 'orvane.json', words })) ?? 'Not saved.'
+      );
     }
     case 'import.pcapng':
       return (await window.chooseFile({ title: 'Import', extensions: ['pcapng', 'pcap'] })) ?? 'No file.';

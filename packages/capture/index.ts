@@ -64,3 +64,4 @@ export { decodeTransportBody, xorTransform } from './src/transport.ts';
 export { elementType, enumValues, isEnumType } from './src/type-text.ts';
 export type * from './src/types.ts';
 export { DecodeError } from './src/types.ts';
+export { Reader } from './src/wire-reader.ts';

@@ -13,7 +13,7 @@ export { pairsOf, summarizeLuck } from './src/battle/luck.ts';
 export { LEADER_SPEED_BONUS, openingSpeedRoll } from './src/battle/opening-roll.ts';
 export { summarizeBattle } from './src/battle/summary.ts';
 export type * from './src/battle/types.ts';
-export { dumpsJson, escapeAscii, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
+export { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
 export { buildPlacedMatch } from './src/match/build.ts';
 export {
   assembleExtras,

@@ -1,1 +1,61 @@
-export {};
+export type { UnplacedMatch } from './src/attribution.ts';
+export * from './src/driver.ts';
+export type { EquipmentRepairReport, EquipmentTable } from './src/equipment-repair.ts';
+export { StoreError, type StoreErrorCode } from './src/errors.ts';
+export * from './src/evidence-paths.ts';
+export { classifyHold, classifySessionWarning } from './src/holds.ts';
+export {
+  checkIdentityDigest,
+  hmacPseudonym,
+  IDENTITY_DIGEST_SETTING,
+  identityKeyDigest,
+} from './src/identity.ts';
+export type { IngestResult } from './src/ingest/ingest.ts';
+export {
+  applyMigrations,
+  type Migration,
+  type MigrationOptions,
+  type MigrationOutcome,
+} from './src/migration-runner.ts';
+export {
+  NOTE_MAX_LENGTH,
+  normalizeTags,
+  type OpponentNoteInput,
+  TAG_MAX_LENGTH,
+  TAGS_MAX,
+} from './src/notes.ts';
+export type { RatingObservationInput, RotationObservationInput } from './src/observations.ts';
+export type { OrphanInput } from './src/orphans.ts';
+export {
+  keepPreMigrationCopy,
+  listPreMigrationCopies,
+  type PreMigrationCopy,
+} from './src/pre-migration-copies.ts';
+export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
+export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
+export { openingForSelf } from './src/read/fights.ts';
+export type { MatchListOptions } from './src/read/matches.ts';
+export type { UnitBuildQuery } from './src/read/unit-builds.ts';
+export { QUALITY_ISSUES, type QualityIssue, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/record.ts';
+export type {
+  CommittedSlice,
+  SharedContributionsInput,
+  ShareRecord,
+  ShareRecordInput,
+  ShareTotals,
+  UnconfirmedUploadInput,
+  UploadRecordInput,
+} from './src/shares.ts';
+export { DATABASE_FILE, Store, type StoreOptions } from './src/store.ts';
+export { catalogUnitNames } from './src/unit-names.ts';
+export type {
+  BackfillCandidate,
+  BreakSkillBackfillInput,
+  BreakSkillBackfillState,
+  PendingSlice,
+  PendingSliceInput,
+  PendingSliceKind,
+  RedecodeCandidate,
+} from './src/upkeep.ts';
+export { containingWeek } from './src/weeks.ts';
+export type * from './types.ts';

@@ -1,1 +1,560 @@
-export {};
+// What the store answers about matches: plain records, for every room that shows or counts them.
+import type {
+  EndReason,
+  HoldKind,
+  MatchStatus,
+  SelfAttribution,
+  TeamName,
+  UnnamedEnumValue,
+} from '@orvane/engine';
+
+export type { EndReason, HoldKind, MatchStatus, SelfAttribution, TeamName, UnnamedEnumValue };
+
+// ---- The match list and the match screen. ----
+
+/** One unit of a side's draft roster. */
+export interface UnitSummary {
+  /** 0 when the unit's template was not decoded. */
+  templateId: number;
+  name: string | null;
+  /** Its own level, else the one that the side's fielded units share, else 0. */
+  level: number;
+  limitBreak: number | null;
+  sigil: number | null;
+  fielded: boolean;
+  bannedInDraft: boolean;
+  levelObserved: boolean;
+}
+
+export interface SideSummary {
+  /** Empty when the side's player is unknown. */
+  pseudonym: string;
+  displayName: string | null;
+  guild: string | null;
+  region: string | null;
+  /** In draft order. */
+  roster: UnitSummary[];
+  preBanTemplateId: number | null;
+  firstPick: boolean | null;
+  /** The Star Link level of this match. */
+  level: number | null;
+  team: TeamName;
+  starLinkLevel: number | null;
+  uid: string | null;
+}
+
+/** One match as the list shows it. An unplaced match lists Ateam as `self`. */
+export interface MatchSummary {
+  matchId: string;
+  playedAt: string | null;
+  status: MatchStatus | null;
+  mode: string;
+  map: string;
+  selfWon: boolean | null;
+  surrendered: boolean | null;
+  /** Rating facts are filled in above the store. */
+  ratingDelta: null;
+  self: SideSummary;
+  opponent: SideSummary;
+  opponentRating: number | null;
+  /** The holds, the quality issues and "conflicting_imports" for a conflict, sorted. */
+  holds: string[];
+  conflict: boolean;
+  importedAt: string;
+  weekOf: string | null;
+  battleEndReason: EndReason | null;
+  unnamedValues: UnnamedSummaryValues;
+  selfTeam: TeamName | null;
+}
+
+/** The raw values of a match's summary enums that the protocol schema did not name. */
+export interface UnnamedSummaryValues {
+  battleType: number | null;
+  winner: number | null;
+  battleEndReason: number | null;
+}
+
+export interface StatLine {
+  statId: number | null;
+  stat: string | null;
+  value: number | null;
+  valueRaw: number | null;
+}
+
+export interface GearLine {
+  slot: string | null;
+  /** 0 when the piece's template was not decoded. */
+  templateId: number;
+  name: string | null;
+  level: number | null;
+  setId: number | null;
+  mainStat: StatLine | null;
+  substats: StatLine[];
+}
+
+export type JourneyKey = 'strength' | 'vitality' | 'endurance' | 'focus' | 'protection';
+
+/** The journey levels that were observed. */
+export type Journey = Partial<Record<JourneyKey, number>>;
+
+export interface StoredUnitDetail extends UnitSummary {
+  resonance: number | null;
+  favor: number | null;
+  skillLevels: (number | null)[];
+  journey: Journey;
+  equipment: GearLine[];
+  potentials: { potentialId: number | null; level: number | null }[];
+  isLeader: boolean | null;
+  statVector: (number | null)[] | null;
+}
+
+export interface SideDetail extends SideSummary {
+  /** The units that fought, by slot. */
+  units: StoredUnitDetail[];
+  breakSkill: BreakSkill | null;
+}
+
+/** Skill 0 stands for "none chosen", and then the level is 0. */
+export interface BreakSkill {
+  skillId: number;
+  level: number;
+}
+
+export interface MatchDetail extends MatchSummary {
+  sides: { self: SideDetail; opponent: SideDetail };
+  rotation: { weekOf: string | null; entries: { gameId: number; level: number }[] | null };
+  timing: {
+    startedAt: string | null;
+    battleStartedAt: string | null;
+    endedAt: string | null;
+    closedAt: string | null;
+  };
+  capture: {
+    endTransport: string | null;
+    evidencePath: string | null;
+    schemaVersion: string;
+    warnings: string[];
+  };
+  selfAttribution: SelfAttribution | null;
+  winnerTeam: TeamName | null;
+  issues: string[];
+  giveUpAckSeen: boolean | null;
+}
+
+// ---- The rows behind the builds report. ----
+
+export interface StatRef {
+  statId: number | null;
+  valueRaw: number;
+}
+
+/** One fielded unit of a counted match. */
+export interface StoredUnitBuild {
+  matchId: string;
+  playedAt: string;
+  team: TeamName;
+  side: 'self' | 'opponent';
+  /** The player's pseudonym. */
+  player: string | null;
+  rating: number | null;
+  ratingSource: 'observed' | 'candidate' | null;
+  templateId: number;
+  name: string | null;
+  level: number | null;
+  limitBreak: number;
+  sigil: number;
+  skillLevels: (number | null)[];
+  journey: Journey | null;
+  potentials: { id: number | null; level: number | null }[];
+  equipment: BuildGear[];
+}
+
+export interface BuildGear {
+  templateId: number | null;
+  level: number;
+  setId: number | null;
+  mainStat: StatRef | null;
+  substats: StatRef[];
+}
+
+/** The matches in scope, and why some of them are not counted. */
+export interface StatsPopulation {
+  matches: number;
+  qualifying: number;
+  excluded: {
+    unfinished: number;
+    held: number;
+    conflicting: number;
+    notRanked: number;
+    qualityIssues: number;
+  };
+}
+
+export interface BuildDenominators extends StatsPopulation {
+  counted: number;
+  noPlayTime: number;
+  units: number;
+  sides: number;
+  sidesWithPlayer: number;
+}
+
+export interface UnitBuilds {
+  rows: StoredUnitBuild[];
+  denominators: BuildDenominators;
+}
+
+// ---- Opponents, ratings and counts. ----
+
+/** Where a unit was last fielded. */
+export interface UnitBuildRef {
+  matchId: string;
+  playedAt: string | null;
+  team: TeamName;
+}
+
+export interface RatingPoint {
+  observedAt: string | null;
+  rating: number;
+  matchId: string | null;
+  /** The id of the packet that carried the rating. */
+  sourcePacket: number | null;
+  pseudonym: string | null;
+}
+
+/** What is known of an opponent, and how the player's matches against them went. */
+interface Opponent {
+  pseudonym: string;
+  displayName: string | null;
+  guild: string | null;
+  region: string | null;
+  /** The latest Star Link level. */
+  level: number | null;
+  /** The starts of the first and the last match; empty when none has a start. */
+  firstSeen: string;
+  lastSeen: string;
+  wins: number;
+  losses: number;
+  undecided: number;
+}
+
+export interface OpponentHistory extends Opponent {
+  /** Newest first. */
+  matches: MatchSummary[];
+  starLinkLevel: number | null;
+}
+
+export interface OpponentRecord extends Opponent {
+  matches: number;
+  /** As of the last match. */
+  newest: { starLinkLevel: number | null; rating: number | null };
+  /** Most fielded first; template 0 stands for units whose template was not decoded. */
+  fielded: { templateId: number; count: number }[];
+}
+
+export interface StoreCounts {
+  matches: number;
+  complete: number;
+  unfinished: number;
+  held: number;
+  conflicts: number;
+  players: number;
+  orphans: number;
+  ratingObservations: number;
+  rotationWeeks: number;
+  evidenceFiles: number;
+  historyEntries: number;
+  historyEntriesUidless: number;
+}
+
+// ---- Statistics, all over the qualifying matches. ----
+
+export interface StatsScope {
+  /** The start of a ranked week; null or absent for all matches. */
+  weekOf?: string | null;
+}
+
+/** Whose units count: the collecting player's, the opponents' or all. */
+export type SideFilter = 'self' | 'opponent' | 'both';
+
+export interface Statistics<Row, More> {
+  rows: Row[];
+  denominators: StatsPopulation & More;
+}
+
+/** Matches without a known winner count as neither; the rate is null when there is no other. */
+export interface WinRecord {
+  wins: number;
+  losses: number;
+  winRate: number | null;
+}
+
+export interface StatsWeeks {
+  /** Newest first. */
+  weeks: { weekOf: string; matches: number; qualifying: number }[];
+  withoutWeek: { matches: number; qualifying: number };
+}
+
+export interface UnitStatsRow extends WinRecord {
+  templateId: number;
+  name: string | null;
+  fielded: number;
+  drafted: number;
+  /** Drafts in which it was the side's first pick. */
+  openedWith: number;
+  /** The average place in the side's draft, from 1. */
+  avgPick: number | null;
+  bannedInDraft: number;
+  preBanned: number;
+}
+
+export type UnitStats = Statistics<
+  UnitStatsRow,
+  { side: SideFilter; rosters: number; draftObserved: number; preBanObserved: number }
+>;
+
+export interface CompositionRow extends WinRecord {
+  /** Four, ascending. */
+  templateIds: number[];
+  count: number;
+}
+
+export type CompositionStats = Statistics<
+  CompositionRow,
+  { side: SideFilter; rosters: number; complete: number }
+>;
+
+export interface BanStatsRow {
+  phase: 'preBan' | 'draftBan';
+  templateId: number;
+  name: string | null;
+  /** By who chose the ban. */
+  self: number;
+  opponent: number;
+  total: number;
+}
+
+export interface BanCoverage {
+  complete: number;
+  unknownOrPartial: number;
+}
+
+export type BanStats = Statistics<BanStatsRow, { preBan: BanCoverage; draftBan: BanCoverage }>;
+
+export interface FirstPickRow extends WinRecord {
+  firstPick: 'self' | 'opponent' | 'unknown';
+  matches: number;
+}
+
+/** What opponents opened the draft with, and how the player fared. */
+export interface OpenerRow extends WinRecord {
+  templateId: number;
+  name: string | null;
+  matches: number;
+}
+
+export interface FirstPickStats
+  extends Statistics<FirstPickRow, { observed: number; unknown: number; openersObserved: number }> {
+  opponentOpeners: OpenerRow[];
+}
+
+/** An entry of the weekly rotation-ban lists, and who fielded the unit all the same. */
+export interface RotationExposureRow {
+  gameId: number;
+  level: number;
+  weeks: number;
+  matches: number;
+  fieldedBySelf: number;
+  fieldedByOpponent: number;
+}
+
+export type RotationExposure = Statistics<
+  RotationExposureRow,
+  { withRotation: number; rotationUnknown: number; weeks: number }
+>;
+
+// ---- Fights. ----
+
+/** "summarised" when the fight was read; the others tell why it was not. */
+export type FightOutcome = 'summarised' | 'no-evidence' | 'no-fight' | 'unreadable';
+
+/** What a unit did in a fight. Null stands for what was not recorded. */
+export interface FightUnitTotals {
+  side: TeamName;
+  battleUnitId: number;
+  templateId: number | null;
+  turns: number;
+  skills: number;
+  reactions: number;
+  novaBursts: number;
+  damage: number;
+  effective: number;
+  overkill: number;
+  dotDamage: number;
+  hits: number;
+  crits: number;
+  grazes: number;
+  biggestHit: {
+    damage: number;
+    targetUnitId: number;
+    skillId: number | null;
+    turn: number | null;
+  } | null;
+  taken: number;
+  absorbed: number;
+  healingGiven: number;
+  healingReceived: number;
+  unknownHealsGiven: number | null;
+  unknownHealsReceived: number | null;
+  kills: number;
+  debuffsLanded: number | null;
+  debuffsResisted: number | null;
+  buffsGiven: number | null;
+  falls: number | null;
+  fellOnTurn: number | null;
+  down: boolean;
+  hpStart: number;
+  hpEnd: number;
+  maxHp: number;
+}
+
+export interface FightUnitRow extends FightUnitTotals {
+  matchId: string;
+}
+
+/** Who moved first, by team. */
+export interface TeamOpening {
+  turnOneTeam: TeamName;
+  /** How likely it was that Ateam moved first, from 0 to 1. */
+  ateamChance: number;
+  /** Whether the roll gave turn one to a team other than the fastest. */
+  flipped: boolean;
+}
+
+/** Who moved first, as the collecting player saw it. */
+export interface SelfOpening {
+  turnOne: 'self' | 'opponent';
+  selfChance: number;
+  flipped: boolean;
+}
+
+export interface FightSummaryInput {
+  matchId: string | bigint | number;
+  state: FightOutcome;
+  /** Required for a summarised fight, and left out of account for any other. */
+  units?: readonly FightUnitTotals[] | null;
+  /** The revision of the summary. */
+  revision?: number | null;
+  sharedHits?: number | null;
+  opening?: TeamOpening | null;
+  turns?: number | null;
+  unexplainedHits?: number | null;
+  /** Why the fight could not be read, in one sentence. */
+  detail?: string | null;
+  schemaVersion?: string | null;
+}
+
+export interface FightState {
+  matchId: string;
+  state: FightOutcome;
+  turns: number | null;
+  unexplainedHits: number | null;
+  sharedHits: number | null;
+  opening: SelfOpening | null;
+  detail: string | null;
+  schemaVersion: string | null;
+  revision: number | null;
+  checkedRevision: number | null;
+  summarisedAt: string;
+}
+
+export interface FightRefreshEntry {
+  matchId: string;
+  evidencePath: string | null;
+  /** Null when the fight was never read. */
+  state: FightOutcome | null;
+  revision: number | null;
+  checkedRevision: number | null;
+}
+
+/** What was recorded of a match's evidence slice when it was stored. */
+export interface RecordedSlice {
+  bytes: number;
+  sha256: string | null;
+}
+
+export interface FightProjectionCounts {
+  states: Record<FightOutcome | 'pending', number>;
+  belowRevision: number;
+  unchecked: number;
+  sharedHits: number;
+  sharedMatches: number;
+}
+
+/** Averages are over a unit's fights. */
+export interface FightStatsRow {
+  templateId: number;
+  name: string | null;
+  fights: number;
+  avgDamage: number;
+  avgEffective: number;
+  avgTaken: number;
+  /** Over the fights whose heals were measured. */
+  avgHealingGiven: number;
+  /** Fights with a heal that could not be measured: their healing is a lower bound. */
+  healingBounded: number;
+  /** Fights read before such heals were counted. */
+  healingUnknown: number;
+  avgTurns: number;
+  /** Over the fights in which its team dealt damage. */
+  avgDamageShare: number | null;
+  kills: number;
+  falls: number;
+  /** Fights read before falls were counted. */
+  fallsUnknown: number;
+  hits: number;
+  crits: number;
+  critRate: number | null;
+  biggestHit: {
+    damage: number;
+    matchId: string;
+    targetTemplateId: number | null;
+    skillId: number | null;
+  } | null;
+}
+
+export type FightStats = Statistics<
+  FightStatsRow,
+  { side: SideFilter; withFight: number; pending: number; noFight: number }
+>;
+
+export interface OpeningStats {
+  turnOneSelf: number;
+  /** The sum of the chances that the collecting player had of turn one. */
+  expectedTurnOneSelf: number;
+  flippedFor: number;
+  flippedAgainst: number;
+  denominators: StatsPopulation & { withFight: number; withOpening: number; withoutOpening: number };
+}
+
+// ---- What the texts on a match mean. ----
+
+/** Where a hold of a match comes from. */
+export type HoldInfo =
+  | { source: 'quality'; code: string; side: 'self' | 'opponent' | null }
+  | { source: 'engine'; kind: HoldKind }
+  | { source: 'unknown' };
+
+/** Why a match's evidence slice does not hold the whole match. */
+export type SliceWarningInfo = { code: 'evidence-slice-incomplete' } & (
+  | { variant: 'evicted'; packets: number }
+  | { variant: 'kept-earlier'; status: 'unfinished' | 'held' }
+  | { variant: 'other'; detail: string }
+);
+
+/** The player's own note on an opponent. */
+export interface OpponentNoteRecord {
+  pseudonym: string;
+  note: string;
+  tags: string[];
+  updatedAt: string;
+}

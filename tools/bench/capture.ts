@@ -9,7 +9,7 @@ import { seasonCapture } from './season-capture.ts';
 
 /** In turns, so that both meet the same load; the best of each counts. */
 const ROUNDS = 5;
-const CHUNK_BYTES = 1 << 18;
+const CHUNK_BYTES = 65_536;
 
 interface Reading {
   ms: number;

@@ -15,7 +15,7 @@ for (const file of readdirSync(import.meta.dirname).sort()) {
 }
 
 const isWithin = ({ measured, reference, bar }: Measurement) => measured <= reference * bar;
-const amount = (value: number, unit: string) => `${value.toPrecision(3)} ${unit}`;
+const amount = (value: number, unit: string) => `${Number(value.toPrecision(3))} ${unit}`;
 console.table(
   rows.map((row) => ({
     work: row.work,

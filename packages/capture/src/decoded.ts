@@ -23,7 +23,7 @@ export function dictGet<T>(record: Readonly<Record<string, T>>, key: string): T 
 export function orderedValues(obj: unknown, schema: ProtocolSchema): Decoded[] {
   if (!isDict(obj) || typeof obj.$type !== 'string' || !Object.hasOwn(schema.classes, obj.$type)) return [];
   const record = obj as Record<string, Decoded | undefined>;
-  return schema.classes[obj.$type]!.order.map(([field]) => record[field] ?? null);
+  return schema.classes[obj.$type]!.order.map((field) => record[field[0]] ?? null);
 }
 
 /** The element at a position, or null where the list has none. */
@@ -46,21 +46,32 @@ export function enumName(value: unknown): string | null {
 /** The value with every decoded object turned into `_schema_type` and its fields by position. */
 export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
   if (depth > MAX_DEPTH) return '<max-depth>';
+  if (typeof value !== 'object' || value === null) return (value ?? null) as Numbered;
   if (Array.isArray(value)) return value.map((item) => genericNumbered(item, schema, depth + 1));
-  if (!isDict(value)) return (value ?? null) as Numbered;
-  if (isEnumValue(value)) return value;
-  const fields: [string, unknown][] =
-    '$type' in value
-      ? orderedValues(value, schema).map((item, index) => [`f${index}`, item])
-      : Object.entries(value);
+  if (!isDict(value) || isEnumValue(value)) return value as Numbered;
   const result: { [field: string]: Numbered } = {};
-  if ('$type' in value) result._schema_type = value.$type as string;
-  for (const [field, item] of fields) result[field] = genericNumbered(item, schema, depth + 1);
+  if ('$type' in value) {
+    result._schema_type = value.$type as string;
+    orderedValues(value, schema).forEach((item, index) => {
+      result[fieldName(index)] = genericNumbered(item, schema, depth + 1);
+    });
+  } else {
+    for (const field in value) result[field] = genericNumbered(value[field], schema, depth + 1);
+  }
   return result;
 }
 
+const FIELD_NAMES = Array.from({ length: 100 }, (_, index) => `f${index}`);
+
+/** Numbered forms have tens of thousands of fields. */
+function fieldName(index: number): string {
+  return FIELD_NAMES[index] ?? `f${index}`;
+}
+
 function isEnumValue(value: Record<string, unknown>): value is Record<string, unknown> & EnumValue {
-  return 'value' in value && Object.keys(value).every((key) => key === 'value' || key === 'name');
+  if (!('value' in value)) return false;
+  for (const key in value) if (key !== 'value' && key !== 'name') return false;
+  return true;
 }
 
 /** The first enum member name of the set that a depth-first walk meets, or null. */

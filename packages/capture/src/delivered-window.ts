@@ -1,6 +1,12 @@
 // The last bytes that a flow delivered, against which repeated segments are compared.
 
-const FIRST_STORAGE = 4096;
+const FIRST_STORAGE = 64 * 1024;
+
+/** Storage of closed windows: a busy capture opens a flow for every match, and fresh memory costs more than the bytes. */
+const spare: Uint8Array<ArrayBuffer>[] = [];
+const MAX_SPARE = 8;
+const MAX_SPARE_BYTES = 2 * 1024 * 1024;
+const NOTHING = new Uint8Array(0);
 
 /** Holds at least the last `capacity` bytes, and at most twice as many, in a ring addressed by stream offset. */
 export class DeliveredWindow {
@@ -8,7 +14,7 @@ export class DeliveredWindow {
   #base: number;
   #end: number;
   /** Always a power of two long, so that the low bits of a stream offset are its place. */
-  #ring = new Uint8Array(0);
+  #ring = NOTHING;
 
   constructor(capacity: number, offset: number) {
     this.#capacity = capacity;
@@ -19,6 +25,14 @@ export class DeliveredWindow {
   restart(offset: number): void {
     this.#base = offset;
     this.#end = offset;
+  }
+
+  /** Gives the storage back; the window is not used again. */
+  close(): void {
+    const size = this.#ring.length;
+    if (size > 0 && size <= MAX_SPARE_BYTES && spare.length < MAX_SPARE) spare.push(this.#ring);
+    this.#ring = NOTHING;
+    this.#base = this.#end;
   }
 
   append(bytes: Uint8Array): void {
@@ -44,9 +58,15 @@ export class DeliveredWindow {
 
   #grow(needed: number): void {
     const old = this.#ring;
-    let size = Math.max(FIRST_STORAGE, old.length);
-    while (size < needed) size *= 2;
-    this.#ring = new Uint8Array(size);
+    const used = spare.at(-1);
+    if (used !== undefined && used.length >= needed) {
+      this.#ring = used;
+      spare.pop();
+    } else {
+      let size = Math.max(FIRST_STORAGE, old.length);
+      while (size < needed) size *= 2;
+      this.#ring = new Uint8Array(size);
+    }
     if (this.#end === this.#base) return;
     const from = this.#base & (old.length - 1);
     const first = old.subarray(from, from + this.#end - this.#base);

@@ -126,6 +126,11 @@ export class FlowStream {
     while (this.#held.length > 0) this.#declareFirstGap(why, into);
   }
 
+  /** Ends the stream, whose holes have been declared. */
+  close(): void {
+    this.#window.close();
+  }
+
   /** Gives up the holes whose earliest held packet is older than the timeout. */
   declareOverdueGaps(now: bigint, timeoutSeconds: number, into: StreamEvent[]): void {
     while (

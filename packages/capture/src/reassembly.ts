@@ -429,6 +429,7 @@ export class TcpFeeder {
   #expireFlow(flow: FlowStream, reason: ExpiryReason, arrivalTicks: bigint, into: StreamEvent[]): void {
     const { key, connectionKey } = flow.names;
     flow.declareGaps(`flow expired (${reason})`, into);
+    flow.close();
     this.#flows.delete(key);
     const order = this.#flowOrders.get(key);
     if (order !== undefined) order.resume = flow.expected;

@@ -44,8 +44,28 @@ export class Reader {
   }
 
   varuint32(): number {
+    const first = this.bytes[this.position]!;
+    // Behind the end there is no byte, which is not below anything.
+    if (first < 0x80) {
+      this.position++;
+      return first;
+    }
+    return this.#longVaruint32();
+  }
+
+  #longVaruint32(): number {
+    const { bytes } = this;
     const start = this.position;
-    return varintNumber(this.bytes, start, this.#passVarint(32));
+    let value = 0;
+    for (let at = start, shift = 0; shift < 28 && at < bytes.length; shift += 7) {
+      const group = bytes[at++]!;
+      value |= (group & 0x7f) << shift;
+      if (group < 0x80) {
+        this.position = at;
+        return value;
+      }
+    }
+    return varintNumber(bytes, start, this.#passVarint(32));
   }
 
   #passVarint(maxBits: number): number {
@@ -67,6 +87,11 @@ export class Reader {
   int64(): bigint {
     const start = this.position;
     return varintSigned(this.bytes, start, this.#passVarint(64));
+  }
+
+  /** How long a list to make room for: every element takes a byte, so a longer one cannot be read anyway. */
+  room(count: number): number {
+    return Math.min(count, this.bytes.length - this.position);
   }
 
   ushort(): number {

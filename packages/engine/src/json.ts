@@ -1,65 +1,60 @@
 // The two JSON forms whose text is stored or hashed: every byte of them is a format.
 
-import { PythonError, pyFloatRepr, pyTruthy } from '@orvane/capture';
+import { createHash } from 'node:crypto';
+import { pyFloatRepr, pyTruthy } from '@orvane/capture';
+import { JsonText } from './json-text.ts';
 
 /** What the record model refuses; a record that fails with it is reported, not stored. */
 export class ValueError extends Error {
   override name = 'ValueError';
 }
 
+/** Room for a match document of usual size. */
+const USUAL_BYTES = 1 << 20;
+
+/** One call at a time writes here. */
+let workspace = new JsonText(USUAL_BYTES);
+
+/** Writes a value in the default form and gives what `use` makes of the text, which is gone after that. */
+function withText<Result>(value: unknown, use: (text: JsonText) => Result): Result {
+  try {
+    workspace.value(value);
+    return use(workspace);
+  } finally {
+    if (workspace.capacity > 8 * USUAL_BYTES) workspace = new JsonText(USUAL_BYTES);
+    else workspace.clear();
+  }
+}
+
 /** The default form: members in their order, characters as they are, ", " and ": " between. */
 export function dumpsJson(value: unknown): string {
-  if (value === null || typeof value === 'boolean' || typeof value === 'bigint') return String(value);
-  if (typeof value === 'string') return JSON.stringify(value);
-  if (typeof value === 'number') return formatNumber(value);
-  if (Array.isArray(value)) return `[${value.map(dumpsJson).join(', ')}]`;
-  if (value instanceof Map) return dumpsMembers([...value]);
-  if (isRecord(value)) return dumpsMembers(Object.entries(value));
-  throw new PythonError('TypeError', `Object of type ${typeName(value)} is not JSON serializable`);
+  return withText(value, (text) => text.toString());
 }
 
-function dumpsMembers(members: [string | number | bigint, unknown][]): string {
-  return `{${members.map(([key, value]) => `${JSON.stringify(String(key))}: ${dumpsJson(value)}`).join(', ')}}`;
-}
-
-function formatNumber(value: number): string {
-  if (!Number.isFinite(value))
-    throw new PythonError(
-      'ValueError',
-      `Out of range float values are not JSON compliant: ${pyFloatRepr(value)}`,
-    );
-  if (Object.is(value, -0)) return '-0.0';
-  const isLarge = Number.isInteger(value) && !Number.isSafeInteger(value);
-  return isLarge ? value.toExponential() : String(value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
-}
-
-function typeName(value: unknown): string {
-  return typeof value === 'object' && value !== null ? value.constructor.name : typeof value;
+/** The SHA-256 of a value's default form, in hex. */
+export function hashJson(value: unknown): string {
+  return withText(value, (text) => createHash('sha256').update(text.written()).digest('hex'));
 }
 
 /** The form of the content hashes: members sorted by key, ASCII only, with or without spaces between. */
 export function pyJsonDumps(value: unknown, { compact }: { compact: boolean }): string {
-  const comma = compact ? ',' : ', ';
-  const colon = compact ? ':' : ': ';
-  const write = (item: unknown): string => {
-    if (item === null || typeof item !== 'object') return writeScalar(item);
-    if (Array.isArray(item)) return `[${item.map(write).join(comma)}]`;
-    const record = item as Record<string, unknown>;
-    const members = Object.keys(record)
-      .sort()
-      .map((key) => escapeAscii(key) + colon + write(record[key]));
-    return `{${members.join(comma)}}`;
-  };
-  return write(value);
+  return compact ? sortedText(value, ',', ':') : sortedText(value, ', ', ': ');
 }
 
-function writeScalar(value: unknown): string {
+function sortedText(value: unknown, comma: string, colon: string): string {
+  if (value === null || typeof value !== 'object') return scalarText(value);
+  let text = '';
+  if (Array.isArray(value)) {
+    for (const item of value) text += (text && comma) + sortedText(item, comma, colon);
+    return `[${text}]`;
+  }
+  const record = value as Record<string, unknown>;
+  for (const key of Object.keys(record).sort())
+    text += (text && comma) + escapeAscii(key) + colon + sortedText(record[key], comma, colon);
+  return `{${text}}`;
+}
+
+function scalarText(value: unknown): string {
   if (typeof value === 'string') return escapeAscii(value);
   if (typeof value !== 'number') return dumpsJson(value);
   if (!Number.isFinite(value)) throw new ValueError('Out of range float values are not JSON compliant');
@@ -68,6 +63,7 @@ function writeScalar(value: unknown): string {
 
 /** One text in quotes, with everything but printable ASCII escaped. */
 export function escapeAscii(text: string): string {
+  if (/^[ !#-[\]-~]*$/.test(text)) return `"${text}"`;
   return JSON.stringify(text).replace(
     /[\x7f-\uffff]/g,
     (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`,

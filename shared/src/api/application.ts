@@ -141,9 +141,9 @@ export interface CatalogArt {
   limitBreakStarOff: string | null;
   sigilBadge: string | null;
   stats: Record<SheetStat, string | null>;
-  classes: Record<string, string>;
-  elements: Record<string, string>;
-  squares: Record<string, string>;
+  classes: Record<string, string | null>;
+  elements: Record<string, string | null>;
+  squares: Record<string, string | null>;
 }
 
 export interface CatalogInfo {

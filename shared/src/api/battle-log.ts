@@ -44,7 +44,7 @@ export interface BreakSkillInfo {
   icon: string | null;
   cooldown: number;
   breakPoints: number;
-  domain: { id: number; name: string | null; desc: string | null; turns: number | null } | null;
+  domain: { id: number | null; name: string | null; desc: string | null; turns: number | null } | null;
 }
 
 /** A unit's buffs of one id. */
@@ -118,7 +118,7 @@ export interface BreakdownView {
   defRatio: number;
   defReduction: number;
   penetration: number;
-  elementAdvantage: boolean | number;
+  elementAdvantage: boolean;
   element: number;
   genericUp: number;
   counterSlot: boolean;
@@ -229,36 +229,37 @@ export interface DeclaredPick {
 
 export type AttemptOutcome = 'cleared' | 'turn-limit' | 'wiped' | 'gave-up' | 'ended' | 'unknown';
 
-export type BattleLogStep = StepBase &
-  (
-    | { kind: 'start' }
-    | ({ kind: 'turn'; unitId: number; extraTurn: boolean } & StepEffects)
-    | { kind: 'nova'; unitId: number; level: number }
-    | ({
-        kind: 'breakSkill';
-        side: SideName;
-        unitId: number;
-        skillId: number | null;
-        info: BreakSkillInfo | null;
-      } & StepEffects)
-    | ({
-        kind: 'skill';
-        actorUnitId: number;
-        attackType: string | null;
-        skillSlot: string | null;
-        skillId: number | null;
-        skillName: string | null;
-        skillIcon: string | null;
-        targetUnitId: number | null;
-        guard: StepGuard | null;
-        declared: DeclaredPick | null;
-      } & StepEffects)
-    | { kind: 'result'; winner: SideName | null; winnerRaw: string | null; turns: number | null }
-    | { kind: 'addedDamage'; groups: { buffId: number; targets: TargetFold[] }[] }
-    | { kind: 'unitDead'; unitId: number }
-    | { kind: 'other'; type: string }
-    | { kind: 'end'; outcome: AttemptOutcome; giveUpTurn: number | null; turns: number | null }
-  );
+/** What happened in a step. */
+export type StepEvent =
+  | { kind: 'start' }
+  | ({ kind: 'turn'; unitId: number; extraTurn: boolean } & StepEffects)
+  | { kind: 'nova'; unitId: number; level: number }
+  | ({
+      kind: 'breakSkill';
+      side: SideName;
+      unitId: number;
+      skillId: number | null;
+      info: BreakSkillInfo | null;
+    } & StepEffects)
+  | ({
+      kind: 'skill';
+      actorUnitId: number;
+      attackType: string | null;
+      skillSlot: string | null;
+      skillId: number | null;
+      skillName: string | null;
+      skillIcon: string | null;
+      targetUnitId: number | null;
+      guard: StepGuard | null;
+      declared: DeclaredPick | null;
+    } & StepEffects)
+  | { kind: 'result'; winner: SideName | null; winnerRaw: string | null; turns: number | null }
+  | { kind: 'addedDamage'; groups: { buffId: number; targets: TargetFold[] }[] }
+  | { kind: 'unitDead'; unitId: number }
+  | { kind: 'other'; type: string }
+  | { kind: 'end'; outcome: AttemptOutcome; giveUpTurn: number | null; turns: number | null };
+
+export type BattleLogStep = StepBase & StepEvent;
 
 export interface BiggestHit {
   damage: number;
@@ -393,10 +394,18 @@ export interface OpeningViewUnit {
   speedEffects: SpeedEffect[];
 }
 
+/** A side's chance of turn one with a given leader. */
+export interface LeaderOptionView {
+  side: SideName;
+  unitId: number;
+  chance: number;
+  fielded: boolean;
+}
+
 /** Who went first, and how much of it was the opening speed roll. */
 export interface OpeningView {
   units: OpeningViewUnit[];
-  leaderOptions: { side: SideName; unitId: number; chance: number; fielded: boolean }[];
+  leaderOptions: LeaderOptionView[];
   leaderBonus: number;
   firstUnitId: number;
   fastestUnitId: number;

@@ -27,7 +27,8 @@ export interface UnitSummaryView extends UnitRef {
 }
 
 export interface SideView {
-  pseudonym: string | null;
+  /** Empty when the side's player is unknown. */
+  pseudonym: string;
   tags: string[];
   displayName: string | null;
   guild: string | null;
@@ -55,7 +56,7 @@ export interface UnnamedValues {
 export interface MatchSummaryView {
   matchId: string;
   playedAt: string | null;
-  status: MatchStatus;
+  status: MatchStatus | null;
   mode: string;
   map: string;
   selfWon: boolean | null;
@@ -82,11 +83,13 @@ export interface StatLineView {
   icon: string | null;
 }
 
-export interface GearSetView {
+/** A gear set; `pieces` complete it once. */
+export interface SetRef {
   id: number;
-  name: string | null;
+  name: string;
   pieces: number | null;
   icon: string | null;
+  /** The first line of its description. */
   desc: string | null;
 }
 
@@ -96,7 +99,7 @@ export interface GearPieceView {
   name: string | null;
   level: number | null;
   setId: number | null;
-  set: GearSetView | null;
+  set: SetRef | null;
   icon: string | null;
   grade: string | null;
   tier: number | null;
@@ -106,8 +109,9 @@ export interface GearPieceView {
 
 export interface PotentialRef {
   potentialId: number | null;
-  name: string | null;
   level: number | null;
+  name: string | null;
+  type: string | null;
 }
 
 export interface PairedSkill {
@@ -118,13 +122,10 @@ export interface PairedSkill {
   level: number | null;
 }
 
-export interface JourneyStats {
-  strength: number | null;
-  vitality: number | null;
-  endurance: number | null;
-  focus: number | null;
-  protection: number | null;
-}
+export type JourneyKey = 'strength' | 'vitality' | 'endurance' | 'focus' | 'protection';
+
+/** The journey levels that were observed. */
+export type JourneyStats = Partial<Record<JourneyKey, number>>;
 
 export type SheetStat = 'atk' | 'hp' | 'def' | 'spd' | 'crit_rate' | 'crit_dmg' | 'eff_rate' | 'eff_resist';
 
@@ -206,7 +207,7 @@ export interface UnitSheet {
   completedSets: number;
   combatPotentials: number;
   journey: {
-    key: keyof JourneyStats;
+    key: JourneyKey;
     label: string;
     value: number | null;
     fraction: number | null;

@@ -1,6 +1,6 @@
 // The statistics and the build analyses over the stored matches. Rates are fractions; what could not be computed is null.
 import type { CodedMessage } from '../app/coded-message.ts';
-import type { GearSetView, SheetStat, SideName, UnitRef } from './matches.ts';
+import type { SetRef, SheetStat, SideName, UnitRef } from './matches.ts';
 
 export interface StatsRequest {
   /** A week start, a Sunday at 19:00 UTC; absent or null for all weeks. */
@@ -132,13 +132,13 @@ export interface StatCount {
 
 export interface BuildPattern {
   id: string;
-  anchor: { setId: number; set: GearSetView | null; pieces: ValueCount[] } | null;
+  anchor: { setId: number; set: SetRef | null; pieces: ValueCount[] } | null;
   ring: string | null;
   order: number;
   n: { all: number; top: number };
   share: { weighted: number; uniform: number; newestAll: number; newestTop: number };
   niche: string | null;
-  twoPiece: { setId: number | null; set: GearSetView | null; count: number }[];
+  twoPiece: { setId: number | null; set: SetRef | null; count: number }[];
   mains: { necklace: StatCount[]; shoes: StatCount[] };
 }
 

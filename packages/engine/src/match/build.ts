@@ -21,12 +21,10 @@ import {
   pyIsInt,
   pyOrEmptyList,
   pyStr,
-  pyTruthy,
   streamKey,
 } from '@orvane/capture';
 import { errorText } from '../error-text.ts';
 import type {
-  BattleEventRecord,
   DecodedMatch,
   MatchBuildOptions,
   PlacedMatch,
@@ -35,6 +33,7 @@ import type {
   SideRecord,
   TeamName,
 } from '../types.ts';
+import { BattleEvents } from './battle-events.ts';
 import { enrichMatch, LOOKUP_SOURCE, MATCH_FORMAT } from './lookups.ts';
 import {
   battleEndMatchId,
@@ -43,7 +42,6 @@ import {
   frameKey,
   knownSelfSide,
   nonFiniteWarning,
-  normalizeEvent,
   normalizeRankPvpDataAck,
   normalizeSide,
   observedRelation,
@@ -108,7 +106,7 @@ interface Findings {
   selfUid: Decoded;
   start: Decoded;
   end: Decoded;
-  events: BattleEventRecord[];
+  events: BattleEvents;
   ratings: DecodedMatch['ranked_rating']['observations'];
   historyEntries: number | null;
   draft: DecodedMatch['draft_evidence'];
@@ -135,6 +133,7 @@ export function buildPlacedMatch(
   const battle = locateBattle(ordered, options.endByMatchId ?? false);
   const found = readPackets(ordered, battle, schema);
 
+  const events = found.events.finish();
   const warnings = [...(options.warnings ?? [])];
   if (found.counter.nonFiniteFloats > 0) warnings.push(nonFiniteWarning(found.counter.nonFiniteFloats));
   if (found.start === null) {
@@ -173,8 +172,8 @@ export function buildPlacedMatch(
     self,
     opponent,
     sides,
-    battle_events: found.events,
-    battle_event_counts: countBy(found.events, (event) => pyStr(event.type || event.type_id)),
+    battle_events: events,
+    battle_event_counts: countBy(events, (event) => pyStr(event.type || event.type_id)),
     ranked_rating: {
       before: null,
       after: null,
@@ -263,7 +262,7 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     selfUid: null,
     start: null,
     end: null,
-    events: [],
+    events: new BattleEvents(schema),
     ratings: [],
     historyEntries: null,
     draft: {
@@ -357,6 +356,10 @@ function requestValues(values: Decoded): number[] {
 }
 
 function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, schema: ProtocolSchema): void {
+  if (frame.packetId === PID_BATTLE_NEXT_TURN_NOT) {
+    found.events.read(frame, found.counter);
+    return;
+  }
   const [packet] = decodeKnownFrame(frame, schema, found.counter);
   if (packet === null) return;
   const values = orderedValues(packet, schema);
@@ -372,11 +375,6 @@ function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, sch
     }
     case PID_PVP_START_BATTLE_NOT:
       found.start = packet;
-      break;
-    case PID_BATTLE_NEXT_TURN_NOT:
-      for (const event of pyOrEmptyList<Decoded>(at(values, 0))) {
-        if (pyTruthy(event)) found.events.push(normalizeEvent(event, frame.sequence, schema));
-      }
       break;
     case PID_BATTLE_END_NOT:
       found.end = packet;

@@ -243,10 +243,11 @@ export function unnamedEnumValues(
   const roles = enumRoles(packetId, schema);
   const found = new Map<string, UnnamedEnumValue>();
 
-  const walk = (value: Decoded, path: string, enumType: string): void => {
+  const walk = (value: Decoded, path: string, type: string): void => {
     if (typeof value !== 'object' || value === null) return;
     if (Array.isArray(value)) {
-      for (const item of value) walk(item, `${path}[]`, enumType);
+      const itemPath = `${path}[]`;
+      for (const item of value) walk(item, itemPath, type);
       return;
     }
     const layout = schema.classes[classOf(value)];
@@ -254,7 +255,7 @@ export function unnamedEnumValues(
       const prefix = path === '' ? 'f' : `${path}.f`;
       orderedValues(value, schema).forEach((item, index) => {
         const [field, kind] = layout.order[index] ?? ['', 'value'];
-        walk(item, prefix + index, kind === 'enum' ? elementType(layout.fields[field] ?? '') : '');
+        walk(item, prefix + index, kind === 'enum' ? (layout.fields[field] ?? '') : '');
       });
       return;
     }
@@ -267,7 +268,7 @@ export function unnamedEnumValues(
       return;
     }
     const role = roles.get(path);
-    const entry = { packetId, field: path, enumType, value: raw, count: 1 };
+    const entry = { packetId, field: path, enumType: elementType(type), value: raw, count: 1 };
     found.set(key, role === undefined ? entry : { ...entry, role });
   };
 

@@ -207,14 +207,9 @@ function statVector(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['deriv
 }
 
 /** The fields of a unit that no member of its record names; a unit that lacks one of them fails. */
-function unmappedFields(values: Decoded[], schema: ProtocolSchema): Record<string, GenericForm> {
-  const unmapped: Record<string, GenericForm> = {
-    f17: genericNumbered(pyIndex(values, 17), schema),
-    f19: genericNumbered(pyIndex(values, 19), schema),
-  };
-  for (let index = 21; index < values.length; index += 1) {
-    unmapped[`f${index}`] = genericNumbered(at(values, index), schema);
-  }
+function unmappedFields(generic: GenericForm[]): Record<string, GenericForm> {
+  const unmapped: Record<string, GenericForm> = { f17: pyIndex(generic, 17), f19: pyIndex(generic, 19) };
+  for (let index = 21; index < generic.length; index += 1) unmapped[`f${index}`] = at(generic, index);
   return unmapped;
 }
 
@@ -222,10 +217,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
   const values = orderedValues(unit, schema);
   if (values.length < 9) return { raw: genericNumbered(unit, schema) };
   const value = (index: number) => at(values, index);
-  const rawFields: Record<string, GenericForm> = {};
-  values.forEach((field, index) => {
-    rawFields[`f${index}`] = genericNumbered(field, schema);
-  });
+  const generic = values.map((field) => genericNumbered(field, schema));
   const equipment = pyOrEmptyList<Decoded>(value(8))
     .filter(pyTruthy)
     .map((gear) => normalizeGear(gear, schema));
@@ -233,7 +225,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
   return {
     unit_kind: enumName(value(0)),
     template_id: value(1),
-    raw_fields: rawFields,
+    raw_fields: Object.fromEntries(generic.map((field, index) => [`f${index}`, field])),
     raw_ints: { f2: value(2), f3: value(3), f4: value(4), f5: value(5), f6: value(6) },
     progression: {
       level: value(2),
@@ -256,7 +248,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
     team_side: values.length > 16 ? enumLike(value(16)) : null,
     adjust_type: values.length > 20 ? enumLike(value(20)) : null,
     derived_stat_vector: statVector(value(18), schema),
-    unmapped: unmappedFields(values, schema),
+    unmapped: unmappedFields(generic),
   };
 }
 

@@ -1,0 +1,172 @@
+// Turns a class of the protocol schema into the code that reads it. Written out as source, each class builds its
+// records in one fixed shape, which is several times as fast as filling them field by field.
+
+import { toHex } from './bytes.ts';
+import {
+  enumValues,
+  isEnumType,
+  isSerializableEnumForm,
+  splitDictionary,
+  splitGeneric,
+} from './type-text.ts';
+import {
+  type Decoded,
+  type DecodedObject,
+  DecodeError,
+  type EnumValue,
+  type FieldKind,
+  type NonFiniteCounter,
+  type ProtocolSchema,
+} from './types.ts';
+import type { Reader } from './wire-reader.ts';
+
+/** What one decode carries along besides its reader. */
+export interface Pass {
+  /** Given when non-finite floats are to become their names. */
+  nonFinite: NonFiniteCounter | null;
+  depth: number;
+}
+
+export type Read<T extends Decoded = Decoded> = (reader: Reader, pass: Pass) => T;
+
+/** The expression that reads each primitive. */
+const PRIMITIVES: Readonly<Record<string, string>> = {
+  bool: 'reader.boolean()',
+  sbyte: '(reader.byte() << 24) >> 24',
+  byte: 'reader.byte()',
+  short: 'reader.short()',
+  ushort: 'reader.ushort()',
+  int: 'reader.int32()',
+  long: 'reader.int64()',
+  float: 'finite(reader.float32(), pass)',
+  double: 'finite(reader.float64(), pass)',
+  string: 'reader.string()',
+  DateTime: 'reader.rawLong()',
+  TimeSpan: 'reader.rawLong()',
+  'byte[]': 'hex(reader)',
+};
+
+/** The element types that lists hold bare; all others are objects with a presence byte. */
+const BARE_ELEMENTS: ReadonlySet<string> = new Set(['bool', 'int', 'long', 'string']);
+
+/**
+ * The source of one class while it is written: its statements, and the values that they name. Of the schema's texts
+ * only the names of classes and fields get into it, and these as quoted texts.
+ */
+class Source {
+  readonly #schema: ProtocolSchema;
+  readonly #nested: (name: string) => Read;
+  readonly #statements: string[] = [];
+  readonly #values: Record<string, unknown> = { finite: markNonFinite, hex: readHex };
+
+  constructor(schema: ProtocolSchema, nested: (name: string) => Read) {
+    this.#schema = schema;
+    this.#nested = nested;
+  }
+
+  /** The expression that reads a value of this type. */
+  value(type: string, kind: FieldKind): string {
+    if (kind === 'enum') return this.#enum(type);
+    if (Object.hasOwn(PRIMITIVES, type)) return PRIMITIVES[type]!;
+    if (type === 'int[]') return this.#list(PRIMITIVES.int!);
+    const dictionary = splitDictionary(type);
+    if (dictionary !== null) {
+      const [key, item] = dictionary.map((part) =>
+        this.value(part, isEnumType(this.#schema, part) ? 'enum' : 'value'),
+      );
+      return this.#list(`[${key}, ${item}]`);
+    }
+    if (type.endsWith('[]')) return this.#list(this.#object(type.slice(0, -2)));
+    const element = splitGeneric(type)?.[1];
+    if (element === undefined) return this.#object(type);
+    return this.#list(BARE_ELEMENTS.has(element) ? PRIMITIVES[element]! : this.#object(element));
+  }
+
+  #enum(type: string): string {
+    if (!isSerializableEnumForm(type)) return `${this.#name(refuseEnum(type))}()`;
+    const element = splitGeneric(type)?.[1];
+    const member = `${this.#name(memberOf(enumValues(this.#schema, element ?? type)))}(reader.int32())`;
+    return element === undefined ? member : this.#list(member);
+  }
+
+  #object(name: string): string {
+    return `(reader.boolean() ? ${this.#name(this.#nested(name))}(reader, pass) : null)`;
+  }
+
+  #list(element: string): string {
+    const name = `list${this.#statements.length}`;
+    this.#statements.push(`const ${name} = (reader, pass) => {
+      const count = reader.ushort();
+      const items = new Array(reader.room(count));
+      for (let index = 0; index < count; index++) items[index] = ${element};
+      return items;
+    };`);
+    return `${name}(reader, pass)`;
+  }
+
+  /** A name in the source for a value from here. */
+  #name(value: unknown): string {
+    const name = `value${Object.keys(this.#values).length}`;
+    this.#values[name] = value;
+    return name;
+  }
+
+  /** The function whose result is the expression. */
+  compile(expression: string): unknown {
+    const code = `${this.#statements.join('\n')}\nreturn (reader, pass) => (${expression});`;
+    return new Function(...Object.keys(this.#values), code)(...Object.values(this.#values));
+  }
+}
+
+/** The reader of a class; `nested` gives the readers of the objects within, which stand behind a presence byte. */
+export function compileClass(
+  schema: ProtocolSchema,
+  name: string,
+  nested: (name: string) => Read,
+): Read<DecodedObject> {
+  if (!Object.hasOwn(schema.classes, name)) throw new DecodeError(`Schema class not found: ${name}`);
+  const { fields, order } = schema.classes[name]!;
+  const source = new Source(schema, nested);
+  const members = order.map(
+    ([field, kind]) => `${JSON.stringify(field)}: ${source.value(fields[field]!.trim(), kind)}`,
+  );
+  const record = `{ ${[`$type: ${JSON.stringify(name)}`, ...members].join(', ')} }`;
+  return source.compile(record) as Read<DecodedObject>;
+}
+
+function refuseEnum(type: string): () => never {
+  return () => {
+    throw new DecodeError(`Unsupported enum collection type: ${type}`);
+  };
+}
+
+/** Members are shared by all packets, so nobody may change them. */
+function memberOf(names: Readonly<Record<string, string>>): (value: number) => EnumValue {
+  const members = new Map(
+    Object.entries(names).map(([value, name]) => [
+      Number(value),
+      Object.freeze({ value: Number(value), name }),
+    ]),
+  );
+  return (value) => members.get(value) ?? { value, name: null };
+}
+
+function readHex(reader: Reader): string {
+  const length = reader.int32();
+  const start = reader.skip(length);
+  return toHex(reader.bytes.subarray(start, start + length));
+}
+
+function markNonFinite(value: number, { nonFinite }: Pass): number | string {
+  const marker = nonFinite && nonFiniteMarker(value);
+  if (!marker) return value;
+  nonFinite.nonFiniteFloats++;
+  return marker;
+}
+
+/** The name of a float that no JSON document can hold, or null for a finite one. */
+export function nonFiniteMarker(value: number): 'NaN' | 'Infinity' | '-Infinity' | null {
+  if (Number.isFinite(value)) return null;
+  if (Number.isNaN(value)) return 'NaN';
+  return value > 0 ? 'Infinity' : '-Infinity';
+}

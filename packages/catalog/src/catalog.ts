@@ -1,0 +1,227 @@
+// The catalog in one language: looks up the game's units, skills, gear, tiers and icons by their ids.
+import {
+  CATALOG_DATA_FILES,
+  type CatalogFolders,
+  catalogDataDir,
+  catalogIconsDir,
+  loadCatalogData,
+} from './files.ts';
+import { DEFAULT_ICON_BASE_URL, findIcon } from './icons.ts';
+import { entryOf, idKey, isRecord, listOf, numberOf, recordOf, tableOf, textOf } from './json.ts';
+import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
+import * as records from './records.ts';
+import { fileFacts, tablesOf } from './tables.ts';
+import { findTier } from './tiers.ts';
+import type {
+  BreakSkillEntry,
+  BuildFacts,
+  Catalog,
+  CatalogData,
+  JsonObject,
+  SetEntry,
+  TierEntry,
+} from './types.ts';
+
+export interface CatalogOptions extends CatalogFolders {
+  /** Where the page finds the icons folder. */
+  iconBaseUrl?: string;
+  /** Data already at hand. No folder is assumed for it. */
+  data?: CatalogData;
+  /** Reads the files again. */
+  reload?: boolean;
+}
+
+export function createCatalog(locale: string = DEFAULT_LOCALE, options: CatalogOptions = {}): Catalog {
+  const { iconBaseUrl = DEFAULT_ICON_BASE_URL } = options;
+  return catalogOver(options.data ?? loadCatalogData(options), locale, {
+    dataDir: options.dataDir ?? (options.data ? null : catalogDataDir()),
+    iconsDir: options.iconsDir ?? (options.data ? null : catalogIconsDir()),
+    iconBaseUrl: iconBaseUrl.replace(/\/+$/, ''),
+  });
+}
+
+interface Places {
+  dataDir: string | null;
+  iconsDir: string | null;
+  iconBaseUrl: string;
+}
+
+function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
+  const locale = normalizeLocale(tag);
+  const tables = tablesOf(data);
+  const site = isRecord(data.capabilities.site) ? data.capabilities.site : null;
+  const pick: Catalog['pick'] = (text) => pickText(text, locale);
+  let breakSkillOwners: Map<string, string> | null = null;
+
+  const set: Catalog['set'] = (id) =>
+    recordOf(tables.sets, id, (entry, key): SetEntry => {
+      const record = records.setRecord(entry, key);
+      return {
+        ...record,
+        displayName: pick(record.name) ?? `Set ${record.id}`,
+        displayDesc: pick(record.desc),
+      };
+    });
+
+  const breakSkill: Catalog['breakSkill'] = (id) =>
+    recordOf(tables.breakSkills, id, (entry, key): BreakSkillEntry => {
+      const record = records.breakSkillRecord(entry, key);
+      return {
+        ...record,
+        displayName: pick(record.name) ?? record.strId,
+        displayDesc: pick(record.desc),
+        displayDomainName: pick(record.domain?.name ?? null),
+        displayDomainDesc: pick(record.domain?.desc ?? null),
+      };
+    });
+
+  const tiers: Catalog['tiers'] = (groupId = null) => {
+    const key = idKey(groupId ?? data.tiers.rankedGroupId);
+    const group = key === null ? null : entryOf(tables.tierGroups, key);
+    const rows = listOf(group?.tiers, records.tierRow) ?? [];
+    return rows.map((row, index): TierEntry => {
+      const next = rows[index + 1];
+      return {
+        ...row,
+        groupId: Number(key),
+        scoreMax: next ? next.scoreMin - 1 : null,
+        displayName: pick(row.name) ?? row.tier,
+      };
+    });
+  };
+  const tier: Catalog['tier'] = (rating, groupId) => findTier(tiers(groupId), rating);
+
+  const iconEntry: Catalog['iconEntry'] = (kind, id) => findIcon(tables, kind, id);
+  const iconPath: Catalog['iconPath'] = (kind, id) => iconEntry(kind, id)?.file ?? null;
+
+  const strings: Catalog['strings'] = (key) => entryOf(tables.strings, key);
+
+  return {
+    locale,
+    data,
+    iconsDir: places.iconsDir,
+
+    unit: (id) =>
+      recordOf(tables.units, id, (entry, key) => {
+        const record = records.unitRecord(entry, key);
+        return {
+          ...record,
+          displayName: pick(record.name) ?? record.assetKey,
+          displayTitle: pick(record.title),
+        };
+      }),
+    skill: (id) =>
+      recordOf(tables.skills, id, (entry, key) => {
+        const record = records.skillRecord(entry, key);
+        return {
+          ...record,
+          displayName: pick(record.name) ?? record.strId,
+          displayDesc: pick(record.desc),
+          displayLevels: record.levels.map(({ level, name, desc }) => ({
+            level,
+            name: pick(name),
+            desc: pick(desc),
+          })),
+        };
+      }),
+    equipment: (id) =>
+      recordOf(tables.items, id, (entry, key) => {
+        const record = records.equipmentRecord(entry, key);
+        const name = entryOf(tables.gearNames, record.nameKey) ?? {};
+        return { ...record, name, displayName: pick(name) ?? record.nameKey, set: set(record.setId) };
+      }),
+    set,
+    potential: (id) =>
+      recordOf(tables.potentials, id, (entry, key) => {
+        const record = records.potentialRecord(entry, key);
+        return {
+          ...record,
+          displayName: pick(record.name) ?? record.strId,
+          displayEffect: pick(record.effect),
+          displayLevels: record.levels.map(({ level, reqPp, desc }) => ({ level, reqPp, desc: pick(desc) })),
+        };
+      }),
+    buff: (id) =>
+      recordOf(tables.buffs, id, (entry, key) => {
+        const record = records.buffRecord(entry, key);
+        return { ...record, displayName: pick(record.name) ?? record.strId, displayDesc: pick(record.desc) };
+      }),
+    buffHasFlag: (id, flag) =>
+      recordOf(tables.buffs, id, (entry, key) => records.buffRecord(entry, key).flags.includes(flag)),
+    breakSkill,
+    breakSkillByUnit(unitId) {
+      breakSkillOwners ??= ownersOf(tables.breakSkills);
+      return breakSkill(breakSkillOwners.get(idKey(unitId) ?? '') ?? null);
+    },
+
+    capabilities(unitId) {
+      const key = idKey(unitId);
+      if (key === null || site === null || !Object.hasOwn(tables.capabilities, key)) return null;
+      return listOf(tables.capabilities[key], records.capabilityEntry);
+    },
+    capabilityNeeds: () =>
+      (listOf(data.capabilities.needs, records.capabilityNeed) ?? []).map((need) => ({
+        ...need,
+        displayName: pick(need.name) ?? need.key,
+      })),
+    capabilityStatus: (buffStrId) => pick(entryOf(tables.statuses, buffStrId)),
+    capabilitiesSource: () => site && { ...site },
+
+    tier,
+    tiers,
+    rotationBanApplies: (rating, groupId) => tier(rating, groupId)?.rotationBan ?? false,
+    banStack(level) {
+      const stacks = listOf(tableOf(data.pvp.rotationBan).stacks, records.banStack) ?? [];
+      return stacks.find((stack) => stack.level === level) ?? null;
+    },
+    pvp: () => data.pvp,
+    seasons(pvpType) {
+      const seasons = listOf(data.pvp.seasons, records.pvpSeason) ?? [];
+      return pvpType ? seasons.filter((season) => season.pvpType === pvpType) : seasons;
+    },
+
+    string: (key) => pick(strings(key)),
+    strings,
+    pick,
+
+    iconEntry,
+    iconPath,
+    iconUrl(kind, id) {
+      const path = iconPath(kind, id);
+      return path ? `${places.iconBaseUrl}/${path}` : null;
+    },
+    iconFile(kind, id) {
+      const path = iconPath(kind, id);
+      return path && places.iconsDir !== null ? `${places.iconsDir.replace(/[\\/]+$/, '')}/${path}` : null;
+    },
+
+    describeBuild: () => ({
+      build: textOf(data.units.build),
+      patchDate: textOf(data.units.patchDate),
+      ripper: records.ripperRecord(data.units.ripper),
+      locale,
+      dataDir: places.dataDir,
+      iconsDir: places.iconsDir,
+      files: Object.fromEntries(
+        CATALOG_DATA_FILES.map((name) => [name, fileFacts(data, name)]),
+      ) as BuildFacts['files'],
+      icons: {
+        fileCount: numberOf(data.manifest.fileCount) ?? 0,
+        totalBytes: numberOf(data.manifest.totalBytes) ?? 0,
+        budgetBytes: numberOf(data.manifest.budgetBytes) ?? 0,
+        build: textOf(data.manifest.build),
+      },
+    }),
+    withLocale: (next) => catalogOver(data, next, places),
+  };
+}
+
+/** Break Skill keys by the unit that has them; of two for one unit, the higher. */
+function ownersOf(breakSkills: JsonObject): Map<string, string> {
+  const owners = new Map<string, string>();
+  for (const key of Object.keys(breakSkills).sort((a, b) => Number(a) - Number(b))) {
+    const owner = idKey(entryOf(breakSkills, key)?.unitId);
+    if (owner !== null) owners.set(owner, key);
+  }
+  return owners;
+}

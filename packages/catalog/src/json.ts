@@ -1,0 +1,62 @@
+// Reads single values out of a data file. A data pack may hold anything, so a value of another type reads as absent.
+import type { LocalizedText } from './locale.ts';
+import type { CatalogId, JsonObject } from './types.ts';
+
+export function isRecord(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function textOf(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+export function numberOf(value: unknown): number | null {
+  return typeof value === 'number' ? value : null;
+}
+
+export function localizedOf(value: unknown): LocalizedText | null {
+  return isRecord(value) ? (value as LocalizedText) : null;
+}
+
+/** A missing table reads as an empty one. */
+export function tableOf(value: unknown): JsonObject {
+  return isRecord(value) ? value : {};
+}
+
+/** The entries of a list; null when one of them cannot be read, because half a list misleads. */
+export function listOf<T>(value: unknown, read: (entry: unknown) => T | null): T[] | null {
+  if (!Array.isArray(value)) return null;
+  const entries: T[] = [];
+  for (const item of value) {
+    const entry = read(item);
+    if (entry === null) return null;
+    entries.push(entry);
+  }
+  return entries;
+}
+
+/** The decimal text under which a table keeps an id; null for what is no whole number. */
+export function idKey(id: unknown): string | null {
+  if (typeof id === 'bigint') return id.toString();
+  if (typeof id === 'number') return Number.isInteger(id) ? BigInt(id).toString() : null;
+  if (typeof id !== 'string') return null;
+  const text = id.trim();
+  return /^-?[0-9]+$/.test(text) ? BigInt(text).toString() : null;
+}
+
+/** A table's own entry; what objects inherit is none. */
+export function entryOf(table: JsonObject, key: string): JsonObject | null {
+  const entry = Object.hasOwn(table, key) ? table[key] : null;
+  return isRecord(entry) ? entry : null;
+}
+
+/** The record that an id names, as `read` makes it of the file's entry and its key. */
+export function recordOf<T>(
+  table: JsonObject,
+  id: CatalogId,
+  read: (entry: JsonObject, key: string) => T,
+): T | null {
+  const key = idKey(id);
+  const entry = key === null ? null : entryOf(table, key);
+  return key === null || entry === null ? null : read(entry, key);
+}

@@ -1,0 +1,43 @@
+// Which files a data pack may carry and must carry, and where the published ones lie.
+import { CATALOG_DATA_FILES } from './files.ts';
+
+export const PACK_PATHS = {
+  iconsManifest: 'catalog/icons/manifest.json',
+  stats: 'stats/catalog.json',
+  equipSets: 'protocol/equip-sets.json',
+  units: 'protocol/lookups/units.json',
+} as const;
+
+export const PACK_DATA_PATHS: readonly string[] = CATALOG_DATA_FILES.map(
+  (name) => `catalog/data/${name}.json`,
+);
+
+export const REQUIRED_PACK_PATHS: readonly string[] = [
+  ...PACK_DATA_PATHS,
+  ...Object.values(PACK_PATHS),
+].sort();
+
+/** Below the address that packs are downloaded from. */
+export const PACK_REMOTE = {
+  latest: 'catalog/latest.json',
+  manifest: (sequence: number) => `catalog/packs/${sequence}/manifest.json`,
+  signature: (sequence: number) => `catalog/packs/${sequence}/manifest.json.sig`,
+  file: (sha256: string) => `catalog/files/${sha256}`,
+} as const;
+
+const ICON_PATH = /^catalog\/icons\/(?:[a-z0-9-]+\/){1,2}[A-Za-z0-9._-]+\.webp$/;
+const DATA_PATH = /^catalog\/data\/([A-Za-z]{1,64})\.json$/;
+
+/** Windows opens a device for these names, whatever their case and ending. */
+const DEVICE_NAMES: readonly string[] = ['con', 'prn', 'aux', 'nul'];
+
+const FILE_NAMES: ReadonlyMap<string, string> = new Map(
+  CATALOG_DATA_FILES.map((name) => [name.toLowerCase(), name]),
+);
+
+export function isPackPath(path: string): boolean {
+  if (Object.values<string>(PACK_PATHS).includes(path) || ICON_PATH.test(path)) return true;
+  const name = DATA_PATH.exec(path)?.[1];
+  if (name === undefined || DEVICE_NAMES.includes(name.toLowerCase())) return false;
+  return (FILE_NAMES.get(name.toLowerCase()) ?? name) === name;
+}

@@ -1,0 +1,130 @@
+// The files of a data pack on the disk, or of the built-in data in the same form: where they lie and what they say.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import { CATALOG_DATA_FILES } from './files.ts';
+import { staysInside } from './inside.ts';
+import { isRecord } from './json.ts';
+import { isShortText, type PackFormats } from './pack-manifest.ts';
+import { isPackPath, PACK_DATA_PATHS, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
+import type { JsonObject } from './types.ts';
+
+export interface PackSources {
+  /** Holds the folders "data" and "icons". */
+  catalogDir: string;
+  statsFile: string;
+  protocolDir: string;
+}
+
+export function packDirSources(packDir: string): PackSources {
+  return {
+    catalogDir: join(packDir, 'catalog'),
+    statsFile: join(packDir, 'stats', 'catalog.json'),
+    protocolDir: join(packDir, 'protocol'),
+  };
+}
+
+export function packSourceFile(sources: PackSources, path: string): string {
+  if (path === PACK_PATHS.stats) return sources.statsFile;
+  const [root, ...parts] = path.split('/');
+  const folder = root === 'protocol' ? sources.protocolDir : root === 'catalog' ? sources.catalogDir : null;
+  if (folder === null || parts.length === 0 || !staysInside(path))
+    throw new Error(`${path} is not a pack path`);
+  return join(folder, ...parts);
+}
+
+/** Every file that a pack of these sources carries, by path. */
+export function listPackPaths(sources: PackSources): string[] {
+  const paths = new Set([
+    ...iconPaths(sources),
+    ...PACK_DATA_PATHS,
+    PACK_PATHS.stats,
+    PACK_PATHS.equipSets,
+    PACK_PATHS.units,
+  ]);
+  const sorted = [...paths].sort();
+  const fileOf = (path: string) => packSourceFile(sources, path);
+  for (const path of sorted) {
+    if (!isPackPath(path)) throw new Error(`${fileOf(path)} is not a file a pack may carry (${path})`);
+    if (!existsSync(fileOf(path))) throw new Error(`${fileOf(path)} is missing (${path})`);
+  }
+  const absent = REQUIRED_PACK_PATHS.find((path) => !paths.has(path));
+  if (absent !== undefined) throw new Error(`${fileOf(absent)} is missing (${absent})`);
+  return sorted;
+}
+
+function iconPaths({ catalogDir }: PackSources): string[] {
+  const iconsDir = join(catalogDir, 'icons');
+  if (!existsSync(iconsDir)) return [];
+  return readdirSync(iconsDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(catalogDir, join(entry.parentPath, entry.name)))
+    .map((file) => `catalog/${file.split(sep).join('/')}`);
+}
+
+/** The formats that the content itself names. */
+export function readPackFormats(sources: PackSources): PackFormats {
+  const versions = CATALOG_DATA_FILES.map((name) => {
+    const file = packSourceFile(sources, `catalog/data/${name}.json`);
+    return trailingNumber(readObject(file).format, `orvane-catalog/${name}/`, file);
+  });
+  const [catalog, ...others] = new Set(versions);
+  if (others.length > 0) {
+    throw new Error(`the catalog data files are in different formats (${[catalog, ...others].join(', ')})`);
+  }
+  const manifestFile = packSourceFile(sources, PACK_PATHS.iconsManifest);
+  const icons = trailingNumber(readObject(manifestFile).format, 'orvane-catalog/icons/', manifestFile);
+  const { version } = readObject(sources.statsFile);
+  if (!Number.isSafeInteger(version)) throw new Error(`${sources.statsFile} has no integer version`);
+  const unitsFile = packSourceFile(sources, PACK_PATHS.units);
+  const { format } = readObject(unitsFile);
+  if (typeof format !== 'string' || format === '') throw new Error(`${unitsFile} has no format`);
+  return { catalog: catalog!, icons, stats: version as number, units: format };
+}
+
+function trailingNumber(format: unknown, prefix: string, file: string): number {
+  const version =
+    typeof format === 'string' && format.startsWith(prefix) ? Number(format.slice(prefix.length)) : 0;
+  if (!Number.isSafeInteger(version) || version < 1) {
+    throw new Error(`${file} has format ${JSON.stringify(format)}, expected ${prefix}<n>`);
+  }
+  return version;
+}
+
+/** What the units file says of the game build that the data was taken from. */
+export function readPackBuild(sources: PackSources): {
+  catalogBuild: string | null;
+  patchDate: string | null;
+} {
+  const { build, patchDate } = readObject(packSourceFile(sources, 'catalog/data/units.json'));
+  return {
+    catalogBuild: isShortText(build) ? build : null,
+    patchDate: isShortText(patchDate) ? patchDate : null,
+  };
+}
+
+export interface BundledPackRecord {
+  /** The published pack that the built-in data corresponds to; 0 before the first. */
+  sequence: number;
+  manifestSha256: string | null;
+}
+
+/** A record that is missing or damaged reads as older than every pack. */
+export function readBundledPackRecord(catalogDir: string): BundledPackRecord {
+  let record: JsonObject;
+  try {
+    record = readObject(join(catalogDir, 'pack.json'));
+  } catch {
+    record = {};
+  }
+  const { sequence, manifestSha256: digest } = record;
+  if (!Number.isSafeInteger(sequence) || (sequence as number) < 0)
+    return { sequence: 0, manifestSha256: null };
+  const named = typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest);
+  return { sequence: sequence as number, manifestSha256: named ? digest : null };
+}
+
+function readObject(file: string): JsonObject {
+  const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  if (!isRecord(value)) throw new Error(`${file} is not a JSON object`);
+  return value;
+}

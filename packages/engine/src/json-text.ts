@@ -1,0 +1,219 @@
+// JSON text as it grows, in UTF-8: members in their order, characters as they are, ", " and ": " between.
+import { PythonError, pyFloatRepr } from '@orvane/capture';
+
+const SPACE = 0x20;
+const QUOTE = 0x22;
+const COMMA = 0x2c;
+const MINUS = 0x2d;
+const ZERO = 0x30;
+const COLON = 0x3a;
+const BACKSLASH = 0x5c;
+const TILDE = 0x7e;
+const [LIST, LIST_END, RECORD, RECORD_END] = [0x5b, 0x5d, 0x7b, 0x7d] as const;
+
+/** From this length on one call that copies a piece is quicker than a loop over its bytes. */
+const RANGE_COPY = 48;
+
+const LONG_LIST = 4096;
+
+/** The text of lists that was written while they were read, so that nobody walks through them again. */
+const WRITTEN_LISTS = new WeakMap<readonly unknown[], Uint8Array>();
+
+/** Keeps the text of a list, which must not change from here on. */
+export function keepListText(list: readonly unknown[], text: Uint8Array): void {
+  WRITTEN_LISTS.set(list, text);
+}
+
+export class JsonText {
+  #bytes: Buffer;
+  length = 0;
+  /** Where long lists stand: a match document holds the units of each side twice. */
+  readonly #places = new Map<readonly unknown[], { start: number; end: number }>();
+
+  constructor(capacity: number) {
+    this.#bytes = Buffer.allocUnsafeSlow(capacity);
+  }
+
+  get capacity(): number {
+    return this.#bytes.length;
+  }
+
+  clear(): void {
+    this.length = 0;
+    this.#places.clear();
+  }
+
+  /** The text from a position on: a view that stands until more is written. */
+  written(start = 0): Uint8Array {
+    return this.#bytes.subarray(start, this.length);
+  }
+
+  toString(): string {
+    return this.#bytes.toString('utf8', 0, this.length);
+  }
+
+  /** Makes room: what is written past the end of an array is lost without a word. */
+  #reserve(count: number): void {
+    if (this.length + count <= this.#bytes.length) return;
+    const grown = Buffer.allocUnsafeSlow(2 * (this.length + count));
+    grown.set(this.written());
+    this.#bytes = grown;
+  }
+
+  // ---- Structure. Every item and member is followed by a separator, and the end takes the last one back. ----
+
+  openList(): void {
+    this.#reserve(1);
+    this.#bytes[this.length++] = LIST;
+  }
+
+  closeList(isEmpty: boolean): void {
+    this.#close(LIST_END, isEmpty);
+  }
+
+  closeRecord(isEmpty: boolean): void {
+    this.#close(RECORD_END, isEmpty);
+  }
+
+  #close(end: number, isEmpty: boolean): void {
+    if (!isEmpty) this.length -= 2;
+    this.#reserve(1);
+    this.#bytes[this.length++] = end;
+  }
+
+  separator(): void {
+    this.#reserve(2);
+    this.#bytes[this.length++] = COMMA;
+    this.#bytes[this.length++] = SPACE;
+  }
+
+  // ---- Values. ----
+
+  /** Adds a piece of text that is written already. */
+  piece(text: Uint8Array): void {
+    this.#reserve(text.length);
+    const bytes = this.#bytes;
+    const start = this.length;
+    if (text.length >= RANGE_COPY) bytes.set(text, start);
+    else for (let at = 0; at < text.length; at++) bytes[start + at] = text[at]!;
+    this.length += text.length;
+  }
+
+  #ascii(text: string): void {
+    this.#reserve(text.length);
+    const bytes = this.#bytes;
+    const start = this.length;
+    for (let at = 0; at < text.length; at++) bytes[start + at] = text.charCodeAt(at);
+    this.length += text.length;
+  }
+
+  /** An integer of at most 32 bits. */
+  int32(value: number): void {
+    this.#reserve(11);
+    const bytes = this.#bytes;
+    if (value >= 0 && value < 10) {
+      bytes[this.length++] = ZERO + value;
+      return;
+    }
+    if (value < 0) {
+      bytes[this.length++] = MINUS;
+      value = -value;
+    }
+    let end = this.length + 1;
+    for (let power = 10; value >= power; power *= 10) end++;
+    this.length = end;
+    do {
+      const tens = (value / 10) | 0;
+      bytes[--end] = ZERO + value - 10 * tens;
+      value = tens;
+    } while (value > 0);
+  }
+
+  number(value: number): void {
+    // `Object.is` tells the negative zero from the integer.
+    if (Object.is(value | 0, value)) this.int32(value);
+    else this.#ascii(numberText(value));
+  }
+
+  string(text: string): void {
+    this.#reserve(6 * text.length + 2);
+    const bytes = this.#bytes;
+    let to = this.length;
+    bytes[to++] = QUOTE;
+    for (let at = 0; at < text.length; at++) {
+      const code = text.charCodeAt(at);
+      if (code < SPACE || code > TILDE || code === QUOTE || code === BACKSLASH) {
+        this.length += bytes.write(JSON.stringify(text), this.length);
+        return;
+      }
+      bytes[to++] = code;
+    }
+    bytes[to++] = QUOTE;
+    this.length = to;
+  }
+
+  value(value: unknown): void {
+    if (typeof value === 'number') this.number(value);
+    else if (typeof value === 'string') this.string(value);
+    else if (value === null || typeof value === 'boolean' || typeof value === 'bigint')
+      this.#ascii(String(value));
+    else if (Array.isArray(value)) this.#list(value);
+    else this.#record(value);
+  }
+
+  #list(list: readonly unknown[]): void {
+    const place = this.#places.get(list);
+    const written = place ? this.#bytes.subarray(place.start, place.end) : WRITTEN_LISTS.get(list);
+    if (written !== undefined) {
+      this.piece(written);
+      return;
+    }
+    const start = this.length;
+    this.openList();
+    for (const item of list) {
+      this.value(item);
+      this.separator();
+    }
+    this.closeList(list.length === 0);
+    if (this.length - start >= LONG_LIST) this.#places.set(list, { start, end: this.length });
+  }
+
+  #record(value: unknown): void {
+    this.#reserve(1);
+    this.#bytes[this.length++] = RECORD;
+    const start = this.length;
+    if (value instanceof Map) for (const [key, item] of value) this.#member(String(key), item);
+    else if (isRecord(value)) for (const key in value) this.#member(key, value[key]);
+    else throw new PythonError('TypeError', `Object of type ${typeName(value)} is not JSON serializable`);
+    this.closeRecord(this.length === start);
+  }
+
+  #member(key: string, value: unknown): void {
+    this.string(key);
+    this.#bytes[this.length++] = COLON;
+    this.#bytes[this.length++] = SPACE;
+    this.value(value);
+    this.separator();
+  }
+}
+
+function numberText(value: number): string {
+  if (!Number.isFinite(value))
+    throw new PythonError(
+      'ValueError',
+      `Out of range float values are not JSON compliant: ${pyFloatRepr(value)}`,
+    );
+  if (Object.is(value, -0)) return '-0.0';
+  const isLarge = Number.isInteger(value) && !Number.isSafeInteger(value);
+  return isLarge ? value.toExponential() : String(value);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+function typeName(value: unknown): string {
+  return typeof value === 'object' && value !== null ? value.constructor.name : typeof value;
+}

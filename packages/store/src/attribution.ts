@@ -1,0 +1,65 @@
+// Which uids are the collecting player's own, and the matches in which the player's side is still to be found.
+import type { StoreContext } from './context.ts';
+import type { SqlInteger } from './driver.ts';
+import { resolveStoredEvidencePath } from './evidence-paths.ts';
+import { idText } from './ids.ts';
+import { textList } from './json-columns.ts';
+import { listLimit } from './limits.ts';
+import { getSetting, setSetting } from './settings.ts';
+
+/** Keeps the verified uids of copies that were not stored. */
+export const VERIFIED_SELF_UIDS_SETTING = 'verified_self_uids';
+
+export interface UnplacedMatch {
+  matchId: string;
+  evidencePath: string;
+  frames: number;
+  warnings: string[];
+}
+
+/** The uids that a verify request has named, in numeric order. One found by a known uid proves nothing new. */
+export function knownSelfUids(context: StoreContext): string[] {
+  const placed = context.driver
+    .prepare<{ uid: SqlInteger }>(
+      `SELECT DISTINCT self.uid FROM matches
+       JOIN match_players AS self ON self.match_id = matches.match_id AND self.side = matches.self_team
+       WHERE (self_attribution = 'verify' OR self_attribution IS NULL) AND self.uid > 0`,
+    )
+    .all();
+  return inOrder([...placed.map(({ uid }) => idText(uid)), ...rememberedUids(context)]);
+}
+
+/** Runs inside the caller's transaction. */
+export function rememberVerifiedSelfUid(context: StoreContext, uid: bigint): void {
+  const uids = rememberedUids(context);
+  if (uids.includes(uid.toString())) return;
+  setSetting(context, VERIFIED_SELF_UIDS_SETTING, JSON.stringify(inOrder([...uids, uid.toString()])));
+}
+
+function rememberedUids(context: StoreContext): string[] {
+  return textList(getSetting(context, VERIFIED_SELF_UIDS_SETTING)).filter((uid) => /^[1-9][0-9]*$/.test(uid));
+}
+
+function inOrder(uids: readonly string[]): string[] {
+  return [...new Set(uids)]
+    .map(BigInt)
+    .sort((a, b) => (a < b ? -1 : 1))
+    .map(String);
+}
+
+/** The complete matches without a self side whose evidence slice can be decoded again, oldest first. */
+export function listUnplacedMatches({ driver, dataDir }: StoreContext, limit = 100): UnplacedMatch[] {
+  return driver
+    .prepare<{ match_id: SqlInteger; evidence_path: string; frames: number; warnings: string }>(
+      `SELECT match_id, evidence_path, frames, warnings FROM matches
+       WHERE status = 'complete' AND self_team IS NULL AND evidence_path IS NOT NULL
+       ORDER BY started_at, match_id LIMIT ?`,
+    )
+    .all(listLimit(limit))
+    .map((row) => ({
+      matchId: idText(row.match_id),
+      evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),
+      frames: row.frames,
+      warnings: textList(row.warnings),
+    }));
+}

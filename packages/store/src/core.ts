@@ -1,0 +1,69 @@
+// The core of a match record, which tells whether two copies show the same match, and its hash.
+import { createHash } from 'node:crypto';
+import { pyJsonDumps } from '@orvane/engine';
+import type { StoredGear, StoredMatchRecord, StoredSide, StoredStat, StoredUnit } from './record.ts';
+
+/** A match's identity, result and builds, without names, texts or anything about the capture. */
+export interface Core {
+  match_id: string;
+  mode: string | null;
+  map: string | null;
+  self_won: boolean | null;
+  winner_team: string | null;
+  self: SideCore;
+  opponent: SideCore;
+}
+
+type SideCore = Pick<StoredSide, 'team' | 'player_key' | 'units'>;
+
+/** One match asks for the hashes of several cores, which differ in the result and the places of the same sides. */
+const SIDE_TEXTS = new WeakMap<SideCore, string>();
+
+export function coreOf(record: StoredMatchRecord): Core {
+  const { match_id, mode, map, self_won, winner_team, self, opponent } = record;
+  return { match_id, mode, map, self_won, winner_team, self, opponent };
+}
+
+export function contentHash(core: Core): string {
+  return createHash('sha256').update(coreText(core)).digest('hex');
+}
+
+// ---- The compact form of the core: members sorted by key, no spaces. ----
+
+function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
+  const sides = `"opponent":${sideText(opponent)},"self":${sideText(self)}`;
+  const result = `"self_won":${text(self_won)},"winner_team":${text(winner_team)}`;
+  return `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},${sides},${result}}`;
+}
+
+function sideText(side: SideCore): string {
+  return SIDE_TEXTS.getOrInsertComputed(side, ({ player_key, team, units }) => {
+    const unitTexts = units.map(unitText).join(',');
+    return `{"player_key":${text(player_key)},"team":${text(team)},"units":[${unitTexts}]}`;
+  });
+}
+
+/** Two copies may list a unit's gear and potentials in different orders; its place in the team counts. */
+function unitText(unit: StoredUnit): string {
+  const lists = `"equipment":${sorted(unit.equipment.map(gearText))},"potentials":${sorted(unit.potentials.map(text))}`;
+  const levels = `"progression":${text(unit.progression)},"skill_levels":${text(unit.skill_levels)}`;
+  const archive = `"stellar_archive":${text(unit.stellar_archive)}`;
+  return `{${lists},${levels},${archive},"template_id":${text(unit.template_id)}}`;
+}
+
+function gearText({ level, main_stat, substats, template_id }: StoredGear): string {
+  const stats = `"main_stat":${statText(main_stat)},"substats":${sorted(substats.map(statText))}`;
+  return `{"level":${text(level)},${stats},"template_id":${text(template_id)}}`;
+}
+
+function statText({ stat_id, value_raw }: StoredStat): string {
+  return `{"stat_id":${text(stat_id)},"value_raw":${text(value_raw)}}`;
+}
+
+function sorted(items: readonly string[]): string {
+  return `[${items.toSorted().join(',')}]`;
+}
+
+function text(value: unknown): string {
+  return pyJsonDumps(value, { compact: true });
+}

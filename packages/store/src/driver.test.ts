@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openDriver, type SqliteDriver } from './driver.ts';
+
+let folder: string;
+let driver: SqliteDriver;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-driver-'));
+  driver = openDriver(join(folder, 'test.sqlite'));
+  driver.exec('CREATE TABLE notes (id INTEGER PRIMARY KEY, text TEXT, real REAL, bytes BLOB)');
+});
+
+afterEach(() => {
+  driver.close();
+  rmSync(folder, { recursive: true });
+});
+
+const count = (from = driver) => from.prepare<{ n: number }>('SELECT count(*) AS n FROM notes').get()!.n;
+
+test('every value comes back as it was given, with all digits of an integer', () => {
+  const insert = driver.prepare('INSERT INTO notes VALUES (?, ?, ?, ?)');
+  expect(insert.run(2n ** 62n, 5, 5, new Uint8Array([1, 2]))).toEqual({
+    changes: 1,
+    lastInsertRowid: 2n ** 62n,
+  });
+  insert.run(7, null, 0.25, null);
+  expect(driver.prepare('SELECT * FROM notes ORDER BY id DESC').all()).toEqual([
+    { id: 2n ** 62n, text: '5', real: 5, bytes: new Uint8Array([1, 2]) },
+    { id: 7, text: null, real: 0.25, bytes: null },
+  ]);
+  const edges = driver
+    .prepare('SELECT ? AS safe, ? AS beyond, ? AS lowest')
+    .get(2n ** 53n - 1n, 2n ** 53n, -(2n ** 63n));
+  expect(edges).toEqual({ safe: 2 ** 53 - 1, beyond: 2n ** 53n, lowest: -(2n ** 63n) });
+});
+
+test('a transaction is whole or nothing, and one inside another joins it', () => {
+  const insert = driver.prepare('INSERT INTO notes (id) VALUES (?)');
+  expect(() =>
+    driver.transaction(() => {
+      insert.run(1);
+      insert.run(1);
+    }),
+  ).toThrow(/UNIQUE/);
+  expect(count()).toBe(0);
+
+  driver.transaction(() => {
+    expect(() =>
+      driver.transaction(() => {
+        insert.run(2);
+        throw new Error('inner');
+      }),
+    ).toThrow('inner');
+    expect(driver.inTransaction()).toBe(true);
+  });
+  expect(driver.inTransaction()).toBe(false);
+  expect(count()).toBe(1);
+});
+
+test('a locked or full database says so by its code and keeps what it holds', () => {
+  const insert = driver.prepare('INSERT INTO notes (text) VALUES (?)');
+  insert.run('kept');
+  const other = openDriver(join(folder, 'test.sqlite'));
+  other.exec('BEGIN IMMEDIATE');
+  expect(() => driver.transaction(() => insert.run('late'))).toThrow(expect.objectContaining({ errcode: 5 }));
+  other.exec('ROLLBACK');
+  other.close();
+
+  driver.exec('PRAGMA max_page_count = 4');
+  expect(() => driver.transaction(() => insert.run('x'.repeat(50_000)))).toThrow(
+    expect.objectContaining({ errcode: 13 }),
+  );
+  expect(driver.prepare('SELECT text FROM notes').all()).toEqual([{ text: 'kept' }]);
+  expect(driver.inTransaction()).toBe(false);
+  driver.transaction(() => insert.run('small'));
+  expect(count()).toBe(2);
+});

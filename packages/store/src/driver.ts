@@ -1,0 +1,136 @@
+// One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
+
+/** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
+export type SqlValue = null | number | bigint | string | Uint8Array;
+export type SqlRow = Record<string, SqlValue>;
+/** An INTEGER column as the driver reads it: a number when that is exact, else a bigint. */
+export type SqlInteger = number | bigint;
+
+export interface RunResult {
+  changes: number;
+  lastInsertRowid: SqlInteger;
+}
+
+/** How long a statement waits for a lock that another connection holds, in milliseconds. */
+export const BUSY_TIMEOUT_MS = 1000;
+
+/** Opens the database at a path, or a private one at ":memory:"; a file that is absent is created. */
+export function openDriver(path: string): SqliteDriver {
+  return new SqliteDriver(path);
+}
+
+export class SqliteDriver {
+  readonly #database: DatabaseSync;
+  readonly #statements = new Map<string, SqliteStatement<unknown>>();
+  #depth = 0;
+
+  constructor(path: string) {
+    this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
+    this.#database.exec('PRAGMA foreign_keys = ON');
+  }
+
+  exec(sql: string): void {
+    this.#database.exec(sql);
+  }
+
+  /** Compiles a statement once; the same text gives the same statement from then on. `Row` names its columns. */
+  prepare<Row = SqlRow>(sql: string): SqliteStatement<Row> {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = new SqliteStatement(this.#database.prepare(sql));
+      this.#statements.set(sql, statement);
+    }
+    return statement as SqliteStatement<Row>;
+  }
+
+  /**
+   * Runs `work` in an immediate transaction. Inside another one it joins that one, without a savepoint:
+   * a failure that the outer work survives leaves the inner writes in place.
+   */
+  transaction<Result>(work: () => Result): Result {
+    if (this.#depth > 0) {
+      this.#depth++;
+      try {
+        return work();
+      } finally {
+        this.#depth--;
+      }
+    }
+    this.#database.exec('BEGIN IMMEDIATE');
+    this.#depth = 1;
+    try {
+      const result = work();
+      this.#database.exec('COMMIT');
+      return result;
+    } catch (error) {
+      try {
+        this.#database.exec('ROLLBACK');
+      } catch {
+        // SQLite has rolled back by itself, as it does when the disk is full. The first failure is the one to tell.
+      }
+      throw error;
+    } finally {
+      this.#depth = 0;
+    }
+  }
+
+  /** Whether a transaction opened through `transaction` is running. */
+  inTransaction(): boolean {
+    return this.#depth > 0;
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.#database.close();
+  }
+}
+
+export class SqliteStatement<Row = SqlRow> {
+  readonly #statement: StatementSync;
+
+  constructor(statement: StatementSync) {
+    this.#statement = statement;
+  }
+
+  run(...params: SqlValue[]): RunResult {
+    const { changes, lastInsertRowid } = this.#statement.run(...bound(params));
+    return { changes: Number(changes), lastInsertRowid: outValue(lastInsertRowid) as SqlInteger };
+  }
+
+  get(...params: SqlValue[]): Row | undefined {
+    const row = this.#statement.get(...bound(params)) as SqlRow | undefined;
+    return row && (outRow(row) as Row);
+  }
+
+  all(...params: SqlValue[]): Row[] {
+    const rows = this.#statement.all(...bound(params)) as SqlRow[];
+    for (const row of rows) outRow(row);
+    return rows as Row[];
+  }
+}
+
+/** `node:sqlite` binds every number as a real, which a TEXT column or a JSON function would show as "5.0". */
+function bound(params: SqlValue[]): SqlValue[] {
+  for (let index = 0; index < params.length; index++) {
+    const value = params[index];
+    if (Number.isSafeInteger(value)) params[index] = BigInt(value as number);
+  }
+  return params;
+}
+
+/** Gives an integer as a number when a number holds it exactly; every other value stays as it is. */
+export function outValue(value: SqlValue): SqlValue {
+  return typeof value === 'bigint' && value >= -SAFE && value <= SAFE ? Number(value) : value;
+}
+
+const SAFE = BigInt(Number.MAX_SAFE_INTEGER);
+
+/** Applies `outValue` to every column of a row, in the row itself: lists of rows are long. */
+export function outRow(row: SqlRow): SqlRow {
+  for (const column in row) {
+    const value = row[column]!;
+    if (typeof value === 'bigint') row[column] = outValue(value);
+  }
+  return row;
+}

@@ -1,0 +1,97 @@
+// Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
+import { type TeamName, ValueError } from '@orvane/engine';
+import { type Core, contentHash, coreOf } from './core.ts';
+import { normalize, recordSide, type StoredMatchRecord, type StoredSide } from './record.ts';
+
+export const TEAMS = ['Ateam', 'Bteam'] as const;
+
+interface Placement {
+  self: StoredSide;
+  opponent: StoredSide;
+}
+
+/** Who saw the battle end: the incoming copy, and the stored one when that is known. */
+export interface EndFacts {
+  self: boolean;
+  other: boolean | null;
+}
+
+/** The hashes of every core that a copy could have had if it had seen what it missed. */
+export interface VisibilityHashes {
+  core: string[];
+  sides: string[];
+}
+
+/** The content hash of the same match as its other player would have recorded it. */
+export function swappedContentHash(record: StoredMatchRecord): string {
+  const core = coreOf(record);
+  return contentHash({
+    ...core,
+    self_won: core.self_won === null ? null : !core.self_won,
+    self: core.opponent,
+    opponent: core.self,
+  });
+}
+
+/** The battle's two sides as Ateam's player sees them, whichever side is the collecting player's. */
+function battlePlacement(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): Placement {
+  const { sides = {}, self, opponent } = document as Partial<Record<'sides' | 'self' | 'opponent', unknown>>;
+  if (typeof sides !== 'object' || Array.isArray(sides)) throw new ValueError('Expected an object');
+  const { Ateam, Bteam } = sides as Partial<Record<TeamName, unknown>>;
+  // A placed match names the same two sides twice.
+  const sideOf = (side: unknown) =>
+    side === self ? record.self : side === opponent ? record.opponent : recordSide(side, identityKey);
+  return { self: sideOf(Ateam), opponent: sideOf(Bteam) };
+}
+
+/** The hash of the match as nobody's own: the same wherever the collecting player was placed. */
+export function sidesHash(
+  document: unknown,
+  identityKey: Uint8Array,
+  record: StoredMatchRecord = normalize(document, identityKey),
+): string {
+  return contentHash(sidesCore(document, identityKey, record));
+}
+
+function sidesCore(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): Core {
+  return coreOf({ ...record, ...battlePlacement(document, identityKey, record), self_won: null });
+}
+
+export function visibilityHashes(
+  document: unknown,
+  identityKey: Uint8Array,
+  end: EndFacts,
+  record: StoredMatchRecord = normalize(document, identityKey),
+): VisibilityHashes {
+  const seenTeam = TEAMS.find((team) => team === record.self.team) ?? null;
+  const recorded = coreOf(record);
+  const sides = sidesCore(document, identityKey, record);
+  const placements = seenTeam
+    ? [{ team: seenTeam, self: recorded.self, opponent: recorded.opponent }]
+    : [
+        { team: TEAMS[0], self: sides.self, opponent: sides.opponent },
+        { team: TEAMS[1], self: sides.opponent, opponent: sides.self },
+      ];
+  const winners = winnersSeen(record.winner_team, end);
+  const core = new Set<string>();
+  for (const { team, self, opponent } of placements) {
+    for (const winner of winners) {
+      const asRecorded = team === seenTeam && winner === record.winner_team;
+      const selfWon = asRecorded ? record.self_won : wonBy(team, winner);
+      core.add(contentHash({ ...recorded, self_won: selfWon, winner_team: winner, self, opponent }));
+    }
+  }
+  const unplaced = winners.map((winner) => contentHash({ ...sides, winner_team: winner }));
+  return { core: [...core], sides: [...new Set(unplaced)] };
+}
+
+function wonBy(team: TeamName, winner: string | null): boolean | null {
+  return winner === 'Ateam' || winner === 'Bteam' ? team === winner : null;
+}
+
+/** The results that the other copy may have recorded, the one recorded here first. */
+export function winnersSeen(winner: string | null, end: EndFacts): (string | null)[] {
+  if (!end.self) return [winner, ...[null, ...TEAMS].filter((other) => other !== winner)];
+  if (end.other === false && winner !== null) return [winner, null];
+  return [winner];
+}

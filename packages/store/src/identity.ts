@@ -1,0 +1,91 @@
+// The install's secret identity key, and the pseudonyms that stand for player uids.
+import { createHash, createHmac, randomBytes } from 'node:crypto';
+import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { SqliteDriver } from './driver.ts';
+import { syncFolder } from './durable-files.ts';
+import { StoreError } from './errors.ts';
+
+export const IDENTITY_KEY_FILE = 'identity.key';
+export const IDENTITY_KEY_BYTES = 32;
+export const PSEUDONYM_NAMESPACE = 'player';
+/** The setting under which a database keeps the digest of the key that its pseudonyms were made with. */
+export const IDENTITY_DIGEST_SETTING = 'identity_key_sha256';
+
+/** Reads the key, and creates it for a new database. A database that exists must find its own key. */
+export function loadIdentityKey(path: string, { databaseExists }: { databaseExists: boolean }): Uint8Array {
+  if (databaseExists && !existsSync(path)) {
+    throw new StoreError(
+      'Existing database has no identity key; restore its original key from your private backup',
+      'identity-key-missing',
+    );
+  }
+  if (!databaseExists && !createKey(path) && readFileSync(path).length === 0) {
+    // What a creation that was cut short leaves behind.
+    rmSync(path);
+    createKey(path);
+  }
+  const key = readFileSync(path);
+  if (key.length === IDENTITY_KEY_BYTES) return key;
+  if (databaseExists) {
+    throw new StoreError(
+      'Invalid local identity key; restore it from your private backup',
+      'identity-key-invalid',
+    );
+  }
+  throw new StoreError(
+    `Invalid local identity key (${key.length} bytes, expected ${IDENTITY_KEY_BYTES}) and no database uses it yet; delete ${IDENTITY_KEY_FILE} from the data directory to create a new one`,
+    'identity-key-unused',
+    { bytes: key.length, expected: IDENTITY_KEY_BYTES, file: IDENTITY_KEY_FILE },
+  );
+}
+
+/** Creates the key file; false when there is one already. */
+export function createKey(path: string): boolean {
+  let file: number;
+  try {
+    file = openSync(path, 'wx', 0o600);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  }
+  try {
+    writeSync(file, randomBytes(IDENTITY_KEY_BYTES));
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+  syncFolder(dirname(path));
+  return true;
+}
+
+export function identityKeyDigest(key: Uint8Array): string {
+  return createHash('sha256').update(key).digest('hex');
+}
+
+/** Refuses a database whose pseudonyms were made with another key. A new database has no digest yet. */
+export function checkIdentityDigest(driver: SqliteDriver, digest: string): void {
+  const settings = driver.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'settings'");
+  if (!settings.get()) return;
+  const stored = driver
+    .prepare<{ value: string }>('SELECT value FROM settings WHERE key = ?')
+    .get(IDENTITY_DIGEST_SETTING);
+  if (stored && stored.value !== digest) {
+    throw new StoreError(
+      'Identity key does not match the database; restore the matching private backup',
+      'identity-key-mismatch',
+    );
+  }
+}
+
+/** HMAC-SHA256 of "<namespace>:<value>" in hex; null when there is no value. */
+export function hmacPseudonym(key: Uint8Array, namespace: string, value: string | null): string | null {
+  return value ? createHmac('sha256', key).update(`${namespace}:${value}`).digest('hex') : null;
+}
+
+/** The pseudonym of a player uid. */
+export function pseudonym(key: Uint8Array, uid: number | bigint | string): string {
+  const named = hmacPseudonym(key, PSEUDONYM_NAMESPACE, uid.toString());
+  if (named === null) throw new StoreError('A pseudonym needs a non-empty uid');
+  return named;
+}

@@ -1,0 +1,28 @@
+// Ids of matches and players: 64-bit integers, as the game sends them and as the database keeps them.
+import type { SqlInteger } from './driver.ts';
+
+/** The id that the database can keep, a positive integer below 2^63; null for anything else. */
+export function idOf(value: unknown): bigint | null {
+  const id = integerOf(value);
+  return id !== null && id > 0n && id < 2n ** 63n ? id : null;
+}
+
+/** An id as the game's documents may name it, any positive 64-bit integer, in canonical decimal text. */
+export function gameIdText(value: unknown): string | null {
+  const id = integerOf(value);
+  return id !== null && id > 0n && id < 2n ** 64n ? id.toString() : null;
+}
+
+/** A stored id as decimal text, every digit kept. */
+export function idText(id: SqlInteger): string;
+export function idText(id: SqlInteger | null): string | null;
+export function idText(id: SqlInteger | null): string | null {
+  return id === null ? null : id.toString();
+}
+
+/** A 64-bit integer, a number without lost digits, or a text of digits with or without leading zeros. */
+function integerOf(value: unknown): bigint | null {
+  if (typeof value === 'bigint') return value;
+  if (Number.isSafeInteger(value)) return BigInt(value as number);
+  return typeof value === 'string' && /^[0-9]+$/.test(value) ? BigInt(value) : null;
+}

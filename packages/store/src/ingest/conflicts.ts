@@ -1,0 +1,105 @@
+// Tells which recorded conflicts only come from a copy that saw less of the match, and clears those.
+import type { StoreContext } from '../context.ts';
+import type { SqlInteger } from '../driver.ts';
+import { visibilityHashes } from '../hashes.ts';
+import { idText } from '../ids.ts';
+import { normalize } from '../record.ts';
+import { getSetting, setSetting } from '../settings.ts';
+import { sawEndOf } from './decide.ts';
+import { selfTeamOf } from './write.ts';
+
+/** Present once the repair has run, with what it cleared. */
+export const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
+
+/** Clears the flag of every match whose conflicts are all explained. It runs once in a database's life. */
+export function repairVisibilityConflicts(context: StoreContext): string[] {
+  const { driver } = context;
+  const hasRun = () => getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null;
+  // Looked at before the transaction too, so that an ordinary start waits for no other writer.
+  if (hasRun()) return [];
+  return driver.transaction(() => {
+    if (hasRun()) return [];
+    // Found by way of the orphans: a match without one stays in conflict, and the matches are many.
+    const flagged = driver
+      .prepare<{ match_id: SqlInteger }>(
+        `SELECT match_id FROM matches
+         WHERE match_id IN (SELECT match_id FROM orphans WHERE kind = 'conflict') AND conflict = 1
+         ORDER BY match_id`,
+      )
+      .all();
+    const cleared: string[] = [];
+    let now: string | null = null;
+    for (const { match_id } of flagged) {
+      if (match_id <= 0 || !conflictOrphans(context, match_id).every((id) => orphanExplained(context, id))) {
+        continue;
+      }
+      now ??= context.now();
+      driver.prepare('UPDATE matches SET conflict = 0, updated_at = ? WHERE match_id = ?').run(now, match_id);
+      cleared.push(idText(match_id));
+    }
+    setSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING, JSON.stringify({ cleared }));
+    return cleared;
+  });
+}
+
+function conflictOrphans({ driver }: StoreContext, matchId: SqlInteger): SqlInteger[] {
+  return driver
+    .prepare<{ id: SqlInteger }>(
+      "SELECT id FROM orphans WHERE match_id = ? AND kind = 'conflict' ORDER BY id",
+    )
+    .all(matchId)
+    .map(({ id }) => id);
+}
+
+/** Whether a match is still in conflict with a copy other than that of the hash given. */
+export function conflictStands(context: StoreContext, matchId: bigint, except: string | null): boolean {
+  return context.driver
+    .prepare<{ id: SqlInteger }>(
+      `SELECT id FROM orphans
+       WHERE match_id = ? AND kind = 'conflict' AND (content_hash IS NULL OR content_hash IS NOT ?)
+       ORDER BY id`,
+    )
+    .all(matchId, except)
+    .some(({ id }) => !orphanExplained(context, id));
+}
+
+export function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
+  const row = context.driver
+    .prepare<{ payload: string | null }>('SELECT payload FROM orphans WHERE id = ?')
+    .get(id);
+  return row !== undefined && conflictExplained(context, row.payload);
+}
+
+/** Whether the copy in a conflict's payload would have had the stored core if it had seen what it missed. */
+export function conflictExplained({ identityKey }: StoreContext, payloadJson: string | null): boolean {
+  if (payloadJson === null) return false;
+  try {
+    const { stored, incoming } = parseExact(payloadJson) as ConflictPayload;
+    if (typeof stored.content_hash !== 'string') return false;
+    const record = normalize(incoming.decoded, identityKey);
+    const bothComplete = stored.status === 'complete' && incoming.status === 'complete';
+    if (bothComplete && selfTeamOf(record) !== null) return false;
+    const end = {
+      self: sawEndOf(incoming.status, incoming.timing?.endedAt) ?? true,
+      other: sawEndOf(stored.status),
+    };
+    return visibilityHashes(incoming.decoded, identityKey, end, record).core.includes(stored.content_hash);
+  } catch {
+    // A payload that cannot be read explains nothing; the match stays in conflict for the player to see.
+    return false;
+  }
+}
+
+interface ConflictPayload {
+  stored: { status?: unknown; content_hash?: unknown };
+  incoming: { status?: unknown; timing?: { endedAt?: string | null }; decoded?: unknown };
+}
+
+/** Parses JSON with every digit of an integer that a number cannot hold. */
+export function parseExact(text: string): unknown {
+  return JSON.parse(text, (_key, value: unknown, { source }: { source?: string }) =>
+    typeof value === 'number' && !Number.isSafeInteger(value) && source && /^-?\d+$/.test(source)
+      ? BigInt(source)
+      : value,
+  );
+}

@@ -1,0 +1,184 @@
+// Decides what becomes of another copy of a stored match. The copy that saw more of the match and placed the
+// collecting player more surely wins; nothing that saw less replaces a stored one.
+import type { MatchStatus, SelfAttribution, SessionMatch, TeamName } from '@orvane/engine';
+import { StoreError } from '../errors.ts';
+import type { VisibilityHashes } from '../hashes.ts';
+import { idOf } from '../ids.ts';
+
+export type IngestDecision = 'duplicate' | 'updated' | 'conflict';
+
+/** What the stored row tells. */
+export interface PriorFacts {
+  status: MatchStatus;
+  contentHash: string | null;
+  evidenceHash: string | null;
+  selfTeam: TeamName | null;
+  selfAttribution: SelfAttribution | null;
+  frames: number;
+  /** Null for rows written before it was kept. */
+  matchFrames: number | null;
+  hasSlice: boolean;
+  sidesHash: string | null;
+  sawEnd: boolean | null;
+  captureWarnings: boolean;
+  sliceIncomplete: boolean;
+}
+
+/** How well the incoming copy saw the match. */
+export interface IncomingProvenance {
+  attribution: SelfAttribution | null;
+  frames: number;
+  matchFrames: number | null;
+  /** How many of the frames are the player's own verify requests, which a placement adds. */
+  verifyFrames: number | null;
+  sliceIncomplete: boolean;
+  captureWarnings: boolean;
+  hasSlice: boolean;
+  swappedContentHash: string | null;
+  /** Known for a copy that missed something and differs from the stored one. */
+  visibilityHashes: VisibilityHashes | null;
+}
+
+export function requireMatchId({ matchId }: Pick<SessionMatch, 'matchId'>): bigint {
+  if (matchId === null) {
+    throw new StoreError(
+      'SessionMatch.matchId is null; a match that never reached the battle start is not stored',
+    );
+  }
+  if (!/^[0-9]+$/.test(matchId)) {
+    throw new StoreError(`SessionMatch.matchId must be a decimal string, got ${JSON.stringify(matchId)}`);
+  }
+  const id = idOf(matchId);
+  if (id === null) {
+    throw new StoreError(`SessionMatch.matchId ${matchId} is outside SQLite's signed 64-bit INTEGER range`);
+  }
+  return id;
+}
+
+export function decide(
+  prior: PriorFacts,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  evidenceHash: string | null,
+  incomingSelfTeam: TeamName | null,
+  provenance: IncomingProvenance,
+): IngestDecision {
+  if (contentHash === null) return 'duplicate';
+  const complete = incomingStatus === 'complete';
+  const placed = incomingSelfTeam !== null;
+  const sameMatch =
+    (evidenceHash !== null && evidenceHash === prior.evidenceHash) || contentHash === prior.contentHash;
+
+  if (prior.status === 'complete') {
+    if (complete && placed && prior.selfTeam === null) {
+      return placementReplaces(prior, provenance) ? 'updated' : 'duplicate';
+    }
+    if (provenanceUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
+    if (qualityUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
+    if (sameMatch) return 'duplicate';
+    if (!(complete && placed) && seenDifferently(prior, provenance)) return 'duplicate';
+    return 'conflict';
+  }
+
+  if (complete || prior.contentHash === null) return 'updated';
+  return sameMatch || seenDifferently(prior, provenance) ? 'duplicate' : 'conflict';
+}
+
+/** Whether a placed copy may replace an unplaced one. */
+export function placementReplaces(prior: PriorFacts, provenance: IncomingProvenance): boolean {
+  if (provenance.sliceIncomplete && prior.hasSlice) return false;
+  return holdsNoLess(prior, provenance, 'placement');
+}
+
+/** Whether the incoming copy placed the player more surely, on the same side or on the other one. */
+export function provenanceUpgrade(
+  prior: PriorFacts,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  provenance: IncomingProvenance,
+): 'same-core' | 'perspective-swap' | null {
+  const { attribution, sliceIncomplete, hasSlice, swappedContentHash } = provenance;
+  if (contentHash === null || prior.status !== 'complete' || incomingStatus !== 'complete') return null;
+  if (sliceIncomplete || (prior.hasSlice && !hasSlice)) return null;
+  if (!holdsNoLess(prior, provenance, 'attribution')) return null;
+  if (attributionRank(attribution) <= attributionRank(prior.selfAttribution)) return null;
+  if (contentHash === prior.contentHash) return 'same-core';
+  const corrects = prior.selfAttribution === 'known-uid' && attribution === 'verify';
+  return corrects && swappedContentHash !== null && swappedContentHash === prior.contentHash
+    ? 'perspective-swap'
+    : null;
+}
+
+/** Whether the incoming copy is the same match from a better capture. */
+export function qualityUpgrade(
+  prior: PriorFacts,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  provenance: IncomingProvenance,
+): boolean {
+  const { attribution, captureWarnings, sliceIncomplete, hasSlice } = provenance;
+  if (contentHash === null || contentHash !== prior.contentHash) return false;
+  if (prior.status !== 'complete' || incomingStatus !== 'complete') return false;
+  if (!prior.hasSlice || !hasSlice || captureWarnings || sliceIncomplete) return false;
+  if (attributionRank(attribution) !== attributionRank(prior.selfAttribution)) return false;
+  return prior.sliceIncomplete
+    ? holdsNoLess(prior, provenance, 'placement')
+    : prior.captureWarnings && holdsMore(prior, provenance);
+}
+
+/**
+ * Whether the incoming copy holds no fewer frames. Where only the total is known, a copy that placed the player
+ * by its verify requests must not count those.
+ */
+export function holdsNoLess(
+  prior: PriorFacts,
+  provenance: IncomingProvenance,
+  rule: 'placement' | 'attribution',
+): boolean {
+  const { frames, matchFrames, verifyFrames } = provenance;
+  if (prior.matchFrames !== null && matchFrames !== null) return matchFrames >= prior.matchFrames;
+  if (rule === 'placement') return frames >= prior.frames;
+  return verifyFrames !== null && frames - verifyFrames >= prior.frames;
+}
+
+export function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
+  return prior.matchFrames !== null && matchFrames !== null
+    ? matchFrames > prior.matchFrames
+    : frames > prior.frames;
+}
+
+/** Whether the incoming copy, which missed something, could have had the stored core. */
+export function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProvenance): boolean {
+  if (prior.contentHash === null || visibilityHashes === null) return false;
+  return prior.selfTeam === null
+    ? prior.sidesHash !== null && visibilityHashes.sides.includes(prior.sidesHash)
+    : visibilityHashes.core.includes(prior.contentHash);
+}
+
+/** The number of the player's verify requests (packet 1687) in a decoded match; null when it is not known. */
+export function verifyFramesOf(decoded: unknown): number | null {
+  const capture = (decoded as { capture?: { packet_counts?: unknown } } | null)?.capture;
+  const counts = capture?.packet_counts;
+  if (typeof counts !== 'object' || counts === null || Array.isArray(counts)) return null;
+  const members = counts instanceof Map ? counts : new Map(Object.entries(counts));
+  const count: unknown = members.has('1687') ? members.get('1687') : 0;
+  const whole = typeof count === 'bigint' || Number.isInteger(count);
+  return whole && (count as number) >= 0 && (count as number) < 2 ** 31 ? Number(count) : null;
+}
+
+/** Whether a copy saw the battle end; null when a held one does not tell. */
+export function sawEndOf(status: unknown, endedAt?: string | null): boolean | null {
+  if (status === 'complete') return true;
+  if (status === 'unfinished') return false;
+  return endedAt === undefined ? null : endedAt !== null;
+}
+
+/** How a side was found. Rows older than the rule had only verify requests to go by. */
+export function attributionOf(team: TeamName | null, rule: string | null): SelfAttribution | null {
+  if (team === null) return null;
+  return rule === 'known-uid' ? 'known-uid' : 'verify';
+}
+
+export function attributionRank(attribution: SelfAttribution | null): number {
+  return attribution === 'verify' ? 2 : attribution === 'known-uid' ? 1 : 0;
+}

@@ -1,0 +1,283 @@
+// Takes in a closed match: a new one is stored, another copy of a stored one is weighed against it.
+import {
+  dumpsJson,
+  EVIDENCE_SLICE_INCOMPLETE,
+  type SessionMatch,
+  type TeamName,
+  ValueError,
+} from '@orvane/engine';
+import { rememberVerifiedSelfUid } from '../attribution.ts';
+import type { StoreContext } from '../context.ts';
+import type { SqlRow } from '../driver.ts';
+import { StoreError } from '../errors.ts';
+import { storedEvidencePath } from '../evidence-paths.ts';
+import { extrasPlan } from '../extras.ts';
+import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
+import { textList } from '../json-columns.ts';
+import { insertOrphan } from '../orphans.ts';
+import { normalize, type StoredMatchRecord } from '../record.ts';
+import { conflictStands } from './conflicts.ts';
+import {
+  attributionOf,
+  decide,
+  type IncomingProvenance,
+  type PriorFacts,
+  provenanceUpgrade,
+  qualityUpgrade,
+  requireMatchId,
+  sawEndOf,
+  verifyFramesOf,
+} from './decide.ts';
+import { evidenceHashOf } from './evidence-hash.ts';
+import { sideUid } from './plan.ts';
+import { sliceDigest } from './slices.ts';
+import { type StoredMatch, storedMatch } from './stored-match.ts';
+import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write.ts';
+
+/** What became of an incoming copy, and what it was like itself. */
+export interface IngestResult {
+  status: 'imported' | 'duplicate' | 'conflict' | 'updated';
+  matchId: string;
+  contentHash: string | null;
+  issues: string[];
+}
+
+export function ingest(context: StoreContext, session: SessionMatch): IngestResult {
+  const matchId = requireMatchId(session);
+  const { decoded, timing } = session;
+  const warnings = [...session.warnings];
+  const record = recordOf(context, session, matchId, warnings);
+  const now = context.now();
+  const write: MatchWrite = {
+    session,
+    record,
+    matchId,
+    sidesHash: record && orNullOnValueError(() => sidesHash(decoded, context.identityKey, record)),
+    evidenceHash: decoded && evidenceHashOf(decoded),
+    warnings,
+    now,
+    extras: extrasPlan(session, decoded, timing.closedAt ?? timing.endedAt ?? now),
+  };
+  const status = context.driver.transaction(() => {
+    const stored = storedMatch(context, matchId);
+    if (stored) return takeCopy(context, write, stored);
+    writeMatch(context, write, null);
+    return 'imported';
+  });
+  return {
+    status,
+    matchId: matchId.toString(),
+    contentHash: record?.content_hash ?? null,
+    issues: record?.issues ?? [],
+  };
+}
+
+/** The record of a match's document. One that cannot be made is told by a warning: the match is kept all the same. */
+function recordOf(
+  { identityKey }: StoreContext,
+  { matchId: named, decoded }: SessionMatch,
+  matchId: bigint,
+  warnings: string[],
+): StoredMatchRecord | null {
+  if (!decoded) return null;
+  let record: StoredMatchRecord;
+  try {
+    record = normalize(decoded, identityKey);
+  } catch (error) {
+    if (!(error instanceof ValueError)) throw error;
+    warnings.push(`record normalisation failed: ${error.message}`);
+    return null;
+  }
+  if (record.match_id !== matchId.toString()) {
+    throw new StoreError(
+      `SessionMatch.matchId ${named} does not match the decoded match id ${record.match_id}`,
+    );
+  }
+  return record;
+}
+
+/** Decides on a copy of a stored match and records the outcome. */
+function takeCopy(
+  context: StoreContext,
+  write: MatchWrite,
+  stored: StoredMatch,
+): 'duplicate' | 'conflict' | 'updated' {
+  const { session, record, evidenceHash } = write;
+  const prior = priorFacts(stored);
+  const provenance = incomingProvenance(context, write, prior);
+  const selfTeam = selfTeamOf(record);
+  const contentHash = record?.content_hash ?? null;
+  const decision = decide(prior, session.status, contentHash, evidenceHash, selfTeam, provenance);
+  if (decision === 'duplicate') {
+    const unplaced = prior.status === 'complete' && prior.selfTeam === null;
+    if (unplaced && session.status === 'complete' && provenance.attribution === 'verify') {
+      rememberSelf(context, session, selfTeam);
+    }
+  } else if (decision === 'conflict') {
+    recordConflict(context, write, stored);
+  } else {
+    replace(context, write, stored, prior, provenance);
+  }
+  return decision;
+}
+
+function priorFacts(stored: StoredMatch): PriorFacts {
+  return {
+    status: stored.status,
+    contentHash: stored.content_hash,
+    evidenceHash: stored.evidence_hash,
+    selfTeam: stored.self_team,
+    selfAttribution: attributionOf(stored.self_team, stored.self_attribution),
+    frames: stored.frames,
+    matchFrames: stored.match_frames,
+    hasSlice: stored.evidence_path !== null,
+    sidesHash: stored.sides_hash,
+    sawEnd: sawEndOf(stored.status, stored.ended_at),
+    captureWarnings: textList(stored.issues).includes('capture_warnings'),
+    sliceIncomplete: tellsIncompleteSlice(textList(stored.warnings)),
+  };
+}
+
+function incomingProvenance(
+  { identityKey }: StoreContext,
+  { session, record, extras }: MatchWrite,
+  prior: PriorFacts,
+): IncomingProvenance {
+  const { decoded, status, timing, counts, evidence, warnings } = session;
+  const selfTeam = selfTeamOf(record);
+  const missedSomething = status !== 'complete' || selfTeam === null;
+  const differs = prior.contentHash !== null && prior.contentHash !== record?.content_hash;
+  const end = { self: sawEndOf(status, timing.endedAt) ?? true, other: prior.sawEnd };
+  return {
+    attribution: attributionOf(selfTeam, extras.selfAttribution),
+    frames: counts.frames,
+    matchFrames: matchFramesOf(counts),
+    verifyFrames: verifyFramesOf(decoded),
+    sliceIncomplete: tellsIncompleteSlice(warnings),
+    captureWarnings: record?.issues.includes('capture_warnings') ?? true,
+    hasSlice: evidence.path !== null,
+    swappedContentHash: record && swappedContentHash(record),
+    visibilityHashes:
+      record && missedSomething && differs
+        ? orNullOnValueError(() => visibilityHashes(decoded, identityKey, end, record))
+        : null,
+  };
+}
+
+function tellsIncompleteSlice(warnings: readonly string[]): boolean {
+  return warnings.some((warning) => warning.startsWith(EVIDENCE_SLICE_INCOMPLETE));
+}
+
+/** A copy that stays out can still show whose the unplaced match is. */
+function rememberSelf(context: StoreContext, { decoded }: SessionMatch, selfTeam: TeamName | null): void {
+  const uid = decoded && selfTeam && sideUid(decoded, selfTeam);
+  if (uid) rememberVerifiedSelfUid(context, uid);
+}
+
+function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
+  const { session, record, matchId, now } = write;
+  const contentHash = record?.content_hash ?? null;
+  if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
+  context.driver
+    .prepare('UPDATE matches SET conflict = 1, updated_at = ? WHERE match_id = ?')
+    .run(now, matchId);
+  insertOrphan(context, {
+    kind: 'conflict',
+    matchId,
+    reason: 'content-hash-conflict',
+    observedAt: now,
+    contentHash,
+    payload: dumpsJson({
+      stored: { status: stored.status, content_hash: stored.content_hash },
+      incoming: session,
+    }),
+  });
+  if (session.evidence.path !== null) recordConflictSlice(context, write, session.evidence.path);
+}
+
+/** Whether the very same copy has contradicted the very same stored one before. */
+function conflictRecorded(
+  { driver }: StoreContext,
+  { session, record, matchId }: MatchWrite,
+  stored: StoredMatch,
+): boolean {
+  const same = driver
+    .prepare(
+      `SELECT 1 FROM orphans
+       WHERE match_id = ? AND kind = 'conflict' AND content_hash = ?
+         AND CASE WHEN json_valid(payload) THEN
+           json_extract(payload, '$.stored.content_hash') IS ?
+           AND json_extract(payload, '$.incoming.status') = ?
+         END`,
+    )
+    .get(matchId, record?.content_hash ?? null, stored.content_hash, session.status);
+  return same !== undefined;
+}
+
+/** Names the slice beside the stored one, which keeps the file from being swept away. */
+function recordConflictSlice(
+  { driver, dataDir }: StoreContext,
+  { session: { evidence }, matchId, now }: MatchWrite,
+  slicePath: string,
+): void {
+  const path = storedEvidencePath(dataDir, slicePath);
+  driver
+    .prepare(
+      `INSERT OR IGNORE INTO evidence_files (match_id, path, bytes, packets, sha256, recorded_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+    )
+    .run(matchId, path, evidence.bytes, evidence.packets, sliceDigest(dataDir, path), now);
+}
+
+function replace(
+  context: StoreContext,
+  write: MatchWrite,
+  stored: StoredMatch,
+  prior: PriorFacts,
+  provenance: IncomingProvenance,
+): void {
+  const { session, record, matchId, now } = write;
+  const contentHash = record?.content_hash ?? null;
+  if (stored.content_hash !== null && stored.content_hash !== contentHash) {
+    insertOrphan(context, {
+      kind: 'superseded',
+      matchId,
+      reason: `superseded-by-${session.status}`,
+      observedAt: now,
+      contentHash: stored.content_hash,
+      payload: dumpsJson({ stored: wholeRow(context, matchId) }),
+    });
+  }
+  const upgrade = prior.selfTeam && provenanceUpgrade(prior, session.status, contentHash, provenance);
+  const upgraded = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
+  if (record && upgraded) {
+    const before = textList(stored.issues);
+    const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
+    writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
+  } else {
+    writeMatch(context, write, stored);
+  }
+  if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
+    context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
+  }
+}
+
+function wholeRow({ driver }: StoreContext, matchId: bigint): SqlRow | undefined {
+  return driver.prepare('SELECT * FROM matches WHERE match_id = ?').get(matchId);
+}
+
+/** An issue of one side, once the player turns out to be on the other. */
+export function swapSide(issue: string): string {
+  if (issue.startsWith('self_')) return issue.replace('self_', 'opponent_');
+  return issue.replace(/^opponent_/, 'self_');
+}
+
+function orNullOnValueError<Result>(compute: () => Result): Result | null {
+  try {
+    return compute();
+  } catch (error) {
+    // A side that has no record has no hash either; the match's issues say so.
+    if (error instanceof ValueError) return null;
+    throw error;
+  }
+}

@@ -1,0 +1,15 @@
+// Ingests matches until it is killed, each first unfinished and then complete. The test that kills it reads from
+// its output which ones were stored.
+import { writeSync } from 'node:fs';
+import { sessionMatch } from '../fixtures.ts';
+import { Store } from '../store.ts';
+
+const [dataDir, firstId] = process.argv.slice(2) as [string, string];
+const store = Store.open({ dataDir });
+for (let id = BigInt(firstId); ; id++) {
+  for (const status of ['unfinished', 'complete'] as const) {
+    const winner = status === 'complete' ? 'Ateam' : null;
+    store.ingest(sessionMatch({ matchId: id.toString(), status, winner }));
+    writeSync(1, `${id} ${status}\n`);
+  }
+}

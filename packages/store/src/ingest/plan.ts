@@ -1,0 +1,288 @@
+// Plans the rows of a match's two sides from its document, before anything is written.
+import type {
+  DecodedMatch,
+  DraftParticipant,
+  GearRecord,
+  GenericForm,
+  SideRecord,
+  StatRecord,
+  TeamName,
+  UnitRecord,
+} from '@orvane/engine';
+import type { BreakSkill } from '../../types.ts';
+import type { ExtrasPlan } from '../extras.ts';
+import { TEAMS } from '../hashes.ts';
+import { idOf } from '../ids.ts';
+import { ARCHIVE_KEYS } from '../record.ts';
+
+export interface SidePlan {
+  team: TeamName;
+  uid: bigint | null;
+  displayName: string | null;
+  guild: string | null;
+  region: string | null;
+  units: UnitPlan[];
+  /** The level that all of the player's draft candidates share. */
+  playerLevel: number | null;
+  starLinkLevel: number | null;
+  breakSkill: BreakSkill | null;
+  ratingCandidate: number | null;
+  firstPick: boolean | null;
+  preBan: number | null;
+  draftBanSlot: number | null;
+}
+
+export interface UnitPlan {
+  slot: number;
+  templateId: number | null;
+  name: string | null;
+  battleUnitId: number | null;
+  isLeader: boolean | null;
+  level: number | null;
+  limitBreak: number | null;
+  sigil: number | null;
+  resonance: number | null;
+  favor: number | null;
+  skillLevels: (number | null)[] | null;
+  journey: (number | null)[] | null;
+  statVector: (number | null)[] | null;
+  bloom: boolean | null;
+  /** Whether the unit fought; one that did not was banned in the draft. */
+  fielded: boolean;
+  rosterIndex: number | null;
+  equipment: GearPlan[];
+  potentials: PotentialPlan[];
+}
+
+export interface GearPlan {
+  gearSlot: number;
+  templateId: number | null;
+  name: string | null;
+  slotName: string | null;
+  level: number | null;
+  setId: number | null;
+  main: StatPlan | null;
+  substats: StatPlan[];
+}
+
+export interface StatPlan {
+  statId: number | null;
+  stat: string | null;
+  value: number | null;
+  valueRaw: number | null;
+}
+
+export interface PotentialPlan {
+  ordinal: number;
+  potentialId: number | null;
+  level: number | null;
+  saleIndex: number | null;
+  blessing: number | null;
+}
+
+interface DraftFacts {
+  firstPicker: TeamName | null;
+  participants: Record<TeamName, DraftParticipant | null>;
+}
+
+/** The first slot of units that were only in the draft: a full team takes the ones before it. */
+const ROSTER_SLOTS = 4;
+
+/** Plans both sides. What the document holds only in raw form is named in `warnings`. */
+export function sidePlans(
+  decoded: DecodedMatch,
+  selfTeam: TeamName | null,
+  extras: ExtrasPlan,
+  unitName: (templateId: number) => string | null,
+  warnings: string[],
+): SidePlan[] {
+  const draft = draftFacts(decoded);
+  return TEAMS.map((team) => sidePlan(decoded, team, selfTeam, draft, extras, unitName, warnings));
+}
+
+function draftFacts({ draft_evidence: { snapshots, final_snapshot } }: DecodedMatch): DraftFacts {
+  const firstPick = snapshots.find(({ snapshot }) => snapshot?.phase === 'PickUnit_1')?.snapshot;
+  const participantOf = (team: TeamName) =>
+    final_snapshot?.participants.find((participant) => participant.team === team) ?? null;
+  return {
+    firstPicker: TEAMS.find((team) => team === firstPick?.active_team) ?? null,
+    participants: { Ateam: participantOf('Ateam'), Bteam: participantOf('Bteam') },
+  };
+}
+
+function sidePlan(
+  decoded: DecodedMatch,
+  team: TeamName,
+  selfTeam: TeamName | null,
+  draft: DraftFacts,
+  extras: ExtrasPlan,
+  unitName: (templateId: number) => string | null,
+  warnings: string[],
+): SidePlan {
+  const perspective = selfTeam === null ? null : team === selfTeam ? 'self' : 'opponent';
+  const side = normalisedSide(decoded, team);
+  if (!side) warnings.push(`${team} side kept as raw fallback; not stored`);
+  const profile = side?.profile;
+  const participant = draft.participants[team];
+  const playerLevel = sharedLevel(participant);
+  const preBans = participant?.f2 ?? [];
+  const draftBans = decoded.draft_evidence.draft_ban_requests;
+  return {
+    team,
+    uid: idOf(profile?.uid),
+    displayName: textOf(profile?.name),
+    guild: textOf(profile?.guild),
+    region: textOf(profile?.region),
+    units: unitPlans(side, team, participant, unitName, warnings),
+    playerLevel,
+    starLinkLevel: (perspective && extras.starLinkLevels[perspective]) ?? playerLevel,
+    breakSkill: (perspective && extras.breakSkills[perspective]) ?? extras.breakSkillsByTeam[team],
+    ratingCandidate: perspective === 'opponent' ? integerOf(decoded.opponent_rating_candidate?.value) : null,
+    firstPick: draft.firstPicker && draft.firstPicker === team,
+    preBan: preBans.length === 1 ? integerOf(preBans[0]) : null,
+    draftBanSlot: perspective === 'self' && draftBans.length === 1 ? integerOf(draftBans[0]!.value) : null,
+  };
+}
+
+/** A side as the record holds it when its packet could be read by position; null for one kept raw. */
+function normalisedSide(decoded: DecodedMatch, team: TeamName): SideRecord | null {
+  const side = decoded.sides[team];
+  return 'units' in side && Array.isArray(side.units) ? side : null;
+}
+
+/** The uid of a team's player in a document. */
+export function sideUid(decoded: DecodedMatch, team: TeamName): bigint | null {
+  return idOf(normalisedSide(decoded, team)?.profile?.uid);
+}
+
+function sharedLevel(participant: DraftParticipant | null): number | null {
+  const levels = new Set(participant?.f3.map((candidate) => integerOf(candidate.f1)));
+  const [level] = levels;
+  return levels.size === 1 && level ? level : null;
+}
+
+function unitPlans(
+  side: SideRecord | null,
+  team: TeamName,
+  participant: DraftParticipant | null,
+  unitName: (templateId: number) => string | null,
+  warnings: string[],
+): UnitPlan[] {
+  const units: UnitPlan[] = [];
+  for (const [slot, unit] of side?.units.entries() ?? []) {
+    if ('template_id' in unit) units.push(unitPlan(unit, slot));
+    else warnings.push(`${team} unit ${slot} kept as raw fallback; not stored`);
+  }
+  const fielded = [...units];
+  const firstSlot = Math.max(ROSTER_SLOTS, side?.units.length ?? 0);
+  for (const [rosterIndex, candidate] of participant?.f3.entries() ?? []) {
+    const templateId = integerOf(candidate.f0);
+    if (templateId === null) continue;
+    const fought = fielded.find((unit) => unit.templateId === templateId);
+    if (fought) {
+      fought.rosterIndex = rosterIndex;
+      continue;
+    }
+    units.push({
+      ...UNSEEN_UNIT,
+      slot: firstSlot + rosterIndex,
+      templateId,
+      name: unitName(templateId),
+      limitBreak: integerOf(candidate.f2),
+      sigil: integerOf(candidate.f3),
+      skillLevels: Array.isArray(candidate.f5) ? candidate.f5.map(integerOf) : null,
+      rosterIndex,
+    });
+  }
+  return units;
+}
+
+/** What the draft does not tell of a unit. */
+const UNSEEN_UNIT = {
+  battleUnitId: null,
+  isLeader: null,
+  level: null,
+  resonance: null,
+  favor: null,
+  journey: null,
+  statVector: null,
+  bloom: null,
+  fielded: false,
+  equipment: [],
+  potentials: [],
+};
+
+function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
+  const { progression, stellar_archive_journey_stats: journey, derived_stat_vector: vector } = unit;
+  return {
+    slot,
+    templateId: integerOf(unit.template_id),
+    name: textOf(unit.display_name) || textOf(unit.name),
+    battleUnitId: integerOf(unit.battle_unit_id),
+    isLeader: booleanOf(unit.battle_flags.is_leader),
+    level: integerOf(progression.level),
+    limitBreak: integerOf(progression.limit_break),
+    sigil: integerOf(progression.stellar_sigil_stage),
+    resonance: integerOf(progression.resonance_stage),
+    favor: integerOf(progression.affection_level),
+    skillLevels: unit.skill_levels.map(integerOf),
+    journey: journey && ARCHIVE_KEYS.map((key) => integerOf(journey[key])),
+    statVector: vector?.raw.map(integerOf) ?? null,
+    bloom: booleanOf(unit.raw_fields.f24),
+    fielded: true,
+    rosterIndex: null,
+    equipment: unit.equipment.flatMap((piece, gearSlot) =>
+      'template_id' in piece ? [gearPlan(piece, gearSlot)] : [],
+    ),
+    potentials: unit.potentials_raw.map(potentialPlan),
+  };
+}
+
+function gearPlan(piece: GearRecord, gearSlot: number): GearPlan {
+  return {
+    gearSlot,
+    templateId: integerOf(piece.template_id),
+    name: textOf(piece.name),
+    slotName: textOf(piece.slot),
+    level: integerOf(piece.level),
+    setId: integerOf(piece.set?.id),
+    main: piece.main_stat && statPlan(piece.main_stat),
+    substats: piece.substats.filter((substat) => substat !== null).map(statPlan),
+  };
+}
+
+function statPlan(stat: StatRecord): StatPlan {
+  return {
+    statId: integerOf(stat.stat_id),
+    stat: textOf(stat.stat),
+    value: Number.isFinite(stat.value) ? (stat.value as number) : null,
+    valueRaw: integerOf(stat.value_raw),
+  };
+}
+
+function potentialPlan(potential: GenericForm, ordinal: number): PotentialPlan {
+  const fields = (typeof potential === 'object' ? potential : null) as Record<string, unknown> | null;
+  return {
+    ordinal,
+    potentialId: integerOf(fields?.f0),
+    level: integerOf(fields?.f1),
+    saleIndex: integerOf(fields?.f2),
+    blessing: integerOf(fields?.f3),
+  };
+}
+
+/** An integer that a number holds exactly. */
+export function integerOf(value: unknown): number | null {
+  if (Number.isInteger(value)) return value as number;
+  const exact = typeof value === 'bigint' && Number.isSafeInteger(Number(value));
+  return exact ? Number(value) : null;
+}
+
+export function textOf(value: unknown): string | null {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' || typeof value === 'bigint' ? value.toString() : null;
+}
+
+function booleanOf(value: unknown): boolean | null {
+  return typeof value === 'boolean' ? value : null;
+}

@@ -1,0 +1,125 @@
+// What the store already holds of a match that another copy of has arrived, and making room for that copy.
+import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus } from '@orvane/engine';
+import type { BreakSkill, TeamName } from '../../types.ts';
+import type { StoreContext } from '../context.ts';
+import type { SqlInteger } from '../driver.ts';
+import { idOf } from '../ids.ts';
+import { textList } from '../json-columns.ts';
+import { HISTORY_SOURCE_SESSION } from '../rank-history.ts';
+import { ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
+import type { SliceRecord } from './slices.ts';
+
+/** The columns of the stored row that the decision and a rewrite look at. */
+export interface StoredMatch {
+  status: MatchStatus;
+  content_hash: string | null;
+  sides_hash: string | null;
+  evidence_hash: string | null;
+  conflict: number;
+  imported_at: string;
+  self_team: TeamName | null;
+  self_attribution: string | null;
+  frames: number;
+  match_frames: number | null;
+  issues: string;
+  warnings: string;
+  evidence_path: string | null;
+  ended_at: string | null;
+  week_of: string | null;
+}
+
+export function storedMatch({ driver }: StoreContext, matchId: bigint): StoredMatch | null {
+  const row = driver
+    .prepare<StoredMatch>(
+      `SELECT status, content_hash, sides_hash, evidence_hash, conflict, imported_at, self_team,
+         self_attribution, frames, match_frames, issues, warnings, evidence_path, ended_at, week_of
+       FROM matches WHERE match_id = ?`,
+    )
+    .get(matchId);
+  return row ?? null;
+}
+
+/** What a rewrite carries over from the rows it replaces. */
+export interface ReplacedParts {
+  selfUid: bigint | null;
+  /** They may have been read from the slice later than the match was stored. */
+  breakSkills: Record<TeamName, BreakSkill | null>;
+  slices: Map<string, SliceRecord>;
+}
+
+export const NOTHING_REPLACED: ReplacedParts = {
+  selfUid: null,
+  breakSkills: { Ateam: null, Bteam: null },
+  slices: new Map(),
+};
+
+/** Takes away the rows that a rewrite of the match writes anew. */
+export function clearForReplace(
+  { driver }: StoreContext,
+  matchId: bigint,
+  stored: StoredMatch,
+  keepSlice: boolean,
+): ReplacedParts {
+  const players = driver
+    .prepare<{
+      side: TeamName;
+      uid: SqlInteger | null;
+      break_skill_id: number | null;
+      break_skill_level: number | null;
+    }>('SELECT side, uid, break_skill_id, break_skill_level FROM match_players WHERE match_id = ?')
+    .all(matchId);
+  const breakSkillOf = (team: TeamName) => {
+    const player = players.find(({ side }) => side === team);
+    if (player?.break_skill_id == null || player.break_skill_level === null) return null;
+    return { skillId: player.break_skill_id, level: player.break_skill_level };
+  };
+  const slices = driver
+    .prepare<SliceRecord & { path: string }>(
+      'SELECT path, sha256, recorded_at FROM evidence_files WHERE match_id = ?',
+    )
+    .all(matchId);
+
+  // Gear and potentials go with their units.
+  for (const table of ['match_players', 'match_units', 'draft_events']) {
+    driver.prepare(`DELETE FROM ${table} WHERE match_id = ?`).run(matchId);
+  }
+  if (!keepSlice) {
+    driver
+      .prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?')
+      .run(matchId, stored.evidence_path);
+  }
+  driver
+    .prepare(
+      `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
+    )
+    .run(matchId);
+  // The lists stand under the week of the match, unless its start was not known.
+  driver
+    .prepare(
+      `DELETE FROM rotation_observations
+       WHERE week_of IN (SELECT week_of FROM rotation_weeks WHERE ?1 IS NULL OR week_of = ?1)
+         AND match_id = ?2 AND source = '${ROTATION_EVIDENCE_SOURCE}'`,
+    )
+    .run(stored.week_of, matchId);
+  driver.prepare('DELETE FROM rating_observations WHERE match_id = ? AND ingest_copy = 1').run(matchId);
+
+  return {
+    selfUid: idOf(players.find(({ side }) => side === stored.self_team)?.uid),
+    breakSkills: { Ateam: breakSkillOf('Ateam'), Bteam: breakSkillOf('Bteam') },
+    slices: new Map(slices.map((slice) => [slice.path, slice])),
+  };
+}
+
+/** The stored slice that a copy without one leaves in place, and the warning that it is not this copy's. */
+export function keptSlice(
+  stored: StoredMatch,
+  incomingStatus: MatchStatus,
+): { path: string; warning: string | null } | null {
+  if (stored.evidence_path === null) return null;
+  const ownWarning = textList(stored.warnings).find((text) => text.startsWith(EVIDENCE_SLICE_INCOMPLETE));
+  const earlier =
+    stored.status === 'complete'
+      ? null
+      : `${EVIDENCE_SLICE_INCOMPLETE}: the slice kept is the stored ${stored.status} observation's; this ${incomingStatus} one's was not written`;
+  return { path: stored.evidence_path, warning: ownWarning ?? earlier };
+}

@@ -1,0 +1,191 @@
+// Writes a match and everything below it, as a new one or in place of the stored one.
+import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
+import type { StoreContext } from '../context.ts';
+import type { SqlValue } from '../driver.ts';
+import { storedEvidencePath } from '../evidence-paths.ts';
+import type { ExtrasPlan } from '../extras.ts';
+import { TEAMS } from '../hashes.ts';
+import { instant } from '../instants.ts';
+import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
+import type { StoredMatchRecord } from '../record.ts';
+import { containingWeek, ensureWeek } from '../weeks.ts';
+import { attributionOf } from './decide.ts';
+import { integerOf, sidePlans, textOf } from './plan.ts';
+import { recordSlice } from './slices.ts';
+import { clearForReplace, keptSlice, NOTHING_REPLACED, type StoredMatch } from './stored-match.ts';
+import { writeDraftEvents, writeRatingEvidence, writeRotationEvidence } from './write-evidence.ts';
+import { flag, writeSide } from './write-sides.ts';
+
+export interface MatchWrite {
+  session: SessionMatch;
+  record: StoredMatchRecord | null;
+  matchId: bigint;
+  sidesHash: string | null;
+  evidenceHash: string | null;
+  warnings: readonly string[];
+  now: string;
+  extras: ExtrasPlan;
+}
+
+/** Runs inside the caller's transaction. An upgrade of the stored copy gives its own `issues`. */
+export function writeMatch(
+  context: StoreContext,
+  write: MatchWrite,
+  stored: StoredMatch | null,
+  issues: readonly string[] = write.record?.issues ?? [],
+): void {
+  const { session, record, matchId, now, extras } = write;
+  const { decoded, timing, evidence } = session;
+  const selfTeam = selfTeamOf(record);
+  const warnings = [...write.warnings];
+  const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
+  const selfUid = sides.find(({ team }) => team === selfTeam)?.uid ?? null;
+  const weekOf = containingWeek(timing.startedAt);
+  if (weekOf !== null) ensureWeek(context, weekOf);
+  const slicePath = evidence.path === null ? null : storedEvidencePath(context.dataDir, evidence.path);
+  const kept = stored && slicePath === null ? keptSlice(stored, session.status) : null;
+  if (kept?.warning) warnings.push(kept.warning);
+
+  const replaced = stored ? clearForReplace(context, matchId, stored, kept !== null) : NOTHING_REPLACED;
+  if (replaced.selfUid !== null && selfUid !== null && replaced.selfUid !== selfUid) {
+    moveHistoryEntries(context, {
+      from: replaced.selfUid,
+      to: selfUid,
+      capturedMatchId: matchId,
+      raws: extras.rankHistory.map(({ raw }) => dumpsJson(raw)),
+    });
+  }
+  const columns = {
+    ...documentColumns(decoded, record, selfTeam),
+    ...sessionColumns(session),
+    ...extrasColumns(extras, selfTeam),
+    holds: JSON.stringify(session.holds),
+    issues: JSON.stringify(issues),
+    warnings: JSON.stringify(warnings),
+    sides_hash: write.sidesHash,
+    evidence_hash: write.evidenceHash,
+    week_of: weekOf,
+    evidence_path: kept?.path ?? slicePath,
+    updated_at: now,
+  };
+  if (stored) updateMatch(context, matchId, columns);
+  else insertMatch(context, { match_id: matchId, imported_at: now, ...columns });
+
+  for (const side of sides) {
+    const breakSkill = side.breakSkill ?? replaced.breakSkills[side.team];
+    const teamValue = extras.enumValues.sideTeams[side.team];
+    writeSide(context, matchId, side, breakSkill, teamValue, timing.startedAt ?? now);
+  }
+  if (decoded) {
+    writeDraftEvents(context, decoded, matchId);
+    writeRotationEvidence(context, decoded, matchId, timing.startedAt ?? now, timing);
+    writeRatingEvidence(context, decoded, matchId, timing.startedAt, selfUid);
+  }
+  insertHistoryEntries(
+    context,
+    extras.rankHistory.map((entry) => ({
+      ...entry,
+      uid: selfUid,
+      source: HISTORY_SOURCE_SESSION,
+      capturedMatchId: matchId,
+    })),
+  );
+  if (slicePath !== null) {
+    recordSlice(context, matchId, slicePath, evidence, now, replaced.slices.get(slicePath));
+  }
+}
+
+/** The collecting player's team; null when the player could not be placed. */
+export function selfTeamOf(record: StoredMatchRecord | null): TeamName | null {
+  return TEAMS.find((team) => team === record?.self.team) ?? null;
+}
+
+type Columns = Record<string, SqlValue>;
+
+function documentColumns(
+  decoded: DecodedMatch | null,
+  record: StoredMatchRecord | null,
+  selfTeam: TeamName | null,
+): Columns {
+  const match = decoded?.match;
+  return {
+    mode: record?.mode ?? textOf(match?.battle_type),
+    map: record?.map ?? textOf(match?.map),
+    self_team: selfTeam,
+    winner_team: TEAMS.find((team) => team === match?.winner_team) ?? null,
+    self_won: typeof match?.self_won === 'boolean' ? flag(match.self_won) : null,
+    content_hash: record?.content_hash ?? null,
+    opponent_rating_candidate: integerOf(decoded?.opponent_rating_candidate?.value),
+    end_attribution: decoded?.capture.battle_end_attribution ?? null,
+  };
+}
+
+function sessionColumns({
+  decoded,
+  status,
+  schemaVersion,
+  timing,
+  connections: { battle, lobby, endTransport },
+  counts,
+}: SessionMatch): Columns {
+  return {
+    schema_version: schemaVersion,
+    started_at: timing.startedAt,
+    battle_started_at: timing.battleStartedAt,
+    ended_at: timing.endedAt,
+    closed_at: timing.closedAt,
+    queue_seconds: secondsBetween(timing.startedAt, timing.battleStartedAt),
+    battle_seconds: secondsBetween(timing.battleStartedAt, timing.endedAt),
+    status,
+    end_transport: decoded?.capture.battle_end_transport ?? endTransport,
+    battle_client_port: battle.clientPort,
+    battle_server_port: battle.serverPort,
+    battle_ip_version: battle.ipVersion,
+    lobby_client_port: lobby?.clientPort ?? null,
+    lobby_server_port: lobby?.serverPort ?? null,
+    frames: counts.frames,
+    match_frames: matchFramesOf(counts),
+    unknown_packet_ids: counts.unknownPacketIds,
+  };
+}
+
+/** The match's own frame count, which a session of an older build does not report. */
+export function matchFramesOf({ matchFrames }: SessionMatch['counts']): number | null {
+  return Number.isSafeInteger(matchFrames) && matchFrames >= 0 ? matchFrames : null;
+}
+
+function extrasColumns(extras: ExtrasPlan, selfTeam: TeamName | null): Columns {
+  return {
+    self_attribution: attributionOf(selfTeam, extras.selfAttribution),
+    surrendered: flag(extras.surrendered),
+    battle_end_reason: extras.battleEndReason,
+    battle_type_value: extras.enumValues.battleType,
+    winner_value: extras.enumValues.winner,
+    battle_end_reason_value: extras.enumValues.battleEndReason,
+    unnamed_enums: JSON.stringify(extras.unnamedEnumValues),
+    give_up_ack_seen: flag(extras.giveUpAckSeen),
+    // The slice of a match written anew has not been read for Break Skills.
+    break_skill_backfill: null,
+  };
+}
+
+function secondsBetween(from: string | null, to: string | null): number | null {
+  const start = instant(from);
+  const end = instant(to);
+  return start === null || end === null ? null : (end - start) / 1000;
+}
+
+function insertMatch({ driver }: StoreContext, columns: Columns): void {
+  const names = Object.keys(columns);
+  driver
+    .prepare(`INSERT INTO matches (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`)
+    .run(...Object.values(columns));
+}
+
+/** The time of the first import and the conflict flag outlast a rewrite. */
+function updateMatch({ driver }: StoreContext, matchId: bigint, columns: Columns): void {
+  const assignments = Object.keys(columns).map((name) => `${name} = ?`);
+  driver
+    .prepare(`UPDATE matches SET ${assignments.join(', ')} WHERE match_id = ?`)
+    .run(...Object.values(columns), matchId);
+}

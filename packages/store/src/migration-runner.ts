@@ -1,0 +1,132 @@
+// Brings a database from whatever migration it has applied to the newest one known, whole or not at all.
+import type { SqliteDriver } from './driver.ts';
+import { StoreError } from './errors.ts';
+import { utcNow } from './instants.ts';
+import { MIGRATIONS } from './migrations.ts';
+
+/** One step of a schema's history. Once a build has shipped with it, it never changes. */
+export interface Migration {
+  id: number;
+  name: string;
+  sql: string;
+}
+
+export interface MigrationOptions {
+  /** The ranked store's own when none are given. */
+  migrations?: readonly Migration[];
+  now?: () => string;
+  /** Called once with the newest applied id, only when something is pending and before anything runs. */
+  beforeApply?: (current: number) => void;
+}
+
+export interface MigrationOutcome {
+  /** The ids that this call ran, in order. */
+  applied: number[];
+  /** The newest id the database has applied now. */
+  current: number;
+}
+
+export function applyMigrations(driver: SqliteDriver, options: MigrationOptions = {}): MigrationOutcome {
+  const { migrations = MIGRATIONS, now = utcNow, beforeApply } = options;
+  validate(migrations);
+  const latest = migrations.at(-1)?.id ?? 0;
+  const applied = appliedMigrations(driver);
+  const current = applied.at(-1) ?? 0;
+  const pending = pendingMigrations(migrations, applied);
+  if (pending.length === 0) return { applied: [], current };
+  if (driver.inTransaction()) {
+    throw new StoreError(
+      'Migrations must run outside a transaction (foreign keys cannot be suspended inside one)',
+    );
+  }
+  beforeApply?.(current);
+  withoutForeignKeys(driver, () =>
+    driver.transaction(() => {
+      const record = driver.prepare('INSERT INTO migrations (id, applied_at) VALUES (?, ?)');
+      for (const { id, sql } of pending) {
+        driver.exec(sql);
+        record.run(id, now());
+      }
+      checkForeignKeys(driver);
+    }),
+  );
+  return { applied: pending.map(({ id }) => id), current: latest };
+}
+
+export function validate(migrations: readonly Migration[]): void {
+  let previous = 0;
+  for (const { id } of migrations) {
+    if (!Number.isInteger(id) || id <= previous) {
+      throw new StoreError(
+        `Migration ids must be strictly increasing positive integers; got ${id} after ${previous}`,
+      );
+    }
+    previous = id;
+  }
+}
+
+/** The ids a database has applied, rising. */
+export function appliedMigrations(driver: SqliteDriver): number[] {
+  driver.exec('CREATE TABLE IF NOT EXISTS migrations (id INTEGER PRIMARY KEY, applied_at TEXT NOT NULL)');
+  return driver
+    .prepare<{ id: number }>('SELECT id FROM migrations ORDER BY id')
+    .all()
+    .map(({ id }) => id);
+}
+
+/** What the database still lacks; refuses one that a newer build wrote or that has a hole in its history. */
+function pendingMigrations(migrations: readonly Migration[], applied: number[]): Migration[] {
+  const latest = migrations.at(-1)?.id ?? 0;
+  const known = new Set(migrations.map(({ id }) => id));
+  const unknown = applied.find((id) => !known.has(id));
+  if (unknown !== undefined) {
+    throw new StoreError(
+      `Database migration ${unknown} is unknown to this build (latest known is ${latest}); refusing to open a database written by a newer Orvane`,
+      'migration-unknown',
+      { migration: unknown, latest },
+    );
+  }
+  const current = applied.at(-1) ?? 0;
+  const pending = migrations.filter(({ id }) => !applied.includes(id));
+  const missing = pending.find(({ id }) => id < current);
+  if (missing) {
+    throw new StoreError(
+      `Database applied migration ${current} but is missing migration ${missing.id}; refusing to open`,
+      'migration-missing',
+      { applied: current, missing: missing.id },
+    );
+  }
+  return pending;
+}
+
+/** A migration that rebuilds a table drops the old one, which would delete the rows that refer to it. */
+function withoutForeignKeys(driver: SqliteDriver, work: () => void): void {
+  const enabled = foreignKeysEnabled(driver);
+  driver.exec('PRAGMA foreign_keys = OFF');
+  if (foreignKeysEnabled(driver)) {
+    throw new StoreError(
+      'Driver ignored PRAGMA foreign_keys = OFF; refusing to migrate with cascading deletes armed',
+    );
+  }
+  try {
+    work();
+  } finally {
+    if (enabled) driver.exec('PRAGMA foreign_keys = ON');
+  }
+}
+
+export function foreignKeysEnabled(driver: SqliteDriver): boolean {
+  return driver.prepare<{ foreign_keys: number }>('PRAGMA foreign_keys').get()?.foreign_keys === 1;
+}
+
+function checkForeignKeys(driver: SqliteDriver): void {
+  const violations = driver
+    .prepare<{ table: string; rowid: number | null }>('PRAGMA foreign_key_check')
+    .all();
+  const first = violations[0];
+  if (first) {
+    throw new StoreError(
+      `Migration left ${violations.length} foreign key violation(s), first in ${first.table} row ${first.rowid}; rolled back`,
+    );
+  }
+}

@@ -1,0 +1,169 @@
+// What the lobby shows between matches: the week's rotation list and ratings, each sighting stored once.
+import type { StoreContext } from './context.ts';
+import type { SqlInteger } from './driver.ts';
+import { StoreError } from './errors.ts';
+import { idOf } from './ids.ts';
+import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from './weeks.ts';
+
+export const RATING_MAX = 100_000;
+
+export interface RotationObservationInput {
+  observedAt: string;
+  entries: readonly { gameId: number; level: number }[];
+  matchId?: string | SqlInteger | null;
+  serverPort?: number | null;
+  /** Who saw it, such as "live-lobby" or "import-lobby". */
+  source: string;
+  temporalRelation?: string | null;
+}
+
+export interface RatingObservationInput {
+  rating: SqlInteger;
+  uid?: string | SqlInteger | null;
+  matchId?: string | SqlInteger | null;
+  sourcePacket?: number | null;
+  sequence?: SqlInteger | null;
+  observedAt: string;
+  lobbyClientPort?: number | null;
+  lobbyServerPort?: number | null;
+}
+
+/** A rotation list as it is stored: compact JSON, sorted by game id. */
+export function entriesJson(entries: readonly { game_id: number; level: number }[]): string {
+  const sorted = entries.map(({ game_id, level }) => ({ game_id, level }));
+  return JSON.stringify(sorted.sort((a, b) => a.game_id - b.game_id));
+}
+
+export function recordRotationObservation(
+  context: StoreContext,
+  input: RotationObservationInput,
+): { weekOf: string; inserted: boolean } {
+  const { driver } = context;
+  const { observedAt, source, serverPort = null, temporalRelation = null } = input;
+  const weekOf = containingWeek(observedAt);
+  if (weekOf === null) {
+    throw new StoreError('RotationObservationInput.observedAt must be a zoned ISO instant');
+  }
+  const entries = entriesJson(input.entries.map(({ gameId, level }) => ({ game_id: gameId, level })));
+  const matchId = idOf(input.matchId);
+  return driver.transaction(() => {
+    // The source is not compared: a live and an imported sighting of one packet are one observation.
+    const seen = driver
+      .prepare<{ id: SqlInteger; match_id: SqlInteger | null }>(
+        `SELECT id, match_id FROM rotation_observations
+         WHERE week_of = ? AND observed_at = ? AND entries = ? AND server_port IS ?
+           AND source <> '${ROTATION_EVIDENCE_SOURCE}'
+         ORDER BY id LIMIT 1`,
+      )
+      .get(weekOf, observedAt, entries, serverPort);
+    if (seen) {
+      if (seen.match_id === null && matchId !== null) {
+        driver.prepare('UPDATE rotation_observations SET match_id = ? WHERE id = ?').run(matchId, seen.id);
+      }
+      return { weekOf, inserted: false };
+    }
+    ensureWeek(context, weekOf);
+    insertRotationObservation(context, {
+      observedAt,
+      weekOf,
+      entries,
+      source,
+      matchId,
+      serverPort,
+      temporalRelation,
+    });
+    fillWeek(context, weekOf, entries, observedAt, source);
+    return { weekOf, inserted: true };
+  });
+}
+
+export interface RotationObservationRow {
+  observedAt: string;
+  weekOf: string;
+  entries: string;
+  source: string;
+  matchId: bigint | null;
+  serverPort: number | null;
+  temporalRelation: string | null;
+}
+
+export function insertRotationObservation({ driver }: StoreContext, row: RotationObservationRow): void {
+  driver
+    .prepare(
+      `INSERT INTO rotation_observations
+         (observed_at, week_of, entries, source, match_id, server_port, temporal_relation)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      row.observedAt,
+      row.weekOf,
+      row.entries,
+      row.source,
+      row.matchId,
+      row.serverPort,
+      row.temporalRelation,
+    );
+}
+
+export function recordRatingObservation(
+  { driver }: StoreContext,
+  input: RatingObservationInput,
+): { inserted: boolean } {
+  const { rating, observedAt, sourcePacket = null, sequence = null } = input;
+  if (!isRating(rating)) {
+    throw new StoreError(`RatingObservationInput.rating must be an integer from 0 to ${RATING_MAX}`);
+  }
+  const uid = idOf(input.uid);
+  const matchId = idOf(input.matchId);
+  const clientPort = lobbyPort(input, 'lobbyClientPort');
+  const serverPort = lobbyPort(input, 'lobbyServerPort');
+  return driver.transaction(() => {
+    // The copies that a match's ingest writes come and go with the match.
+    const seen = driver
+      .prepare<{ id: SqlInteger }>(
+        `SELECT id FROM rating_observations
+         WHERE observed_at = ? AND uid IS ? AND rating = ? AND source_packet IS ? AND sequence IS ?
+           AND ingest_copy = 0
+         ORDER BY id LIMIT 1`,
+      )
+      .get(observedAt, uid, rating, sourcePacket, sequence);
+    if (seen) {
+      driver
+        .prepare(
+          `UPDATE rating_observations
+           SET match_id = coalesce(match_id, ?),
+             lobby_client_port = coalesce(lobby_client_port, ?),
+             lobby_server_port = coalesce(lobby_server_port, ?)
+           WHERE id = ?
+             AND (match_id IS NULL OR lobby_client_port IS NULL OR lobby_server_port IS NULL)`,
+        )
+        .run(matchId, clientPort, serverPort, seen.id);
+      return { inserted: false };
+    }
+    driver
+      .prepare(
+        `INSERT INTO rating_observations
+           (observed_at, uid, rating, source_packet, match_id, sequence, lobby_client_port, lobby_server_port)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(observedAt, uid, rating, sourcePacket, matchId, sequence, clientPort, serverPort);
+    return { inserted: true };
+  });
+}
+
+/** Whether a value is an integer that a rating can be. */
+export function isRating(value: unknown): value is SqlInteger {
+  const whole = typeof value === 'bigint' || Number.isInteger(value);
+  return whole && (value as SqlInteger) >= 0 && (value as SqlInteger) <= RATING_MAX;
+}
+
+function lobbyPort(
+  input: RatingObservationInput,
+  field: 'lobbyClientPort' | 'lobbyServerPort',
+): number | null {
+  const port = input[field] ?? null;
+  if (port !== null && !(Number.isInteger(port) && port >= 0 && port <= 65_535)) {
+    throw new StoreError(`RatingObservationInput.${field} must be an integer from 0 to 65535`);
+  }
+  return port;
+}

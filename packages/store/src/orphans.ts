@@ -1,0 +1,74 @@
+// Payloads kept aside: copies that contradict or were replaced, and battle ends that no match could take.
+import { dumpsJson } from '@orvane/engine';
+import type { StoreContext } from './context.ts';
+import type { SqlInteger } from './driver.ts';
+import { idOf } from './ids.ts';
+
+export interface OrphanInput {
+  kind: string;
+  reason: string;
+  observedAt: string;
+  matchId?: string | SqlInteger | null;
+  /** Any JSON value; null is one, and differs from none. */
+  payload?: unknown;
+}
+
+export interface OrphanRow {
+  kind: string;
+  matchId: bigint | null;
+  reason: string;
+  observedAt: string;
+  contentHash: string | null;
+  payload: string | null;
+}
+
+export function insertOrphan({ driver }: StoreContext, row: OrphanRow): void {
+  driver
+    .prepare(
+      `INSERT INTO orphans (kind, match_id, reason, observed_at, content_hash, payload)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+    )
+    .run(row.kind, row.matchId, row.reason, row.observedAt, row.contentHash, row.payload);
+}
+
+/** Records an orphan once, however often the same traffic is read. */
+export function recordOrphan(context: StoreContext, input: OrphanInput): { inserted: boolean } {
+  const { kind, reason, observedAt } = input;
+  const matchId = idOf(input.matchId);
+  const payload = input.payload === undefined ? null : dumpsJson(input.payload);
+  const frameKey = orphanFrameKey(input.payload);
+  return context.driver.transaction(() => {
+    const alike = context.driver
+      .prepare<{ reason: string; payload: string | null }>(
+        'SELECT reason, payload FROM orphans WHERE match_id IS ? AND kind = ? AND observed_at = ?',
+      )
+      .all(matchId, kind, observedAt);
+    const seen = alike.some((row) =>
+      frameKey === null
+        ? row.reason === reason && row.payload === payload
+        : orphanFrameKey(parsed(row.payload)) === frameKey,
+    );
+    if (!seen) insertOrphan(context, { kind, matchId, reason, observedAt, contentHash: null, payload });
+    return { inserted: !seen };
+  });
+}
+
+/** What tells one frame from another, whoever captured it; null when the payload is no frame. */
+function orphanFrameKey(payload: unknown): string | null {
+  if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) return null;
+  const frame = payload as Record<string, unknown>;
+  const [packetId, sequence, ...ends] = ['packet_id', 'sequence', 'src', 'sport', 'dst', 'dport'].map(
+    (name) =>
+      typeof frame[name] === 'string' || typeof frame[name] === 'number' ? String(frame[name]) : null,
+  );
+  return packetId == null || sequence == null ? null : JSON.stringify([packetId, sequence, ...ends]);
+}
+
+function parsed(text: string | null): unknown {
+  try {
+    return text === null ? null : JSON.parse(text);
+  } catch {
+    // A payload that is no JSON is no frame.
+    return null;
+  }
+}

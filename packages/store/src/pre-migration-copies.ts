@@ -1,0 +1,86 @@
+// The copies of a database that are kept beside it before it is migrated, for the player to restore by hand.
+import { chmodSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join, parse } from 'node:path';
+import type { SqliteDriver } from './driver.ts';
+import { syncFile, syncFolder } from './durable-files.ts';
+import { StoreError } from './errors.ts';
+
+export interface PreMigrationCopy {
+  path: string;
+  /** The newest migration the database had applied when the copy was made. */
+  migration: number;
+}
+
+export const PRE_MIGRATION_COPIES_KEPT = 2;
+
+/** Copies the database as it stands at migration `current` and gives the copy's path. */
+export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string, current: number): string {
+  const folder = dirname(databasePath);
+  const name = `${stemOf(databasePath)}.pre-migration-${current}`;
+  const copy = join(folder, `${name}.sqlite`);
+  const partial = join(folder, `${name}.partial.sqlite`);
+  try {
+    rmSync(partial, { force: true });
+    driver.prepare('VACUUM INTO ?').run(partial);
+    restrictToOwner(partial);
+    syncFile(partial);
+    renameSync(partial, copy);
+    syncFolder(folder);
+  } catch (error) {
+    removeQuietly(partial);
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new StoreError(
+      `Could not keep a copy of the database before migrating it from migration ${current} (${reason}); nothing was migrated`,
+      'pre-migration-copy',
+      { migration: current, reason },
+    );
+  }
+  // The copy just made stays, also when a restored older database has newer copies beside it.
+  const others = listPreMigrationCopies(databasePath).filter((other) => other.path !== copy);
+  for (const other of others.slice(PRE_MIGRATION_COPIES_KEPT - 1)) removeQuietly(other.path);
+  return copy;
+}
+
+/** The copies beside a database, that of the highest migration first. */
+export function listPreMigrationCopies(databasePath: string): PreMigrationCopy[] {
+  const folder = dirname(databasePath);
+  const prefix = `${stemOf(databasePath)}.pre-migration-`;
+  const copies: PreMigrationCopy[] = [];
+  for (const name of namesIn(folder)) {
+    const migration = name.startsWith(prefix) && /^([0-9]+)\.sqlite$/.exec(name.slice(prefix.length))?.[1];
+    if (migration) copies.push({ path: join(folder, name), migration: Number(migration) });
+  }
+  return copies.sort((a, b) => b.migration - a.migration);
+}
+
+/** The name of a database file without its extension. */
+export function stemOf(databasePath: string): string {
+  return parse(databasePath).name;
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    // A folder that cannot be read has no copies to show.
+    return [];
+  }
+}
+
+/** The data directory is already closed to others, so a file system without modes is no reason to stop. */
+export function restrictToOwner(path: string): void {
+  if (process.platform === 'win32') return;
+  try {
+    chmodSync(path, 0o600);
+  } catch {
+    // See above.
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // A copy too many does no harm; the next one made tries again.
+  }
+}

@@ -1,0 +1,288 @@
+// Entries of the game's own rank history, each stored once for its owner however often it is seen.
+import { createHash } from 'node:crypto';
+import { dumpsJson, type GenericForm } from '@orvane/engine';
+import type { StoreContext } from './context.ts';
+import type { SqlInteger } from './driver.ts';
+import { StoreError } from './errors.ts';
+import { idOf, idText } from './ids.ts';
+
+/** The source of entries that only session matches have carried. They go and come with their match. */
+export const HISTORY_SOURCE_SESSION = 'session';
+
+export interface HistoryEntryInput {
+  /** The owner, whose history it is; the lobby does not tell. */
+  uid?: string | SqlInteger | null;
+  capturedAt: string;
+  /** The match that the entry names. */
+  matchId?: string | SqlInteger | null;
+  raw: GenericForm;
+  source: string;
+  /** The match whose traffic carried it. */
+  capturedMatchId?: string | SqlInteger | null;
+}
+
+export interface HistoryCounts {
+  inserted: number;
+  merged: number;
+  nullEntries: number;
+}
+
+export interface HistoryMove {
+  from: bigint;
+  to: bigint;
+  capturedMatchId: bigint;
+  /** The entries to move besides those that the match captured, as JSON texts. */
+  raws: readonly string[];
+}
+
+export interface HistoryListOptions {
+  limit?: number;
+  /** The match that an entry names or was captured with. */
+  matchId?: string | SqlInteger;
+  uid?: string | SqlInteger;
+}
+
+export interface HistoryEntry {
+  id: number;
+  uid: string | null;
+  pseudonym: string | null;
+  capturedAt: string;
+  matchId: string | null;
+  capturedMatchId: string | null;
+  raw: unknown;
+  rawJson: string;
+  source: string;
+}
+
+/** What one sighting of an entry knows besides the entry itself. */
+interface Sighting {
+  match_id: SqlInteger | null;
+  captured_match_id: SqlInteger | null;
+  source: string | null;
+}
+
+interface EntryRow extends Sighting {
+  id: SqlInteger;
+  raw: string;
+}
+
+export function recordHistoryEntries(
+  context: StoreContext,
+  entries: readonly HistoryEntryInput[],
+): HistoryCounts {
+  return context.driver.transaction(() => insertHistoryEntries(context, entries));
+}
+
+/** Runs inside the caller's transaction. */
+export function insertHistoryEntries(
+  context: StoreContext,
+  entries: readonly HistoryEntryInput[],
+): HistoryCounts {
+  for (const { capturedAt, source, raw } of entries) {
+    if (!isText(capturedAt)) throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
+    if (!isText(source)) throw new StoreError('HistoryEntryInput.source must name where the entry came from');
+    if (raw === undefined) throw new StoreError('HistoryEntryInput.raw must be a JSON value');
+  }
+  const counts: HistoryCounts = { inserted: 0, merged: 0, nullEntries: 0 };
+  for (const entry of entries) {
+    const raw = dumpsJson(entry.raw);
+    if (raw === 'null') {
+      counts.nullEntries++;
+      continue;
+    }
+    const uid = idOf(entry.uid);
+    const sighting: Sighting = {
+      match_id: idOf(entry.matchId),
+      captured_match_id: idOf(entry.capturedMatchId),
+      source: entry.source,
+    };
+    const target =
+      uid === null
+        ? ownerlessTarget(context, raw, sighting.captured_match_id)
+        : ownedTarget(context, raw, uid);
+    if (target === null) {
+      insertEntry(context, uid, entry.capturedAt, raw, sighting);
+      counts.inserted++;
+    } else {
+      merge(context, target, sighting);
+      counts.merged++;
+    }
+  }
+  return counts;
+}
+
+/** The row that an entry without an owner joins: an owned copy if there is one, else its own kind. */
+function ownerlessTarget(
+  context: StoreContext,
+  raw: string,
+  capturedMatchId: SqlInteger | null,
+): SqlInteger | null {
+  const own = entryWithHash(context, entryHash(null, raw));
+  const owned = context.driver
+    .prepare<{ id: SqlInteger }>(
+      `SELECT id FROM history_entries WHERE raw = ? AND uid IS NOT NULL
+       ORDER BY coalesce(captured_match_id = ?, 0) DESC, id LIMIT 1`,
+    )
+    .get(raw, capturedMatchId);
+  if (!owned) return own?.id ?? null;
+  if (own) absorb(context, own, owned.id);
+  return owned.id;
+}
+
+/** The row that an owner's entry joins. A copy without an owner is claimed, or goes into the owner's own. */
+function ownedTarget(context: StoreContext, raw: string, uid: bigint): SqlInteger | null {
+  const own = entryWithHash(context, entryHash(uid, raw));
+  const ownerless = entryWithHash(context, entryHash(null, raw));
+  if (!ownerless) return own?.id ?? null;
+  if (own) {
+    absorb(context, ownerless, own.id);
+    return own.id;
+  }
+  claim(context, ownerless, uid);
+  return ownerless.id;
+}
+
+/**
+ * Gives a match's entries to another owner, once its own side turns out to be someone else's.
+ * Runs inside the caller's transaction.
+ */
+export function moveHistoryEntries(
+  context: StoreContext,
+  { from, to, capturedMatchId, raws }: HistoryMove,
+): { moved: number; merged: number } {
+  const { driver } = context;
+  const rows = new Map<SqlInteger, EntryRow>();
+  const captured = driver
+    .prepare<EntryRow>(
+      `SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE uid = ? AND captured_match_id = ? ORDER BY id`,
+    )
+    .all(from, capturedMatchId);
+  const alike = driver.prepare<EntryRow>(
+    `SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE uid = ? AND raw = ? ORDER BY id`,
+  );
+  for (const row of [...captured, ...[...new Set(raws)].flatMap((raw) => alike.all(from, raw))]) {
+    rows.set(row.id, row);
+  }
+  const counts = { moved: 0, merged: 0 };
+  for (const row of rows.values()) {
+    const target = entryWithHash(context, entryHash(to, row.raw));
+    if (!target) {
+      claim(context, row, to);
+      counts.moved++;
+    } else {
+      // What the new owner's copy already knows stays.
+      absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
+      counts.merged++;
+    }
+  }
+  return counts;
+}
+
+export function listHistoryEntries(
+  { driver }: StoreContext,
+  options: HistoryListOptions = {},
+): HistoryEntry[] {
+  const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 200;
+  const matchId = options.matchId === undefined ? null : idOf(options.matchId);
+  const uid = options.uid === undefined ? null : idOf(options.uid);
+  if ((options.matchId !== undefined && matchId === null) || (options.uid !== undefined && uid === null)) {
+    return [];
+  }
+  return driver
+    .prepare<EntryRow & { uid: SqlInteger | null; captured_at: string; pseudonym: string | null }>(
+      `SELECT entries.id, entries.uid, players.pseudonym, captured_at, match_id, captured_match_id, raw, source
+       FROM history_entries AS entries LEFT JOIN players ON players.uid = entries.uid
+       WHERE (?1 IS NULL OR match_id = ?1 OR captured_match_id = ?1) AND (?2 IS NULL OR entries.uid = ?2)
+       ORDER BY captured_at DESC, entries.id DESC
+       LIMIT ?3`,
+    )
+    .all(matchId, uid, limit)
+    .map((row) => ({
+      id: Number(row.id),
+      uid: idText(row.uid),
+      pseudonym: row.pseudonym,
+      capturedAt: row.captured_at,
+      matchId: idText(row.match_id),
+      capturedMatchId: idText(row.captured_match_id),
+      raw: parsed(row.raw),
+      rawJson: row.raw,
+      source: row.source ?? '',
+    }));
+}
+
+const ENTRY_COLUMNS = 'id, raw, match_id, captured_match_id, source';
+
+/** Tells an entry of one owner, or of none, from every other. */
+export function entryHash(uid: bigint | null, raw: string): string {
+  return createHash('sha256')
+    .update(`${uid ?? ''}\n${raw}`)
+    .digest('hex');
+}
+
+function entryWithHash({ driver }: StoreContext, hash: string): EntryRow | undefined {
+  return driver
+    .prepare<EntryRow>(`SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE entry_hash = ?`)
+    .get(hash);
+}
+
+function insertEntry(
+  { driver }: StoreContext,
+  uid: bigint | null,
+  capturedAt: string,
+  raw: string,
+  sighting: Sighting,
+): void {
+  driver
+    .prepare(
+      `INSERT INTO history_entries
+         (uid, captured_at, match_id, raw, source, captured_match_id, entry_hash)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      uid,
+      capturedAt,
+      sighting.match_id,
+      raw,
+      sighting.source,
+      sighting.captured_match_id,
+      entryHash(uid, raw),
+    );
+}
+
+function claim({ driver }: StoreContext, row: EntryRow, uid: bigint): void {
+  driver
+    .prepare('UPDATE history_entries SET uid = ?, entry_hash = ? WHERE id = ?')
+    .run(uid, entryHash(uid, row.raw), row.id);
+}
+
+/** Deletes a row and lets another one of the same entry know what it knew. */
+function absorb(context: StoreContext, row: EntryRow, into: SqlInteger): void {
+  context.driver.prepare('DELETE FROM history_entries WHERE id = ?').run(row.id);
+  merge(context, into, row);
+}
+
+/** A newer match id counts; any source but the session's stays, for it keeps the entry when the match is rewritten. */
+function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): void {
+  driver
+    .prepare(
+      `UPDATE history_entries
+       SET match_id = coalesce(?, match_id),
+         captured_match_id = coalesce(captured_match_id, ?),
+         source = CASE source WHEN '${HISTORY_SOURCE_SESSION}' THEN ? ELSE source END
+       WHERE id = ?`,
+    )
+    .run(sighting.match_id, sighting.captured_match_id, sighting.source ?? HISTORY_SOURCE_SESSION, id);
+}
+
+function isText(value: unknown): boolean {
+  return typeof value === 'string' && value !== '';
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // Listed with its text alone.
+    return null;
+  }
+}

@@ -1,0 +1,41 @@
+// Which four units are fielded together, and how they fare.
+import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
+import type { StoreContext } from '../context.ts';
+import { countedTeams, hasWon, lineups, rosters, teamsAskedFor } from './counted-teams.ts';
+import { checkSide, statsPopulation, weekOfScope } from './population.ts';
+import { countResult, NO_RESULTS, withWinRates } from './win-records.ts';
+
+const TEAM_SIZE = 4;
+
+export function compositionStats(
+  context: StoreContext,
+  options: StatsScope & { side?: SideFilter } = {},
+): CompositionStats {
+  const side = checkSide(options.side ?? 'self');
+  const weekOf = weekOfScope(options);
+  const population = statsPopulation(context, { weekOf });
+  const counted = countedTeams(context.driver);
+  const asked = teamsAskedFor(counted, { side, weekOf });
+  const rows = new Map<string, CompositionRow>();
+  let complete = 0;
+  lineups(context.driver).forEach((lineup, team) => {
+    if (asked[team] !== 1 || lineup.length !== TEAM_SIZE) return;
+    complete++;
+    const templateIds = lineup.toSorted((a, b) => a - b);
+    const key = templateIds.join();
+    const row = rows.getOrInsertComputed(key, () => ({ templateIds, count: 0, ...NO_RESULTS }));
+    row.count++;
+    countResult(row, hasWon(counted, team));
+  });
+  return {
+    rows: withWinRates(rows.values()).sort(
+      (a, b) => b.count - a.count || compareLists(a.templateIds, b.templateIds),
+    ),
+    denominators: { ...population, side, rosters: rosters(population.qualifying, side), complete },
+  };
+}
+
+function compareLists(a: readonly number[], b: readonly number[]): number {
+  const place = a.findIndex((value, index) => value !== b[index]);
+  return place === -1 ? 0 : a[place]! - b[place]!;
+}

@@ -1,0 +1,182 @@
+// The match history: pages of matches, newest first, and everything about one match.
+import type { SelfAttribution, TeamName } from '@orvane/engine';
+import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
+import type { StoreContext } from '../context.ts';
+import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
+import { resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
+import { idOf, idText } from '../ids.ts';
+import { REASON_CONFLICTING_IMPORTS } from '../record.ts';
+import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
+import { flagOf, listOf, otherTeam, textsOf } from './values.ts';
+
+export interface MatchListOptions {
+  /** At most this many matches. Anything but a positive integer means 50. */
+  limit?: number;
+  /** Only matches that started before this instant. */
+  before?: string | null;
+  /**
+   * The last match of the page before: the list goes on right behind it. `before` then counts only when that match
+   * is no longer stored, as the instant at which it had started.
+   */
+  beforeId?: string | SqlInteger | null;
+}
+
+/** The columns of `matches` that a summary needs, and a detail's own. */
+export interface MatchRow {
+  match_id: SqlInteger;
+  mode: string | null;
+  map: string | null;
+  schema_version: string;
+  started_at: string | null;
+  battle_started_at: string | null;
+  ended_at: string | null;
+  closed_at: string | null;
+  self_team: TeamName | null;
+  self_attribution: SelfAttribution | null;
+  winner_team: TeamName | null;
+  self_won: number | null;
+  surrendered: number | null;
+  battle_end_reason: string | null;
+  unnamed_enums: string;
+  give_up_ack_seen: number | null;
+  status: MatchStatus;
+  holds: string;
+  issues: string;
+  warnings: string;
+  conflict: number;
+  week_of: string | null;
+  opponent_rating_candidate: number | null;
+  end_transport: string | null;
+  evidence_path: string | null;
+  imported_at: string;
+}
+
+export const MATCH_COLUMNS = `match_id, mode, map, schema_version, started_at, battle_started_at, ended_at, closed_at,
+  self_team, self_attribution, winner_team, self_won, surrendered, battle_end_reason, unnamed_enums,
+  give_up_ack_seen, status, holds, issues, warnings, conflict, week_of, opponent_rating_candidate, end_transport,
+  evidence_path, imported_at`;
+
+export const NEWEST_FIRST = 'ORDER BY started_at DESC, match_id DESC';
+
+const DEFAULT_PAGE = 50;
+
+// ---- The list. ----
+
+/** Matches without a start come last. */
+export function listMatches({ driver }: StoreContext, options: MatchListOptions = {}): MatchSummary[] {
+  const { before = null, beforeId = null } = options;
+  const limit = Number.isInteger(options.limit) && options.limit! > 0 ? options.limit! : DEFAULT_PAGE;
+  const page: Page = (count, condition, ...params) =>
+    driver
+      .prepare<MatchRow>(`SELECT ${MATCH_COLUMNS} FROM matches WHERE ${condition} ${NEWEST_FIRST} LIMIT ?`)
+      .all(...params, count);
+  let rows: MatchRow[];
+  if (beforeId !== null) rows = pageBehind(driver, idOf(beforeId), before, limit, page);
+  else if (before !== null) rows = page(limit, 'started_at < ?', before);
+  else rows = page(limit, 'true');
+  return rows.map((row) => readSummary(driver, row));
+}
+
+type Page = (count: number, condition: string, ...params: SqlValue[]) => MatchRow[];
+
+function pageBehind(
+  driver: SqliteDriver,
+  id: bigint | null,
+  before: string | null,
+  limit: number,
+  page: Page,
+): MatchRow[] {
+  const last = driver
+    .prepare<{ started_at: string | null }>('SELECT started_at FROM matches WHERE match_id = ?')
+    .get(id);
+  const startedAt = last ? last.started_at : before;
+  if (startedAt === null) return last ? page(limit, 'started_at IS NULL AND match_id < ?', id) : [];
+  // In one query, joined by OR, the two conditions would have SQLite sort the whole rest of the history.
+  const rows = page(limit, '(started_at, match_id) < (?, ?)', startedAt, id);
+  return rows.length < limit ? [...rows, ...page(limit - rows.length, 'started_at IS NULL')] : rows;
+}
+
+export function readSummary(driver: SqliteDriver, row: MatchRow): MatchSummary {
+  return matchSummary(row, readSides(driver, row.match_id));
+}
+
+function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSummary {
+  const self = sides[row.self_team ?? 'Ateam'];
+  const opponent = sides[otherTeam(self.team)];
+  const holds = new Set([...textsOf(row.holds), ...textsOf(row.issues)]);
+  if (row.conflict === 1) holds.add(REASON_CONFLICTING_IMPORTS);
+  return {
+    matchId: idText(row.match_id),
+    playedAt: row.started_at,
+    status: row.status,
+    mode: row.mode ?? 'unknown',
+    map: row.map ?? 'unknown',
+    selfWon: flagOf(row.self_won),
+    surrendered: flagOf(row.surrendered),
+    ratingDelta: null,
+    self: sideSummary(self),
+    opponent: sideSummary(opponent),
+    opponentRating: opponent.player?.rating_candidate ?? row.opponent_rating_candidate,
+    holds: [...holds].sort(),
+    conflict: row.conflict === 1,
+    importedAt: row.imported_at,
+    weekOf: row.week_of,
+    battleEndReason: endReasonOrNull(row.battle_end_reason),
+    unnamedValues: unnamedSummaryValues(unnamedEnumValuesOf(listOf(row.unnamed_enums))),
+    selfTeam: row.self_team,
+  };
+}
+
+// ---- One match. ----
+
+export function getMatch(
+  { driver, dataDir }: StoreContext,
+  matchId: string | SqlInteger,
+): MatchDetail | null {
+  const row = driver
+    .prepare<MatchRow>(`SELECT ${MATCH_COLUMNS} FROM matches WHERE match_id = ?`)
+    .get(idOf(matchId));
+  if (!row) return null;
+  const sides = readSideDetails(driver, row.match_id);
+  const selfTeam = row.self_team ?? 'Ateam';
+  return {
+    ...matchSummary(row, sides),
+    sides: { self: sideDetail(sides[selfTeam]), opponent: sideDetail(sides[otherTeam(selfTeam)]) },
+    rotation: { weekOf: row.week_of, entries: rotationEntries(driver, row.week_of) },
+    timing: {
+      startedAt: row.started_at,
+      battleStartedAt: row.battle_started_at,
+      endedAt: row.ended_at,
+      closedAt: row.closed_at,
+    },
+    capture: {
+      endTransport: row.end_transport,
+      evidencePath: row.evidence_path && resolveStoredEvidencePath(dataDir, row.evidence_path),
+      schemaVersion: row.schema_version,
+      warnings: textsOf(row.warnings),
+    },
+    selfAttribution: attributionOf(row),
+    winnerTeam: row.winner_team,
+    issues: textsOf(row.issues),
+    giveUpAckSeen: flagOf(row.give_up_ack_seen),
+  };
+}
+
+/** Before a known uid could place the player, a verify request had always done it. */
+function attributionOf({ self_team, self_attribution }: MatchRow): SelfAttribution | null {
+  if (self_team === null) return null;
+  return self_attribution === 'known-uid' ? 'known-uid' : 'verify';
+}
+
+/** The week's rotation-ban list; null when it was not observed. */
+function rotationEntries(driver: SqliteDriver, weekOf: string | null): MatchDetail['rotation']['entries'] {
+  const week = driver
+    .prepare<{ entries: string | null }>('SELECT entries FROM rotation_weeks WHERE week_of = ?')
+    .get(weekOf);
+  if (!week || week.entries === null) return null;
+  return (listOf(week.entries) as { game_id: number; level: number }[]).map((entry) => ({
+    gameId: entry.game_id,
+    level: entry.level,
+  }));
+}

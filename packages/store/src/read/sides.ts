@@ -1,0 +1,245 @@
+// The two sides of a match: who played, what was drafted and what fought.
+import type { TeamName } from '@orvane/engine';
+import type {
+  GearLine,
+  SideDetail,
+  SideSummary,
+  StatLine,
+  StoredUnitDetail,
+  UnitSummary,
+} from '../../types.ts';
+import type { SqlInteger, SqliteDriver } from '../driver.ts';
+import { idText } from '../ids.ts';
+import { flagOf, journeyOf, listOf, numbersOf } from './values.ts';
+
+interface PlayerRow {
+  side: TeamName;
+  uid: SqlInteger | null;
+  pseudonym: string | null;
+  display_name: string | null;
+  guild: string | null;
+  region: string | null;
+  rating_candidate: number | null;
+  first_pick: number | null;
+  pre_ban_template_id: number | null;
+  star_link_level: number | null;
+  break_skill_id: number | null;
+  break_skill_level: number | null;
+}
+
+interface UnitRow {
+  side: TeamName;
+  slot: number;
+  template_id: number | null;
+  name: string | null;
+  level: number | null;
+  limit_break: number | null;
+  sigil: number | null;
+  fielded: number;
+  banned_in_draft: number;
+  roster_index: number | null;
+}
+
+interface UnitDetailRow extends UnitRow {
+  resonance: number | null;
+  favor: number | null;
+  skill_levels: string | null;
+  journey: string | null;
+  stat_vector: string | null;
+  is_leader: number | null;
+}
+
+interface GearRow {
+  side: TeamName;
+  slot: number;
+  template_id: number | null;
+  name: string | null;
+  slot_name: string | null;
+  level: number | null;
+  set_id: number | null;
+  main_stat_id: number | null;
+  main_stat: string | null;
+  main_value: number | null;
+  main_value_raw: number | null;
+  substats: string;
+}
+
+interface PotentialRow {
+  side: TeamName;
+  slot: number;
+  potential_id: number | null;
+  level: number | null;
+}
+
+/** One side's rows; a side whose player was not stored still has its units. */
+export interface SideRows<Unit extends UnitRow = UnitRow> {
+  team: TeamName;
+  player: PlayerRow | null;
+  units: Unit[];
+}
+
+export interface SideDetailRows extends SideRows<UnitDetailRow> {
+  gear: GearRow[];
+  potentials: PotentialRow[];
+}
+
+const UNIT_COLUMNS =
+  'side, slot, template_id, name, level, limit_break, sigil, fielded, banned_in_draft, roster_index';
+
+// ---- The rows. ----
+
+export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideRows> {
+  const players = readPlayers(driver, matchId);
+  const units = driver
+    .prepare<UnitRow>(`SELECT ${UNIT_COLUMNS} FROM match_units WHERE match_id = ? ORDER BY side, slot`)
+    .all(matchId);
+  const rowsOf = (team: TeamName) => ({
+    team,
+    player: players.find(({ side }) => side === team) ?? null,
+    units: units.filter(({ side }) => side === team),
+  });
+  return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
+}
+
+export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideDetailRows> {
+  const players = readPlayers(driver, matchId);
+  const read = <Row>(table: string, order: string) =>
+    driver.prepare<Row>(`SELECT * FROM ${table} WHERE match_id = ? ORDER BY side, ${order}`).all(matchId);
+  const units = read<UnitDetailRow>('match_units', 'slot');
+  const gear = read<GearRow>('match_equipment', 'slot, gear_slot');
+  const potentials = read<PotentialRow>('match_potentials', 'slot, ordinal');
+  const rowsOf = (team: TeamName) => ({
+    team,
+    player: players.find(({ side }) => side === team) ?? null,
+    units: units.filter(({ side }) => side === team),
+    gear: gear.filter(({ side }) => side === team),
+    potentials: potentials.filter(({ side }) => side === team),
+  });
+  return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
+}
+
+function readPlayers(driver: SqliteDriver, matchId: SqlInteger): PlayerRow[] {
+  return driver
+    .prepare<PlayerRow>(
+      `SELECT side, uid, pseudonym, display_name, guild, region, rating_candidate, first_pick,
+              pre_ban_template_id, star_link_level, break_skill_id, break_skill_level
+       FROM match_players LEFT JOIN players USING (uid) WHERE match_id = ?`,
+    )
+    .all(matchId);
+}
+
+// ---- What they tell. ----
+
+export function sideSummary({ team, player, units }: SideRows): SideSummary {
+  const starLinkLevel = player?.star_link_level ?? null;
+  return {
+    pseudonym: player?.pseudonym ?? '',
+    displayName: player?.display_name ?? null,
+    guild: player?.guild ?? null,
+    region: player?.region ?? null,
+    roster: roster(units),
+    preBanTemplateId: player?.pre_ban_template_id ?? null,
+    firstPick: flagOf(player?.first_pick ?? null),
+    level: starLinkLevel,
+    team,
+    starLinkLevel,
+    uid: idText(player?.uid ?? null),
+  };
+}
+
+export function sideDetail(rows: SideDetailRows): SideDetail {
+  const { player, units } = rows;
+  const skillId = player?.break_skill_id ?? null;
+  const level = player?.break_skill_level ?? null;
+  const sideLevel = uniformLevel(units);
+  return {
+    ...sideSummary(rows),
+    units: units.filter(isFielded).map((unit) => unitDetail(unit, sideLevel, rows)),
+    breakSkill: skillId === null || level === null ? null : { skillId, level: skillId === 0 ? 0 : level },
+  };
+}
+
+/** In draft order when the draft was seen, else as the battle lists the units. */
+function roster(units: readonly UnitRow[]): UnitSummary[] {
+  const drafted = units
+    .filter((unit) => unit.roster_index !== null)
+    .sort((a, b) => a.roster_index! - b.roster_index!);
+  const undrafted = units.filter((unit) => unit.roster_index === null && isFielded(unit));
+  const sideLevel = uniformLevel(units);
+  return [...drafted, ...undrafted].map((unit) => unitSummary(unit, sideLevel));
+}
+
+function isFielded(unit: UnitRow): boolean {
+  return unit.fielded === 1;
+}
+
+/** The level that all of a side's fielded units share. A battle that levels its units shows it on each. */
+function uniformLevel(units: readonly UnitRow[]): number | null {
+  const [level = null, ...others] = new Set(units.filter(isFielded).map((unit) => unit.level));
+  return others.length === 0 ? level : null;
+}
+
+function unitSummary(unit: UnitRow, sideLevel: number | null): UnitSummary {
+  return {
+    templateId: unit.template_id ?? 0,
+    name: unit.name,
+    level: unit.level ?? sideLevel ?? 0,
+    limitBreak: unit.limit_break,
+    sigil: unit.sigil,
+    fielded: isFielded(unit),
+    bannedInDraft: unit.banned_in_draft === 1,
+    levelObserved: unit.level !== null,
+  };
+}
+
+function unitDetail(
+  unit: UnitDetailRow,
+  sideLevel: number | null,
+  { gear, potentials }: SideDetailRows,
+): StoredUnitDetail {
+  const statVector = numbersOf(unit.stat_vector);
+  return {
+    ...unitSummary(unit, sideLevel),
+    resonance: unit.resonance,
+    favor: unit.favor,
+    skillLevels: numbersOf(unit.skill_levels),
+    journey: journeyOf(unit.journey),
+    equipment: gear.filter(({ slot }) => slot === unit.slot).map(gearLine),
+    potentials: potentials
+      .filter(({ slot }) => slot === unit.slot)
+      .map(({ potential_id: potentialId, level }) => ({ potentialId, level })),
+    isLeader: flagOf(unit.is_leader),
+    statVector: statVector.length > 0 ? statVector : null,
+  };
+}
+
+function gearLine(piece: GearRow): GearLine {
+  const main = {
+    statId: piece.main_stat_id,
+    stat: piece.main_stat,
+    value: piece.main_value,
+    valueRaw: piece.main_value_raw,
+  };
+  return {
+    slot: piece.slot_name,
+    templateId: piece.template_id ?? 0,
+    name: piece.name,
+    level: piece.level,
+    setId: piece.set_id,
+    mainStat: Object.values(main).some((value) => value !== null) ? main : null,
+    substats: listOf(piece.substats).map(substat),
+  };
+}
+
+function substat(entry: unknown): StatLine {
+  const { stat_id: statId, stat, value, value_raw: valueRaw } = (entry ?? {}) as StoredSubstat;
+  return { statId: statId ?? null, stat: stat ?? null, value: value ?? null, valueRaw: valueRaw ?? null };
+}
+
+/** An element of a piece's list of substats. */
+export interface StoredSubstat {
+  stat_id?: number | null;
+  stat?: string | null;
+  value?: number | null;
+  value_raw?: number | null;
+}

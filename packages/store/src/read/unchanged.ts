@@ -1,0 +1,37 @@
+// Keeps what took a pass over the whole store until anything in the store changes.
+import type { SqliteDriver } from '../driver.ts';
+
+interface Kept {
+  /** Commits of other connections, and rows that this one has written. */
+  others: number;
+  own: number;
+  answers: Map<string, unknown>;
+}
+
+const kept = new WeakMap<SqliteDriver, Kept>();
+
+/** The answer to a question as it was worked out last, or anew after a change. */
+export function untilChanged<Answer>(driver: SqliteDriver, question: string, work: () => Answer): Answer {
+  // What a transaction has written may yet be rolled back, which changes no counter.
+  if (driver.inTransaction()) return work();
+  const { others, own } = counters(driver);
+  let current = kept.get(driver);
+  if (current?.others !== others || current.own !== own) {
+    current = { others, own, answers: new Map() };
+    kept.set(driver, current);
+  }
+  if (!current.answers.has(question)) {
+    current.answers.set(question, work());
+    // The work may have filled a temporary table.
+    current.own = counters(driver).own;
+  }
+  return current.answers.get(question) as Answer;
+}
+
+function counters(driver: SqliteDriver): { others: number; own: number } {
+  return driver
+    .prepare<{ others: number; own: number }>(
+      'SELECT data_version AS others, total_changes() AS own FROM pragma_data_version',
+    )
+    .get()!;
+}

@@ -1,0 +1,37 @@
+// How stored columns become the values of the records that the store answers with.
+import type { TeamName } from '@orvane/engine';
+import type { Journey, JourneyKey } from '../../types.ts';
+
+const JOURNEY_KEYS: readonly JourneyKey[] = ['strength', 'vitality', 'endurance', 'focus', 'protection'];
+
+export function flagOf(column: number | null): boolean | null {
+  return column === null ? null : column === 1;
+}
+
+/** A damaged text fails the read: the player must not see a list that is silently shorter than what was stored. */
+export function listOf(column: string | null): unknown[] {
+  const list: unknown = column === null ? null : JSON.parse(column);
+  return Array.isArray(list) ? list : [];
+}
+
+export function textsOf(column: string | null): string[] {
+  return listOf(column) as string[];
+}
+
+export function numbersOf(column: string | null): (number | null)[] {
+  return listOf(column).map((value) => (typeof value === 'number' ? value : null));
+}
+
+export function journeyOf(column: string | null): Journey {
+  const journey: Journey = {};
+  const levels = numbersOf(column);
+  JOURNEY_KEYS.forEach((key, place) => {
+    const level = levels[place] ?? null;
+    if (level !== null) journey[key] = level;
+  });
+  return journey;
+}
+
+export function otherTeam(team: TeamName): TeamName {
+  return team === 'Ateam' ? 'Bteam' : 'Ateam';
+}

@@ -1,0 +1,520 @@
+// The stored match record: a bounded, validated view of a match document that names players by pseudonym only.
+import { type Integer, or, truthy, ValueError } from '@orvane/engine';
+import { contentHash, coreOf } from './core.ts';
+import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
+import { gameIdText } from './ids.ts';
+
+export const SCHEMA_VERSION = 'quillmot-pvp-match-v1';
+
+export interface StoredMatchRecord {
+  schema_version: typeof SCHEMA_VERSION;
+  match_id: string;
+  mode: string | null;
+  map: string | null;
+  self_won: boolean | null;
+  winner_team: string | null;
+  issues: string[];
+  self: StoredSide;
+  opponent: StoredSide;
+  collector_rating_observations: number[];
+  opponent_rating_candidate: number | null;
+  protocol_context: ProtocolContext | null;
+  capture_window: { started_at: string | null; finished_at: string | null } | null;
+  source_format: string;
+  content_hash: string;
+}
+
+export interface StoredSide {
+  team: string | null;
+  player_key: string | null;
+  name: string | null;
+  units: StoredUnit[];
+}
+
+export interface StoredUnit {
+  template_id: number | null;
+  name: string | null;
+  role: string | null;
+  element: string | null;
+  progression: Record<(typeof PROGRESSION_KEYS)[number], number | null>;
+  skill_levels: (number | null)[];
+  stellar_archive: Record<(typeof ARCHIVE_KEYS)[number], number | null>;
+  potentials: StoredPotential[];
+  stat_evidence: StatEvidence;
+  equipment: StoredGear[];
+}
+
+export type StoredPotential = Record<(typeof POTENTIAL_KEYS)[number], number | null>;
+
+export interface StoredGear {
+  template_id: number | null;
+  name: string | null;
+  slot: string | null;
+  family: string | null;
+  grade: string | null;
+  level: number | null;
+  set: { id: number | null; name: string | null; pieces_required: number | null };
+  main_stat: StoredStat;
+  substats: StoredStat[];
+}
+
+export interface StoredStat {
+  stat_id: number | null;
+  stat: string | null;
+  name: string | null;
+  value: number | null;
+  unit: '%' | null;
+  value_raw: number | null;
+}
+
+export interface StatEvidence {
+  version: 1;
+  mapping_status: 'unverified';
+  progression_scope: 'battle_observed';
+  derived_stat_vector: number[] | null;
+  bloom_flag_candidate: boolean | null;
+  potentials_observed: boolean;
+  substats_observed: boolean;
+  issues: string[];
+}
+
+export interface ProtocolContext {
+  verified: false;
+  snapshot_count: number;
+  final_snapshot_present: boolean;
+  pre_ban_requests: (number | null)[][];
+  draft_ban_requests: (number | null)[];
+  issues: (string | null)[];
+  rotation_observations: {
+    entries: { game_id: number; level: number }[];
+    temporal_relation: string | null;
+    server_port: number | null;
+  }[];
+  rotation_issues: (string | null)[];
+  battle_server_port: number | null;
+  battle_end_server_port: number | null;
+  battle_end_transport: string | null;
+  battle_end_attribution: string | null;
+  observed_server_ports: (number | null)[];
+}
+
+export const FORMATS = [
+  'dadadureva-match-v0.1',
+  'dadadureva-match-v0.3',
+  'dadadureva-match-clean-v0.3',
+] as const;
+export const RANKED_TYPES = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'] as const;
+export const EQUIPMENT_SLOTS = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'] as const;
+export const POTENTIAL_KEYS = ['potential_id', 'level', 'sale_index', 'standard_blessing_level'] as const;
+export const PROGRESSION_KEYS = [
+  'level',
+  'limit_break',
+  'stellar_sigil_stage',
+  'resonance_stage',
+  'affection_level',
+] as const;
+export const ARCHIVE_KEYS = ['strength', 'vitality', 'endurance', 'focus', 'protection'] as const;
+
+export const SIDE_ISSUES = [
+  'identity_unknown',
+  'duplicate_units',
+  'team_incomplete',
+  'unit_unknown',
+  'equipment_incomplete',
+  'equipment_slots_unknown',
+  'equipment_fields_unknown',
+  'progression_incomplete',
+  'duplicate_equipment_slot',
+] as const;
+export const MATCH_ISSUES = [
+  'team_perspective_unknown',
+  'player_identity_conflict',
+  'not_ranked',
+  'result_unknown',
+  'result_conflict',
+  'capture_diagnostics_missing',
+  'battle_start_count_invalid',
+  'battle_end_count_invalid',
+  'capture_warnings',
+  'decode_failures',
+] as const;
+export type SideIssue = (typeof SIDE_ISSUES)[number];
+export type MatchIssue = (typeof MATCH_ISSUES)[number];
+export type QualityIssue = `self_${SideIssue}` | `opponent_${SideIssue}` | MatchIssue;
+
+/** Every issue that a record can carry; a match that carries any is not shared. */
+export const QUALITY_ISSUES: readonly QualityIssue[] = [
+  ...SIDE_ISSUES.map((issue) => `self_${issue}` as const),
+  ...SIDE_ISSUES.map((issue) => `opponent_${issue}` as const),
+  ...MATCH_ISSUES,
+];
+
+/** The hold that readers add to a match in conflict. It is no issue of a record. */
+export const REASON_CONFLICTING_IMPORTS = 'conflicting_imports';
+
+const INT32_MAX = 2 ** 31 - 1;
+const RATING_MAX = 100_000;
+const PORT_MAX = 65_535;
+const STAT_VECTOR_SIZE = 93;
+
+/** Reduces a match document to its record, or fails with `ValueError`: the match is then stored without one. */
+export function normalize(document: unknown, identityKey: Uint8Array): StoredMatchRecord {
+  const root = obj(document);
+  const format = root.format;
+  if (typeof format !== 'string' || !FORMATS.some((known) => known === format)) {
+    throw new ValueError('Unsupported match format; expected a full or clean match JSON');
+  }
+  const match = obj(root.match);
+  const matchId = gameIdText(match.match_id);
+  if (matchId === null) {
+    throw new ValueError('Match ID must be an exact positive 64-bit integer or decimal string');
+  }
+  const self = recordSide(root.self, identityKey);
+  const selfIssues = sideIssues(self).map((issue) => `self_${issue}` as const);
+  const opponent = recordSide(root.opponent, identityKey);
+  const opponentIssues = sideIssues(opponent).map((issue) => `opponent_${issue}` as const);
+  const capture = obj(root.capture);
+  const record: StoredMatchRecord = {
+    schema_version: SCHEMA_VERSION,
+    match_id: matchId,
+    mode: label(match.battle_type),
+    map: label(match.map),
+    self_won: boolean(match.self_won),
+    winner_team: label(match.winner_team),
+    issues: [],
+    self,
+    opponent,
+    collector_rating_observations: [],
+    opponent_rating_candidate: null,
+    protocol_context: null,
+    capture_window: null,
+    source_format: format,
+    content_hash: '',
+  };
+  const issues = new Set<QualityIssue>([
+    ...selfIssues,
+    ...opponentIssues,
+    ...matchIssues(record),
+    ...captureIssues(capture),
+  ]);
+  record.collector_rating_observations = items(obj(root.ranked_rating).observations, 1000)
+    .map((entry) => integer(obj(entry).rating, 0, RATING_MAX))
+    .filter((rating) => rating !== null);
+  record.opponent_rating_candidate = integer(obj(root.opponent_rating_candidate).value, 0, RATING_MAX);
+  record.protocol_context = protocolContext(obj(root.draft_evidence), obj(root.rotation_evidence), capture);
+  const window = obj(capture.local_window);
+  if (truthy(window)) {
+    record.capture_window = {
+      started_at: label(window.started_at, 60),
+      finished_at: label(window.finished_at, 60),
+    };
+  }
+  record.issues = [...issues].sort();
+  record.content_hash = contentHash(coreOf(record));
+  return record;
+}
+
+function sideIssues(side: StoredSide): SideIssue[] {
+  const issues: SideIssue[] = [];
+  if (side.player_key === null) issues.push('identity_unknown');
+  if (new Set(side.units.map((entry) => entry.template_id)).size < side.units.length) {
+    issues.push('duplicate_units');
+  }
+  if (side.units.length !== 4) issues.push('team_incomplete');
+  for (const entry of side.units) {
+    if (entry.template_id === null) issues.push('unit_unknown');
+    issues.push(...unitEquipmentIssues(entry.equipment));
+    const levels = [
+      ...Object.values(entry.progression),
+      ...Object.values(entry.stellar_archive),
+      ...entry.skill_levels,
+    ];
+    if (entry.skill_levels.length === 0 || levels.includes(null)) issues.push('progression_incomplete');
+  }
+  return issues;
+}
+
+function matchIssues(record: StoredMatchRecord): MatchIssue[] {
+  const { self, opponent, mode, self_won, winner_team } = record;
+  const issues: MatchIssue[] = [];
+  if (!isTeam(self.team) || !isTeam(opponent.team) || self.team === opponent.team) {
+    issues.push('team_perspective_unknown');
+  }
+  if (self.player_key === opponent.player_key) issues.push('player_identity_conflict');
+  if (!RANKED_TYPES.some((type) => type === mode)) issues.push('not_ranked');
+  if (self_won === null || !isTeam(winner_team)) issues.push('result_unknown');
+  else if ((self.team === winner_team) !== self_won) issues.push('result_conflict');
+  return issues;
+}
+
+function captureIssues(capture: JsonObject): MatchIssue[] {
+  const counts = obj(capture.packet_counts);
+  if (!truthy(capture)) return ['capture_diagnostics_missing'];
+  const issues: MatchIssue[] = [];
+  if (integer(counts['1609']) !== 1) issues.push('battle_start_count_invalid');
+  if (integer(counts['612']) !== 1) issues.push('battle_end_count_invalid');
+  if (items(capture.warnings, 10_000).length > 0) issues.push('capture_warnings');
+  if (items(capture.decode_failures, 10_000).length > 0) issues.push('decode_failures');
+  return issues;
+}
+
+function protocolContext(
+  draft: JsonObject,
+  rotation: JsonObject,
+  capture: JsonObject,
+): ProtocolContext | null {
+  const rotationObservations = items(rotation.observations, 16).map(rotationObservation);
+  if (!truthy(draft) && !truthy(rotation)) return null;
+  return {
+    verified: false,
+    snapshot_count: items(draft.snapshots, 256).length,
+    final_snapshot_present: isObject(draft.final_snapshot),
+    pre_ban_requests: items(draft.pre_ban_requests, 16).map((request) =>
+      items(obj(request).values, 10).map((value) => integer(value)),
+    ),
+    draft_ban_requests: items(draft.draft_ban_requests, 16).map((request) => integer(obj(request).value)),
+    issues: items(draft.issues).map((issue) => label(issue)),
+    rotation_observations: rotationObservations,
+    rotation_issues: items(rotation.issues).map((issue) => label(issue)),
+    battle_server_port: integer(capture.battle_server_port, 1, PORT_MAX),
+    battle_end_server_port: integer(capture.battle_end_server_port, 1, PORT_MAX),
+    battle_end_transport: label(capture.battle_end_transport, 40),
+    battle_end_attribution: label(capture.battle_end_attribution, 40),
+    observed_server_ports: items(capture.observed_server_ports).map((port) => integer(port, 1, PORT_MAX)),
+  };
+}
+
+function rotationObservation(value: unknown): ProtocolContext['rotation_observations'][number] {
+  const source = obj(value);
+  if (!Array.isArray(source.entries)) {
+    throw new ValueError('Observed rotation entries must be an explicit list; missing is not empty');
+  }
+  const seen = new Set<number>();
+  const entries = items(source.entries, 16).map((row) => {
+    const gameId = integer(obj(row).game_id, 1);
+    const level = integer(obj(row).level, 1, 4);
+    if (gameId === null || level === null || seen.has(gameId)) {
+      throw new ValueError('Invalid or duplicate observed rotation entry');
+    }
+    seen.add(gameId);
+    return { game_id: gameId, level };
+  });
+  return {
+    entries,
+    temporal_relation: label(source.temporal_relation, 30),
+    server_port: integer(source.server_port, 1, PORT_MAX),
+  };
+}
+
+export function recordSide(value: unknown, identityKey: Uint8Array): StoredSide {
+  const side = obj(value);
+  const profile = obj(side.profile);
+  return {
+    team: label(side.team),
+    player_key: hmacPseudonym(identityKey, PSEUDONYM_NAMESPACE, gameIdText(profile.uid)),
+    name: label(profile.name),
+    units: items(side.units, 4).map(unit),
+  };
+}
+
+export function unit(value: unknown): StoredUnit {
+  const source = obj(value);
+  const progression = obj(source.progression);
+  const archive = obj(or(source.stellar_archive, source.stellar_archive_journey_stats));
+  const character = obj(source.character);
+  return {
+    template_id: integer(source.template_id, 1),
+    name: label(or(source.display_name, source.name)),
+    role: label(character.role),
+    element: label(character.adjust_type),
+    progression: integers(PROGRESSION_KEYS, (key) => progression[key]),
+    skill_levels: items(source.skill_levels, 20).map((level) => integer(level)),
+    stellar_archive: integers(ARCHIVE_KEYS, (key) => archive[key]),
+    potentials: items(potentialList(source), 30).map(potential),
+    stat_evidence: statEvidence(source),
+    equipment: items(source.equipment, 6).map(gear),
+  };
+}
+
+/** A document that was cleaned names the potentials' members; the builder's own has them numbered. */
+function potentialList(source: JsonObject): unknown {
+  return 'potentials' in source ? source.potentials : source.potentials_raw;
+}
+
+function potential(value: unknown): StoredPotential {
+  const source = obj(value);
+  return integers(POTENTIAL_KEYS, (key, index) => (key in source ? source[key] : source[`f${index}`]));
+}
+
+export function gear(value: unknown): StoredGear {
+  const source = obj(value);
+  const set = obj(source.set);
+  return {
+    template_id: integer(source.template_id, 1),
+    name: label(source.name),
+    slot: label(source.slot),
+    family: label(source.family),
+    grade: label(source.grade),
+    level: integer('level' in source ? source.level : source.level_raw),
+    set: {
+      id: integer(set.id),
+      name: label(set.name),
+      pieces_required: integer(set.pieces_required, 1, 6),
+    },
+    main_stat: stat(source.main_stat),
+    substats: items(source.substats, 20).map(stat),
+  };
+}
+
+export function stat(value: unknown): StoredStat {
+  const source = obj(value);
+  return {
+    stat_id: integer(source.stat_id),
+    stat: label(source.stat),
+    name: label(source.name),
+    value: number(source.value),
+    unit: source.unit === '%' ? '%' : null,
+    value_raw: number(source.value_raw),
+  };
+}
+
+export function statEvidence(value: unknown): StatEvidence {
+  const source = obj(value);
+  const issues = new Set<string>();
+  const rawFields = member(source, 'raw_fields');
+  const observations: unknown[] = [];
+  if (source.derived_stat_vector != null) observations.push(member(source.derived_stat_vector, 'raw'));
+  if (member(rawFields, 'f18') != null) observations.push(member(member(rawFields, 'f18'), 'f0'));
+  let vector: number[] | null = null;
+  for (const observation of observations) {
+    const valid = validVector(observation);
+    if (!valid) issues.add('derived_vector_invalid');
+    else if (!vector) vector = valid;
+    else if (valid.some((entry, index) => entry !== vector![index])) issues.add('derived_vector_conflict');
+  }
+  const bloom = member(rawFields, 'f24');
+  if (bloom != null && typeof bloom !== 'boolean') issues.add('bloom_flag_invalid');
+  const equipment = source.equipment;
+  return {
+    version: 1,
+    mapping_status: 'unverified',
+    progression_scope: 'battle_observed',
+    derived_stat_vector: vector,
+    bloom_flag_candidate: boolean(bloom),
+    potentials_observed: Array.isArray(potentialList(source)),
+    substats_observed:
+      Array.isArray(equipment) &&
+      equipment.length === 6 &&
+      equipment.every((piece) => Array.isArray(member(piece, 'substats'))),
+    issues: [...issues].sort(),
+  };
+}
+
+function validVector(value: unknown): number[] | null {
+  if (!Array.isArray(value) || value.length !== STAT_VECTOR_SIZE) return null;
+  const vector = value.map((entry) => integer(entry, -(2 ** 31), INT32_MAX));
+  return vector.every((entry) => entry !== null) ? vector : null;
+}
+
+export function unitEquipmentIssues(pieces: readonly StoredGear[]): SideIssue[] {
+  const issues: SideIssue[] = [];
+  const slots = pieces.map((piece) => piece.slot).filter((slot) => slot);
+  const distinct = new Set<string | null>(slots);
+  if (
+    pieces.length !== 6 ||
+    pieces.some((piece) => piece.template_id === null || piece.main_stat.value_raw === null)
+  ) {
+    issues.push('equipment_incomplete');
+  }
+  if (distinct.size !== EQUIPMENT_SLOTS.length || !EQUIPMENT_SLOTS.every((slot) => distinct.has(slot))) {
+    issues.push('equipment_slots_unknown');
+  }
+  if (pieces.some(hasUnknownFields)) issues.push('equipment_fields_unknown');
+  if (distinct.size < slots.length) issues.push('duplicate_equipment_slot');
+  return issues;
+}
+
+function hasUnknownFields({ set, level, main_stat, substats }: StoredGear): boolean {
+  return (
+    set.id === null ||
+    set.pieces_required === null ||
+    level === null ||
+    main_stat.stat_id === null ||
+    substats.some((substat) => substat.stat_id === null || substat.value_raw === null)
+  );
+}
+
+// ---- Bounded readers: a value of the wrong kind is null, a structure of the wrong kind ends the record. ----
+
+type JsonObject = Record<string, unknown>;
+
+function obj(value: unknown): JsonObject {
+  if (value == null) return {};
+  if (value instanceof Map) return Object.fromEntries(value);
+  if (!isObject(value)) throw new ValueError('Expected an object');
+  return value as JsonObject;
+}
+
+function isObject(value: unknown): boolean {
+  return (
+    typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array)
+  );
+}
+
+/** A member of an object or map; null for anything else. */
+function member(value: unknown, key: string): unknown {
+  return isObject(value) ? obj(value)[key] : null;
+}
+
+function items(value: unknown, limit = 100): unknown[] {
+  if (value == null) return [];
+  if (!Array.isArray(value) || value.length > limit) throw new ValueError('Invalid or oversized list');
+  return value;
+}
+
+function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
+  const whole = typeof value === 'bigint' || Number.isInteger(value);
+  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
+}
+
+function integers<Key extends string>(
+  keys: readonly Key[],
+  read: (key: Key, index: number) => unknown,
+): Record<Key, number | null> {
+  return Object.fromEntries(keys.map((key, index) => [key, integer(read(key, index))])) as Record<
+    Key,
+    number | null
+  >;
+}
+
+function number(value: unknown): number | null {
+  if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
+  const read = Number(value);
+  return Math.abs(read) <= 1e12 ? read : null;
+}
+
+function boolean(value: unknown): boolean | null {
+  return typeof value === 'boolean' ? value : null;
+}
+
+/** The first printable characters of a text. */
+function label(value: unknown, limit = 160): string | null {
+  if (typeof value !== 'string') return null;
+  if (value.length <= limit && /^[\x20-\x7e]*$/.test(value)) return value;
+  let kept = '';
+  let count = 0;
+  for (const character of value) {
+    if (!isPrintable(character)) continue;
+    kept += character;
+    if (++count === limit) break;
+  }
+  return kept;
+}
+
+function isPrintable(character: string): boolean {
+  return character === ' ' || !/[\p{C}\p{Z}]/u.test(character);
+}
+
+function isTeam(team: string | null): boolean {
+  return team === 'Ateam' || team === 'Bteam';
+}

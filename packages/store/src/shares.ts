@@ -1,0 +1,346 @@
+// The record of what left this computer: each bundle, and per match the digest of what was last shared of it.
+import type { StoreContext } from './context.ts';
+import type { SqlInteger, SqlRow, SqlValue } from './driver.ts';
+import { StoreError } from './errors.ts';
+import { resolveStoredEvidencePath } from './evidence-paths.ts';
+import { idOf, idText } from './ids.ts';
+import { textList } from './json-columns.ts';
+
+/** The notes of uploads in the share log. A row with any other note, or none, is a file export. */
+export const UPLOAD_NOTE = 'upload';
+export const UPLOAD_UNCONFIRMED_NOTE = 'upload-unconfirmed';
+export const DIGEST = /^[0-9a-f]{64}$/;
+
+export interface ShareRecordInput {
+  exportedAt?: string;
+  destination?: string | null;
+  bundleVersion: number;
+  schemaVersion: number;
+  matchIds: readonly (string | SqlInteger)[];
+  /** The number of match ids when left out. */
+  contributions?: number | null;
+  bytes?: number | null;
+  bundleSha256?: string | null;
+  publicKey?: string | null;
+  appVersion?: string | null;
+  note?: string | null;
+}
+
+export interface ShareRecord {
+  id: number;
+  exportedAt: string;
+  destination: string | null;
+  bundleVersion: number;
+  schemaVersion: number;
+  contributions: number;
+  matchIds: string[];
+  bytes: number | null;
+  bundleSha256: string | null;
+  publicKey: string | null;
+  appVersion: string | null;
+  note: string | null;
+}
+
+export interface SharedContributionsInput {
+  digests: ReadonlyMap<string | SqlInteger, string>;
+  /** The share log row of the file that carried them. */
+  shareId: number | null;
+  sharedAt?: string;
+}
+
+export interface UploadRecordInput {
+  bundleSha256: string;
+  uploadedAt: string;
+  digests: ReadonlyMap<string, string>;
+  share: ShareRecordInput;
+}
+
+export interface UnconfirmedUploadInput {
+  bundleSha256: string;
+  at: string;
+  share: ShareRecordInput;
+}
+
+export interface ShareTotals {
+  exports: { files: number; matches: number };
+  uploads: { bundles: number; matches: number; lastAt: string | null };
+}
+
+export interface CommittedSlice {
+  path: string;
+  bytes: number | null;
+  sha256: string | null;
+}
+
+export function recordShare({ driver, now }: StoreContext, input: ShareRecordInput): ShareRecord {
+  const bundleVersion = positiveInt(input.bundleVersion, 'ShareRecordInput.bundleVersion');
+  const schemaVersion = positiveInt(input.schemaVersion, 'ShareRecordInput.schemaVersion');
+  if (!Array.isArray(input.matchIds)) {
+    throw new StoreError('ShareRecordInput.matchIds must be an array of decimal match ids');
+  }
+  const matchIds = input.matchIds.map((value: unknown) => {
+    const id = idOf(value);
+    if (id === null)
+      throw new StoreError(`ShareRecordInput.matchIds contains a non-id value: ${quoted(value)}`);
+    return id.toString();
+  });
+  const contributions =
+    input.contributions === undefined
+      ? matchIds.length
+      : (countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? 0);
+  const bytes = countOrNull(input.bytes, 'ShareRecordInput.bytes');
+  const { lastInsertRowid } = driver
+    .prepare(
+      `INSERT INTO share_log
+         (exported_at, destination, bundle_version, schema_version, contributions, match_ids, bytes,
+          bundle_sha256, public_key, app_version, note)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      input.exportedAt || now(),
+      textOrNull(input.destination),
+      bundleVersion,
+      schemaVersion,
+      contributions,
+      JSON.stringify(matchIds),
+      bytes,
+      textOrNull(input.bundleSha256),
+      textOrNull(input.publicKey),
+      textOrNull(input.appVersion),
+      textOrNull(input.note),
+    );
+  const row = driver.prepare('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
+  if (!row) throw new StoreError('share_log row vanished after insert');
+  return toRecord(row);
+}
+
+/** The bundles that left, newest first. */
+export function listShares({ driver }: StoreContext, options: { limit?: number } = {}): ShareRecord[] {
+  const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 100;
+  return driver
+    .prepare('SELECT * FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?')
+    .all(limit)
+    .map(toRecord);
+}
+
+export function toRecord(row: SqlRow): ShareRecord {
+  return {
+    id: Number(row.id),
+    exportedAt: String(row.exported_at),
+    destination: textOrNull(row.destination),
+    bundleVersion: numberOrNull(row.bundle_version) ?? 0,
+    schemaVersion: numberOrNull(row.schema_version) ?? 0,
+    contributions: numberOrNull(row.contributions) ?? 0,
+    matchIds: textList(row.match_ids),
+    bytes: numberOrNull(row.bytes),
+    bundleSha256: textOrNull(row.bundle_sha256),
+    publicKey: textOrNull(row.public_key),
+    appVersion: textOrNull(row.app_version),
+    note: textOrNull(row.note),
+  };
+}
+
+/** Remembers the digests of an exported file, and gives their number. */
+export function recordSharedContributions(
+  { driver, now }: StoreContext,
+  input: SharedContributionsInput,
+): number {
+  requireMap(input.digests, 'SharedContributionsInput');
+  const shareId =
+    input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
+  const digests = checkedDigests(input.digests, 'SharedContributionsInput');
+  const sharedAt = input.sharedAt || now();
+  driver.transaction(() => {
+    const remember = driver.prepare(
+      `INSERT INTO shared_contributions (match_id, digest, share_id, shared_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (match_id) DO UPDATE
+       SET digest = excluded.digest, share_id = excluded.share_id, shared_at = excluded.shared_at`,
+    );
+    for (const [matchId, digest] of digests) remember.run(matchId, digest, shareId, sharedAt);
+  });
+  return digests.length;
+}
+
+/** The digest last exported in a file, by match. */
+export function sharedDigests(context: StoreContext): Map<string, string> {
+  return digestsIn(context, 'SELECT match_id, digest FROM shared_contributions');
+}
+
+/** The digest last uploaded, by match. */
+export function uploadedDigests(context: StoreContext): Map<string, string> {
+  return digestsIn(context, 'SELECT match_id, digest FROM uploaded_contributions');
+}
+
+function digestsIn({ driver }: StoreContext, sql: string): Map<string, string> {
+  const rows = driver.prepare<{ match_id: SqlInteger; digest: string }>(sql).all();
+  return new Map(rows.map((row) => [idText(row.match_id), row.digest]));
+}
+
+/** The matches that the exported files carried. */
+export function loggedShareMatchIds({ driver }: StoreContext): Set<string> {
+  const rows = driver
+    .prepare<{ match_ids: string }>(
+      `SELECT match_ids FROM share_log
+       WHERE note IS NULL OR note NOT IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')`,
+    )
+    .all();
+  return new Set(rows.flatMap((row) => textList(row.match_ids)));
+}
+
+/** Records a bundle that the intake service confirmed: one row however often that is told. */
+export function recordUpload(context: StoreContext, input: UploadRecordInput): ShareRecord {
+  const { bundleSha256, uploadedAt, share } = input;
+  requireDigest(bundleSha256, 'UploadRecordInput.bundleSha256');
+  requireInstant(uploadedAt, 'UploadRecordInput.uploadedAt');
+  const digests = digestRows(input.digests, 'UploadRecordInput');
+  const { driver } = context;
+  return driver.transaction(() => {
+    const known = driver
+      .prepare(
+        `SELECT * FROM share_log WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
+      )
+      .get(bundleSha256);
+    const record = known
+      ? toRecord(known)
+      : recordShare(context, {
+          ...share,
+          exportedAt: share.exportedAt || uploadedAt,
+          bundleSha256,
+          note: UPLOAD_NOTE,
+        });
+    const remember = driver.prepare(
+      `INSERT INTO uploaded_contributions (match_id, digest, bundle_sha256, uploaded_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (match_id) DO UPDATE
+       SET digest = excluded.digest, bundle_sha256 = excluded.bundle_sha256, uploaded_at = excluded.uploaded_at`,
+    );
+    for (const [matchId, digest] of digests) remember.run(matchId, digest, bundleSha256, uploadedAt);
+    return record;
+  });
+}
+
+/** Records a bundle whose upload was started and never confirmed. */
+export function recordUnconfirmedUpload(context: StoreContext, input: UnconfirmedUploadInput): ShareRecord {
+  const { bundleSha256, at, share } = input;
+  requireDigest(bundleSha256, 'UnconfirmedUploadInput.bundleSha256');
+  requireInstant(at, 'UnconfirmedUploadInput.at');
+  return context.driver.transaction(() => {
+    const known = context.driver
+      .prepare(
+        `SELECT * FROM share_log
+         WHERE bundle_sha256 = ? AND note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')
+         ORDER BY id LIMIT 1`,
+      )
+      .get(bundleSha256);
+    if (known) return toRecord(known);
+    return recordShare(context, {
+      ...share,
+      exportedAt: share.exportedAt || at,
+      bundleSha256,
+      note: UPLOAD_UNCONFIRMED_NOTE,
+    });
+  });
+}
+
+export function shareTotals({ driver }: StoreContext): ShareTotals {
+  const rows = driver
+    .prepare<{ kind: string; bundles: number; matches: number; last_at: string }>(
+      `SELECT
+         CASE WHEN note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}') THEN note ELSE 'file' END AS kind,
+         count(*) AS bundles, sum(contributions) AS matches, max(exported_at) AS last_at
+       FROM share_log GROUP BY kind`,
+    )
+    .all();
+  const files = rows.find(({ kind }) => kind === 'file');
+  const uploads = rows.find(({ kind }) => kind === UPLOAD_NOTE);
+  return {
+    exports: { files: files?.bundles ?? 0, matches: files?.matches ?? 0 },
+    uploads: {
+      bundles: uploads?.bundles ?? 0,
+      matches: uploads?.matches ?? 0,
+      lastAt: uploads?.last_at ?? null,
+    },
+  };
+}
+
+/** A match's evidence slice as it was recorded when the match was stored. */
+export function committedSlice(
+  { driver, dataDir }: StoreContext,
+  matchId: string | SqlInteger,
+): CommittedSlice | null {
+  const row = driver
+    .prepare<{ evidence_path: string | null; bytes: number | null; sha256: string | null }>(
+      `SELECT evidence_path, bytes, sha256 FROM matches
+       LEFT JOIN evidence_files AS slice
+         ON slice.match_id = matches.match_id AND slice.path = matches.evidence_path
+       WHERE matches.match_id = ?`,
+    )
+    .get(idOf(matchId));
+  if (!row?.evidence_path) return null;
+  return {
+    path: resolveStoredEvidencePath(dataDir, row.evidence_path),
+    bytes: row.bytes,
+    sha256: row.sha256,
+  };
+}
+
+/** The checked digests of an upload, whose keys are texts. */
+export function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
+  requireMap(digests, what);
+  for (const key of digests.keys()) {
+    if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
+  }
+  return checkedDigests(digests, what);
+}
+
+function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what: string): [bigint, string][] {
+  return [...digests].map(([key, digest]) => {
+    const id = idOf(key);
+    if (id === null) throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
+    requireDigest(digest, `${what}.digests[${id}]`);
+    return [id, digest];
+  });
+}
+
+function requireMap(digests: unknown, what: string): void {
+  if (!(digests instanceof Map)) {
+    throw new StoreError(`${what}.digests must be a Map of match id to digest`);
+  }
+}
+
+function requireDigest(value: unknown, what: string): void {
+  if (typeof value !== 'string' || !DIGEST.test(value)) {
+    throw new StoreError(`${what} must be 64 lowercase hex digits`);
+  }
+}
+
+function requireInstant(value: unknown, what: string): void {
+  if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
+}
+
+export function positiveInt(value: unknown, what: string): number {
+  if (!Number.isSafeInteger(value) || (value as number) <= 0) {
+    throw new StoreError(`${what} must be a positive integer`);
+  }
+  return value as number;
+}
+
+export function countOrNull(value: unknown, what: string): number | null {
+  if (value == null) return null;
+  if (!Number.isSafeInteger(value) || (value as number) < 0) {
+    throw new StoreError(`${what} must be a non-negative integer`);
+  }
+  return value as number;
+}
+
+/** A refused value for a message, as JSON where it has such a form. */
+function quoted(value: unknown): string {
+  return typeof value === 'bigint' ? value.toString() : (JSON.stringify(value) ?? String(value));
+}
+
+function textOrNull(value: SqlValue | undefined): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+function numberOrNull(value: SqlValue | undefined): number | null {
+  return typeof value === 'number' ? value : null;
+}

@@ -1,0 +1,19 @@
+// Names units by the protocol's unit lookups, for those that were only seen in a draft.
+
+/** Reads the lookups' text and gives the function that names a unit template; null for one it does not know. */
+export function catalogUnitNames(unitsJsonText: string): (templateId: number) => string | null {
+  const { units } = JSON.parse(unitsJsonText) as { units?: Record<string, UnitEntry | undefined> | null };
+  return (templateId) => {
+    const entry = units?.[templateId];
+    return nameOf(entry?.display_name) ?? nameOf(entry?.name);
+  };
+}
+
+interface UnitEntry {
+  display_name?: unknown;
+  name?: unknown;
+}
+
+function nameOf(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}

@@ -1,0 +1,301 @@
+// The work that stored matches leave for later: slices to decode again, and values that older rows lack.
+import { resolve } from 'node:path';
+import type { SessionMatch, TeamName } from '@orvane/engine';
+import type { BreakSkill } from '../types.ts';
+import type { StoreContext } from './context.ts';
+import type { SqlInteger, SqlValue } from './driver.ts';
+import { StoreError } from './errors.ts';
+import { isInsideEvidenceDir, resolveStoredEvidencePath, storedEvidencePath } from './evidence-paths.ts';
+import { TEAMS } from './hashes.ts';
+import { START_NOT_CAPTURED_HOLD } from './holds.ts';
+import { idOf, idText } from './ids.ts';
+import { evidenceHashOf } from './ingest/evidence-hash.ts';
+import { textList } from './json-columns.ts';
+import { listLimit } from './limits.ts';
+
+export interface BackfillCandidate {
+  matchId: string;
+  evidencePath: string;
+}
+
+export interface RedecodeCandidate extends BackfillCandidate {
+  status: 'held' | 'unfinished';
+  frames: number;
+  warnings: string[];
+  holds: string[];
+  hasRecord: boolean;
+}
+
+export const PENDING_SLICE_KINDS = ['unidentified', 'not-stored'] as const;
+/** A slice of a match without an identity, or of one that could not be stored. */
+export type PendingSliceKind = (typeof PENDING_SLICE_KINDS)[number];
+
+export interface PendingSliceInput {
+  kind: PendingSliceKind;
+  path: string;
+  matchId: string | null;
+  observedAt: string | null;
+  source: string;
+  holds: readonly string[];
+  error: string | null;
+}
+
+export interface PendingSlice extends PendingSliceInput {
+  holds: string[];
+  recordedAt: string;
+}
+
+export const BREAK_SKILL_BACKFILL_STATES = ['read', 'no-start', 'no-evidence', 'unreadable'] as const;
+export type BreakSkillBackfillState = (typeof BREAK_SKILL_BACKFILL_STATES)[number];
+
+export interface BreakSkillBackfillInput {
+  matchId: string | SqlInteger;
+  state: BreakSkillBackfillState;
+  teams?: Partial<Record<TeamName, BreakSkill | null>>;
+}
+
+const INT32_MAX = 2 ** 31 - 1;
+
+/** Whether a list of holds names anything but a lost start; a damaged list does not. */
+const HAS_DRIFT = `EXISTS (
+  SELECT 1 FROM json_each(CASE WHEN json_valid(holds) THEN holds ELSE '[]' END)
+  WHERE substr(value, 1, ${START_NOT_CAPTURED_HOLD.length}) <> '${START_NOT_CAPTURED_HOLD}'
+)`;
+
+// ---- Matches to decode again. ----
+
+export function hasMatch({ driver }: StoreContext, matchId: string | SqlInteger): boolean {
+  return driver.prepare('SELECT 1 FROM matches WHERE match_id = ?').get(idOf(matchId)) !== undefined;
+}
+
+/** The held and unfinished matches whose slice is there, newest first. */
+export function listRedecodeCandidates({ driver, dataDir }: StoreContext, limit = 100): RedecodeCandidate[] {
+  return driver
+    .prepare<{
+      match_id: SqlInteger;
+      status: 'held' | 'unfinished';
+      evidence_path: string;
+      frames: number;
+      warnings: string;
+      holds: string;
+      content_hash: string | null;
+    }>(
+      `SELECT match_id, status, evidence_path, frames, warnings, holds, content_hash FROM matches
+       WHERE status IN ('held', 'unfinished') AND evidence_path IS NOT NULL
+       ORDER BY started_at DESC, match_id DESC LIMIT ?`,
+    )
+    .all(listLimit(limit))
+    .map((row) => ({
+      matchId: idText(row.match_id),
+      status: row.status,
+      evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),
+      frames: row.frames,
+      warnings: textList(row.warnings),
+      holds: textList(row.holds),
+      hasRecord: row.content_hash !== null,
+    }));
+}
+
+/** The matches held because the traffic no longer fitted the protocol, not only for a lost start. */
+export function heldByDriftCount({ driver }: StoreContext): number {
+  return driver
+    .prepare<{ count: number }>(
+      `SELECT count(*) AS count FROM matches WHERE status = 'held' AND ${HAS_DRIFT}`,
+    )
+    .get()!.count;
+}
+
+// ---- The match's own frame count, which older rows lack. ----
+
+export function listMatchFramesBackfill(context: StoreContext, limit = 100): BackfillCandidate[] {
+  return backfillCandidates(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL', limit);
+}
+
+/** Takes the count of a match decoded again, if that gave exactly what is stored. */
+export function recordMatchFrames(
+  { driver }: StoreContext,
+  session: SessionMatch,
+): 'recorded' | 'differs' | 'written' {
+  const matchId = requireId(session.matchId);
+  const { matchFrames } = session.counts;
+  if (!Number.isSafeInteger(matchFrames) || matchFrames < 0) {
+    throw new StoreError('counts.matchFrames must be a non-negative integer');
+  }
+  return driver.transaction(() => {
+    const stored = driver
+      .prepare<{ status: string; frames: number; match_frames: number | null; evidence_hash: string | null }>(
+        'SELECT status, frames, match_frames, evidence_hash FROM matches WHERE match_id = ?',
+      )
+      .get(matchId);
+    if (!stored || stored.match_frames !== null) return 'recorded';
+    const same =
+      session.decoded !== null &&
+      session.status === stored.status &&
+      session.counts.frames === stored.frames &&
+      evidenceHashOf(session.decoded) === stored.evidence_hash;
+    if (!same) return 'differs';
+    driver.prepare('UPDATE matches SET match_frames = ? WHERE match_id = ?').run(matchFrames, matchId);
+    return 'written';
+  });
+}
+
+// ---- Break Skills, which older rows lack. ----
+
+export function listBreakSkillBackfill(context: StoreContext, limit = 100): BackfillCandidate[] {
+  return backfillCandidates(
+    context,
+    `(break_skill_backfill IS NULL OR break_skill_backfill = 'no-evidence') AND EXISTS (
+       SELECT 1 FROM match_players
+       WHERE match_players.match_id = matches.match_id AND break_skill_id IS NULL
+     )`,
+    limit,
+  );
+}
+
+/** Fills the Break Skills that a match's slice told, where none is known, and gives their number. */
+export function recordBreakSkillBackfill(
+  { driver, now }: StoreContext,
+  input: BreakSkillBackfillInput,
+): { filled: number } {
+  const { state, teams = {} } = input;
+  const matchId = requireId(input.matchId);
+  if (!BREAK_SKILL_BACKFILL_STATES.includes(state)) {
+    throw new StoreError(`unknown Break Skill backfill state ${state}`);
+  }
+  const skills = TEAMS.flatMap((team) => {
+    const skill = teams[team];
+    return skill ? [{ team, ...checkedBreakSkill(team, skill) }] : [];
+  });
+  if (state !== 'read' && skills.length > 0) {
+    throw new StoreError(`a '${state}' Break Skill backfill cannot name a Break Skill`);
+  }
+  return driver.transaction(() => {
+    if (!driver.prepare('SELECT 1 FROM matches WHERE match_id = ?').get(matchId)) {
+      throw new StoreError(`no match ${input.matchId} to record Break Skills for`);
+    }
+    const fill = driver.prepare(
+      `UPDATE match_players SET break_skill_id = ?, break_skill_level = ?
+       WHERE match_id = ? AND side = ? AND break_skill_id IS NULL`,
+    );
+    let filled = 0;
+    for (const { team, skillId, level } of skills) filled += fill.run(skillId, level, matchId, team).changes;
+    driver.prepare('UPDATE matches SET break_skill_backfill = ? WHERE match_id = ?').run(state, matchId);
+    if (filled > 0)
+      driver.prepare('UPDATE matches SET updated_at = ? WHERE match_id = ?').run(now(), matchId);
+    return { filled };
+  });
+}
+
+function checkedBreakSkill(team: TeamName, { skillId, level }: BreakSkill): BreakSkill {
+  if (!isInt32(skillId)) throw new StoreError(`${team} Break Skill id must be a non-negative integer`);
+  if (!isInt32(level)) throw new StoreError(`${team} Break Skill level must be a non-negative integer`);
+  return { skillId, level: skillId === 0 ? 0 : level };
+}
+
+function isInt32(value: number): boolean {
+  return Number.isInteger(value) && value >= 0 && value <= INT32_MAX;
+}
+
+// ---- Slices that no match names. ----
+
+/** Lists a slice once, in whichever form its path is given. */
+export function recordPendingSlice(
+  { driver, dataDir, now }: StoreContext,
+  input: PendingSliceInput,
+): { inserted: boolean } {
+  const { kind, path, matchId, observedAt, source, holds, error } = input;
+  if (!PENDING_SLICE_KINDS.includes(kind)) {
+    throw new StoreError(
+      `pending slice kind must be unidentified or not-stored, got ${JSON.stringify(kind)}`,
+    );
+  }
+  if (path === '') throw new StoreError('pending slice path must not be empty');
+  const id = idOf(matchId);
+  if (matchId !== null && id === null) {
+    throw new StoreError(
+      `pending slice match id must be a decimal id below 2^63, got ${JSON.stringify(matchId)}`,
+    );
+  }
+  const { changes } = driver
+    .prepare(
+      `INSERT OR IGNORE INTO pending_slices
+         (kind, path, match_id, observed_at, source, holds, error, recorded_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(kind, pendingPath(dataDir, path), id, observedAt, source, JSON.stringify(holds), error, now());
+  return { inserted: changes > 0 };
+}
+
+/** The listed slices in the order they were listed; all of them without a limit. */
+export function listPendingSlices({ driver }: StoreContext, limit?: number): PendingSlice[] {
+  return driver
+    .prepare<{
+      kind: PendingSliceKind;
+      path: string;
+      match_id: SqlInteger | null;
+      observed_at: string | null;
+      source: string;
+      holds: string;
+      error: string | null;
+      recorded_at: string;
+    }>('SELECT * FROM pending_slices ORDER BY id LIMIT ?')
+    .all(limit === undefined ? -1 : listLimit(limit))
+    .map((row) => ({
+      kind: row.kind,
+      path: row.path,
+      matchId: idText(row.match_id),
+      observedAt: row.observed_at,
+      source: row.source,
+      holds: textList(row.holds),
+      error: row.error,
+      recordedAt: row.recorded_at,
+    }));
+}
+
+export function forgetPendingSlice({ driver, dataDir }: StoreContext, path: string): boolean {
+  const { changes } = driver
+    .prepare('DELETE FROM pending_slices WHERE path = ?')
+    .run(pendingPath(dataDir, path));
+  return changes > 0;
+}
+
+export function pendingSliceCounts({ driver }: StoreContext): { unidentified: number; notStored: number } {
+  const count = (condition: string) =>
+    driver
+      .prepare<{ count: number }>(`SELECT count(*) AS count FROM pending_slices WHERE ${condition}`)
+      .get()!.count;
+  return {
+    unidentified: count(`kind = 'unidentified' AND ${HAS_DRIFT}`),
+    notStored: count("kind = 'not-stored'"),
+  };
+}
+
+function pendingPath(dataDir: string, path: string): string {
+  return isInsideEvidenceDir(dataDir, path) ? storedEvidencePath(dataDir, resolve(dataDir, path)) : path;
+}
+
+// ---- Shared by the passes over older rows. ----
+
+function backfillCandidates(
+  { driver, dataDir }: StoreContext,
+  condition: string,
+  limit: number,
+): BackfillCandidate[] {
+  return driver
+    .prepare<{ match_id: SqlInteger; evidence_path: string }>(
+      `SELECT match_id, evidence_path FROM matches
+       WHERE evidence_path IS NOT NULL AND ${condition}
+       ORDER BY started_at, match_id LIMIT ?`,
+    )
+    .all(listLimit(limit))
+    .map((row) => ({
+      matchId: idText(row.match_id),
+      evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),
+    }));
+}
+
+function requireId(value: SqlValue): bigint {
+  const id = idOf(value);
+  if (id === null) throw new StoreError('matchId must be a decimal string');
+  return id;
+}

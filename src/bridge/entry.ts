@@ -1,0 +1,55 @@
+// Runs in the page's frame before the page's own scripts, and hands the page exactly one thing: `orvane`.
+import { type BridgePrimitives, createBridge } from './bridge.ts';
+import type { Heard, Road, Told } from './road.ts';
+import { leaveBrowserHabits } from './window/browser-habits.ts';
+import { keepFocus } from './window/kept-focus.ts';
+
+/** Stands around this script, out of the page's reach. */
+declare const road: Road;
+
+const tell = (told: Told) => road.tell(JSON.stringify(told));
+const waiting = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();
+const listeners = new Map<string, Set<(payload: unknown) => void>>();
+let requests = 0;
+
+const primitives: BridgePrimitives = {
+  invoke(channel, ...request) {
+    return new Promise((resolve, reject) => {
+      requests += 1;
+      tell({ kind: 'request', id: requests, channel, request });
+      waiting.set(requests, { resolve, reject });
+    });
+  },
+  listen(event, listener) {
+    // Each subscription is its own, also when two share a function.
+    const own = (payload: unknown) => listener(payload);
+    const heard = listeners.get(event) ?? new Set();
+    listeners.set(event, heard.add(own));
+    return () => void heard.delete(own);
+  },
+};
+
+function hear(heard: Heard): void {
+  if (heard.kind === 'event') {
+    for (const listener of [...(listeners.get(heard.event) ?? [])]) callListener(listener, heard.payload);
+    return;
+  }
+  const answer = waiting.get(heard.id);
+  waiting.delete(heard.id);
+  if (heard.kind === 'answer') answer?.resolve(heard.answer);
+  else answer?.reject(new Error(heard.message));
+}
+
+/** A listener that throws keeps the event from no other; its error goes to the console as any other does. */
+function callListener(listener: (payload: unknown) => void, payload: unknown): void {
+  try {
+    listener(payload);
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+addEventListener(road.event, (event) => hear(JSON.parse((event as MessageEvent<string>).data)));
+leaveBrowserHabits((key) => tell({ kind: 'key', key }));
+keepFocus();
+Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });

@@ -1,0 +1,20 @@
+// The road between the browser's documents and the main process: JSON text in both directions.
+
+/** What a document is given to speak with, by name around its script. */
+export interface Road {
+  /** Sends one `Told` as JSON text. */
+  tell(text: string): void;
+  /** The name of the event that carries each `Heard` as JSON text. Nobody else knows it. */
+  event: string;
+}
+
+export type Told =
+  | { kind: 'request'; id: number; channel: string; request: [unknown?] }
+  | { kind: 'key'; key: string }
+  | { kind: 'menu'; id: number }
+  | { kind: 'ready' };
+
+export type Heard =
+  | { kind: 'answer'; id: number; answer?: unknown }
+  | { kind: 'refusal'; id: number; message: string }
+  | { kind: 'event'; event: string; payload: unknown };

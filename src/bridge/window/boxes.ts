@@ -1,0 +1,64 @@
+// What the window can show around and over the page, as plain data that the main process sends.
+
+/** A question or a message, with one to several buttons. */
+export interface Question {
+  title: string;
+  message: string;
+  /** More lines below the message; line breaks are kept. */
+  detail?: string;
+  buttons: readonly string[];
+  /** The index of the button that has the focus at first. */
+  default: number;
+  /** The index that is answered when the box is dismissed, or the window goes away. */
+  cancel: number;
+}
+
+/** One look into a folder, from which the player goes on. */
+export interface SaveStep {
+  title: string;
+  folder: string;
+  folders: readonly string[];
+  /** The files that are already there, for the player to see and to pick the name of. */
+  files: readonly string[];
+  name: string;
+  /** Why the last choice could not be followed, or null. */
+  problem: string | null;
+  words: { name: string; save: string; cancel: string };
+}
+
+/** Another folder to look into, relative to the last; or a name to save under; null to cancel. */
+export type SaveChoice = { folder: string } | { name: string } | null;
+
+/** An entry of a menu as the window draws it. */
+export type DrawnItem = { label: string; id: number; shortcut: string } | 'separator';
+
+export interface DrawnMenu {
+  label: string;
+  items: readonly DrawnItem[];
+}
+
+export interface Place {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  /** How many pixels of the window one of the page's own takes. */
+  zoom: number;
+}
+
+/** What the window's own document does when the main process calls it, by name. */
+export interface WindowPart {
+  setTitle(title: string): void;
+  setMenus(menus: readonly DrawnMenu[]): void;
+  /** Moves the focus into the menu bar, or from there back to the page. */
+  toggleMenuFocus(): void;
+  focusPage(): void;
+  reloadPage(): void;
+  zoomPage(step: -1 | 0 | 1): void;
+  pagePlace(): Place;
+  ask(question: Question): Promise<number>;
+  chooseFile(title: string, extensions: readonly string[]): Promise<File | null>;
+  chooseSave(step: SaveStep): Promise<SaveChoice>;
+  endSave(): void;
+  copyText(text: string): void;
+}

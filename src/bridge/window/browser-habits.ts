@@ -1,0 +1,88 @@
+// Takes from a document what belongs to a browser and not to an application: new tabs, printing, going back,
+// the menu of a right click, opening a dropped file.
+
+/** Keys that edit or search text stay with the browser. */
+const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'backspace', 'delete', 'insert']);
+const SHIFTED_TEXT_KEYS = new Set(['g', 'v', 'z']);
+const MOVING_KEYS = /^(arrow|home|end|page|tab)/;
+const FUNCTION_KEY = /^f([1-9]|1[0-2])$/;
+/** Less than one notch of a wheel, whose way shrinks as the page is enlarged. */
+const WHEEL_STEP = 30;
+
+const onMac = navigator.platform.startsWith('Mac');
+
+/**
+ * The name of a key that is the browser's or the application's own, as "mod+shift+r", or null for one that
+ * belongs to the text or the page. "mod" is the key that this system uses for commands.
+ */
+export function commandKey(event: KeyboardEvent): string | null {
+  const key = plainName(event);
+  const mod = onMac ? event.metaKey : event.ctrlKey;
+  if (event.getModifierState('AltGraph')) return null;
+  if (FUNCTION_KEY.test(key)) {
+    const searches = key === 'f3';
+    const closesWindow = event.altKey && key === 'f4';
+    const opensTextMenu = event.shiftKey && key === 'f10';
+    return searches || closesWindow || opensTextMenu ? null : key;
+  }
+  if (event.altKey && !mod) return /^(arrow(left|right)|home)$/.test(key) && !onMac ? `alt+${key}` : null;
+  if (!mod || /^(control|meta|shift|alt)/.test(key)) return null;
+  if (!event.shiftKey && !event.altKey && TEXT_KEYS.has(key)) return null;
+  if (MOVING_KEYS.test(key) || (event.shiftKey && SHIFTED_TEXT_KEYS.has(key))) return null;
+  return `mod+${event.shiftKey && /^[a-z]$/.test(key) ? 'shift+' : ''}${key}`;
+}
+
+/** The key without its modifiers; letters by their place where the keyboard writes no Latin ones. */
+function plainName({ key, code }: KeyboardEvent): string {
+  if (key === '+' || key === '=') return 'plus';
+  if (key === '-' || key === '_') return 'minus';
+  const letter = /^Key([A-Z])$/.exec(code)?.[1];
+  return (letter && !/^[a-z]$/i.test(key) ? letter : key).toLowerCase();
+}
+
+/** Ends the browser's habits in this document and reports the keys that may be the application's. */
+export function leaveBrowserHabits(report: (key: string) => void): void {
+  let altAlone = false;
+  let turned = 0;
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!event.isTrusted) return;
+    altAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey;
+    if (event.key === 'Control') addEventListener('wheel', onWheel, { passive: false });
+    const key = commandKey(event);
+    if (key === null) return;
+    event.preventDefault();
+    report(key);
+  }
+
+  function onKeyUp(event: KeyboardEvent): void {
+    if (!event.isTrusted) return;
+    if (event.key === 'Control') removeEventListener('wheel', onWheel);
+    if (event.key !== 'Alt' || !altAlone || onMac) return;
+    event.preventDefault();
+    report('alt');
+  }
+
+  // Only while Ctrl is down: a wheel that someone may stop makes all scrolling wait for the page.
+  function onWheel(event: WheelEvent): void {
+    if (!event.ctrlKey) return;
+    event.preventDefault();
+    turned += event.deltaY;
+    if (Math.abs(turned) < WHEEL_STEP) return;
+    report(turned < 0 ? 'mod+plus' : 'mod+minus');
+    turned = 0;
+  }
+
+  addEventListener('keydown', onKeyDown, true);
+  addEventListener('keyup', onKeyUp, true);
+  addEventListener('pointerdown', () => (altAlone = false), true);
+  addEventListener('blur', () => removeEventListener('wheel', onWheel));
+  addEventListener('contextmenu', (event) => {
+    if (!takesText(event.target)) event.preventDefault();
+  });
+  for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
+}
+
+function takesText(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
+}

@@ -1,0 +1,76 @@
+// Questions and messages over the page.
+import type { Question } from './boxes.ts';
+
+/** An open box with its title; it takes the focus and keeps the page from being used until it is gone. */
+export function openBox(title: string): HTMLDialogElement {
+  const box = document.createElement('dialog');
+  const heading = document.createElement('h1');
+  heading.textContent = title;
+  box.append(heading);
+  box.ariaLabel = title;
+  box.addEventListener('close', () => box.remove());
+  document.body.append(box);
+  return box;
+}
+
+export function boxButton(label: string, onClick: () => void): HTMLButtonElement {
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.textContent = label;
+  button.addEventListener('click', onClick);
+  return button;
+}
+
+export function buttonRow(buttons: readonly HTMLButtonElement[]): HTMLElement {
+  const row = document.createElement('div');
+  row.className = 'buttons';
+  row.append(...buttons);
+  return row;
+}
+
+/** Resolves with the index of the chosen button, or with the question's `cancel` when the box is dismissed. */
+export function ask(question: Question): Promise<number> {
+  const box = openBox(question.title);
+  const message = document.createElement('h2');
+  message.textContent = question.message;
+  box.append(message);
+  if (question.detail) {
+    const detail = document.createElement('p');
+    detail.textContent = question.detail;
+    detail.tabIndex = 0;
+    box.append(detail);
+  }
+  return new Promise((resolve) => {
+    const buttons = question.buttons.map((label, index) =>
+      boxButton(label, () => {
+        resolve(index);
+        box.close();
+      }),
+    );
+    buttons[question.default]?.classList.add('main');
+    box.append(buttonRow(buttons));
+    box.addEventListener('close', () => resolve(question.cancel));
+    box.showModal();
+    buttons[question.default]?.focus();
+  });
+}
+
+/** The browser's own dialog for a file. The box behind it shows what the file is for. */
+export function chooseFile(title: string, extensions: readonly string[]): Promise<File | null> {
+  const box = openBox(title);
+  const input = document.createElement('input');
+  input.type = 'file';
+  input.accept = extensions.map((extension) => `.${extension}`).join(',');
+  input.hidden = true;
+  box.append(input);
+  return new Promise((resolve) => {
+    input.addEventListener('change', () => {
+      resolve(input.files?.[0] ?? null);
+      box.close();
+    });
+    input.addEventListener('cancel', () => box.close());
+    box.addEventListener('close', () => resolve(null));
+    box.showModal();
+    input.click();
+  });
+}

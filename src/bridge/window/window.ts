@@ -1,0 +1,90 @@
+// The document of the application's window: the menu bar, the page in its frame, and the boxes over it.
+// The page stands at another address, so it can neither touch nor read any of this.
+import type { Road, Told } from '../road.ts';
+import type { Place, WindowPart } from './boxes.ts';
+import { leaveBrowserHabits } from './browser-habits.ts';
+import { createMenuBar } from './menu-bar.ts';
+import { ask, chooseFile } from './question-box.ts';
+import { chooseSave, endSave } from './save-box.ts';
+
+/** Stands around this script. */
+declare const start: Road & { title: string; page: string | null };
+
+const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+const ZOOM_KEY = 'zoom';
+
+const tell = (told: Told) => start.tell(JSON.stringify(told));
+const frame = document.createElement('iframe');
+const menuBar = createMenuBar(document.querySelector('#menus')!, {
+  choose: (id) => tell({ kind: 'menu', id }),
+  leave: focusPage,
+});
+
+function setTitle(title: string): void {
+  document.title = title;
+}
+
+function focusPage(): void {
+  frame.focus();
+}
+
+function reloadPage(): void {
+  if (start.page) frame.contentWindow?.location.replace(start.page);
+}
+
+/** The page's zoom is kept by the browser, as for any page. */
+function currentZoom(): number {
+  const kept = Number(localStorage.getItem(ZOOM_KEY));
+  return ZOOM_STEPS.includes(kept) ? kept : 1;
+}
+
+function zoomPage(step: -1 | 0 | 1): void {
+  const next = step === 0 ? 1 : (ZOOM_STEPS[ZOOM_STEPS.indexOf(currentZoom()) + step] ?? currentZoom());
+  localStorage.setItem(ZOOM_KEY, String(next));
+  frame.style.zoom = String(next);
+}
+
+function pagePlace(): Place {
+  const { x, y, width, height } = frame.getBoundingClientRect();
+  return { x, y, width, height, zoom: currentZoom() };
+}
+
+function copyText(text: string): void {
+  const fill = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', text);
+  };
+  addEventListener('copy', fill);
+  const copied = document.execCommand('copy');
+  removeEventListener('copy', fill);
+  if (!copied) throw new Error('The browser refused to copy the text');
+}
+
+const part: WindowPart = {
+  setTitle,
+  setMenus: menuBar.set,
+  toggleMenuFocus: menuBar.toggleFocus,
+  focusPage,
+  reloadPage,
+  zoomPage,
+  pagePlace,
+  ask,
+  chooseFile,
+  chooseSave,
+  endSave,
+  copyText,
+};
+Object.assign(globalThis, { part });
+
+setTitle(start.title);
+leaveBrowserHabits((key) => tell({ kind: 'key', key }));
+if (start.page) {
+  // No new windows, no way out of the frame, no downloads and no boxes of the browser's own.
+  frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms');
+  frame.src = start.page;
+  frame.title = start.title;
+  frame.style.zoom = String(currentZoom());
+  document.body.append(frame);
+  focusPage();
+}
+tell({ kind: 'ready' });

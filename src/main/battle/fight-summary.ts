@@ -1,0 +1,135 @@
+// Sums a fight up for the page: what each unit and each side did, and how lucky each side was.
+import {
+  type BattleLogRecord,
+  type BreakSkillTotals,
+  type FightOptions,
+  type GuardRoll,
+  type LuckSummary,
+  pairsOf,
+  summarizeBattle,
+  type TeamLuck,
+} from '@orvane/engine';
+import type {
+  FightSummaryView,
+  LuckGuard,
+  LuckSide,
+  SideBreakSkillTotals,
+  SideTotals,
+  UnitFightRow,
+} from '@orvane/shared';
+import { KNOWN_OUTCOMES } from './folds.ts';
+import { bySide, type SideOf } from './sides.ts';
+
+/** The index of the step that each action became. */
+type StepIndexes = ReadonlyMap<string | null, number>;
+
+interface CritRolls {
+  critRolls: number;
+  rolledCrits: number;
+}
+
+export function summarizeFight(
+  log: BattleLogRecord,
+  sideOf: SideOf,
+  buffPositive: NonNullable<FightOptions['buffPositive']>,
+  luck: LuckSummary,
+  stepOf: StepIndexes,
+): FightSummaryView {
+  const totals = summarizeBattle(log, { buffPositive });
+  const rolls = critRollsByUnit(log);
+  const units = totals.units.map(({ team, templateId: _, down, ...figures }) => {
+    const row = { ...figures, ...(rolls.get(figures.unitId) ?? { critRolls: 0, rolledCrits: 0 }) };
+    return { side: sideOf(team), down, row };
+  });
+  const breakSkills = bySide((side) =>
+    addBreakSkills(totals.breakSkills.filter(({ team }) => team !== null && sideOf(team) === side)),
+  );
+  const sides = bySide((side) => {
+    const own = units.filter((unit) => unit.side === side);
+    return sideTotals(
+      own.map(({ row }) => row),
+      breakSkills[side],
+      own.filter(({ down }) => down).length,
+    );
+  });
+  return {
+    units: units.map(({ row }) => row),
+    ...sides,
+    breakSkills,
+    luck: bySide((side) => luckSide(luck.teams.find(({ team }) => sideOf(team) === side)!, stepOf)),
+    addedDamage: (totals.addedDamage ?? []).map(({ team, buffId, damage, effective, overkill, hits }) => {
+      return { side: team && sideOf(team), buffId, damage, effective, overkill, hits };
+    }),
+  };
+}
+
+/** How often each unit could land a critical hit on a target, and how often it did. */
+function critRollsByUnit(log: BattleLogRecord): Map<number, CritRolls> {
+  const units = new Map<number, CritRolls>();
+  for (const action of log.actions) {
+    if (action.kind !== 'skill' || action.breakSkill) continue;
+    const unit = units.getOrInsertComputed(action.actorUnitId, () => ({ critRolls: 0, rolledCrits: 0 }));
+    for (const hits of pairsOf(action).values()) {
+      const outcomes = new Set(hits.map((hit) => hit.outcome));
+      const isImmune = outcomes.size === 1 && outcomes.has('Immune');
+      if (isImmune || outcomes.has('Evade') || !outcomes.isSubsetOf(KNOWN_OUTCOMES)) continue;
+      unit.critRolls += 1;
+      if (outcomes.has('CriticalHit')) unit.rolledCrits += 1;
+    }
+  }
+  return units;
+}
+
+// ---- The totals of a side. ----
+
+function total<Key extends string>(rows: readonly Readonly<Record<Key, number>>[], key: Key): number {
+  return rows.reduce((sum, row) => sum + row[key], 0);
+}
+
+/** Null for a side that neither had nor used a Break Skill. */
+function addBreakSkills(all: readonly BreakSkillTotals[]): SideBreakSkillTotals | null {
+  const used = all.filter(
+    ({ skillId, uses, damage, healing, unknownHeals }) =>
+      skillId !== null || uses > 0 || damage > 0 || healing > 0 || unknownHeals > 0,
+  );
+  if (used.length === 0) return null;
+  return {
+    uses: total(used, 'uses'),
+    damage: total(used, 'damage'),
+    effective: total(used, 'effective'),
+    hits: total(used, 'hits'),
+    kills: total(used, 'kills'),
+    healing: total(used, 'healing'),
+    unknownHeals: total(used, 'unknownHeals'),
+  };
+}
+
+function sideTotals(
+  units: readonly UnitFightRow[],
+  breakSkill: SideBreakSkillTotals | null,
+  unitsDown: number,
+): SideTotals {
+  return {
+    damage: total(units, 'damage') + (breakSkill?.damage ?? 0),
+    effective: total(units, 'effective') + (breakSkill?.effective ?? 0),
+    taken: total(units, 'taken'),
+    healing: total(units, 'healingGiven') + (breakSkill?.healing ?? 0),
+    unknownHeals: total(units, 'unknownHealsGiven') + (breakSkill?.unknownHeals ?? 0),
+    kills: total(units, 'kills') + (breakSkill?.kills ?? 0),
+    unitsDown,
+  };
+}
+
+// ---- Luck. ----
+
+function luckSide({ team: _, ...figures }: TeamLuck, stepOf: StepIndexes): LuckSide {
+  return {
+    ...figures,
+    guardsAgainst: figures.guardsAgainst.map((guard) => luckGuard(guard, stepOf)),
+    guardsMade: figures.guardsMade.map((guard) => luckGuard(guard, stepOf)),
+  };
+}
+
+function luckGuard({ actionId, ...guard }: GuardRoll, stepOf: StepIndexes): LuckGuard {
+  return { stepIndex: stepOf.get(actionId) ?? null, ...guard };
+}

@@ -1,0 +1,209 @@
+// Tells a fight step by step, each with the board as it stands after it.
+import type {
+  BattleAction,
+  BattleLogRecord,
+  Label,
+  LuckEvent,
+  ResultAction,
+  SkillAction,
+  TeamName,
+  TeamSnapshot,
+  TurnAction,
+  UnitState,
+} from '@orvane/engine';
+import type { AttemptOutcome, BattleLogStep, Board, ChanceKind, SideName, StepEvent } from '@orvane/shared';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { BoardTracker } from './boards.ts';
+import { type BreakSkillBlocks, breakSkillInfo } from './break-skills.ts';
+import { foldBuffEvents, foldHeals, foldHits, type RollContext } from './folds.ts';
+import type { SideOf } from './sides.ts';
+
+/** How an attempt at a boss ended. */
+export interface AttemptEndFacts {
+  outcome: AttemptOutcome;
+  giveUpTurn: number | null;
+  turns: number | null;
+}
+
+interface StepContext {
+  view: CatalogView;
+  sideOf: SideOf;
+  blocks: BreakSkillBlocks;
+  luck: readonly LuckEvent[];
+  /** Stands in place of the fight's own result. */
+  pveEnd: AttemptEndFacts | null;
+}
+
+export interface FightSteps {
+  steps: BattleLogStep[];
+  /** The index of the step that each action became. */
+  stepOf: ReadonlyMap<string | null, number>;
+  lateUnits: ReadonlyMap<number, SideName>;
+}
+
+/** The notice of a skill selection; an own selection is answered instead. */
+const PID_SELECTION_NOTICE = 611;
+
+const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
+  ['AteamWin', 'Ateam'],
+  ['BteamWin', 'Bteam'],
+]);
+
+const SILENT_ACTIONS: ReadonlySet<string> = new Set(['WaveStart']);
+
+const CHANCE_ORDER: readonly ChanceKind[] = [
+  'breakSkill',
+  'guard',
+  'dual',
+  'counter',
+  'trigger',
+  'crit',
+  'graze',
+  'evade',
+  'resist',
+];
+
+export function tellSteps(log: BattleLogRecord, context: StepContext): FightSteps {
+  const { pveEnd, luck } = context;
+  const boards = new BoardTracker(log.units, context.sideOf, context.view);
+  const steps: BattleLogStep[] = [];
+  const stepOf = new Map<string | null, number>();
+  const luckOf = Map.groupBy(luck, (event) => event.actionId);
+  const result = pveEnd ? undefined : log.actions.find((action) => action.kind === 'result');
+  let turn: number | null = null;
+  for (const action of log.actions) {
+    if (action.kind === 'result' && action !== result) continue;
+    if (action.kind === 'other' && SILENT_ACTIONS.has(action.type)) continue;
+    const { actionId } = action;
+    const events = (actionId !== null && luckOf.get(actionId)) || [];
+    const chance = CHANCE_ORDER.filter((kind) => events.some((event) => event.kind === kind));
+    if (action.kind === 'turn') turn = action.turn ?? (turn ?? 0) + 1;
+    const board = boardAfter(action, boards);
+    if (actionId !== null) stepOf.set(actionId, steps.length);
+    steps.push({ ...eventOf(action, events, context), index: steps.length, turn, board, chance });
+  }
+  if (pveEnd) {
+    const { outcome, giveUpTurn, turns } = pveEnd;
+    const { board } = boards;
+    steps.push({ kind: 'end', outcome, giveUpTurn, turns, index: steps.length, turn, board, chance: [] });
+  }
+  return { steps, stepOf, lateUnits: boards.lateUnits };
+}
+
+function boardAfter(action: BattleAction, boards: BoardTracker): Board {
+  switch (action.kind) {
+    case 'result':
+    case 'other':
+      return boards.board;
+    case 'unitDead':
+      return boards.fall(action.unitId);
+    case 'addDamage':
+      // Each group shows the board anew.
+      return boards.advance(action.groups.at(-1)?.after ?? []);
+    default:
+      return boards.advance(action.after);
+  }
+}
+
+function eventOf(action: BattleAction, luck: readonly LuckEvent[], context: StepContext): StepEvent {
+  switch (action.kind) {
+    case 'spawn':
+      return { kind: 'start' };
+    case 'turn':
+      return turnEvent(action);
+    case 'skill':
+      return action.breakSkill ? breakSkillEvent(action, context) : skillEvent(action, luck, context);
+    case 'nova':
+      return { kind: 'nova', unitId: action.unitId, level: action.level };
+    case 'result':
+      return resultEvent(action, context);
+    case 'addDamage':
+      return {
+        kind: 'addedDamage',
+        groups: action.groups.map(({ buffId, hits }) => ({ buffId, targets: foldHits(hits) })),
+      };
+    case 'unitDead':
+      return { kind: 'unitDead', unitId: action.unitId };
+    case 'other':
+      return { kind: 'other', type: action.type };
+  }
+}
+
+function turnEvent({ unitId, hits, heals, buffEvents, after }: TurnAction): StepEvent {
+  const state = after.flatMap((board) => board.units).find((unit) => unit.unitId === unitId);
+  return {
+    kind: 'turn',
+    unitId,
+    extraTurn: state !== undefined && state.extraTurn !== null,
+    targets: foldHits(hits),
+    heals: foldHeals(heals),
+    buffEvents: foldBuffEvents(buffEvents, true),
+  };
+}
+
+function resultEvent({ winner, turns }: ResultAction, { sideOf }: StepContext): StepEvent {
+  const team = WINNERS.get(winner);
+  return { kind: 'result', winner: team ? sideOf(team) : null, winnerRaw: winner, turns };
+}
+
+// ---- Skills. ----
+
+function breakSkillEvent(action: SkillAction, context: StepContext): StepEvent {
+  const { actorUnitId, skillId } = action;
+  const { view, sideOf, blocks } = context;
+  const block = blocks.get(actorUnitId);
+  const used = skillId ?? (block && block.skillId > 0 ? block.skillId : null);
+  return {
+    kind: 'breakSkill',
+    side: sideOf(block?.team ?? null),
+    unitId: actorUnitId,
+    skillId,
+    info: block && used !== null ? breakSkillInfo(used, actorUnitId, block.level, view) : null,
+    ...effectsOf(action, statesOf(action.before), view),
+  };
+}
+
+function skillEvent(action: SkillAction, luck: readonly LuckEvent[], { view }: StepContext): StepEvent {
+  const { actorUnitId, attackType, skillSlot, skillId, targetUnitId, guard, declared } = action;
+  const before = statesOf(action.before);
+  const skill = skillId === null ? null : view.skill(skillId);
+  return {
+    kind: 'skill',
+    actorUnitId,
+    attackType,
+    skillSlot,
+    skillId,
+    skillName: skill?.name ?? null,
+    skillIcon: skill?.icon ?? null,
+    targetUnitId,
+    guard: guard && {
+      ...guard,
+      chance: luck.findLast((event) => event.kind === 'guard')?.chance ?? null,
+      guardRate: before.get(guard.guardUnitId)?.chances?.guard ?? null,
+      ignoreRate: before.get(actorUnitId)?.chances?.guardIgnore ?? null,
+    },
+    declared: declared && {
+      relayed: declared.packetId === PID_SELECTION_NOTICE,
+      targetUnitId: declared.targetUnitId,
+      slot: declared.slot,
+      result: declared.result,
+      retargeted: declared.retargeted,
+    },
+    ...effectsOf(action, before, view),
+  };
+}
+
+function effectsOf(action: SkillAction, before: RollContext['before'], view: CatalogView) {
+  const hasFlag: RollContext['hasFlag'] = (buffId, flag) => view.buffHasFlag(buffId, flag);
+  const rolled = { attackerUnitId: action.actorUnitId, before, hasFlag };
+  return {
+    targets: foldHits([...action.hits, ...action.extraHits], rolled),
+    heals: foldHeals(action.heals),
+    buffEvents: foldBuffEvents(action.buffEvents, false),
+  };
+}
+
+/** The units of the boards; the last state of each holds. */
+function statesOf(snapshots: readonly TeamSnapshot[]): Map<number, UnitState> {
+  return new Map(snapshots.flatMap(({ units }) => units.map((state) => [state.unitId, state] as const)));
+}

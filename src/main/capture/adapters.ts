@@ -1,0 +1,163 @@
+// The adapters that the capture program can record on, what kind each is, and which carries the default route.
+import { runCommand } from './commands.ts';
+import { captureFailure } from './errors.ts';
+import { POWERSHELL_EXE, powerShellArgs } from './registry.ts';
+import type { CommandRunner, DumpcapInterface, InterfaceKind } from './types.ts';
+
+const LISTING_TIMEOUT_MS = 10_000;
+const ROUTE_TIMEOUT_MS = 5_000;
+const WINDOWS_ROUTE_TIMEOUT_MS = 10_000;
+
+/** A number, the name, and optionally a description in parentheses, which may hold parentheses itself. */
+const LINE = /^(\d+)\.\s+(\S+)(?:\s+\((.*)\))?$/;
+
+/** The external capture tools, which are listed as adapters. */
+const EXTCAP_NAMES: ReadonlySet<string> = new Set([
+  'ciscodump',
+  'dpauxmon',
+  'etwdump',
+  'randpkt',
+  'sdjournal',
+  'sshdump',
+  'udpdump',
+  'wifidump',
+  'falcodump',
+]);
+/** "Wireless" in Korean, Japanese, Chinese and Thai. */
+const WIRELESS_WORDS = ['무선', 'ワイヤレス', '无线', '無線', 'ไร้สาย'];
+const VIRTUAL_WORDS = [
+  'vmware',
+  'virtualbox',
+  'hyper-v',
+  'vethernet',
+  'bluetooth',
+  '蓝牙',
+  '藍牙',
+  'wan miniport',
+  'tap-',
+  'tunnel',
+  'wireguard',
+  'vpn',
+];
+
+/** Fails with a `CaptureError`. */
+export async function listInterfaces(
+  dumpcapPath: string,
+  run: CommandRunner = runCommand,
+  timeoutMs = LISTING_TIMEOUT_MS,
+): Promise<DumpcapInterface[]> {
+  const { code, timedOut, error, stdout, stderr } = await run(dumpcapPath, ['-D'], timeoutMs);
+  if (timedOut) throw captureFailure('interfaces-timeout', 'adapters-timeout');
+  if (error !== null) throw captureFailure('dumpcap-missing', 'unstartable-at', { path: dumpcapPath, error });
+  if (code !== 0) {
+    const complaint = stderr.trim().split('\n', 1)[0]!.trimEnd();
+    const status = `exit ${code ?? 'signal'}${complaint && `: ${complaint}`}`;
+    throw captureFailure('interfaces-failed', 'adapters-failed', { status });
+  }
+  return parseInterfaceList(stdout);
+}
+
+export function parseInterfaceList(listing: string): DumpcapInterface[] {
+  return listing.split('\n').flatMap((line) => {
+    const raw = line.trimEnd();
+    const [, id, name, description = null] = LINE.exec(raw) ?? [];
+    if (id === undefined || name === undefined) return [];
+    return { index: Number(id), id, name, description, kind: classifyInterface(name, description), raw };
+  });
+}
+
+export function classifyInterface(name: string, description: string | null): InterfaceKind {
+  const device = name.toLowerCase();
+  const words = description?.toLowerCase() ?? '';
+  if (EXTCAP_NAMES.has(device)) return 'extcap';
+  if (device.startsWith('\\device\\npf_')) return classifyWindowsDevice(device, words);
+  if (/^lo\d*$/.test(device)) return 'loopback';
+  if (/^(utun|ipsec|gif|stf|tun|tap|wg)\d*$/.test(device)) return 'tunnel';
+  if (/^(awdl|llw|bridge|ap|anpi|vmenet|vmnet|pktap|p2p|xhc|iptap|docker|veth|virbr)\d*$/.test(device)) {
+    return 'virtual';
+  }
+  if (!/^(en|eth|wlan|wlp)/.test(device)) return 'other';
+  const wireless =
+    /^wl/.test(device) || /wi-?fi|wireless|wlan|802\.11/.test(words) || holdsAny(words, WIRELESS_WORDS);
+  return wireless ? 'wifi' : 'ethernet';
+}
+
+/** On Windows the name tells nothing, so the description decides. */
+function classifyWindowsDevice(device: string, words: string): InterfaceKind {
+  if (device === '\\device\\npf_loopback' || words.includes('loopback')) return 'loopback';
+  if (words.includes('wi-fi direct') || /\* \d+$/.test(words)) return 'virtual';
+  if (/\b(wi-?fi|wireless|wlan|802\.11)\b/.test(words) || holdsAny(words, WIRELESS_WORDS)) return 'wifi';
+  return holdsAny(words, VIRTUAL_WORDS) ? 'virtual' : 'ethernet';
+}
+
+function holdsAny(text: string, words: readonly string[]): boolean {
+  return words.some((word) => text.includes(word));
+}
+
+/** Whether the adapter is a real network card. */
+export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean {
+  return kind === 'ethernet' || kind === 'wifi';
+}
+
+/** The best IPv4 default route's adapter: the GUID of its capture device, then its alias. */
+const WINDOWS_DEFAULT_ROUTE_SCRIPT = [
+  "$route = Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue | Sort-Object { $_.RouteMetric + $_.InterfaceMetric } | Select-Object -First 1",
+  'if ($route) { (Get-NetAdapter -InterfaceIndex $route.InterfaceIndex -IncludeHidden -ErrorAction SilentlyContinue).InterfaceGuid; $route.InterfaceAlias }',
+].join('; ');
+
+interface RouteTool {
+  program: string;
+  args: string[];
+  timeoutMs: number;
+}
+
+function routeTool(platform: NodeJS.Platform): RouteTool | null {
+  switch (platform) {
+    case 'darwin':
+      return { program: '/sbin/route', args: ['-n', 'get', 'default'], timeoutMs: ROUTE_TIMEOUT_MS };
+    case 'linux':
+      return { program: 'ip', args: ['route', 'show', 'default'], timeoutMs: ROUTE_TIMEOUT_MS };
+    case 'win32':
+      return {
+        program: POWERSHELL_EXE,
+        args: powerShellArgs(WINDOWS_DEFAULT_ROUTE_SCRIPT),
+        timeoutMs: WINDOWS_ROUTE_TIMEOUT_MS,
+      };
+    default:
+      return null;
+  }
+}
+
+/** What the operating system calls the adapter of the default route; null when it cannot tell. */
+export async function detectDefaultRouteHint(
+  platform: NodeJS.Platform = process.platform,
+  run: CommandRunner = runCommand,
+): Promise<string | null> {
+  const tool = routeTool(platform);
+  if (!tool) return null;
+  try {
+    const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);
+    return code === 0 ? parseDefaultRouteOutput(platform, stdout) : null;
+  } catch {
+    // Selection does well without the hint.
+    return null;
+  }
+}
+
+const GUID_LINE = /^\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?$/i;
+
+export function parseDefaultRouteOutput(platform: NodeJS.Platform, output: string): string | null {
+  switch (platform) {
+    case 'darwin':
+      return /^\s*interface:\s*(\S+)/m.exec(output)?.[1] ?? null;
+    case 'linux':
+      return /\bdev\s+(\S+)/.exec(output)?.[1] ?? null;
+    case 'win32': {
+      const lines = output.split('\n').map((line) => line.trim());
+      const guid = lines.map((line) => GUID_LINE.exec(line)?.[1]).find((found) => found !== undefined);
+      return guid ? `\\Device\\NPF_{${guid.toUpperCase()}}` : (lines.find((line) => line !== '') ?? null);
+    }
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,39 @@
+// Runs an outside program to its end, with a limit on its time and on what it prints.
+import { type ExecFileException, execFile } from 'node:child_process';
+import { errorMessage } from './errors.ts';
+import type { CommandResult, CommandRunner } from './types.ts';
+
+const DEFAULT_TIMEOUT_MS = 10_000;
+export const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
+
+export const runCommand: CommandRunner = (program, args, timeoutMs = DEFAULT_TIMEOUT_MS) =>
+  new Promise((resolve) => {
+    const options = {
+      timeout: timeoutMs,
+      maxBuffer: MAX_OUTPUT_BYTES,
+      killSignal: 'SIGKILL',
+      windowsHide: true,
+    } as const;
+    try {
+      const child = execFile(program, args, options, (error, stdout, stderr) =>
+        resolve({ ...ending(error), stdout, stderr }),
+      );
+      child.stdin?.end();
+    } catch (error) {
+      resolve({ ...unended, error: errorMessage(error), stdout: '', stderr: '' });
+    }
+  });
+
+type Ending = Omit<CommandResult, 'stdout' | 'stderr'>;
+
+const unended: Ending = { code: null, signal: null, timedOut: false, error: null };
+
+function ending(error: ExecFileException | null): Ending {
+  if (error === null) return { ...unended, code: 0 };
+  // A text is the name of a system error or of the exceeded output limit, a number the program's own exit code.
+  if (typeof error.code === 'string') return { ...unended, error: error.message };
+  const signal = error.signal ?? null;
+  return error.killed
+    ? { ...unended, signal, timedOut: true }
+    : { ...unended, signal, code: error.code ?? null };
+}

@@ -1,0 +1,104 @@
+// Finds the installed capture program.
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { posix, win32 } from 'node:path';
+import { runCommand } from './commands.ts';
+import { regQueryValue, regReadString } from './registry.ts';
+import type { CommandRunner, DiscoveryResult, DumpcapLocation } from './types.ts';
+
+/** What discovery reads of the system. */
+export interface DiscoveryEnv {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  homeDir: string;
+  isExecutable: (path: string) => Promise<boolean>;
+  run: CommandRunner;
+}
+
+const MAC_BUNDLE_DUMPCAP = '/Applications/Wireshark.app/Contents/MacOS/dumpcap';
+const MAC_HOME_BUNDLE_SUFFIX = 'Applications/Wireshark.app/Contents/MacOS/dumpcap';
+const WINDOWS_WIRESHARK_KEYS = [
+  'HKLM\\SOFTWARE\\WOW6432Node\\Wireshark',
+  'HKLM\\SOFTWARE\\Wireshark',
+] as const;
+const WINDOWS_INSTALL_DIR_VALUE = 'InstallDir';
+
+export function defaultDiscoveryEnv(): DiscoveryEnv {
+  return {
+    platform: process.platform,
+    env: process.env,
+    homeDir: homedir(),
+    isExecutable: isExecutableFile,
+    run: runCommand,
+  };
+}
+
+export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}): Promise<DiscoveryResult> {
+  const { platform, env, homeDir, isExecutable, run } = { ...defaultDiscoveryEnv(), ...replacements };
+  const tried: string[] = [];
+  const firstOf = async (
+    source: DumpcapLocation['source'],
+    paths: string[],
+  ): Promise<DumpcapLocation | null> => {
+    for (const path of paths) {
+      tried.push(path);
+      if (await isExecutable(path)) return { path, source };
+    }
+    return null;
+  };
+
+  let found: DumpcapLocation | null = null;
+  if (platform === 'darwin') {
+    found =
+      (await firstOf('bundle', [MAC_BUNDLE_DUMPCAP])) ??
+      (await firstOf('home-bundle', [posix.join(homeDir, MAC_HOME_BUNDLE_SUFFIX)]));
+  } else if (platform === 'win32') {
+    const installs = programFilesFolders(env).map((folder) => win32.join(folder, 'Wireshark', 'dumpcap.exe'));
+    found = await firstOf('program-files', installs);
+    for (const key of found ? [] : WINDOWS_WIRESHARK_KEYS) {
+      const folder = await readInstallDir(run, key);
+      if (folder) found = await firstOf('registry', [win32.join(folder, 'dumpcap.exe')]);
+      else tried.push(`${key}\\${WINDOWS_INSTALL_DIR_VALUE}`);
+      if (found) break;
+    }
+  }
+  found ??= await firstOf('path', pathCandidates(platform, env));
+  return { platform, found, tried };
+}
+
+function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
+  const value = (name: string) => env[name] ?? env[name.toUpperCase()];
+  const folders = new Map<string, string>();
+  for (const folder of [
+    value('ProgramW6432'),
+    value('ProgramFiles') ?? 'C:\\Program Files',
+    value('ProgramFiles(x86)'),
+  ]) {
+    if (folder && !folders.has(folder.toLowerCase())) folders.set(folder.toLowerCase(), folder);
+  }
+  return [...folders.values()];
+}
+
+function pathCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+  const { join, delimiter } = platform === 'win32' ? win32 : posix;
+  const program = platform === 'win32' ? 'dumpcap.exe' : 'dumpcap';
+  const folders = (env.PATH ?? env.Path ?? '').split(delimiter);
+  return folders.filter((folder) => folder !== '').map((folder) => join(folder, program));
+}
+
+/** The install folder that a Wireshark key names; null or empty when it names none. */
+async function readInstallDir(run: CommandRunner, key: string): Promise<string | null> {
+  const read = await regReadString(run, key, WINDOWS_INSTALL_DIR_VALUE);
+  if (read.state === 'failed') return regQueryValue(run, key, WINDOWS_INSTALL_DIR_VALUE);
+  return read.state === 'found' ? read.value : null;
+}
+
+export async function isExecutableFile(path: string): Promise<boolean> {
+  try {
+    await access(path, process.platform === 'win32' ? constants.R_OK : constants.X_OK);
+    return (await stat(path)).isFile();
+  } catch {
+    return false;
+  }
+}

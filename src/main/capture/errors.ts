@@ -1,0 +1,110 @@
+// The one error of everything done with the capture program, and how its words become a message for the player.
+import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
+import { english } from '../words.ts';
+import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
+
+type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
+export type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
+export type AdviceKey = Within<MessageKey, 'preflight.advice'>;
+
+export type CaptureErrorCode =
+  | 'interfaces-timeout'
+  | 'dumpcap-missing'
+  | 'interfaces-failed'
+  | 'probe-failed'
+  | 'spawn-failed'
+  | 'gave-up'
+  | 'already-started'
+  | 'bytes-consumed';
+
+export class CaptureError extends Error {
+  readonly code: CaptureErrorCode;
+  /** Null for a failure that no player meets. */
+  readonly key: CaptureKey | null;
+  readonly params: CaptureParams | null;
+
+  constructor(
+    code: CaptureErrorCode,
+    message: string,
+    key: CaptureKey | null = null,
+    params: CaptureParams | null = null,
+  ) {
+    super(message);
+    this.name = 'CaptureError';
+    this.code = code;
+    this.key = key;
+    this.params = params;
+  }
+}
+
+/** Automatic adapter selection failed; the result tells how far it came. */
+export class SelectionError extends CaptureError {
+  readonly result: InterfaceSelection;
+
+  constructor(
+    message: string,
+    result: InterfaceSelection,
+    key: CaptureKey | null = null,
+    params: CaptureParams | null = null,
+  ) {
+    super('probe-failed', message, key, params);
+    this.name = 'SelectionError';
+    this.result = result;
+  }
+}
+
+/** The error of a failure that the catalog has words for. */
+export function captureFailure(
+  code: CaptureErrorCode,
+  key: CaptureKey,
+  params: CaptureParams | null = null,
+): CaptureError {
+  return new CaptureError(code, captureSentence(key, params), key, params);
+}
+
+export function captureSentence(key: CaptureKey, params: CaptureParams | null): string {
+  return english(`pipeline.capture.${key}`, codedParams(params ?? {}));
+}
+
+export function adviceWords(key: AdviceKey, params?: CaptureParams): CaptureWords {
+  const text = english(`preflight.advice.${key}`, codedParams(params ?? {}));
+  return params ? { key, params, text } : { key, text };
+}
+
+export function errorMessage(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause);
+}
+
+/** The player's words of a failure, or its plain message when it has none. */
+export function captureText(error: unknown): CaptureWords | string {
+  if (!(error instanceof CaptureError) || error.key === null) return errorMessage(error);
+  const { key, params, message } = error;
+  return params ? { key, params, text: message } : { key, text: message };
+}
+
+/** How a child ended, in one line. */
+export function describeExit(exit: ExitInfo): string {
+  if (exit.error !== null) return exit.error;
+  return exit.signal === null ? `code ${exit.code ?? 'unknown'}` : `signal ${exit.signal}`;
+}
+
+export function captureCoded(words: CaptureWords): CodedMessage {
+  return codedIn('pipeline.capture', words);
+}
+
+export function adviceCoded(words: CaptureWords): CodedMessage {
+  return codedIn('preflight.advice', words);
+}
+
+function codedIn(namespace: string, { key, params, text }: CaptureWords): CodedMessage {
+  const code = `${namespace}.${key}`;
+  return params ? { code, params: codedParams(params), text } : { code, text };
+}
+
+function codedParams(params: CaptureParams): Record<string, CodedParam> {
+  const entries = Object.entries(params).map(([name, value]) => [
+    name,
+    typeof value === 'object' ? captureCoded(value) : value,
+  ]);
+  return Object.fromEntries(entries);
+}

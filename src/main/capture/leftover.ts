@@ -1,0 +1,123 @@
+// Finds and ends a capture that a crashed application left running, by the record kept of each running child.
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { runCommand } from './commands.ts';
+import { errorMessage } from './errors.ts';
+import type { CommandResult, CommandRunner, LeftoverResult } from './types.ts';
+
+export const DUMPCAP_PID_FILE = 'dumpcap.pid';
+const PS_TIMEOUT_MS = 5_000;
+
+export interface ChildPidRecord {
+  pid: number;
+  /** The application process that started the child. */
+  ownerPid: number;
+  /** The program and its arguments as the process list shows them. */
+  command: string;
+  startedAt: string;
+}
+
+/** What the check touches of the system. */
+export interface LeftoverEnv {
+  platform: NodeJS.Platform;
+  run: CommandRunner;
+  kill: (pid: number, signal: NodeJS.Signals) => void;
+}
+
+export function defaultLeftoverEnv(): LeftoverEnv {
+  return { platform: process.platform, run: runCommand, kill: (pid, signal) => process.kill(pid, signal) };
+}
+
+/** A record that cannot be written only loses its protection. */
+export function writeChildPid(path: string, { pid, ownerPid, command, startedAt }: ChildPidRecord): void {
+  try {
+    writeFileSync(path, `${JSON.stringify({ pid, ownerPid, command, startedAt })}\n`, { mode: 0o600 });
+  } catch {}
+}
+
+export function readChildPid(path: string): ChildPidRecord | null {
+  let record: unknown;
+  try {
+    record = JSON.parse(readFileSync(path, 'utf8'));
+  } catch {
+    return null;
+  }
+  if (typeof record !== 'object' || record === null) return null;
+  const { pid, ownerPid, command, startedAt } = record as Partial<Record<keyof ChildPidRecord, unknown>>;
+  if (!isWhole(pid) || pid <= 0 || !isWhole(ownerPid)) return null;
+  if (typeof command !== 'string' || command === '') return null;
+  return { pid, ownerPid, command, startedAt: typeof startedAt === 'string' ? startedAt : '' };
+}
+
+function isWhole(value: unknown): value is number {
+  return Number.isSafeInteger(value);
+}
+
+/** Removes the record unless it is another process's. */
+export function clearChildPid(path: string, pid: number): void {
+  const record = readChildPid(path);
+  if (record === null || record.pid === pid) removeRecord(path);
+}
+
+function removeRecord(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {}
+}
+
+/** Ends the recorded capture when its application is gone. Null when there was nothing to end or to report. */
+export async function endLeftoverDumpcap(
+  path: string,
+  replacements: Partial<LeftoverEnv> = {},
+): Promise<LeftoverResult | null> {
+  const { platform, run, kill } = { ...defaultLeftoverEnv(), ...replacements };
+  if (platform === 'win32') return null;
+  const record = readChildPid(path);
+  if (record === null) {
+    removeRecord(path);
+    return null;
+  }
+  const { pid, command } = record;
+  const listing = await listProcess(pid, platform, run);
+  if ('trouble' in listing) {
+    return { pid, command, ended: false, error: `ps could not check it: ${listing.trouble}.` };
+  }
+  if (listing.process?.command !== command) {
+    clearChildPid(path, pid);
+    return null;
+  }
+  if (listing.process.parent === record.ownerPid) return null;
+  try {
+    kill(pid, 'SIGKILL');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') {
+      return { pid, command, ended: false, error: errorMessage(error) };
+    }
+  }
+  clearChildPid(path, pid);
+  return { pid, command, ended: true, error: null };
+}
+
+type Listing = { trouble: string } | { process: { parent: number; command: string } | null };
+
+async function listProcess(pid: number, platform: NodeJS.Platform, run: CommandRunner): Promise<Listing> {
+  const ps = platform === 'darwin' ? '/bin/ps' : 'ps';
+  let result: CommandResult;
+  try {
+    result = await run(ps, ['-ww', '-o', 'ppid=', '-o', 'command=', '-p', String(pid)], PS_TIMEOUT_MS);
+  } catch (error) {
+    return { trouble: errorMessage(error) };
+  }
+  const { code, signal, stdout, stderr, timedOut, error } = result;
+  if (error !== null) return { trouble: error };
+  if (timedOut) return { trouble: 'timed out' };
+  const complaint = firstLine(stderr).trim().replace(/\.$/, '');
+  if (code === null) return { trouble: complaint || `signal ${signal ?? 'unknown'}` };
+  if (code !== 0) return complaint ? { trouble: complaint } : { process: null };
+  const [, parent, command] = /^\s*(\d+)\s+(.*)$/.exec(firstLine(stdout).trimEnd()) ?? [];
+  return { process: parent && command ? { parent: Number(parent), command } : null };
+}
+
+/** The first line that is not blank. */
+function firstLine(text: string): string {
+  return text.split('\n').find((line) => line.trim() !== '') ?? '';
+}

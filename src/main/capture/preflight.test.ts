@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import { adviceCoded } from './errors.ts';
+import { type PreflightEnv, parseDumpcapVersion, preflight } from './preflight.ts';
+import type { CommandResult, CommandRunner } from './types.ts';
+
+const VERSION =
+  'Dumpcap (Wireshark) 4.0.17 (Git v4.0.17 packaged as 4.0.17-0+deb12u3).\n\nCopyright 1998-2024';
+const answer = (result: Partial<CommandResult> = {}): CommandResult => ({
+  code: 0,
+  signal: null,
+  stdout: '',
+  stderr: '',
+  timedOut: false,
+  error: null,
+  ...result,
+});
+
+/** The checks of a system on which the program stands in /usr/bin, unless told otherwise. */
+function check(platform: NodeJS.Platform, more: Partial<PreflightEnv> = {}) {
+  return preflight({
+    platform,
+    env: { PATH: '/usr/bin:/bin' },
+    homeDir: '/home/kim',
+    isExecutable: async () => true,
+    run: async () => answer({ stdout: VERSION }),
+    accessible: async () => true,
+    fileExists: async () => false,
+    ...more,
+  });
+}
+
+test('a missing program fails with the advice of the system', async () => {
+  const report = await check('linux', { isExecutable: async () => false });
+  const message =
+    "Dumpcap was not found on PATH; install your distribution's Wireshark or dumpcap package and allow this user to capture.";
+  const detail = 'not found; tried /usr/bin/dumpcap, /bin/dumpcap';
+  const advice = { key: 'dumpcap', params: { platform: 'linux' }, text: message };
+  expect(report).toEqual({
+    platform: 'linux',
+    ok: false,
+    dumpcap: { path: null, source: null, version: null, tried: ['/usr/bin/dumpcap', '/bin/dumpcap'] },
+    macos: null,
+    windows: null,
+    checks: [{ id: 'dumpcap', ok: false, detail, message, advice }],
+    failures: [message],
+  });
+  expect(adviceCoded(advice)).toEqual({
+    code: 'preflight.advice.dumpcap',
+    params: { platform: 'linux' },
+    text: message,
+  });
+
+  const broken = await check('freebsd', {
+    isExecutable: async () => {
+      throw new Error('no file system');
+    },
+  });
+  expect(broken.checks[0]?.detail).toBe('not found; tried nothing; discovery failed: no file system');
+});
+
+test('the version check names what is wrong with the program', async () => {
+  const version = async (result: Partial<CommandResult>) => {
+    const report = await check('linux', { run: async () => answer(result) });
+    return report.checks[1];
+  };
+  expect(await version({ stdout: VERSION })).toMatchObject({
+    ok: true,
+    detail: 'Dumpcap 4.0.17',
+    advice: null,
+  });
+  expect(await version({ code: 2 })).toEqual({
+    id: 'dumpcap-version',
+    ok: false,
+    detail: 'exit 2',
+    message:
+      'Dumpcap at /usr/bin/dumpcap could not report its version (exit 2); check the Wireshark installation.',
+    advice: expect.objectContaining({ params: { path: '/usr/bin/dumpcap', problem: 'exit 2' } }),
+  });
+  expect((await version({ code: null, signal: 'SIGSEGV' }))?.detail).toBe('exit signal');
+  expect((await version({ code: null, timedOut: true }))?.detail).toBe('timed out');
+  expect((await version({ code: null, error: 'EACCES' }))?.detail).toBe('start failed: EACCES');
+  expect((await version({ stdout: '\nusage\r\nmore' }))?.detail).toBe('unrecognised output: usage');
+  expect(parseDumpcapVersion('Dumpcap (Wireshark) 4.3.0rc1-12-gabc (x)')).toBe('4.3.0rc1-12-gabc');
+  expect(parseDumpcapVersion('built with libpcap 3.6.2')).toBe('3.6.2');
+});
+
+test('macOS wants access to the capture device and its group', async () => {
+  const run: CommandRunner = async (program, args) => {
+    if (program === '/usr/bin/id') return answer({ stdout: 'staff access_bpf\n' });
+    if (program === '/usr/bin/stat') return answer({ stdout: `${args[1] === '%Sg' ? 'wheel' : ''}\n` });
+    return answer({ stdout: VERSION });
+  };
+  const report = await check('darwin', { run, accessible: async () => false });
+  expect(report.macos).toEqual({
+    bpfDevice: '/dev/bpf0',
+    bpfReadable: false,
+    bpfGroup: 'wheel',
+    groups: ['staff', 'access_bpf'],
+    inAccessBpfGroup: true,
+  });
+  expect(report.checks.map(({ id, ok, detail }) => [id, ok, detail])).toEqual([
+    ['dumpcap', true, '/Applications/Wireshark.app/Contents/MacOS/dumpcap (bundle)'],
+    ['dumpcap-version', true, 'Dumpcap 4.0.17'],
+    ['bpf-device', false, '/dev/bpf0 not accessible; owner group wheel'],
+    ['bpf-group', true, 'user is in access_bpf'],
+  ]);
+  const blind = await check('darwin', {
+    userGroups: async () => {
+      throw new Error('no groups');
+    },
+  });
+  expect(blind.checks[3]?.detail).toBe('user groups: unknown (no groups)');
+});
+
+const NPCAP = 'HKLM\\SOFTWARE\\Npcap';
+const PARAMETERS = 'HKLM\\SYSTEM\\CurrentControlSet\\Services\\npcap\\Parameters';
+
+/** A registry of keys, each with its AdminOnly value or null, that the registry tool reads. */
+const registry =
+  (keys: Record<string, string | null>): CommandRunner =>
+  async (program, [, key = '', ...value]) => {
+    if (!program.endsWith('reg.exe')) return answer({ stdout: VERSION });
+    if (!(key in keys) || (value.length > 0 && keys[key] === null)) return answer({ code: 1 });
+    return answer({ stdout: `\r\n${key}\r\n    AdminOnly    REG_DWORD    ${keys[key]}\r\n` });
+  };
+
+test.each([
+  [{ [PARAMETERS]: null }, false, `AdminOnly not set under ${PARAMETERS}, which Npcap reads as 0`],
+  [{ [PARAMETERS]: '0x1' }, true, `AdminOnly = 1 (${PARAMETERS})`],
+  [{ [PARAMETERS]: 'yes' }, null, `AdminOnly unknown (${PARAMETERS} holds "yes")`],
+  [{ [NPCAP]: '0x0' }, false, `AdminOnly = 0 (${NPCAP})`],
+  [{}, null, `AdminOnly unknown (not set under ${PARAMETERS}, ${NPCAP}, HKLM\\SOFTWARE\\WOW6432Node\\Npcap)`],
+])('Windows reads who may use Npcap from %j', async (keys, adminOnly, detail) => {
+  const report = await check('win32', { run: registry({ [NPCAP]: null, ...keys }) });
+  expect(report.windows?.adminOnly).toBe(adminOnly);
+  expect(report.checks[2]).toMatchObject({ id: 'npcap', detail: `Npcap present (${NPCAP})` });
+  expect(report.checks[3]).toMatchObject({ id: 'npcap-admin-only', ok: adminOnly !== true, detail });
+});
+
+test('Windows without Npcap says so, and with its library alone takes it as there', async () => {
+  const bare = await check('win32', { run: registry({}), env: { SYSTEMROOT: 'D:\\Win' } });
+  expect(bare.checks).toHaveLength(3);
+  expect(bare.checks[2]?.detail).toBe(
+    `no Npcap registry key (${NPCAP}, HKLM\\SOFTWARE\\WOW6432Node\\Npcap) and no D:\\Win\\System32\\Npcap\\wpcap.dll`,
+  );
+  expect(bare.failures).toEqual([
+    'Npcap is not installed; install it from npcap.com or through the Wireshark installer, leaving "Restrict Npcap driver\'s access to Administrators only" unchecked.',
+  ]);
+  const library = await check('win32', { run: registry({}), fileExists: async () => true });
+  expect(library.checks[2]?.detail).toBe(
+    'Npcap present (no registry key, C:\\Windows\\System32\\Npcap\\wpcap.dll)',
+  );
+  expect(library.ok).toBe(true);
+});

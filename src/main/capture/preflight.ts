@@ -1,0 +1,255 @@
+// Checks that this computer can capture, and words what the player can do where it cannot.
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { win32 } from 'node:path';
+import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
+import { type AdviceKey, adviceWords, errorMessage } from './errors.ts';
+import { type RegistryRead, regKeyExists, regQuery } from './registry.ts';
+import type {
+  CaptureParams,
+  CaptureWords,
+  CommandRunner,
+  DiscoveryResult,
+  MacosAccess,
+  PreflightCheck,
+  PreflightReport,
+  WindowsAccess,
+} from './types.ts';
+
+/** What the preflight reads of the system. */
+export interface PreflightEnv extends DiscoveryEnv {
+  /** Whether this user may read and write the path. */
+  accessible: (path: string) => Promise<boolean>;
+  fileExists: (path: string) => Promise<boolean>;
+  /** The name of a path's owner group. */
+  fileGroup: (path: string) => Promise<string | null>;
+  /** The names of this user's groups. */
+  userGroups: () => Promise<string[]>;
+}
+
+const MAC_BPF_DEVICE = '/dev/bpf0';
+const MAC_BPF_GROUPS: readonly string[] = ['access_bpf', 'access-bpf'];
+const WINDOWS_NPCAP_KEYS = ['HKLM\\SOFTWARE\\Npcap', 'HKLM\\SOFTWARE\\WOW6432Node\\Npcap'] as const;
+const WINDOWS_NPCAP_PARAMETERS_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Services\\npcap\\Parameters';
+const WINDOWS_NPCAP_ADMIN_ONLY_VALUE = 'AdminOnly';
+
+const VERSION_TIMEOUT_MS = 10_000;
+const COMMAND_TIMEOUT_MS = 5_000;
+
+function defaultPreflightEnv(run: CommandRunner = defaultDiscoveryEnv().run): PreflightEnv {
+  return {
+    ...defaultDiscoveryEnv(),
+    run,
+    accessible: (path) => answers(access(path, constants.R_OK | constants.W_OK)),
+    fileExists: async (path) => (await stat(path).catch(() => null))?.isFile() ?? false,
+    fileGroup: async (path) => (await printed(run, '/usr/bin/stat', ['-f', '%Sg', path])) || null,
+    userGroups: async () =>
+      (await printed(run, '/usr/bin/id', ['-Gn'])).split(/\s+/).filter((group) => group !== ''),
+  };
+}
+
+const answers = (attempt: Promise<void>): Promise<boolean> =>
+  attempt.then(
+    () => true,
+    () => false,
+  );
+
+/** What a program prints, trimmed; nothing when it fails. */
+async function printed(run: CommandRunner, program: string, args: string[]): Promise<string> {
+  const result = await run(program, args, COMMAND_TIMEOUT_MS);
+  return result.code === 0 ? result.stdout.trim() : '';
+}
+
+export async function preflight(replacements: Partial<PreflightEnv> = {}): Promise<PreflightReport> {
+  const env = { ...defaultPreflightEnv(replacements.run), ...replacements };
+  const { platform } = env;
+  const program = await checkProgram(env);
+  const macos = platform === 'darwin' ? await checkMacos(env) : null;
+  const windows = platform === 'win32' ? await checkWindows(env) : null;
+  const checks = [...program.checks, ...(macos?.checks ?? []), ...(windows?.checks ?? [])];
+  return {
+    platform,
+    ok: checks.every((check) => check.ok),
+    dumpcap: program.facts,
+    macos: macos?.facts ?? null,
+    windows: windows?.facts ?? null,
+    checks,
+    failures: checks.flatMap((check) => check.message ?? []),
+  };
+}
+
+/** How to install the capture program on this system. */
+export function installSentence(platform: NodeJS.Platform): CaptureWords {
+  return adviceWords('dumpcap', { platform });
+}
+
+interface Checked<Facts> {
+  facts: Facts;
+  checks: PreflightCheck[];
+}
+
+function check(id: AdviceKey, ok: boolean, detail: string, params?: CaptureParams): PreflightCheck {
+  const advice = ok ? null : adviceWords(id, params);
+  return { id, ok, detail, message: advice?.text ?? null, advice };
+}
+
+interface Guarded<T> {
+  value: T;
+  error: string | null;
+}
+
+/** The operation's result, or the fallback and why the operation failed. */
+async function guarded<T>(fallback: T, operation: () => Promise<T>): Promise<Guarded<T>> {
+  try {
+    return { value: await operation(), error: null };
+  } catch (error) {
+    return { value: fallback, error: errorMessage(error) };
+  }
+}
+
+async function checkProgram(env: PreflightEnv): Promise<Checked<PreflightReport['dumpcap']>> {
+  const nothing: DiscoveryResult = { platform: env.platform, found: null, tried: [] };
+  const discovery = await guarded(nothing, () => discoverDumpcap(env));
+  const { found, tried } = discovery.value;
+  if (!found) {
+    const failed = discovery.error === null ? '' : `; discovery failed: ${discovery.error}`;
+    const detail = `not found; tried ${tried.join(', ') || 'nothing'}${failed}`;
+    return {
+      facts: { path: null, source: null, version: null, tried },
+      checks: [check('dumpcap', false, detail, { platform: env.platform })],
+    };
+  }
+  const { path, source } = found;
+  const { version, problem } = await readVersion(env.run, path);
+  return {
+    facts: { path, source, version, tried },
+    checks: [
+      check('dumpcap', true, `${path} (${source})`),
+      check('dumpcap-version', problem === '', problem || `Dumpcap ${version}`, { path, problem }),
+    ],
+  };
+}
+
+/** The program's version, or the problem that hides it. */
+async function readVersion(
+  run: CommandRunner,
+  path: string,
+): Promise<{ version: string | null; problem: string }> {
+  const { value: result, error } = await guarded(null, () => run(path, ['--version'], VERSION_TIMEOUT_MS));
+  const failed = (problem: string) => ({ version: null, problem });
+  if (!result) return failed(error ?? 'no answer');
+  if (result.error !== null) return failed(`start failed: ${result.error}`);
+  if (result.timedOut) return failed('timed out');
+  if (result.code !== 0) return failed(`exit ${result.code ?? 'signal'}`);
+  const version = parseDumpcapVersion(result.stdout);
+  if (version !== null) return { version, problem: '' };
+  return failed(`unrecognised output: ${result.stdout.trim().split('\n', 1)[0]!.trimEnd()}`);
+}
+
+export function parseDumpcapVersion(output: string): string | null {
+  const named = /Dumpcap\s*\(Wireshark\)\s*(\d+\.\d+\.\d+[\w.-]*)/i.exec(output);
+  return named?.[1] ?? /\d+\.\d+\.\d+/.exec(output)?.[0] ?? null;
+}
+
+async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {
+  const device = MAC_BPF_DEVICE;
+  const readable = await guarded(false, () => env.accessible(device));
+  const { value: owner } = await guarded(null, () => env.fileGroup(device));
+  const groups = await guarded<string[]>([], env.userGroups);
+  const accessGroup = groups.value.find((group) => MAC_BPF_GROUPS.includes(group));
+  const why = ({ error }: Guarded<unknown>) => (error === null ? '' : ` (${error})`);
+
+  const deviceDetail = readable.value
+    ? `${device} readable and writable by this user`
+    : `${device} not accessible${why(readable)}; owner group ${owner ?? 'unknown'}`;
+  const groupDetail = accessGroup
+    ? `user is in ${accessGroup}`
+    : `user groups: ${groups.value.join(' ') || 'unknown'}${why(groups)}`;
+  return {
+    facts: {
+      bpfDevice: device,
+      bpfReadable: readable.value,
+      bpfGroup: owner,
+      groups: groups.value,
+      inAccessBpfGroup: accessGroup !== undefined,
+    },
+    checks: [
+      check('bpf-device', readable.value, deviceDetail),
+      check('bpf-group', accessGroup !== undefined, groupDetail),
+    ],
+  };
+}
+
+async function checkWindows(env: PreflightEnv): Promise<Checked<WindowsAccess>> {
+  const key = await firstNpcapKey(env.run);
+  const library = npcapLibrary(env.env);
+  const { value: hasLibrary } = await guarded(false, () => env.fileExists(library));
+  if (key === null && !hasLibrary) {
+    const detail = `no Npcap registry key (${WINDOWS_NPCAP_KEYS.join(', ')}) and no ${library}`;
+    return {
+      facts: { npcapInstalled: false, npcapRegistryKey: null, npcapDll: null, adminOnly: null },
+      checks: [check('npcap', false, detail)],
+    };
+  }
+  const adminOnly = await readAdminOnly(env.run);
+  const present = [key ?? 'no registry key', ...(hasLibrary ? [library] : [])].join(', ');
+  return {
+    facts: {
+      npcapInstalled: true,
+      npcapRegistryKey: key,
+      npcapDll: hasLibrary ? library : null,
+      adminOnly: adminOnly.value,
+    },
+    checks: [
+      check('npcap', true, `Npcap present (${present})`),
+      check('npcap-admin-only', adminOnly.value !== true, adminOnly.detail),
+    ],
+  };
+}
+
+async function firstNpcapKey(run: CommandRunner): Promise<string | null> {
+  for (const key of WINDOWS_NPCAP_KEYS) {
+    if ((await guarded(false, () => regKeyExists(run, key))).value) return key;
+  }
+  return null;
+}
+
+function npcapLibrary(env: NodeJS.ProcessEnv): string {
+  return win32.join(env.SystemRoot ?? env.SYSTEMROOT ?? 'C:\\Windows', 'System32', 'Npcap', 'wpcap.dll');
+}
+
+interface AdminOnlyReading {
+  value: boolean | null;
+  detail: string;
+}
+
+/** Whether only administrators may use Npcap, which its driver's parameters or an older install's key tell. */
+async function readAdminOnly(run: CommandRunner): Promise<AdminOnlyReading> {
+  const keys = [WINDOWS_NPCAP_PARAMETERS_KEY, ...WINDOWS_NPCAP_KEYS];
+  const notes: string[] = [];
+  for (const key of keys) {
+    const read = await readValue(run, key, WINDOWS_NPCAP_ADMIN_ONLY_VALUE);
+    if (read.state === 'found') return dwordReading(key, read.value);
+    if (read.state === 'failed') notes.push(`${key}: ${read.reason}`);
+    else if (key === WINDOWS_NPCAP_PARAMETERS_KEY) {
+      const { value: exists } = await guarded(false, () => regKeyExists(run, key));
+      if (exists) return { value: false, detail: `AdminOnly not set under ${key}, which Npcap reads as 0` };
+    }
+  }
+  const why = notes.length > 0 ? notes.join('; ') : `not set under ${keys.join(', ')}`;
+  return { value: null, detail: `AdminOnly unknown (${why})` };
+}
+
+async function readValue(run: CommandRunner, key: string, name: string): Promise<RegistryRead> {
+  const { value, error } = await guarded(null, () => regQuery(run, key, name));
+  return value ?? { state: 'failed', reason: error ?? 'no answer' };
+}
+
+function dwordReading(key: string, value: string): AdminOnlyReading {
+  const text = value.trim();
+  if (!/^(0x[\da-f]+|\d+)$/i.test(text)) {
+    return { value: null, detail: `AdminOnly unknown (${key} holds "${text}")` };
+  }
+  const number = Number(text);
+  return { value: number !== 0, detail: `AdminOnly = ${number} (${key})` };
+}

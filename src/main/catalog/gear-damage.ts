@@ -1,0 +1,45 @@
+// Tells how much damage a unit's gear adds by its substats, from what the catalog says of the unit's skills.
+import type { GearDamage } from '@orvane/shared';
+import { gearDamageReadout, type SkillDamageFact, unitFromDetail } from '@orvane/stats';
+import type { StoredUnitDetail } from '@orvane/store/types';
+import { readoutReason } from './sheet-text.ts';
+import { levelInSlot } from './skill-levels.ts';
+import type { CatalogView } from './view-types.ts';
+
+/** Stands for a unit whose skills are known to deal no damage from stats. */
+const NO_DAMAGE: SkillDamageFact = {
+  slot: 'none',
+  factor: { atk: 0, hp: 0, def: 0, spd: 0 },
+  target: null,
+  hitCount: 1,
+  cooldown: 0,
+  dmgBonusByLevel: [],
+  level: null,
+};
+
+export function buildGearDamage(unit: StoredUnitDetail, mode: string, view: CatalogView): GearDamage {
+  const readout = gearDamageReadout(unitFromDetail(unit), mode, damageFactsOf(unit, view));
+  return {
+    unit: readout.unit,
+    pieces: readout.pieces,
+    unavailable: readoutReason(readout),
+    skills: readout.skills,
+  };
+}
+
+/** Empty when the catalog tells nothing of the unit's damage. */
+export function damageFactsOf(
+  { templateId, skillLevels }: Pick<StoredUnitDetail, 'templateId' | 'skillLevels'>,
+  view: CatalogView,
+): SkillDamageFact[] {
+  const told = (view.unit(templateId)?.skills ?? [])
+    .map((skillId) => view.skill(skillId))
+    .filter((skill) => skill?.damage !== undefined);
+  const facts = told.flatMap((skill): SkillDamageFact[] => {
+    if (!skill?.damage) return [];
+    const { factor, target, hitCount, cooldown, dmgBonusByLevel } = skill.damage;
+    const level = levelInSlot(skillLevels, skill.slot);
+    return [{ slot: skill.slot ?? '', factor, target, hitCount, cooldown, dmgBonusByLevel, level }];
+  });
+  return told.length > 0 && facts.length === 0 ? [NO_DAMAGE] : facts;
+}

@@ -1,0 +1,45 @@
+// Labels the ranked tiers in the player's language; without a catalog, the built-in ones in English.
+import { type Catalog, type TierEntry, textIn } from '@orvane/catalog';
+import type { TierMark } from '@orvane/shared';
+import { RANKED_TIER_TABLE, type TierBracket, tierLabel } from '@orvane/stats';
+
+const NUMERALS = ['I', 'II', 'III', 'IV', 'V', 'VI'];
+
+/** The game's texts for a tier with its division, by tier. */
+const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
+  ['bronze', 'SI_BRONZE_NUMBER'],
+  ['silver', 'SI_SILVER_NUMBER'],
+  ['gold', 'SI_GOLD_NUMBER'],
+  ['platinum', 'SI_PLATINUM_NUMBER'],
+  ['diamond', 'SI_DIAMOND_NUMBER'],
+  ['master', 'SI_MASTER_NUMBER'],
+  ['grandmaster', 'SI_GRANDMASTER_NUMBER'],
+]);
+
+export function marksOf(catalog: Catalog | null): TierMark[] {
+  if (catalog === null) return RANKED_TIER_TABLE.brackets.map(builtInMark);
+  return catalog.tiers().map((row) => ({
+    key: row.key,
+    label: tierMarkLabel(catalog, row),
+    scoreMin: row.scoreMin,
+    rotationBan: row.rotationBan,
+  }));
+}
+
+export function builtInMark(bracket: TierBracket): TierMark {
+  const { tier, division, scoreMin, rotationBan } = bracket;
+  return { key: `${tier}-${division}`, label: tierLabel(bracket), scoreMin, rotationBan };
+}
+
+export function tierMarkLabel(catalog: Catalog, row: TierEntry): string {
+  const name = catalog.pick(row.name) ?? capitalise(row.tier);
+  if (row.tier === 'eternium') return name;
+  const numeral = NUMERALS[row.division - 1] ?? `${row.division}`;
+  const term = catalog.locale === 'en' ? undefined : TIER_NUMBER_TERM.get(row.tier.toLowerCase());
+  const template = term === undefined ? null : textIn(catalog.strings(term), catalog.locale);
+  return template?.includes('{0}') ? template.replace('{0}', () => numeral) : `${name} ${numeral}`;
+}
+
+function capitalise(word: string): string {
+  return word.charAt(0).toUpperCase() + word.slice(1);
+}

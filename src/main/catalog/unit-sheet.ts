@@ -1,0 +1,186 @@
+// Builds the stat sheet of a fielded unit for the page: its figures and where they come from, or why they are held.
+import {
+  coded,
+  type SheetLedgerRow,
+  type SheetPotentialRow,
+  type SheetRotation,
+  type UnitSheet,
+} from '@orvane/shared';
+import {
+  accountFlats,
+  type BaseStat,
+  type BaseTriple,
+  contributionLedger,
+  inGameFigure,
+  journeyRows,
+  type PotentialRow,
+  potentialRows,
+  potentialsState,
+  type RankedSheet,
+  reconstructRanked,
+  rotationLayer,
+  type SheetStat,
+  type StatCatalog,
+  sheetHold,
+  statCatalog,
+  statFigures,
+  unitFromDetail,
+} from '@orvane/stats';
+import type { StoredUnitDetail } from '@orvane/store/types';
+import { holdMessage, releaseMessage, rotationReason } from './sheet-text.ts';
+import type { CatalogView } from './view-types.ts';
+
+export type RotationEntries = readonly { gameId: number; level: number | null }[];
+
+/** What the match tells about one side's units. */
+export interface UnitSheetContext {
+  mode: string;
+  /** Two recordings of the match disagree. */
+  conflict: boolean;
+  /** The week's rotation list; null when none was observed. */
+  rotationEntries: RotationEntries | null;
+  view: CatalogView;
+  /** The side's rating. */
+  rating: number | null;
+}
+
+export interface RankedFigure {
+  stat: SheetStat;
+  ranked: number;
+  percent: boolean;
+}
+
+/** Ranked play strips what the account adds. */
+const ACCOUNT_ROW = {
+  key: 'account',
+  label: coded('unit.ledger.label.account').text,
+  kind: 'flat',
+  unscaled: 0,
+  ranked: 0,
+  scale: 0,
+  note: coded('unit.ledger.note.account').text,
+} as const;
+
+const IN_GAME_ROW = {
+  key: 'ingame',
+  label: coded('unit.ledger.label.ingame').text,
+  kind: 'total',
+  unscaled: 0,
+  ranked: 0,
+  scale: null,
+  note: coded('unit.ledger.note.ingame').text,
+} as const;
+
+export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetContext): UnitSheet {
+  const unit = unitFromDetail(stored);
+  const sheet = reconstructRanked(unit, context.mode);
+  const flats = accountFlats(unit.stat_evidence?.derived_stat_vector ?? null);
+  const { held, reasons } = sheetHold(sheet, context.conflict);
+  const shown: RankedSheet = held ? { ...sheet, result: null } : sheet;
+  const { result } = shown;
+  return {
+    status: sheet.status,
+    revision: sheet.revision,
+    held,
+    holds: reasons.map((issue) => ({ issue: holdMessage(issue), release: releaseMessage(issue) })),
+    figures:
+      result &&
+      statFigures(result).map((figure) => ({ ...figure, inGame: flats && inGameFigure(figure, flats) })),
+    ledgers: result && {
+      atk: ledgerRows(shown, 'atk', flats),
+      hp: ledgerRows(shown, 'hp', flats),
+      def: ledgerRows(shown, 'def', flats),
+    },
+    accountRates: sheet.accountRates,
+    accountFlats: flats,
+    completedSets: sheet.completedSets,
+    combatPotentials: sheet.combatPotentials,
+    journey: journeyRows(unit),
+    potentials: potentialRows(unit).map((row) => sheetPotential(row, context.view)),
+    potentialsState: potentialsState(unit),
+    rotation: sheetRotation(shown, rotationLevelFor(stored.templateId, context.rotationEntries), context),
+  };
+}
+
+/** The figures of a unit's ranked sheet; null when it is held. */
+export function rankedFiguresOf(
+  stored: StoredUnitDetail,
+  mode: string,
+  conflict: boolean,
+): RankedFigure[] | null {
+  const sheet = reconstructRanked(unitFromDetail(stored), mode);
+  if (sheet.result === null || sheetHold(sheet, conflict).held) return null;
+  return statFigures(sheet.result).map(({ stat, ranked, percent }) => ({ stat, ranked, percent }));
+}
+
+/** The sources of a stat, with what the account adds in the game when that is known. */
+export function ledgerRows(sheet: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
+  if (sheet.result === null) return [];
+  const rows: SheetLedgerRow[] = contributionLedger(sheet.result, stat);
+  const total = rows.find((row) => row.kind === 'total');
+  if (!flats || !total || total.unscaled === null) return rows;
+  return [
+    ...rows,
+    { ...ACCOUNT_ROW, unscaled: flats[stat] },
+    { ...IN_GAME_ROW, unscaled: total.unscaled + flats[stat], ranked: total.ranked },
+  ];
+}
+
+function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow {
+  const { id, level, state, label, holdsSheet, combatEffects, duplicate } = row;
+  const potential = view.potential(id);
+  const effect = potential?.effectAt(level);
+  return {
+    potentialId: id,
+    level,
+    name: potential?.name ?? null,
+    state,
+    label,
+    holdsSheet,
+    combatEffects,
+    duplicate,
+    icon: potential?.icon ?? null,
+    background: potential?.background ?? null,
+    effect: effect?.text ?? null,
+    effectLevel: effect?.level ?? null,
+    unmapped: unmappedPart(row),
+  };
+}
+
+/** What the stat catalog lacks of an unmapped potential. */
+export function unmappedPart(
+  { id, state }: PotentialRow,
+  catalog: StatCatalog = statCatalog,
+): 'level' | 'id' | null {
+  if (state !== 'unmapped') return null;
+  return id !== null && Object.hasOwn(catalog.potentials, id) ? 'level' : 'id';
+}
+
+/** A unit's stacks on the week's list: 0 when it is not on it, null when no list was observed. */
+export function rotationLevelFor(templateId: number, entries: RotationEntries | null): number | null {
+  return entries && (entries.find((entry) => entry.gameId === templateId)?.level ?? 0);
+}
+
+function sheetRotation(
+  sheet: RankedSheet,
+  level: number | null,
+  { rating, view }: UnitSheetContext,
+): SheetRotation {
+  const layer = rotationLayer(sheet, { level, rating, table: view.tierTable });
+  const { penalty } = layer;
+  return {
+    level,
+    tier: view.markOf(layer.tier),
+    rating,
+    applies: layer.applies,
+    reason: rotationReason(layer),
+    penalty: penalty && {
+      level: penalty.level,
+      stackRate: penalty.stackRate,
+      totalRate: penalty.totalRate,
+      figures: penalty.figures,
+      note: coded('sheet.rotation.note'),
+    },
+    tierSource: view.tierSource,
+  };
+}

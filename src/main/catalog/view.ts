@@ -1,0 +1,215 @@
+// Shows the catalog to the rest of the main process. Without a catalog it knows no name and no picture.
+import {
+  CATALOG_LOCALES,
+  type Catalog,
+  DEFAULT_ICON_BASE_URL,
+  DEFAULT_LOCALE,
+  findTier,
+} from '@orvane/catalog';
+import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
+import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
+import { catalogArt } from './art.ts';
+import { localeTerms } from './game-terms.ts';
+import { plainText } from './rich-text.ts';
+import { builtInMark, marksOf } from './tier-marks.ts';
+import { sharedNames, titledName } from './unit-names.ts';
+import type { CatalogView, PotentialEffect, UnitView } from './view-types.ts';
+
+/** The picture behind a potential's, by its icon category. */
+const POTENTIAL_BACKGROUND: ReadonlyMap<string | null, string> = new Map([
+  ['offensive', 'red'],
+  ['defensive', 'blue'],
+  ['stat', 'normal'],
+  ['stat_special', 'yellow'],
+]);
+
+export function emptyCatalogView(): CatalogView {
+  return createCatalogView(null);
+}
+
+export function createCatalogView(catalog: Catalog | null): CatalogView {
+  const marks = marksOf(catalog);
+  const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
+  const tierTable = catalog && rankedTierTable(catalog);
+  let shared: Set<string> | null = null;
+
+  const icon: Catalog['iconUrl'] = (kind, id) => catalog?.iconUrl(kind, id) ?? null;
+
+  const unit: CatalogView['unit'] = (id) => {
+    const entry = catalog?.unit(id);
+    if (!catalog || !entry) return null;
+    const { kind, displayName, displayTitle } = entry;
+    shared ??= sharedNames(catalog);
+    const titled = kind === 'champion' && displayTitle !== null && shared.has(displayName);
+    return {
+      name: titled ? titledName(catalog.locale, displayName, displayTitle) : displayName,
+      title: titled ? null : displayTitle,
+      class: entry.class,
+      element: entry.element,
+      portrait: icon('unit-small', id),
+      portraitMedium: icon('unit-medium', id),
+      portraitLarge: icon('unit-portrait', id),
+      skills: entry.skills,
+    } satisfies UnitView;
+  };
+
+  const set: CatalogView['set'] = (id) => {
+    const entry = catalog?.set(id);
+    if (!entry) return null;
+    const [firstLine = null] = entry.displayDesc?.split('\n', 1) ?? [];
+    return {
+      id: entry.id,
+      name: entry.displayName,
+      pieces: entry.needParts,
+      icon: icon('set', id),
+      desc: plainText(firstLine),
+    };
+  };
+
+  const view: CatalogView = {
+    present: catalog !== null,
+    locale: catalog?.locale ?? DEFAULT_LOCALE,
+    iconsDir: catalog?.iconsDir ?? null,
+    tierTable,
+    tierSource: (tierTable ?? RANKED_TIER_TABLE).source,
+
+    unit,
+    unitRef(templateId) {
+      const known = unit(templateId);
+      return { templateId, name: known?.name ?? null, portrait: known?.portrait ?? null };
+    },
+    skill(id) {
+      const entry = catalog?.skill(id);
+      if (!entry) return null;
+      const { displayName, displayDesc, displayLevels, slot, damage } = entry;
+      return {
+        name: displayName,
+        icon: icon('skill', id),
+        slot,
+        descAt: (level) => plainText(displayLevels.find((row) => row.level === level)?.desc ?? displayDesc),
+        ...(damage === undefined ? {} : { damage }),
+      };
+    },
+    gear(id) {
+      const entry = catalog?.equipment(id);
+      if (!entry) return null;
+      const { displayName, grade, tier, setId } = entry;
+      return { name: displayName, icon: icon('equipment', id), grade, tier, set: set(setId) };
+    },
+    set,
+    potential(id) {
+      const entry = catalog?.potential(id);
+      if (!entry) return null;
+      const background = POTENTIAL_BACKGROUND.get(entry.iconCategory);
+      return {
+        name: entry.displayName,
+        type: entry.type,
+        icon: icon('potential', id),
+        background: background === undefined ? null : icon('potential-bg', background),
+        effectAt: (level) => effectAt(entry, level),
+      };
+    },
+    statIcon: (stat) => icon('stat', stat),
+    art: () => catalogArt(catalog),
+    buff(id) {
+      const entry = catalog?.buff(id);
+      if (!entry) return null;
+      const { displayName, displayDesc, positive, shown, infinite, undispellable } = entry;
+      return {
+        name: displayName,
+        desc: plainText(displayDesc),
+        icon: icon('buff', id),
+        positive,
+        shown,
+        infinite,
+        undispellable,
+      };
+    },
+    buffHasFlag: (id, flag) => catalog?.buffHasFlag(id, flag) ?? null,
+    breakSkill(id) {
+      const entry = catalog?.breakSkill(id);
+      if (!entry) return null;
+      const { domain } = entry;
+      return {
+        id: entry.id,
+        name: entry.displayName,
+        desc: plainText(entry.displayDesc),
+        icon: icon('break-skill', id),
+        unitId: entry.unitId,
+        cooldown: entry.cooldown,
+        breakPoints: entry.breakPoints,
+        target: entry.target,
+        novaForce: entry.novaForce,
+        maxLevel: entry.maxLevel,
+        domain: domain && {
+          id: domain.id,
+          name: entry.displayDomainName,
+          desc: plainText(entry.displayDomainDesc),
+          turns: domain.turns,
+        },
+      };
+    },
+
+    capabilitiesPresent: (catalog?.capabilitiesSource() ?? null) !== null,
+    capabilities: (unitId) => catalog?.capabilities(unitId) ?? null,
+    capabilityNeeds: () => catalog?.capabilityNeeds() ?? [],
+    capabilityStatus: (buffStrId) => catalog?.capabilityStatus(buffStrId) ?? null,
+
+    tierMarks: () => marks.map((mark) => ({ ...mark })),
+    tierFor(rating) {
+      const mark = rating === null ? null : findTier(marks, rating);
+      return mark && { ...mark };
+    },
+    markOf(bracket) {
+      if (bracket === null) return null;
+      const mark = marksByFloor.get(bracket.scoreMin);
+      return mark ? { ...mark } : builtInMark(bracket);
+    },
+
+    terms: (ui) => (catalog ? localeTerms(catalog.strings, catalog.locale, ui) : NO_TERMS),
+    info: () => ({ ...buildInfo(catalog), art: catalogArt(catalog) }),
+    withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
+  };
+  return view;
+}
+
+function rankedTierTable(catalog: Catalog): CatalogView['tierTable'] {
+  const { rankedGroupId, build } = catalog.data.tiers;
+  return tierTableFrom(catalog.tiers(), `catalog tiers.json group ${rankedGroupId} (${build})`);
+}
+
+/** The text of the highest board level up to the one asked for, else the summary of all levels. */
+function effectAt(
+  { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
+  level: number | null,
+): PotentialEffect | null {
+  let best: { text: string; level: number } | null = null;
+  for (const row of displayLevels) {
+    const text = plainText(row.desc);
+    if (text === null || level === null || level <= 0 || row.level > level) continue;
+    if (best === null || row.level > best.level) best = { text, level: row.level };
+  }
+  const summary = plainText(displayEffect);
+  return best ?? (summary === null ? null : { text: summary, level: null });
+}
+
+function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
+  const facts = catalog?.describeBuild();
+  const ripper = facts?.ripper;
+  const icons = facts?.icons;
+  return {
+    present: catalog !== null,
+    locale: catalog?.locale ?? DEFAULT_LOCALE,
+    locales: CATALOG_LOCALES,
+    build: facts?.build ?? null,
+    patchDate: facts?.patchDate ?? null,
+    iconBaseUrl: DEFAULT_ICON_BASE_URL,
+    files: Object.entries(facts?.files ?? {}).map(([name, { entries, build }]) => ({ name, entries, build })),
+    icons: icons
+      ? { fileCount: icons.fileCount, totalBytes: icons.totalBytes, budgetBytes: icons.budgetBytes }
+      : null,
+    ripper: ripper
+      ? { head: ripper.head, bridgesCommit: ripper.bridgesCommit, bridgesDirty: ripper.bridgesDirty }
+      : null,
+  };
+}

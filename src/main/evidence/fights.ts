@@ -1,0 +1,115 @@
+// Keeps the stored summary of each match's fight: read when the match is stored, and again when fights are read anew.
+import { existsSync, readFileSync } from 'node:fs';
+import { resolveEvidencePath, type Store } from '@orvane/store';
+import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
+import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
+import { type FightReading, type FightReadingContext, readFight, schemaVersionOf } from './fight-reading.ts';
+import { fileErrorText, SliceDamagedError } from './slices.ts';
+
+/** Rises when fights are read differently, so that every stored one is read again. */
+export const FIGHT_REVISION = 3;
+
+export interface FightContext extends FightReadingContext {
+  store: Store;
+  log: Log;
+  revision?: number;
+}
+
+/** Reads a match's fight and stores it. Null when there is no such match. */
+export function summariseMatchFight(context: FightContext, matchId: string): FightOutcome | 'kept' | null {
+  const { store, log, revision = FIGHT_REVISION } = context;
+  const match = store.getMatch(matchId);
+  if (match === null) return null;
+  const path = slicePath(store, match);
+  if (path === null || !existsSync(path)) {
+    const detail =
+      path === null ? 'This match has no evidence slice.' : 'The evidence slice is no longer on disk.';
+    return record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
+  }
+  const recorded = store.recordedSlice(matchId);
+  let reading: FightReading;
+  try {
+    reading = readFight(context, matchId, readFileSync(path), match.capture.warnings, recorded);
+  } catch (error) {
+    reading = failedReading(context, matchId, error);
+  }
+  const fight = store.fightState(matchId);
+  const change = fight?.state === 'summarised' ? schemaChange(match, fight, reading) : null;
+  if (change !== null) {
+    store.markFightChecked(matchId, revision);
+    log('warn', 'fight.kept', { matchId, reason: 'schema-changed', ...change });
+    return 'kept';
+  }
+  return record(context, matchId, reading);
+}
+
+/**
+ * Reads a listed fight again. What is stored of it stands unless the slice gives an answer; "deferred" when the slice
+ * could not be read just now.
+ */
+export function refreshMatchFight(
+  context: FightContext,
+  { matchId, state, revision }: FightRefreshEntry,
+): FightOutcome | 'kept' | 'deferred' | null {
+  if (state === null) return summariseMatchFight(context, matchId);
+  const { store, log } = context;
+  const match = store.getMatch(matchId);
+  if (match === null) return null;
+  const keep = (level: LogLevel, reason: string, details: LogFields = {}) => {
+    store.markFightChecked(matchId, context.revision ?? FIGHT_REVISION);
+    log(level, 'fight.refresh.kept', { matchId, state, revision, reason, ...details });
+    return 'kept' as const;
+  };
+
+  const path = slicePath(store, match);
+  if (path === null || !existsSync(path)) return keep('info', 'no-slice');
+  const recorded = store.recordedSlice(matchId);
+  let slice: Buffer;
+  try {
+    slice = readFileSync(path);
+  } catch (error) {
+    log('warn', 'fight.refresh.deferred', { matchId, state, revision, error: fileErrorText(error) });
+    return 'deferred';
+  }
+  let reading: FightReading;
+  try {
+    reading = readFight(context, matchId, slice, match.capture.warnings, recorded);
+  } catch (error) {
+    const reason = error instanceof SliceDamagedError ? 'slice-damaged' : 'slice-unreadable';
+    return keep('warn', reason, { error: fileErrorText(error) });
+  }
+  const change = schemaChange(match, store.fightState(matchId), reading);
+  return change === null ? record(context, matchId, reading) : keep('warn', 'schema-changed', change);
+}
+
+function slicePath({ dataDir }: Store, { capture: { evidencePath } }: MatchDetail): string | null {
+  return evidencePath && resolveEvidencePath(dataDir, evidencePath);
+}
+
+function record(context: FightContext, matchId: string, { record, event }: FightReading) {
+  const { store, log, revision = FIGHT_REVISION } = context;
+  store.recordFight({ matchId, revision, ...record });
+  if (event !== null) log(event.level, event.name, event.fields);
+  return record.state;
+}
+
+function failedReading({ schemas }: FightContext, matchId: string, cause: unknown): FightReading {
+  const isDamaged = cause instanceof SliceDamagedError;
+  const error = fileErrorText(cause);
+  const detail = isDamaged
+    ? `The evidence slice on disk is damaged (${error}), so the fight cannot be read.`
+    : `The evidence slice could not be read: ${error}`;
+  const fields = { matchId, ...(isDamaged ? { reason: 'slice-damaged' } : {}), error };
+  return {
+    record: { state: 'unreadable', detail, schemaVersion: schemaVersionOf(schemas.latest) },
+    event: { level: 'warn', name: 'fight.unreadable', fields },
+  };
+}
+
+/** Tells that a slice gives no summary under another protocol than the stored fight's: the newer one may be at fault. */
+function schemaChange({ capture }: MatchDetail, fight: FightState | null, { record }: FightReading) {
+  const fightSchema = fight?.schemaVersion ?? capture.schemaVersion;
+  const schema = record.schemaVersion ?? null;
+  if (record.state === 'summarised' || fightSchema === schema) return null;
+  return { reading: record.state, fightSchema, schema };
+}

@@ -1,0 +1,99 @@
+// Counts the own frames of matches that were stored without that number, one slice at a time in the background.
+import { basename } from 'node:path';
+import { errorMessage } from '../capture/errors.ts';
+import { ALL, type PassContext, type PassSlice, SlicePass } from './slice-pass.ts';
+import { redecodeSlice } from './slices.ts';
+import { StepTimer } from './step-timer.ts';
+import { VainTries } from './vain-tries.ts';
+
+export const MATCH_FRAMES_SETTING = 'match_frames_backfill';
+export const MATCH_FRAMES_REVISION = 1;
+/** Slices decoded at one start. */
+export const MATCH_FRAMES_LIMIT = 20;
+
+export interface MatchFramesReport {
+  revision: string;
+  candidates: number;
+  written: number;
+  differs: number;
+  failed: number;
+  missingEvidence: number;
+  readFailed: number;
+  skipped: number;
+  deferred: number;
+}
+
+/** One pass over the matches without the number; it pauses after each slice. */
+export function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
+  const { store, schemas, log } = context;
+  const matches = store.listMatchFramesBackfill(ALL).map(({ matchId, evidencePath: path }) => {
+    return { matchId, key: matchId, path, label: { matchId } } satisfies PassSlice & { matchId: string };
+  });
+  if (matches.length === 0) return;
+  const revision = `${schemas.version}/${MATCH_FRAMES_REVISION}`;
+  const tries = new VainTries(store, MATCH_FRAMES_SETTING, { revision });
+  const uids = store.knownSelfUids();
+  const report: MatchFramesReport = {
+    revision,
+    candidates: matches.length,
+    written: 0,
+    differs: 0,
+    failed: 0,
+    missingEvidence: 0,
+    readFailed: 0,
+    skipped: 0,
+    deferred: 0,
+  };
+  const pass = new SlicePass({ log, name: 'matchFrames.backfill', report, tries });
+
+  for (const [stored, slice] of pass.read(matches, limit)) {
+    const { matchId, path } = stored;
+    const match = pass.decode(stored, () => redecodeSlice(slice, matchId, context, uids, basename(path)));
+    if (match !== null) {
+      const outcome = store.recordMatchFrames(match);
+      if (outcome === 'written') report.written += 1;
+      if (outcome === 'differs') {
+        report.differs += 1;
+        pass.remember(stored);
+        const { status: decoded, counts } = match;
+        log('info', 'matchFrames.backfill.differs', { matchId, decoded, frames: counts.frames });
+      }
+    }
+    yield;
+  }
+  tries.save(matches);
+  log('info', 'matchFrames.backfill', { ...report });
+}
+
+export class MatchFramesBackfill {
+  readonly #context: PassContext;
+  readonly #pauseMs: number;
+  readonly #limit: number;
+  readonly #timer = new StepTimer(() => this.#tick());
+  #pass: Generator<void, void> | null = null;
+
+  constructor(context: PassContext, pauseMs = 50, limit = MATCH_FRAMES_LIMIT) {
+    this.#context = context;
+    this.#pauseMs = pauseMs;
+    this.#limit = limit;
+  }
+
+  /** Runs one pass for as long as the application runs. */
+  start(): void {
+    if (this.#pass === null && !this.#timer.pending) this.#timer.next(0);
+  }
+
+  stop(): void {
+    this.#timer.stop();
+  }
+
+  #tick(): void {
+    try {
+      this.#pass ??= matchFramesPass(this.#context, this.#limit);
+      if (!this.#pass.next().done) this.#timer.next(this.#pauseMs);
+    } catch (error) {
+      this.#context.log('warn', 'matchFrames.backfill.failed', { error: errorMessage(error) });
+      this.stop();
+    }
+  }
+}

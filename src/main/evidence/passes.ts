@@ -1,0 +1,98 @@
+// Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
+import type { RetentionPolicy } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import { errorMessage } from '../capture/errors.ts';
+import type { Pipeline } from '../pipeline/pipeline.ts';
+import { StoreWrites } from '../pipeline/store-writes.ts';
+import { backfillBreakSkills } from './break-skills.ts';
+import { FightBackfill } from './fight-backfill.ts';
+import { type FightContext, summariseMatchFight } from './fights.ts';
+import { MatchFramesBackfill } from './match-frames.ts';
+import { repairPlacements } from './placement.ts';
+import { redecodeStored } from './redecode.ts';
+import { applyEvidenceRetention } from './retention.ts';
+import { fileErrorText } from './slices.ts';
+
+export interface EvidencePassesOptions {
+  store: Store;
+  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'driftState' | 'on'>;
+  buffPositive: FightContext['buffPositive'];
+  /** The player's setting as it is now. */
+  retention: () => RetentionPolicy;
+  now?: () => number;
+  /** Between two matches of the work in the background. */
+  pauseMs?: number;
+  /** Before a failed step of it is tried again. */
+  retryMs?: number;
+}
+
+export interface EvidencePasses {
+  /** Applies the retention setting; to be called when it was changed. */
+  retain(): void;
+  /**
+   * Ends the work in the background and deletes nothing any more; to be called before the pipeline and the store close.
+   * The fights of matches that the closing pipeline still stores are summed up all the same.
+   */
+  stop(): void;
+}
+
+/**
+ * Mends what earlier starts left, before any capture runs, and goes on in the background. Whoever listens to the
+ * pipeline after this call hears of a changed match when its fight is stored and the retention setting applied.
+ */
+export function startEvidencePasses(options: EvidencePassesOptions): EvidencePasses {
+  const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs, retryMs } = options;
+  const { log } = pipeline.logger;
+  const { schemas, catalogs } = pipeline;
+  const context = { store, schemas, catalogs, buffPositive, log, now };
+  let stopped = false;
+
+  const attempt = (failedEvent: string, work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      log('warn', failedEvent, { error: errorMessage(error) });
+    }
+  };
+  const summarise = (matchIds: readonly string[]) => {
+    const writes = new StoreWrites(store.driver);
+    for (const matchId of matchIds) {
+      writes.later({
+        write: () => summariseMatchFight(context, matchId),
+        done: () => {},
+        failed: (error) => log('warn', 'fight.failed', { matchId, error }),
+      });
+    }
+    writes.flush();
+  };
+  const retain = () => {
+    if (stopped) return;
+    try {
+      applyEvidenceRetention(store, retention(), log, now(), { drift: pipeline.driftState().active });
+    } catch (error) {
+      log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
+    }
+  };
+
+  attempt('placement.repair.failed', () => repairPlacements(context));
+  attempt('redecode.failed', () => summarise(redecodeStored(context).changed));
+  attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
+  const matchFrames = new MatchFramesBackfill(context, pauseMs);
+  const fights = new FightBackfill(context, pauseMs, retryMs);
+  pipeline.on('matches-changed', ({ reason, matchIds }) => {
+    if (reason === 'imported' || reason === 'updated') summarise(matchIds);
+    retain();
+  });
+  retain();
+  matchFrames.start();
+  fights.start();
+
+  return {
+    retain,
+    stop: () => {
+      stopped = true;
+      matchFrames.stop();
+      fights.stop();
+    },
+  };
+}

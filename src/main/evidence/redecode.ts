@@ -1,0 +1,175 @@
+// Decodes slices again whose match was stored in a worse state than they may allow today, or was not stored at all.
+import { basename } from 'node:path';
+import type { SessionMatch } from '@orvane/engine';
+import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath, type Store } from '@orvane/store';
+import { errorMessage } from '../capture/errors.ts';
+import {
+  isUnrecoverable,
+  mayBeLifted,
+  type Redecoding,
+  storePending,
+  type WaitingSlice,
+} from './pending-slices.ts';
+import { ALL, type PassContext, type PassSlice, SlicePass, sliceOf } from './slice-pass.ts';
+import { redecodeSlice, sliceMismatch } from './slices.ts';
+import { findUnlistedSlices } from './unlisted-slices.ts';
+import { VainTries } from './vain-tries.ts';
+
+export const REDECODE_SETTING = 'redecode';
+export const REDECODE_REVISION = 1;
+/** Slices read at one start. */
+export const REDECODE_LIMIT = 20;
+
+export interface RedecodeReport {
+  revision: string;
+  candidates: number;
+  pending: number;
+  found: number;
+  replaced: number;
+  stored: number;
+  unchanged: number;
+  missingEvidence: number;
+  readFailed: number;
+  unrecoverable: number;
+  failed: number;
+  skipped: number;
+  deferred: number;
+}
+
+/** The slice of a stored match that may decode better today. */
+type StoredSlice = RedecodeCandidate & PassSlice;
+
+/** Gives the ids of the matches that were stored anew, in that order. */
+export function redecodeStored(
+  context: PassContext & { now?: () => number },
+  limit = REDECODE_LIMIT,
+): { report: RedecodeReport; changed: string[] } {
+  const { store, schemas, log, now = Date.now } = context;
+  const startedAt = now();
+  const revision = `${schemas.version}/${REDECODE_REVISION}`;
+  const tries = new VainTries(store, REDECODE_SETTING, { revision });
+  const { searchedAt } = tries.stored;
+  const lastSearch = typeof searchedAt === 'number' ? searchedAt : null;
+  const search =
+    lastSearch !== null || isOlderStore(store)
+      ? findUnlistedSlices(store, log, lastSearch)
+      : { found: 0, whole: true };
+
+  const matches = store
+    .listRedecodeCandidates(ALL)
+    .map((match) => ({ ...sliceOf(store, match), key: `match:${match.matchId}` }));
+  const waiting = store.listPendingSlices().map((pending) => waitingSlice(context, pending));
+  const report: RedecodeReport = {
+    revision,
+    candidates: matches.length,
+    pending: waiting.length,
+    found: search.found,
+    replaced: 0,
+    stored: 0,
+    unchanged: 0,
+    missingEvidence: 0,
+    readFailed: 0,
+    unrecoverable: 0,
+    failed: 0,
+    skipped: 0,
+    deferred: 0,
+  };
+  const recoverable = waiting.filter(({ pending }) => !isUnrecoverable(pending));
+  report.unrecoverable = waiting.length - recoverable.length;
+
+  const readFailedEvent = 'redecode.read-failed';
+  const pass = new SlicePass({ log, name: 'redecode', readFailedEvent, report, tries });
+  const knownSelfUids = store.knownSelfUids();
+  const changed: string[] = [];
+  const redecoding: Redecoding = { ...context, pass, knownSelfUids, changed };
+  const work = [...matches, ...recoverable].sort((a, b) => urgency(a) - urgency(b));
+  for (const [item, slice] of pass.read(work, limit)) {
+    try {
+      if (!('pending' in item)) redecodeMatch(redecoding, report, item, slice);
+      else if (storePending(redecoding, item, slice)) report.stored += 1;
+    } catch (error) {
+      pass.fail(item, 'failed', { error: errorMessage(error) });
+    }
+  }
+  tries.save([...matches, ...waiting], { searchedAt: search.whole ? startedAt : (lastSearch ?? undefined) });
+  log('info', 'redecode', { ...report });
+  return { report, changed };
+}
+
+/** Whether slices may lie in the folder from a time when nobody searched it. */
+function isOlderStore({ migrations: { applied }, driver }: Store): boolean {
+  const wasUpgraded = applied.length > 0 && !applied.includes(1);
+  return wasUpgraded || driver.prepare('SELECT 1 FROM matches LIMIT 1').get() !== undefined;
+}
+
+function waitingSlice({ store, log }: PassContext, pending: PendingSlice): WaitingSlice {
+  const label = { file: basename(pending.path), kind: pending.kind };
+  return {
+    pending,
+    key: `slice:${pending.path}`,
+    path: resolveEvidencePath(store.dataDir, pending.path),
+    label,
+    onMissing: () => {
+      store.forgetPendingSlice(pending.path);
+      log('warn', 'redecode.slice-missing', label);
+    },
+  };
+}
+
+/** The lower, the sooner: first what is not in the history at all, last what hardly ever gets better. */
+function urgency(item: StoredSlice | WaitingSlice): number {
+  if ('pending' in item) return item.pending.kind === 'not-stored' ? 0 : 2;
+  return item.status === 'held' && item.holds.some(mayBeLifted) ? 1 : 3;
+}
+
+/** Replaces a stored match by what its slice gives today, if that is better. */
+function redecodeMatch(
+  redecoding: Redecoding,
+  report: RedecodeReport,
+  stored: StoredSlice,
+  slice: Uint8Array,
+): void {
+  const { store, log, pass, knownSelfUids, changed } = redecoding;
+  const { matchId, status, path } = stored;
+  const mismatch = sliceMismatch(slice, store.recordedSlice(matchId));
+  if (mismatch !== null) {
+    pass.skip(stored, 'slice-damaged', { detail: mismatch });
+    return;
+  }
+  const decode = () => redecodeSlice(slice, matchId, redecoding, knownSelfUids, basename(path));
+  const match = pass.decode(stored, decode, { stored: status });
+  if (match === null) return;
+
+  const verdict = weigh(stored, match);
+  if (verdict !== 'replace') {
+    report[verdict === 'unchanged' ? 'unchanged' : 'skipped'] += 1;
+    pass.remember(stored);
+    log('info', 'redecode.kept', {
+      matchId,
+      stored: status,
+      decoded: match.status,
+      reason: verdict,
+      frames: match.counts.frames,
+      storedFrames: stored.frames,
+    });
+    return;
+  }
+  const ingest = store.ingest({ ...match, evidence: { ...match.evidence, path } });
+  if (ingest.status !== 'updated') {
+    pass.giveUp(stored, 'refused', { status: ingest.status });
+    return;
+  }
+  report.replaced += 1;
+  changed.push(matchId);
+  const holds = stored.holds.length;
+  log('info', 'redecode.replaced', { matchId, stored: status, decoded: match.status, holds });
+}
+
+function weigh(stored: RedecodeCandidate, match: SessionMatch): 'replace' | 'unchanged' | 'fewer-frames' {
+  if (match.status === 'complete') {
+    const lacksFrames = stored.status === 'unfinished' && match.counts.frames < stored.frames;
+    return lacksFrames ? 'fewer-frames' : 'replace';
+  }
+  const isFirstRecord = stored.status === 'held' && !stored.hasRecord;
+  return isFirstRecord && match.status === 'unfinished' && match.holds.length === 0 ? 'replace' : 'unchanged';
+}

@@ -1,0 +1,27 @@
+// Removes slices that stored matches no longer need, and none whose use is unknown.
+import { basename } from 'node:path';
+import { evidenceNamed, type Store } from '@orvane/store';
+import type { Log } from '../log/json-lines.ts';
+import { removeEvidenceFile } from './slices.ts';
+
+/** Removes a slice unless the store names it; whether it was there and is gone now. */
+export function removeUnnamed(store: Store, path: string, log: Log): boolean {
+  if (mayBeNamed(store, path)) return false;
+  const file = basename(path);
+  const removal = removeEvidenceFile(store.dataDir, path);
+  if (removal.outcome === 'outside') {
+    log('warn', 'evidence.remove-skipped', { file, reason: 'outside the data directory' });
+  } else if (removal.outcome === 'failed') {
+    log('warn', 'evidence.remove-failed', { file, error: removal.code });
+  }
+  return removal.outcome === 'removed';
+}
+
+function mayBeNamed(store: Store, path: string): boolean {
+  try {
+    return evidenceNamed(store, store.dataDir, path);
+  } catch {
+    // A slice of which nothing is known stays.
+    return true;
+  }
+}

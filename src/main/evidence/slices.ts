@@ -1,0 +1,152 @@
+// Reads evidence slices back: finds out whether one still is what was stored, decodes it again, and deletes it safely.
+import { createHash } from 'node:crypto';
+import { unlinkSync } from 'node:fs';
+import { win32 } from 'node:path';
+import {
+  type CaptureFrames,
+  type ChainEvent,
+  FeederChain,
+  type ProtocolSchema,
+  type SchemaSet,
+} from '@orvane/capture';
+import { type Claimer, type MatchLookups, Session, type SessionMatch } from '@orvane/engine';
+import { classifySessionWarning, isInsideEvidenceDir, resolveEvidencePath } from '@orvane/store';
+import type { SliceWarningInfo } from '@orvane/store/types';
+import { errorMessage } from '../capture/errors.ts';
+
+/** What was recorded of a slice when its match was stored. */
+export interface RecordedSlice {
+  bytes: number;
+  /** Null when the file could not be read then. */
+  sha256: string | null;
+}
+
+/** Why the capture inside a slice is of no use. */
+export interface SliceFault {
+  /** There is no capture in it at all. */
+  empty: boolean;
+  reason: string;
+}
+
+export type EvidenceRemoval =
+  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
+
+/** What slices are decoded with. */
+export interface DecodingContext {
+  schemas: SchemaSet;
+  catalogs: MatchLookups | (() => MatchLookups);
+}
+
+/** A slice is no longer what was stored, or holds no usable capture. */
+export class SliceDamagedError extends Error {
+  override name = 'SliceDamagedError';
+}
+
+// ---- Failures of the file system. ----
+
+/** The code of a system error, such as "ENOENT"; the text of anything else. */
+export function errorCode(error: unknown): string {
+  return textIn(error, 'code') ?? errorMessage(error);
+}
+
+/** The error's text with bare file names: the log does not tell where the player's files lie. */
+export function fileErrorText(error: unknown): string {
+  let text = errorMessage(error);
+  for (const path of [textIn(error, 'path'), textIn(error, 'dest')])
+    if (path) text = text.replaceAll(path, () => win32.basename(path));
+  return text;
+}
+
+function textIn(value: unknown, name: string): string | null {
+  const member =
+    typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : null;
+  return typeof member === 'string' ? member : null;
+}
+
+/** Deletes a slice; never a file outside the evidence folder, whatever path a database names. */
+export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
+  const path = resolveEvidencePath(dataDir, stored);
+  if (!isInsideEvidenceDir(dataDir, path)) return { outcome: 'outside' };
+  try {
+    unlinkSync(path);
+    return { outcome: 'removed' };
+  } catch (error) {
+    const code = errorCode(error);
+    return code === 'ENOENT' ? { outcome: 'missing' } : { outcome: 'failed', code };
+  }
+}
+
+// ---- Whether a slice can be trusted. ----
+
+/** How a slice differs from what was recorded of it; null when it does not, or nothing was recorded. */
+export function sliceMismatch(slice: Uint8Array, recorded: RecordedSlice | null): string | null {
+  if (recorded === null) return null;
+  if (slice.length !== recorded.bytes)
+    return `it is ${slice.length} bytes, and ${recorded.bytes} were recorded when it was written`;
+  if (recorded.sha256 !== null && sha256(slice) !== recorded.sha256)
+    return 'its checksum is not the one recorded when it was written';
+  return null;
+}
+
+export function sha256(bytes: Uint8Array): string {
+  return createHash('sha256').update(bytes).digest('hex');
+}
+
+/** Takes the capture reader's pending warnings when it had any. */
+export function pcapngFault({ chain }: CaptureFrames): SliceFault | null {
+  const { sections, warnings } = chain.pcapng.stats;
+  if (sections === 0) return { empty: true, reason: 'no PCAPNG section header was found' };
+  if (warnings === 0) return null;
+  const [first] = chain.pcapng.takeWarnings();
+  return { empty: false, reason: first ?? `${warnings} PCAPNG block warning(s)` };
+}
+
+/** The first of a match's warnings that says its slice does not hold the whole match. */
+export function incompleteSliceWarning(warnings: readonly string[]): string | null {
+  return warnings.find((warning) => classifySessionWarning(warning) !== null) ?? null;
+}
+
+export function incompleteSlice(warnings: readonly string[]): SliceWarningInfo | null {
+  const warning = incompleteSliceWarning(warnings);
+  return warning === null ? null : classifySessionWarning(warning);
+}
+
+// ---- Decoding again. ----
+
+/**
+ * The match with this id as the slice gives it today, without its slice's path; null when the slice holds none.
+ * Fails when the capture cannot be read to its end.
+ */
+export function redecodeSlice(
+  slice: Uint8Array,
+  matchId: string,
+  context: DecodingContext,
+  knownSelfUids: readonly string[],
+  source: string,
+): SessionMatch | null {
+  const matches = matchesOf(slice, context, knownSelfUids, source);
+  return matches.find((match) => match.matchId === matchId) ?? null;
+}
+
+/** All matches that a slice gives today, in the order in which they closed. */
+export function matchesOf(
+  slice: Uint8Array,
+  { schemas, catalogs }: DecodingContext,
+  knownSelfUids: readonly string[],
+  source: string,
+  claimerFor: (schema: ProtocolSchema) => Claimer | null = () => null,
+): SessionMatch[] {
+  const schema = schemas.forCapture(slice);
+  const session = new Session({
+    schema,
+    catalogs,
+    source,
+    knownSelfUids: () => knownSelfUids,
+    claimer: claimerFor(schema),
+  });
+  const chain = new FeederChain({ pcapng: { copy: false } });
+  const fed = (events: ChainEvent[]) => events.flatMap((event) => session.feed(event));
+  const events = [...fed(chain.feed(slice)), ...fed(chain.close()), ...session.close()];
+  const evidence = { path: null, bytes: slice.length, packets: session.stats.packets };
+  return events.flatMap((event) => (event.kind === 'match-closed' ? [{ ...event.match, evidence }] : []));
+}

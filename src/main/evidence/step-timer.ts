@@ -1,0 +1,36 @@
+// Lets background work go on one short step at a time, for as long as the application runs anyway.
+
+export class StepTimer {
+  readonly #step: () => void;
+  #timer: NodeJS.Timeout | null = null;
+  #stopped = false;
+
+  constructor(step: () => void) {
+    this.#step = step;
+  }
+
+  /** Whether a step is due. */
+  get pending(): boolean {
+    return this.#timer !== null;
+  }
+
+  get stopped(): boolean {
+    return this.#stopped;
+  }
+
+  /** Takes the next step after so many milliseconds, unless stopped. */
+  next(ms: number): void {
+    if (this.#stopped) return;
+    this.#timer = setTimeout(() => {
+      this.#timer = null;
+      this.#step();
+    }, ms).unref();
+  }
+
+  /** For good. */
+  stop(): void {
+    this.#stopped = true;
+    clearTimeout(this.#timer ?? undefined);
+    this.#timer = null;
+  }
+}

@@ -1,0 +1,80 @@
+// Finds slices that no stored match names and no list knows, as a crash or a locked database leaves them.
+import { readdirSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from '@orvane/store';
+import { errorMessage } from '../capture/errors.ts';
+import type { Log } from '../log/json-lines.ts';
+import { errorCode } from './slices.ts';
+
+/** File times can lag behind the clock a little. */
+export const SEARCH_SLACK_MS = 2000;
+
+const MATCH_SLICE = /^([0-9]{1,19})(?:-[0-9]+)?\.pcapng$/;
+const UNIDENTIFIED_SLICE = /^unidentified-.+\.pcapng$/;
+
+/** Lists them for decoding. The search is whole when nothing kept it from looking at a file. */
+export function findUnlistedSlices(
+  store: Store,
+  log: Log,
+  sinceMs: number | null,
+): { found: number; whole: boolean } {
+  const folder = join(store.dataDir, EVIDENCE_DIR);
+  let names: string[];
+  try {
+    names = readdirSync(folder).sort();
+  } catch (error) {
+    return { found: 0, whole: errorCode(error) === 'ENOENT' };
+  }
+  const listed = new Set(store.listPendingSlices().map(({ path }) => basename(path)));
+  let found = 0;
+  let whole = true;
+  for (const file of names) {
+    const matchId = matchIdOf(file);
+    if ((matchId === null && !UNIDENTIFIED_SLICE.test(file)) || listed.has(file)) continue;
+    const path = join(folder, file);
+    try {
+      const isKnown = matchId === null ? evidenceNamed(store, store.dataDir, path) : store.hasMatch(matchId);
+      if (isKnown) continue;
+      if (sinceMs !== null) {
+        const modified = modifiedMs(path);
+        if (modified === null) whole = false;
+        if (modified === null || modified < sinceMs - SEARCH_SLACK_MS) continue;
+      }
+      const slice = pendingSlice(file, matchId);
+      if (!store.recordPendingSlice(slice).inserted) continue;
+      found += 1;
+      log('warn', 'redecode.found', { file, kind: slice.kind, matchId });
+    } catch (error) {
+      log('warn', 'redecode.find-failed', { file, error: errorMessage(error) });
+      return { found, whole: false };
+    }
+  }
+  return { found, whole };
+}
+
+function modifiedMs(path: string): number | null {
+  try {
+    return statSync(path).mtimeMs;
+  } catch {
+    // The next start looks at it again.
+    return null;
+  }
+}
+
+/** The match that a slice is named for; null for any other file, and for an id that no match can be stored under. */
+function matchIdOf(file: string): string | null {
+  const id = MATCH_SLICE.exec(file)?.[1] ?? '0';
+  return BigInt(id) > 0n && BigInt.asIntN(64, BigInt(id)) === BigInt(id) ? id : null;
+}
+
+function pendingSlice(file: string, matchId: string | null): PendingSliceInput {
+  return {
+    kind: matchId === null ? 'unidentified' : 'not-stored',
+    path: `${EVIDENCE_DIR}/${file}`,
+    matchId,
+    observedAt: null,
+    source: file,
+    holds: [],
+    error: matchId === null ? null : 'no stored match names this slice',
+  };
+}

@@ -1,0 +1,28 @@
+// What the parts of one pipeline share.
+import type { SchemaSet } from '@orvane/capture';
+import type { SessionOptions } from '@orvane/engine';
+import type { Store } from '@orvane/store';
+import type { Log } from '../log/json-lines.ts';
+import type { MatchChanges } from './changes.ts';
+import type { DriftRecord } from './drift.ts';
+import type { EvidenceFolder } from './evidence-folder.ts';
+import type { Listeners } from './listeners.ts';
+import type { StatusBoard } from './status.ts';
+import type { CosmoOptions } from './types.ts';
+
+export interface PipelineContext {
+  log: Log;
+  store: Store;
+  schemas: SchemaSet;
+  catalogs: SessionOptions['catalogs'];
+  session: Partial<SessionOptions>;
+  cosmo: CosmoOptions;
+  liveClockToleranceMs: number;
+  now: () => number;
+  monotonicNow: () => number;
+  listeners: Listeners;
+  status: StatusBoard;
+  drift: DriftRecord;
+  evidence: EvidenceFolder;
+  changes: MatchChanges;
+}

@@ -1,0 +1,67 @@
+// Remembers that the traffic no longer fitted the protocol: from the first report on, until the application ends.
+import type { DriftReport } from '@orvane/engine';
+import type { DriftStatus } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import type { Log } from '../log/json-lines.ts';
+import type { Listeners } from './listeners.ts';
+
+const DRIFT_REASONS_CAP = 20;
+const LOGGED_REASONS = 5;
+
+export class DriftRecord {
+  readonly #log: Log;
+  readonly #listeners: Listeners;
+  readonly #store: Store;
+  readonly #now: () => number;
+  readonly #reasons = new Set<string>();
+  readonly #kinds = new Set<string>();
+  #since: string | null = null;
+  /** As the store last told them. */
+  #counts = { heldMatches: 0, unidentifiedMatches: 0 };
+
+  constructor(log: Log, listeners: Listeners, store: Store, now: () => number) {
+    this.#log = log;
+    this.#listeners = listeners;
+    this.#store = store;
+    this.#now = now;
+  }
+
+  current(): DriftStatus {
+    try {
+      const heldMatches = this.#store.heldByDriftCount();
+      this.#counts = { heldMatches, unidentifiedMatches: this.#store.pendingSliceCounts().unidentified };
+    } catch {
+      // The last counts stand in while the database is busy.
+    }
+    return {
+      active: this.#since !== null,
+      since: this.#since,
+      reasons: [...this.#reasons],
+      kinds: [...this.#kinds],
+      ...this.#counts,
+    };
+  }
+
+  add({ kind, at, matchKey, matchId, flowKey, reasons }: DriftReport): void {
+    for (const reason of reasons) {
+      if (this.#reasons.size >= DRIFT_REASONS_CAP) break;
+      this.#reasons.add(reason);
+    }
+    this.#kinds.add(kind);
+    this.#since ??= at ?? new Date(this.#now()).toISOString();
+    this.#log('warn', 'drift', {
+      kind,
+      at,
+      matchKey,
+      matchId,
+      flowKey,
+      reasons: reasons.slice(0, LOGGED_REASONS),
+    });
+    this.refresh();
+  }
+
+  /** Tells the listeners anew, since a closed match changes the counts. Without drift there is nothing to tell. */
+  refresh(): void {
+    if (this.#since !== null) this.#listeners.emit('drift', this.current());
+  }
+}

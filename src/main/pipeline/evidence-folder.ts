@@ -1,0 +1,101 @@
+// Keeps the evidence folder in step with the store: writes the slices of closed matches, and removes those that no
+// stored match names any longer.
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
+import { EVIDENCE_DIR, evidenceNamed, type IngestResult, type Store } from '@orvane/store';
+import { removeEvidenceFile, sha256 } from '../evidence/slices.ts';
+import { writeFileAtomic } from '../evidence/write.ts';
+import type { Log } from '../log/json-lines.ts';
+
+export class EvidenceFolder {
+  readonly #dataDir: string;
+  readonly #store: Store;
+  readonly #log: Log;
+  /** Slices that were there before their match closed: an import deletes only what it wrote itself. */
+  readonly #reusedSlices = new Set<string>();
+
+  constructor(dataDir: string, store: Store, log: Log) {
+    this.#dataDir = dataDir;
+    this.#store = store;
+    this.#log = log;
+  }
+
+  /** Writes a match's slice and gives its path. A file that holds the very same bytes is used as it is. */
+  readonly write = ({ matchId, bytes, packets, missingPackets, interfaces }: EvidenceSliceWrite): string => {
+    const stem =
+      matchId !== null && /^[0-9]{1,20}$/.test(matchId)
+        ? matchId
+        : `unidentified-${sha256(bytes).slice(0, 16)}`;
+    let path = this.#pathOf(stem);
+    for (let n = 2; existsSync(path); n++) {
+      if (holdsExactly(path, bytes)) {
+        this.#reusedSlices.add(path);
+        this.#log('info', 'evidence.reused', { file: basename(path), bytes: bytes.length });
+        return path;
+      }
+      path = this.#pathOf(`${stem}-${n}`);
+    }
+    this.#reusedSlices.delete(path);
+    writeFileAtomic(path, bytes, process.platform, this.#log);
+    this.#log('info', 'evidence.written', {
+      file: basename(path),
+      bytes: bytes.length,
+      packets,
+      missingPackets,
+      interfaces: interfaces.length,
+    });
+    return path;
+  };
+
+  #pathOf(stem: string): string {
+    return join(this.#dataDir, EVIDENCE_DIR, `${stem}.pcapng`);
+  }
+
+  /** Removes what the store's answer to a match made superfluous; `previous` is the slice it named before. */
+  tidy({ evidence }: SessionMatch, { status }: IngestResult, previous: string | null): void {
+    const { path } = evidence;
+    const reused = path !== null && this.#reusedSlices.delete(path);
+    if (status === 'duplicate' || status === 'conflict') {
+      if (path === null) return;
+      const file = basename(path);
+      if (reused || this.#isNamed(path)) {
+        if (status === 'conflict') this.#log('warn', 'evidence.kept', { file, reason: status });
+      } else if (this.#remove(path)) {
+        this.#log('info', 'evidence.discarded', { file, reason: status });
+      }
+    } else if (previous !== null && previous !== path && existsSync(previous)) {
+      if (this.#isNamed(previous) || !this.#remove(previous)) return;
+      this.#log('info', 'evidence.replaced', { file: basename(previous), by: path && basename(path) });
+    }
+  }
+
+  #isNamed(path: string): boolean {
+    try {
+      return evidenceNamed(this.#store, this.#dataDir, path);
+    } catch {
+      // A slice of which nothing is known stays.
+      return true;
+    }
+  }
+
+  #remove(path: string): boolean {
+    const file = basename(path);
+    const removal = removeEvidenceFile(this.#dataDir, path);
+    if (removal.outcome === 'outside') {
+      this.#log('warn', 'evidence.remove-skipped', { file, reason: 'outside the data directory' });
+    } else if (removal.outcome === 'failed') {
+      this.#log('warn', 'evidence.remove-failed', { file, error: removal.code });
+    }
+    return removal.outcome === 'removed';
+  }
+}
+
+function holdsExactly(path: string, bytes: Uint8Array): boolean {
+  try {
+    return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+  } catch {
+    // What cannot be read is not known to be the same.
+    return false;
+  }
+}

@@ -1,0 +1,131 @@
+// Imports one capture file. It is read piece by piece, so that neither its size nor what it holds can fill the memory.
+import { type FileHandle, open } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
+import { errorMessage } from '../capture/errors.ts';
+import type { PipelineContext } from './context.ts';
+import { PipelineRun, RUN_WARNINGS_CAP } from './run.ts';
+import type { ImportOptions } from './types.ts';
+
+/** How many chunks are decoded before timers, input and a live capture have their turn. */
+const YIELD_EVERY_CHUNKS = 16;
+
+export async function importFile(
+  context: PipelineContext,
+  path: string,
+  chunkBytes: number,
+  options: ImportOptions,
+): Promise<ImportResult> {
+  const { log } = context;
+  const name = basename(path);
+  log('info', 'import.started', { file: name });
+  const file = new CaptureFile(path, chunkBytes * YIELD_EVERY_CHUNKS);
+  try {
+    const first = await file.next();
+    if (file.failure !== null) {
+      log('error', 'import.unreadable', { file: name, error: file.failure });
+      return answer(path, null, coded('import.unreadable', { error: file.failure }));
+    }
+    const schema = first === null ? context.schemas.latest : context.schemas.forCapture(first);
+    const run = new PipelineRun(context, 'file', name, schema, options.cosmoSink);
+    const cutBytes = await decode(context, run, file, first, chunkBytes, options);
+    const end = endOf(run, file, cutBytes);
+    const result = answer(path, run, end.fatal);
+    log('info', 'import.finished', {
+      file: name,
+      bytes: file.size,
+      matches: result.matches.length,
+      warnings: result.warnings.length,
+      fatal: end.reason,
+      cutBytes,
+    });
+    return result;
+  } finally {
+    await file.close();
+  }
+}
+
+/** Feeds the file to the run and finishes it; answers how many bytes of an unfinished block the file ended with. */
+async function decode(
+  { changes }: PipelineContext,
+  run: PipelineRun,
+  file: CaptureFile,
+  first: Uint8Array | null,
+  chunkBytes: number,
+  { onProgress }: ImportOptions,
+): Promise<number> {
+  try {
+    for (let piece = first; piece !== null && run.fatal === null; piece = await file.next()) {
+      for (let at = 0; at < piece.length; at += chunkBytes) run.feed(piece.subarray(at, at + chunkBytes));
+      run.flushWrites();
+      changes.flush();
+      onProgress?.(run.counters.bytes, file.size);
+    }
+    return run.chain.pcapng.pendingBytes;
+  } finally {
+    try {
+      run.finish();
+    } finally {
+      changes.flush();
+    }
+  }
+}
+
+/** Whether the import came to a good end, and if not, why: for the player and for the log. */
+function endOf(
+  { fatal, chain }: PipelineRun,
+  { failure }: CaptureFile,
+  cutBytes: number,
+): { fatal: CodedMessage | null; reason: string | null } {
+  if (fatal !== null) return { fatal: coded('import.undecodable', { detail: fatal }), reason: fatal };
+  if (failure !== null) return { fatal: coded('import.unreadable', { error: failure }), reason: failure };
+  if (chain.pcapng.stats.sections === 0)
+    return { fatal: coded('import.no-section'), reason: 'no PCAPNG section header was found' };
+  return { fatal: cutBytes > 0 ? coded('import.cut-short') : null, reason: null };
+}
+
+function answer(path: string, run: PipelineRun | null, fatal: CodedMessage | null): ImportResult {
+  const warnings = run?.warnings ?? [];
+  return {
+    cancelled: false,
+    path,
+    matches: run?.results ?? [],
+    warnings: fatal === null ? warnings : [fatal, ...warnings],
+    ...(fatal === null ? {} : { fatal }),
+    ...(warnings.length > RUN_WARNINGS_CAP ? { warningsCapped: true } : {}),
+  };
+}
+
+/** A file that is read into the same piece of memory again and again. */
+class CaptureFile {
+  readonly #path: string;
+  readonly #piece: Uint8Array;
+  #handle: FileHandle | null = null;
+  size = 0;
+  /** Why the file could not be read, or not to its end. */
+  failure: string | null = null;
+
+  constructor(path: string, pieceBytes: number) {
+    this.#path = path;
+    this.#piece = new Uint8Array(pieceBytes);
+  }
+
+  /** The next bytes, which stand until the call after; null at the end, and when the file cannot be read. */
+  async next(): Promise<Uint8Array | null> {
+    try {
+      if (this.#handle === null) {
+        this.#handle = await open(this.#path);
+        this.size = (await this.#handle.stat()).size;
+      }
+      const { bytesRead } = await this.#handle.read(this.#piece);
+      return bytesRead === 0 ? null : this.#piece.subarray(0, bytesRead);
+    } catch (error) {
+      this.failure = errorMessage(error);
+      return null;
+    }
+  }
+
+  async close(): Promise<void> {
+    await this.#handle?.close();
+  }
+}

@@ -1,0 +1,209 @@
+// Starts and stops the live capture, and follows it from the capture program's first byte to the last match.
+import { join } from 'node:path';
+import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
+import { captureCoded, describeExit } from '../capture/errors.ts';
+import type { CaptureFactory, CaptureSupervisor } from '../capture/types.ts';
+import type { PipelineContext } from './context.ts';
+import { PipelineRun } from './run.ts';
+import {
+  checkPreflight,
+  chooseInterface,
+  failureOf,
+  StartError,
+  statusWords,
+  stoppedBeforeStart,
+} from './start.ts';
+import { zeroCounters } from './status.ts';
+
+const DUMPCAP_LOG_FILE = 'dumpcap.log';
+const LOGGED_TAIL = 300;
+
+/** The one live capture, from the wish to start it until its last match is stored. */
+interface LiveCapture {
+  /** Raised once it is to stop. */
+  stop: AbortController;
+  /** Settled when the start has ended, however it ended. */
+  started: Promise<void>;
+  run: PipelineRun | null;
+  supervisor: CaptureSupervisor | null;
+  loop: Promise<void> | null;
+}
+
+export interface LiveOptions {
+  factory: CaptureFactory;
+  logsDir: string;
+  silenceTimerMs: number | null;
+}
+
+export class LiveControl {
+  readonly #context: PipelineContext;
+  readonly #options: LiveOptions;
+  #live: LiveCapture | null = null;
+
+  constructor(context: PipelineContext, options: LiveOptions) {
+    this.#context = context;
+    this.#options = options;
+  }
+
+  /** Captures on the named adapter, or finds the one that carries the game. Never fails: the status tells. */
+  async start(interfaceId: string | null): Promise<CaptureStatus> {
+    const { log, status } = this.#context;
+    if (this.#live !== null) return status.current();
+    const { promise: started, resolve } = Promise.withResolvers<void>();
+    const live: LiveCapture = {
+      stop: new AbortController(),
+      started,
+      run: null,
+      supervisor: null,
+      loop: null,
+    };
+    this.#live = live;
+    status.counters = zeroCounters;
+    status.set('starting', { interfaceId, startedAt: null, lastError: null });
+    try {
+      await this.#begin(live, interfaceId);
+    } catch (cause) {
+      this.#live = null;
+      const { state, words } =
+        cause instanceof StartError ? cause : new StartError('failed', failureOf(cause));
+      log(state === 'idle' ? 'info' : 'error', 'capture.start-failed', {
+        state,
+        error: typeof words === 'string' ? words : words.text,
+        code: typeof words === 'string' ? undefined : words.code,
+      });
+      const lastError = state === 'idle' ? null : statusWords(words);
+      status.set(state, { interfaceId: null, startedAt: null, lastError });
+    } finally {
+      resolve();
+    }
+    return status.current();
+  }
+
+  async #begin(live: LiveCapture, wanted: string | null): Promise<void> {
+    const { log, now, status } = this.#context;
+    const { factory, logsDir } = this.#options;
+    const { signal } = live.stop;
+    const dumpcapPath = await checkPreflight(factory, log);
+    if (signal.aborted) throw stoppedBeforeStart();
+    const interfaceId = await chooseInterface(factory, log, dumpcapPath, wanted, signal);
+    if (signal.aborted) throw stoppedBeforeStart();
+
+    const logPath = join(logsDir, DUMPCAP_LOG_FILE);
+    const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
+    status.forgetNotice();
+    const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`);
+    status.counters = () => ({ ...run.counters, restarts: supervisor.status().restarts });
+    live.supervisor = supervisor;
+    live.run = run;
+    this.#wire(supervisor, run);
+    await supervisor.start();
+    status.set('capturing', { interfaceId, startedAt: new Date(now()).toISOString(), lastError: null });
+    live.loop = this.#follow(run, supervisor);
+  }
+
+  /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
+  async #follow(run: PipelineRun, supervisor: CaptureSupervisor): Promise<void> {
+    const { status } = this.#context;
+    const timer = this.#startSilenceTimer(run);
+    let failure: CodedMessage | null = null;
+    try {
+      for await (const chunk of supervisor.bytes()) {
+        run.feed(chunk, supervisor.deliveringGeneration);
+        if (run.fatal !== null) {
+          failure = coded('pipeline.stream-undecodable', { detail: run.fatal });
+          // Leaving the stream stops the supervisor.
+          break;
+        }
+        status.refresh();
+      }
+    } catch (error) {
+      failure = failureOf(error);
+    }
+    clearInterval(timer);
+    try {
+      run.finish();
+    } catch (error) {
+      failure ??= failureOf(error);
+    }
+    const last = status.counters();
+    status.counters = () => last;
+    this.#live = null;
+    status.set(failure === null ? 'idle' : 'failed', {
+      interfaceId: null,
+      startedAt: null,
+      lastError: failure,
+    });
+  }
+
+  #startSilenceTimer(run: PipelineRun): NodeJS.Timeout | undefined {
+    const { silenceTimerMs } = this.#options;
+    if (silenceTimerMs === null) return undefined;
+    const tick = () => {
+      run.advanceClocks();
+      this.#context.status.refresh();
+    };
+    return setInterval(tick, silenceTimerMs).unref();
+  }
+
+  async stop(): Promise<CaptureStatus> {
+    const { log, status } = this.#context;
+    const live = this.#live;
+    if (live === null) return status.current();
+    live.stop.abort();
+    await live.started;
+    if (this.#live !== live) return status.current();
+    if (live.supervisor !== null) {
+      if (status.state !== 'failed') status.set('stopping', { lastError: null });
+      const { graceful, escalation, exit } = await live.supervisor.stop();
+      log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
+    }
+    await live.loop;
+    return status.current();
+  }
+
+  /**
+   * Stores what the live capture holds, at once and in place: Windows ends the application as soon as its window has
+   * answered the end of the user's session.
+   */
+  flushSync(): void {
+    const run = this.#live?.run;
+    if (!run) return;
+    this.#live?.stop.abort();
+    run.finish();
+    const { matchesImported } = run.counters;
+    this.#context.log('info', 'pipeline.flushed', { source: run.source, matchesImported });
+  }
+
+  #wire(supervisor: CaptureSupervisor, run: PipelineRun): void {
+    const { log, status } = this.#context;
+    const isCurrent = () => this.#live?.run === run && !this.#live.stop.signal.aborted;
+
+    supervisor.on('leftover', ({ pid, ended, error, command }) =>
+      log('warn', 'capture.leftover', { at: 'start', pid, ended, error, command }),
+    );
+    supervisor.on('started', ({ pid, attempt, restart }) => {
+      log('info', 'capture.child-started', { pid, attempt, restart });
+      if (restart && isCurrent()) status.set('capturing', { lastError: status.ingestNotice });
+    });
+    supervisor.on('exited', ({ exit, expected, willRestart }) => {
+      const tail = exit.stderrTail.split('\n').filter((line) => line.trim() !== '');
+      const stderrTail = tail.slice(-2).join(' | ').slice(0, LOGGED_TAIL);
+      const { ranMs } = exit;
+      const fields = { exit: describeExit(exit), ranMs, expected, willRestart, stderrTail };
+      log(expected ? 'info' : 'warn', 'capture.child-exited', fields);
+    });
+    supervisor.on('restarting', ({ attempt, delayMs, consecutiveFailures, exit }) => {
+      log('warn', 'capture.restarting', { attempt, delayMs, consecutiveFailures });
+      if (!isCurrent()) return;
+      const s = Math.round(delayMs / 1000);
+      const lastError =
+        exit.failure === null
+          ? coded('pipeline.restarting', { exit: describeExit(exit), s })
+          : coded('pipeline.restarting-unstartable', { failure: captureCoded(exit.failure), s });
+      status.set('restarting', { lastError });
+    });
+    supervisor.on('failed', ({ consecutiveFailures, message }) =>
+      log('error', 'capture.gave-up', { consecutiveFailures, message }),
+    );
+  }
+}

@@ -1,0 +1,124 @@
+// Turns capture bytes into stored matches: live from the network, or from files.
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { SchemaSet } from '@orvane/capture';
+import type { CaptureStatus, DriftStatus, ImportResult } from '@orvane/shared';
+import { EVIDENCE_DIR } from '@orvane/store';
+import { createCaptureFactory } from '../capture/factory.ts';
+import { JsonLinesLogger } from '../log/json-lines.ts';
+import { MatchChanges } from './changes.ts';
+import type { PipelineContext } from './context.ts';
+import { DriftRecord } from './drift.ts';
+import { EvidenceFolder } from './evidence-folder.ts';
+import { importFile } from './import-file.ts';
+import { Listeners, type PipelineListener } from './listeners.ts';
+import { LiveControl } from './live.ts';
+import { StatusBoard } from './status.ts';
+import type { ImportOptions, PipelineEvents, PipelineOptions } from './types.ts';
+
+const LOGS_DIR = 'logs';
+const DEFAULT_CHUNK_BYTES = 65_536;
+const DEFAULT_SILENCE_TIMER_MS = 5_000;
+const DEFAULT_LIVE_CLOCK_TOLERANCE_MS = 300_000;
+
+export class Pipeline {
+  readonly logger: JsonLinesLogger;
+  readonly schemas: SchemaSet;
+  readonly catalogs: PipelineOptions['catalogs'];
+  readonly #context: PipelineContext;
+  readonly #live: LiveControl;
+  readonly #chunkBytes: number;
+  /** Settled when the last import that was asked for has ended. It never fails. */
+  #imports: Promise<unknown> = Promise.resolve();
+  #closed: Promise<void> | null = null;
+
+  constructor(options: PipelineOptions) {
+    const { schemas, catalogs, store, now = Date.now, monotonicNow = () => performance.now() } = options;
+    const dataDir = resolve(options.dataDir);
+    const logsDir = join(dataDir, LOGS_DIR);
+    for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+    this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });
+    this.schemas = schemas;
+    this.catalogs = catalogs;
+    this.#chunkBytes = options.chunkBytes ?? DEFAULT_CHUNK_BYTES;
+
+    const { log } = this.logger;
+    const listeners = new Listeners(log);
+    this.#context = {
+      log,
+      store,
+      schemas,
+      catalogs,
+      session: options.session ?? {},
+      cosmo: options.cosmo ?? {},
+      liveClockToleranceMs: options.liveClockToleranceMs ?? DEFAULT_LIVE_CLOCK_TOLERANCE_MS,
+      now,
+      monotonicNow,
+      listeners,
+      status: new StatusBoard(log, listeners, monotonicNow),
+      drift: new DriftRecord(log, listeners, store, now),
+      evidence: new EvidenceFolder(dataDir, store, log),
+      changes: new MatchChanges(listeners),
+    };
+    const { captureFactory: factory = createCaptureFactory(), silenceTimerMs = DEFAULT_SILENCE_TIMER_MS } =
+      options;
+    this.#live = new LiveControl(this.#context, { factory, logsDir, silenceTimerMs });
+    log('info', 'pipeline.ready', { dataDir, schema: schemas.version });
+  }
+
+  status(): CaptureStatus {
+    return this.#context.status.current();
+  }
+
+  driftState(): DriftStatus {
+    return this.#context.drift.current();
+  }
+
+  /** Adds a listener and returns what removes it. */
+  on<Event extends keyof PipelineEvents>(event: Event, listener: PipelineListener<Event>): () => void {
+    return this.#context.listeners.on(event, listener);
+  }
+
+  /** Imports a capture file once those asked for before are done. */
+  async runFile(path: string, options: ImportOptions = {}): Promise<ImportResult> {
+    this.#refuseWhenClosed();
+    const before = this.#imports;
+    const result = before.then(() => importFile(this.#context, path, this.#chunkBytes, options));
+    this.#imports = result.catch(() => {});
+    return result;
+  }
+
+  /** Starts capturing on the named adapter, or on the one that carries the game. A failure is told by the status. */
+  async runLive(interfaceId: string | null = null): Promise<CaptureStatus> {
+    this.#refuseWhenClosed();
+    return this.#live.start(interfaceId);
+  }
+
+  /** Ends the live capture; what it holds is stored first. */
+  stop(): Promise<CaptureStatus> {
+    return this.#live.stop();
+  }
+
+  /** Stores what the live capture holds before this process is ended from outside. */
+  flushSync(): void {
+    this.#live.flushSync();
+  }
+
+  /** Refuses whatever is asked for from now on, ends the live capture and waits for the imports. */
+  close(): Promise<void> {
+    this.#closed ??= this.#close();
+    return this.#closed;
+  }
+
+  async #close(): Promise<void> {
+    await this.#live.stop();
+    await this.#imports;
+    this.logger.log('info', 'pipeline.closed');
+    this.logger.close();
+  }
+
+  #refuseWhenClosed(): void {
+    if (this.#closed !== null) throw new Error('Pipeline is closed');
+  }
+}

@@ -1,0 +1,300 @@
+// One run of the pipeline, from capture bytes to what its session tells of them: an imported file, or a live capture
+// across all restarts of the capture program.
+import {
+  type CapturedPacket,
+  type ChainEvent,
+  ChainFeedError,
+  FeederChain,
+  type ProtocolSchema,
+  ticksToMilliseconds,
+} from '@orvane/capture';
+import { type PveSink, PveTracker, Session } from '@orvane/engine';
+import { type CaptureCounters, type CodedMessage, coded, type ImportResult } from '@orvane/shared';
+import { errorMessage } from '../capture/errors.ts';
+import type { PipelineContext } from './context.ts';
+import { onSessionEvent } from './session-events.ts';
+import { zeroCounters } from './status.ts';
+import { type StoreWrite, StoreWrites, writeNow } from './store-writes.ts';
+
+export const RUN_WARNINGS_CAP = 100;
+/** How far a silent capture's clock stays behind, since packets can still be on their way. */
+const TIMER_CLOCK_SLACK_MS = 2_000;
+const DROPPED_PARTIAL_BLOCK =
+  "Capture restarted mid-block; the previous child's partial PCAPNG block was dropped";
+
+/** The capture clock of one interface, as its last packet set it. */
+interface PacketClock {
+  ticks: bigint;
+  tsResolution: number;
+  processedAtMs: number;
+}
+
+export class PipelineRun {
+  readonly kind: 'live' | 'file';
+  readonly source: string;
+  readonly chain: FeederChain;
+  readonly counters: CaptureCounters = zeroCounters();
+  /** What the store answered to each match. */
+  readonly results: ImportResult['matches'] = [];
+  readonly warnings: CodedMessage[] = [];
+  /** Why the capture could not be decoded on; null while it can. */
+  fatal: string | null = null;
+
+  readonly #context: PipelineContext;
+  readonly #cosmoSink: PveSink | null;
+  #schema: ProtocolSchema;
+  #session: Session;
+  #tracker: PveTracker | null = null;
+  #finished = false;
+  readonly #writes: StoreWrites;
+
+  /** Texts about single packets, without the packet's number, and how often each came. */
+  readonly #packetWarnings = new Map<string, number>();
+  readonly #packetClocks = new Map<number, PacketClock>();
+  #clockIsLive = false;
+  /** The capture child that the last chunk came from. */
+  #generation: number | null = null;
+
+  constructor(
+    context: PipelineContext,
+    kind: 'live' | 'file',
+    source: string,
+    schema: ProtocolSchema = context.schemas.latest,
+    cosmoSink: PveSink | null = null,
+  ) {
+    this.#context = context;
+    this.kind = kind;
+    this.source = source;
+    this.#cosmoSink = cosmoSink;
+    this.#writes = new StoreWrites(context.store.driver);
+    // A live capture lasts for days, and the order of its flows is asked by nobody.
+    this.chain = new FeederChain(kind === 'live' ? { tcp: { recordFlowOrder: false } } : {});
+    this.#schema = schema;
+    this.#session = this.#newSession();
+    context.log('info', 'run.started', { kind, source });
+  }
+
+  #newSession(): Session {
+    const { catalogs, evidence, store, session } = this.#context;
+    this.#tracker = this.#newTracker();
+    return new Session({
+      schema: this.#schema,
+      catalogs,
+      source: this.source,
+      writeEvidence: evidence.write,
+      knownSelfUids: () => store.knownSelfUids(),
+      claimer: this.#tracker,
+      ...session,
+    });
+  }
+
+  /** A protocol generation without the packets of the boss fights costs the attempts, never the ranked matches. */
+  #newTracker(): PveTracker | null {
+    const { off, sink, fileSink, attemptSeconds, maxFrames } = this.#context.cosmo;
+    if (off) return null;
+    const runSink = this.#cosmoSink ?? (this.kind === 'file' ? (fileSink ?? sink) : sink) ?? null;
+    const limits = { attemptSeconds: attemptSeconds ?? null, maxAttemptFrames: maxFrames ?? null };
+    try {
+      return new PveTracker({ schema: this.#schema, sink: runSink, ...limits });
+    } catch (error) {
+      this.#context.log('warn', 'run.attempts-not-followed', {
+        source: this.source,
+        schema: this.#schema.schema_version ?? 'unknown',
+        error: errorMessage(error),
+      });
+      return null;
+    }
+  }
+
+  // ---- The bytes. ----
+
+  /** Takes the next bytes of the capture; those of a live one with the number of the child that wrote them. */
+  feed(chunk: Uint8Array, generation: number | null = null): void {
+    if (this.fatal !== null || this.#finished) return;
+    this.counters.bytes += chunk.length;
+    if (generation !== null && generation !== this.#generation) {
+      this.#generation = generation;
+      if (this.chain.pcapng.pendingBytes > 0) this.#dropPartialBlock(generation);
+    }
+    let events: ChainEvent[];
+    try {
+      events = this.chain.feed(chunk);
+    } catch (error) {
+      this.#breakOff(error);
+      return;
+    }
+    this.#dispatch(events);
+    this.#collectPacketWarnings();
+  }
+
+  /** The packets before the damage count; what comes after it cannot be read. */
+  #breakOff(error: unknown): void {
+    const salvaged = error instanceof ChainFeedError ? error.events : [];
+    this.#dispatch(salvaged);
+    this.#collectPacketWarnings();
+    this.fatal = errorMessage(error);
+    this.#context.log('error', 'stream.fatal', {
+      source: this.source,
+      error: this.fatal,
+      bytes: this.counters.bytes,
+      salvagedEvents: salvaged.length,
+    });
+  }
+
+  /** A child that died in the middle of a block would have its successor's first bytes read as the block's rest. */
+  #dropPartialBlock(generation: number): void {
+    this.#collectPacketWarnings();
+    const droppedBytes = this.chain.pcapng.end();
+    this.chain.pcapng.takeWarnings();
+    this.#countPacketWarning(DROPPED_PARTIAL_BLOCK);
+    this.#context.log('warn', 'capture.stream-reset', { generation, droppedBytes });
+  }
+
+  #collectPacketWarnings(): void {
+    for (const message of [...this.chain.pcapng.takeWarnings(), ...this.chain.tcp.takeWarnings()]) {
+      if (this.#countPacketWarning(message.replace(/ \(packet \d+\)$/, '')) === 1) {
+        this.#context.log('warn', 'stream.packet-warning', { source: this.source, message });
+      }
+    }
+  }
+
+  #countPacketWarning(text: string): number {
+    const count = (this.#packetWarnings.get(text) ?? 0) + 1;
+    this.#packetWarnings.set(text, count);
+    return count;
+  }
+
+  // ---- The events. ----
+
+  #dispatch(events: readonly ChainEvent[]): void {
+    for (const event of events) {
+      if (event.kind === 'packet') this.#onPacket(event.packet);
+      else if (event.kind === 'frame') this.counters.frames += 1;
+      for (const told of this.#session.feed(event)) onSessionEvent(this.#context, this, told);
+    }
+  }
+
+  #onPacket({ timestampTicks: ticks, tsResolution, interfaceId }: CapturedPacket): void {
+    this.counters.packets += 1;
+    if (this.counters.packets === 1) this.#chooseSchema(ticksToMilliseconds(ticks, tsResolution));
+    if (this.kind === 'file') return;
+    const { liveClockToleranceMs, monotonicNow, now } = this.#context;
+    this.#packetClocks.set(interfaceId, { ticks, tsResolution, processedAtMs: monotonicNow() });
+    this.#clockIsLive ||= Math.abs(now() - ticksToMilliseconds(ticks, tsResolution)) <= liveClockToleranceMs;
+  }
+
+  /** The first packet's time decides on the protocol; the session so far has seen nothing. */
+  #chooseSchema(ms: number): void {
+    const schema = this.#context.schemas.at(ms);
+    if (schema === this.#schema) return;
+    this.#schema = schema;
+    this.#session = this.#newSession();
+    const version = schema.schema_version ?? 'unknown';
+    this.#context.log('info', 'run.schema', { source: this.source, schema: version });
+  }
+
+  /**
+   * Moves the capture clocks on while no packet comes, so that what waits for time to pass is not held up.
+   * A capture whose packets are not from now is left alone: real time says nothing about it.
+   */
+  advanceClocks(): void {
+    if (!this.#clockIsLive || this.fatal !== null || this.#finished) return;
+    const now = this.#context.monotonicNow();
+    const silent = [...this.#packetClocks].flatMap(
+      ([interfaceId, { ticks, tsResolution, processedAtMs }]) => {
+        const elapsed = Math.floor(now - processedAtMs) - TIMER_CLOCK_SLACK_MS;
+        if (elapsed <= 0) return [];
+        const estimate = ticks + (BigInt(elapsed) * BigInt(tsResolution)) / 1000n;
+        return [{ interfaceId, tsResolution, estimate }];
+      },
+    );
+    this.#dispatch(
+      silent.flatMap(({ interfaceId, estimate }) => this.chain.expireIdle(estimate, interfaceId)),
+    );
+    for (const { interfaceId, tsResolution, estimate } of silent) {
+      for (const told of this.#session.advance(estimate, interfaceId, tsResolution))
+        onSessionEvent(this.#context, this, told);
+    }
+  }
+
+  /** The matches that are still played; those that only wait for their last lobby traffic are not. */
+  countOpenMatches(): void {
+    this.counters.matchesOpen = this.#session.openMatches().filter(({ state }) => state !== 'closed').length;
+  }
+
+  /** Keeps a warning for the import's answer. Too many end in a word that the log has the rest. */
+  addWarning(message: CodedMessage): void {
+    if (this.warnings.length < RUN_WARNINGS_CAP) this.warnings.push(message);
+    else if (this.warnings.length === RUN_WARNINGS_CAP) this.warnings.push(coded('import.more-in-log'));
+  }
+
+  /** Has something written into the store: at once while the game is watched, soon during an import. */
+  store<Result>(write: StoreWrite<Result>): void {
+    if (this.kind === 'live') writeNow(write);
+    else this.#writes.later(write);
+  }
+
+  flushWrites(): void {
+    this.#writes.flush();
+  }
+
+  // ---- The end. ----
+
+  /** Closes and stores every match that is still open. Only the first call does anything. */
+  finish(): void {
+    if (this.#finished) return;
+    this.#finished = true;
+    this.#dispatch(this.#closeChain());
+    for (const told of this.#session.close()) onSessionEvent(this.#context, this, told);
+    this.flushWrites();
+    this.#collectPacketWarnings();
+    this.#logEnd();
+    this.counters.matchesOpen = 0;
+  }
+
+  #closeChain(): ChainEvent[] {
+    try {
+      return this.chain.close();
+    } catch (error) {
+      const fields = { source: this.source, error: errorMessage(error) };
+      this.#context.log('error', 'stream.close-failed', fields);
+      return [];
+    }
+  }
+
+  #logEnd(): void {
+    const { kind, source, counters, chain } = this;
+    const { stats } = this.#session;
+    const { tcp } = chain;
+    this.#context.log('info', 'run.finished', {
+      kind,
+      source,
+      bytes: counters.bytes,
+      packets: counters.packets,
+      frames: counters.frames,
+      matchesNotStored: counters.matchesNotStored,
+      matchesNotKept: counters.matchesNotKept,
+      matchesUnidentified: counters.matchesUnidentified,
+      matchesOpened: stats.matchesOpened,
+      matchesClosed: stats.matchesClosed,
+      complete: stats.complete,
+      unfinished: stats.unfinished,
+      held: stats.held,
+      abandoned: stats.abandoned,
+      observations: stats.observations,
+      foreignObservations: stats.foreignObservations,
+      orphanEnds: stats.orphanEnds,
+      drift: stats.drift,
+      headlessFramesDropped: stats.headlessFramesDropped,
+      lobbyBattleFramesDropped: stats.lobbyBattleFramesDropped,
+      sessionWarnings: stats.warnings,
+      packetWarnings: [...this.#packetWarnings].map(([text, count]) => `${text} x${count}`),
+      tcpFlows: tcp.stats.flowsSeen,
+      tcpGaps: tcp.stats.gaps,
+      tcpFlowsEvicted: tcp.stats.evictedFlows,
+      tcpRetained: Object.entries(tcp.retained()).map(([name, entries]) => `${name} ${entries}`),
+    });
+    const failed = this.#tracker?.counts().recording?.failed ?? 0;
+    if (failed > 0) this.#context.log('error', 'run.attempts-not-recorded', { source, records: failed });
+  }
+}

@@ -1,0 +1,139 @@
+// Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
+import type { LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
+import { coded } from '@orvane/shared';
+import type { LogFields } from '../log/json-lines.ts';
+import { onMatchClosed } from './closing.ts';
+import type { PipelineContext } from './context.ts';
+import type { PipelineRun } from './run.ts';
+
+export function onSessionEvent(context: PipelineContext, run: PipelineRun, event: SessionEvent): void {
+  const { source } = run;
+  switch (event.kind) {
+    case 'match-opened': {
+      const { key, state, at, match } = event;
+      const { clientPort, serverPort } = match.connections.battle;
+      context.log('info', 'match.opened', { source, key, state, at, clientPort, serverPort });
+      break;
+    }
+    case 'match-updated': {
+      const { key, reason, state, at, match } = event;
+      context.log('info', 'match.updated', { source, key, reason, state, matchId: match.matchId, at });
+      break;
+    }
+    case 'match-closed':
+      onMatchClosed(context, run, event);
+      break;
+    case 'lobby-observation':
+      onObservation(context, run, event.observation);
+      return;
+    case 'drift':
+      context.drift.add(event.drift);
+      return;
+    case 'warning':
+      onWarning(context, run, event.warning);
+      return;
+  }
+  run.countOpenMatches();
+  context.status.refresh();
+}
+
+// ---- What the lobby showed. ----
+
+function onObservation(
+  { log, store }: PipelineContext,
+  run: PipelineRun,
+  { kind, at, matchKey, matchId, serverPort, packetId, ...seen }: LobbyObservation,
+): void {
+  const fields = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
+  const source = run.kind === 'live' ? 'live-lobby' : 'import-lobby';
+  const record = (event: string, write: () => LogFields, more: LogFields = {}) =>
+    run.store({
+      write,
+      done: (answer) => log('info', event, { ...fields, ...more, ...answer }),
+      failed: (error) => log('error', 'lobby.record-failed', { ...fields, error }),
+    });
+
+  if (kind === 'rotation-list') {
+    if (seen.entries === null) return;
+    const entries = seen.entries.map(({ game_id: gameId, level }) => ({ gameId, level }));
+    const observation = { observedAt: at, entries, source, matchId, serverPort };
+    record('lobby.rotation', () => ({ ...store.recordRotationObservation(observation) }), {
+      entries: entries.length,
+    });
+  } else if (kind === 'rating') {
+    const rating = safeInteger(seen.rating);
+    if (rating === null) {
+      log('warn', 'lobby.rating-skipped', { ...fields, rating: String(seen.rating) });
+      return;
+    }
+    const observation = {
+      observedAt: at,
+      rating,
+      sourcePacket: packetId,
+      matchId,
+      sequence: seen.sequence,
+      lobbyClientPort: seen.flow.dport,
+      lobbyServerPort: serverPort,
+    };
+    record('lobby.rating', () => ({ ...store.recordRatingObservation(observation) }), { rating });
+  } else {
+    const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
+      uid: null,
+      capturedAt,
+      matchId: named,
+      raw,
+      source,
+      capturedMatchId: matchId,
+    }));
+    const none = { inserted: 0, merged: 0, nullEntries: 0 };
+    const write = () => (entries.length === 0 ? none : { ...store.recordHistoryEntries(entries) });
+    record('lobby.rank-history', write, { entriesInAck: seen.entriesInAck });
+  }
+}
+
+function safeInteger(value: unknown): number | null {
+  const number = typeof value === 'bigint' ? Number(value) : value;
+  return Number.isSafeInteger(number) ? (number as number) : null;
+}
+
+// ---- Warnings. ----
+
+function onWarning(context: PipelineContext, run: PipelineRun, warning: SessionWarning): void {
+  const { kind, at, matchKey, matchId, flowKey, message } = warning;
+  const { source } = run;
+  context.log('warn', 'session.warning', { source, kind, at, matchKey, matchId, flowKey, message });
+  // The others concern single frames. When those are a match's, it carries the text itself.
+  if (kind === 'frame' || kind === 'stream') return;
+  if (kind === 'orphan-end' || kind === 'duplicate-end') recordOrphan(context, run, kind, warning);
+  run.addWarning(coded('import.engine', { detail: message }));
+}
+
+/** Keeps a battle's end that no match took. */
+function recordOrphan(
+  { log, now, store }: PipelineContext,
+  run: PipelineRun,
+  kind: 'orphan-end' | 'duplicate-end',
+  { at, matchId, message: reason, frame }: SessionWarning,
+): void {
+  const payload = frame && {
+    source: run.source,
+    packet_id: frame.packetId,
+    sequence: String(frame.sequence),
+    offset: frame.offset,
+    frame_len: frame.frameLen,
+    src: frame.src,
+    dst: frame.dst,
+    sport: frame.sport,
+    dport: frame.dport,
+    arrival: String(frame.arrival),
+    interface: frame.interface,
+  };
+  const observedAt = at ?? new Date(now()).toISOString();
+  run.store({
+    write: () => store.recordOrphan({ kind, reason, observedAt, matchId, payload }),
+    done: ({ inserted }) => {
+      if (!inserted) log('info', 'orphan.seen-before', { kind, matchId, at });
+    },
+    failed: (error) => log('error', 'orphan.record-failed', { kind, error }),
+  });
+}

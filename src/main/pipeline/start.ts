@@ -1,0 +1,121 @@
+// Makes ready for a live capture: checks this computer, and finds the adapter to capture on.
+import { type CodedMessage, coded, textOf } from '@orvane/shared';
+import { adviceCoded, captureCoded, captureText, SelectionError } from '../capture/errors.ts';
+import { findCandidate, selectInterface } from '../capture/select.ts';
+import type { CaptureFactory, InterfaceSelection, PreflightReport, ProbeOutcome } from '../capture/types.ts';
+import type { Log } from '../log/json-lines.ts';
+
+/** Ends the start of a live capture in a chosen state. */
+export class StartError extends Error {
+  override name = 'StartError';
+  readonly state: 'idle' | 'unavailable' | 'failed';
+  /** A plain text where the catalogs have no words. */
+  readonly words: CodedMessage | string;
+
+  constructor(state: StartError['state'], words: CodedMessage | string) {
+    super(textOf(words));
+    this.state = state;
+    this.words = words;
+  }
+}
+
+export function stoppedBeforeStart(): StartError {
+  return new StartError('idle', 'Capture was stopped before it started.');
+}
+
+/** What the player is told of a failure. */
+export function failureOf(error: unknown): CodedMessage {
+  const words = captureText(error);
+  return typeof words === 'string' ? statusWords(words) : captureCoded(words);
+}
+
+export function statusWords(words: CodedMessage | string): CodedMessage {
+  return typeof words === 'string' ? coded('pipeline.unexpected', { detail: words }) : words;
+}
+
+// ---- This computer. ----
+
+/** The path of the capture program. Fails with a `StartError` when something stands in a capture's way. */
+export async function checkPreflight(factory: CaptureFactory, log: Log): Promise<string> {
+  const report = await factory.preflight();
+  const { ok, dumpcap, failures } = report;
+  log(ok ? 'info' : 'warn', 'capture.preflight', {
+    ok,
+    dumpcap: dumpcap.path,
+    version: dumpcap.version,
+    failures,
+  });
+  const advice = preflightAdvice(report);
+  if (dumpcap.path === null)
+    throw new StartError('unavailable', advice[0] ?? coded('pipeline.dumpcap-not-found'));
+  if (!ok) throw new StartError('failed', inTurn(advice) ?? failures.join(' '));
+  return dumpcap.path;
+}
+
+function preflightAdvice({ checks }: PreflightReport): (CodedMessage | string)[] {
+  return checks.flatMap(({ ok, message, advice }) =>
+    ok || message === null ? [] : [advice === null ? message : adviceCoded(advice)],
+  );
+}
+
+/** Several sentences as one message, each in the one before it. */
+function inTurn([first, ...others]: (CodedMessage | string)[]): CodedMessage | string | null {
+  if (first === undefined) return null;
+  const rest = inTurn(others);
+  return rest === null ? first : coded('pipeline.preflight-failed', { first, rest });
+}
+
+// ---- The adapter. ----
+
+/** The name of the adapter that was asked for, or of the one that carries the game. */
+export async function chooseInterface(
+  factory: CaptureFactory,
+  log: Log,
+  dumpcapPath: string,
+  manual: string | null,
+  signal: AbortSignal,
+): Promise<string> {
+  const adapters = await factory.listInterfaces(dumpcapPath);
+  if (signal.aborted) throw stoppedBeforeStart();
+  if (manual !== null) {
+    const chosen = findCandidate(adapters, manual);
+    if (chosen === null)
+      throw new StartError('failed', coded('pipeline.no-adapter-named', { adapter: manual }));
+    log('info', 'capture.adapter', { chosen: chosen.name, reason: 'manual', kind: chosen.kind });
+    return chosen.name;
+  }
+
+  const defaultRoute = await factory.defaultRouteHint();
+  if (signal.aborted) throw stoppedBeforeStart();
+  let selection: InterfaceSelection;
+  try {
+    const probe = factory.createProbe(dumpcapPath);
+    selection = await selectInterface(adapters, probe, { defaultRoute, signal });
+  } catch (error) {
+    if (!(error instanceof SelectionError)) throw error;
+    logSelection(log, error.result, defaultRoute);
+    throw new StartError('failed', failureOf(error));
+  }
+  logSelection(log, selection, defaultRoute);
+  if (selection.reason === 'aborted') throw stoppedBeforeStart();
+  if (selection.selected === null) throw new StartError('failed', coded('pipeline.no-adapter-found'));
+  return selection.selected.name;
+}
+
+function logSelection(
+  log: Log,
+  { selected, reason, order, probes }: InterfaceSelection,
+  defaultRoute: string | null,
+): void {
+  log(reason === 'probe-failed' ? 'warn' : 'info', 'capture.adapter', {
+    chosen: selected?.name ?? null,
+    reason,
+    defaultRoute,
+    order,
+    probes: probes.map((probe) => `${probe.name}: ${outcomeText(probe)}`),
+  });
+}
+
+function outcomeText({ sawPacket, error, aborted }: ProbeOutcome): string {
+  return sawPacket ? 'packet' : (error ?? (aborted ? 'aborted' : 'silent'));
+}

@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openDriver } from '@orvane/store';
+import { expect, test } from 'vitest';
+import { StoreWrites } from './store-writes.ts';
+
+test('writes share a transaction, yet each stands or falls alone', () => {
+  const driver = openDriver(':memory:');
+  driver.exec('CREATE TABLE words (word TEXT UNIQUE)');
+  const insert = (word: string) => driver.prepare('INSERT INTO words VALUES (?)').run(word);
+  const writes = new StoreWrites(driver);
+  const told: string[] = [];
+  const add = (name: string, write: () => unknown) =>
+    writes.later({
+      write,
+      done: () => told.push(`${name} done, ${driver.inTransaction() ? 'not yet safe' : 'safe'}`),
+      failed: (error) => told.push(`${name} failed: ${error}`),
+    });
+  add('first', () => insert('one'));
+  add('second', () => {
+    insert('two');
+    throw new Error('broken off');
+  });
+  add('third', () => driver.transaction(() => insert('three')));
+  expect(told).toEqual([]);
+  writes.flush();
+  expect(told).toEqual(['first done, safe', 'second failed: broken off', 'third done, safe']);
+  expect(driver.prepare('SELECT word FROM words').all()).toEqual([{ word: 'one' }, { word: 'three' }]);
+  writes.flush();
+  expect(told).toHaveLength(3);
+});
+
+test('when all together come to nothing, each is tried alone', () => {
+  const dir = mkdtempSync(join(tmpdir(), 'writes-'));
+  const driver = openDriver(join(dir, 'words'));
+  driver.exec('CREATE TABLE words (word TEXT)');
+  const other = openDriver(join(dir, 'words'));
+  other.exec('BEGIN IMMEDIATE');
+  const writes = new StoreWrites(driver);
+  const told: string[] = [];
+  for (const word of ['one', 'two']) {
+    writes.later({
+      write: () => {
+        if (word === 'two') other.exec('ROLLBACK');
+        driver.prepare('INSERT INTO words VALUES (?)').run(word);
+      },
+      done: () => told.push('done'),
+      failed: (error) => told.push(error),
+    });
+  }
+  writes.flush();
+  expect(told).toEqual(['database is locked', 'done']);
+  for (const open of [driver, other]) open.close();
+  rmSync(dir, { recursive: true });
+});

@@ -1,0 +1,65 @@
+// What a pipeline is built from, and what it tells while it works.
+import type { SchemaSet } from '@orvane/capture';
+import type { CloseReason, PveSink, SessionMatch, SessionOptions } from '@orvane/engine';
+import type { CaptureStatus, DriftStatus, MatchesChange } from '@orvane/shared';
+import type { IngestResult, Store } from '@orvane/store';
+import type { CaptureFactory } from '../capture/types.ts';
+import type { JsonLinesLogger } from '../log/json-lines.ts';
+
+export interface PipelineOptions {
+  dataDir: string;
+  /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
+  logger?: JsonLinesLogger;
+  schemas: SchemaSet;
+  catalogs: SessionOptions['catalogs'];
+  store: Store;
+  captureFactory?: CaptureFactory;
+  /** Take the place of the options that the pipeline gives its sessions. */
+  session?: Partial<SessionOptions>;
+  cosmo?: CosmoOptions;
+  /** How much of an imported file is decoded at a time. */
+  chunkBytes?: number;
+  /** How often a silent live capture's clock is moved on; null for never. */
+  silenceTimerMs?: number | null;
+  /** How close to now a packet's capture time must lie for the capture's clock to count as live. */
+  liveClockToleranceMs?: number;
+  /** Milliseconds since 1970. */
+  now?: () => number;
+  monotonicNow?: () => number;
+}
+
+/** How boss fights are followed, and who takes their records. */
+export interface CosmoOptions {
+  off?: boolean;
+  sink?: PveSink;
+  /** For imports, in place of `sink`. */
+  fileSink?: PveSink;
+  attemptSeconds?: number;
+  maxFrames?: number;
+}
+
+export interface ImportOptions {
+  /** For this import alone. */
+  cosmoSink?: PveSink;
+  /** Told about once for each mebibyte. */
+  onProgress?: (bytesRead: number, fileBytes: number) => void;
+}
+
+export interface MatchClosedEvent {
+  /** The run's name. */
+  source: string;
+  key: string;
+  match: SessionMatch;
+  closeReason: CloseReason | null;
+  /** Null for a match without an id, and for one that could not be stored. */
+  ingest: IngestResult | null;
+  /** Why it could not be stored. */
+  error: string | null;
+}
+
+export interface PipelineEvents {
+  status: CaptureStatus;
+  'matches-changed': MatchesChange;
+  drift: DriftStatus;
+  'match-closed': MatchClosedEvent;
+}

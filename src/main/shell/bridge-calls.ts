@@ -1,0 +1,62 @@
+// The main process's end of the bridge: takes the page's requests to the application and its answers back.
+import type { Heard, Told } from '../../bridge/road.ts';
+import type { AnswerRequest } from './shell.ts';
+import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
+
+/** What the page waits for when its request failed: the shell's wrapper, then the handler's own message. */
+export function refusalMessage(channel: string, error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return `Error invoking remote method '${channel}': Error: ${message}`;
+}
+
+/** Sends messages into the page as long as it is the one that was there when the sending began. */
+export class PageRoad {
+  readonly #tab: Tab;
+  readonly #documents: Documents;
+  readonly #event: string;
+
+  constructor(tab: Tab, documents: Documents, event: string) {
+    this.#tab = tab;
+    this.#documents = documents;
+    this.#event = event;
+  }
+
+  push(event: string, payload: unknown): void {
+    if (this.#documents.page !== null) this.#send(this.#documents.page, { kind: 'event', event, payload });
+  }
+
+  async answer(told: Told & { kind: 'request' }, answer: AnswerRequest): Promise<void> {
+    const { id, channel, request } = told;
+    const page = this.#documents.page;
+    if (page === null) return;
+    try {
+      this.#send(page, { kind: 'answer', id, answer: await answer(channel, ...request) });
+    } catch (error) {
+      this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
+    }
+  }
+
+  /** Throws when the message has no JSON form. */
+  #send(page: number, heard: Heard): void {
+    const data = JSON.stringify(JSON.stringify(heard));
+    if (page !== this.#documents.page) return;
+    // A long text reaches the page faster inside the script than as an argument of one.
+    const expression = `dispatchEvent(new MessageEvent('${this.#event}', { data: ${data} }))`;
+    // A page that goes away with a message on its road has no more use for it.
+    this.#tab.call('Runtime.evaluate', { expression, contextId: page }).catch(() => undefined);
+  }
+}
+
+/**
+ * Runs in every new document before its own scripts. All but the page itself and the window's document lose
+ * the way to the main process; the page keeps it inside the bridge script alone.
+ */
+export function pageScript(binding: string, event: string, bridge: string): string {
+  return `(() => {
+  if (self === top) return;
+  const road = { tell: globalThis[${JSON.stringify(binding)}], event: ${JSON.stringify(event)} };
+  delete globalThis[${JSON.stringify(binding)}];
+  if (parent !== top || location.origin !== ${JSON.stringify(PAGE_ORIGIN)}) return;
+  ${bridge}
+})();`;
+}

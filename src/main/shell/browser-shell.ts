@@ -1,0 +1,29 @@
+// The desktop shell that every computer with a browser of the Chromium family has.
+import { onEnding } from './ending.ts';
+import { showErrorBox } from './error-box.ts';
+import { findBrowsers, isFile } from './find-browser.ts';
+import { type Shell, ShellError } from './shell.ts';
+import { claimInstance } from './single-instance.ts';
+import { applicationData, systemLanguages, thisUser } from './user-system.ts';
+import { openWindow } from './window.ts';
+
+const MISSING =
+  'Orvane shows its window with Google Chrome, Microsoft Edge or Chromium, and found none of them. ' +
+  'Install one of them, then start Orvane again.';
+
+/** `named` is the program of a browser that the player named, tried after those found. */
+export function createShell(named: string | null = null): Shell {
+  const programs = () => findBrowsers({ ...thisUser, isFile }, named);
+  return {
+    applicationData: () => applicationData(thisUser),
+    systemLanguages: () => systemLanguages(thisUser),
+    claimInstance,
+    onEnding,
+    async openWindow(options) {
+      const found = programs();
+      if (found.length > 0) return openWindow(options, found);
+      throw new ShellError('browser-missing', MISSING);
+    },
+    showErrorBox: (title, content) => showErrorBox(programs(), title, content),
+  };
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { showInBrowser, systemBoxes } from './error-box.ts';
+import { findBrowsers, isFile } from './find-browser.ts';
+import { thisUser } from './user-system.ts';
+import { openWindow } from './window.ts';
+
+test('a message before there is a window is shown until it is read', async () => {
+  const programs = findBrowsers({ ...thisUser, isFile }, null);
+  let shown = '';
+  const read: typeof openWindow = async (options, found) => {
+    const window = await openWindow({ ...options, hidden: true }, found);
+    const ask = window.ask.bind(window);
+    window.ask = async (question) => {
+      shown = question.message;
+      const answer = ask(question);
+      await window.life.call('focusPage');
+      await window.page.press('Escape');
+      return answer;
+    };
+    return window;
+  };
+  expect(await showInBrowser(programs, 'Orvane could not start', 'The disk is full.', read)).toBe(true);
+  expect(shown).toBe('The disk is full.');
+  expect(await showInBrowser([], 'title', 'no browser')).toBe(false);
+  expect(await showInBrowser(['/gone'], 'title', 'no such browser')).toBe(false);
+});
+
+test.each(['win32', 'darwin', 'linux'])('on %s no text of a message is part of a script', (platform) => {
+  const content = '"; rm -rf / #$(x)`y`';
+  for (const { args } of systemBoxes(platform, 'Title', content)) {
+    const scripts = args.filter((_arg, index) => ['-e', '-Command'].includes(args[index - 1] ?? ''));
+    expect(scripts.join()).not.toContain(content);
+  }
+});

@@ -1,0 +1,76 @@
+// A message to the player while there is no window of the application to show it in.
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openWindow } from './window.ts';
+
+const SIZE = { width: 560, height: 300 };
+
+/** In a small window of a browser, else by a program of the system. False when neither could show it. */
+export async function showErrorBox(
+  programs: readonly string[],
+  title: string,
+  content: string,
+): Promise<boolean> {
+  return (await showInBrowser(programs, title, content)) || showBySystem(process.platform, title, content);
+}
+
+export async function showInBrowser(
+  programs: readonly string[],
+  title: string,
+  content: string,
+  open = openWindow,
+): Promise<boolean> {
+  if (programs.length === 0) return false;
+  const profile = await mkdtemp(join(tmpdir(), 'orvane-message-'));
+  const nothing = { page: null, assets: () => null, answer: () => null, onConsoleError: () => undefined };
+  try {
+    const window = await open({ title, ...SIZE, profile, ...nothing }, programs);
+    await window.ask({ title, message: content, buttons: ['OK'], default: 0, cancel: 0 });
+    await window.close();
+    return true;
+  } catch {
+    return false; // The system's own program is next, and the caller hears when that fails too.
+  } finally {
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+interface SystemBox {
+  program: string;
+  args: string[];
+  env?: Record<string, string>;
+}
+
+/** The programs that may show a message, by system. Texts go in as values and are never part of a script. */
+export function systemBoxes(platform: string, title: string, content: string): SystemBox[] {
+  if (platform === 'win32') {
+    const show = '[void][Windows.Forms.MessageBox]::Show($env:BOX_CONTENT, $env:BOX_TITLE)';
+    const args = ['-NoProfile', '-Command', `Add-Type -AssemblyName System.Windows.Forms; ${show}`];
+    return [{ program: 'powershell', args, env: { BOX_TITLE: title, BOX_CONTENT: content } }];
+  }
+  if (platform === 'darwin') {
+    const script = [
+      'on run {heading, content}',
+      'display alert heading message content as critical',
+      'end run',
+    ];
+    return [{ program: 'osascript', args: [...script.flatMap((line) => ['-e', line]), title, content] }];
+  }
+  return [
+    { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${content}`] },
+    { program: 'kdialog', args: ['--title', title, '--error', content] },
+    { program: 'xmessage', args: ['-center', `${title}\n\n${content}`] },
+  ];
+}
+
+function showBySystem(platform: string, title: string, content: string): boolean {
+  return systemBoxes(platform, title, content).some(({ program, args, env }) => {
+    const { error, status } = spawnSync(program, args, {
+      env: { ...process.env, ...env },
+      windowsHide: true,
+    });
+    return !error && status === 0;
+  });
+}

@@ -1,0 +1,29 @@
+// A launch of the smallest application there is, for tests that end processes: run with a data directory.
+import { join } from 'node:path';
+import { createShell } from './browser-shell.ts';
+
+const dataDir = process.argv[2]!;
+const shell = createShell();
+const claim = shell.claimInstance(dataDir, () => {
+  console.log('summoned');
+  void window.bringForward();
+});
+if (claim.state === 'second') {
+  claim.summon();
+  process.exit(0);
+}
+const window = await shell.openWindow({
+  title: 'Launch',
+  width: 500,
+  height: 400,
+  profile: join(dataDir, 'window'),
+  hidden: true,
+  page: () => ({ type: 'text/html', body: '<!doctype html><h1>Launch</h1>' }),
+  assets: () => null,
+  answer: () => null,
+  onConsoleError: ({ message }) => console.error(message),
+});
+shell.onEnding(() => void window.close());
+console.log('open');
+console.log(await window.ended);
+if (claim.state === 'first') claim.release();

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { buildMenu } from './menu.ts';
+import type { Menu } from './shell.ts';
+
+const onClick = () => undefined;
+const MENUS: Menu[] = [
+  {
+    label: 'App',
+    items: [{ label: 'Services', role: 'services' }, 'separator', { label: 'Hide', role: 'hide' }],
+  },
+  {
+    label: 'Edit',
+    items: [
+      { label: 'About', role: 'about' },
+      'separator',
+      { label: 'Redo', role: 'redo' },
+      'separator',
+      { label: 'Speech', items: [{ label: 'Start', role: 'startSpeaking' }] },
+      'separator',
+      { label: 'Own', onClick },
+      { label: 'In', role: 'zoomIn' },
+    ],
+  },
+];
+
+test('what only the system can do is left out, with the separators around it', () => {
+  const { drawn, actions, keys } = buildMenu(MENUS, 'linux');
+  expect(drawn).toEqual([
+    {
+      label: 'Edit',
+      items: [
+        { label: 'Redo', id: 0, shortcut: 'Ctrl+Shift+Z' },
+        'separator',
+        { label: 'Own', id: 1, shortcut: '' },
+        { label: 'In', id: 2, shortcut: 'Ctrl++' },
+      ],
+    },
+  ]);
+  expect(actions[1]).toMatchObject({ onClick });
+  expect(keys.get('mod+plus')).toMatchObject({ role: 'zoomIn' });
+});
+
+test('macOS writes its keys as signs', () => {
+  const [edit] = buildMenu(MENUS, 'darwin').drawn;
+  expect(edit?.items[0]).toMatchObject({ shortcut: '⇧⌘Z' });
+});

@@ -1,0 +1,86 @@
+// The application menu: what of it the window can show, and which keys choose its entries.
+import type { DrawnItem, DrawnMenu } from '../../bridge/window/boxes.ts';
+import type { EditRole, Menu, MenuItem, MenuRole, WindowRole } from './shell.ts';
+
+/** The keys of each role, the first as shown. "mod" is Command on macOS and Ctrl elsewhere. */
+const ROLE_KEYS: Readonly<Record<WindowRole | EditRole, readonly string[]>> = {
+  quit: ['mod+q'],
+  close: ['mod+w'],
+  reload: ['mod+r', 'f5'],
+  forceReload: ['mod+shift+r'],
+  toggleDevTools: ['mod+shift+i', 'f12'],
+  resetZoom: ['mod+0'],
+  zoomIn: ['mod+plus'],
+  zoomOut: ['mod+minus'],
+  toggleFullScreen: ['f11'],
+  minimize: ['mod+m'],
+  zoom: [],
+  front: [],
+  undo: ['mod+z'],
+  redo: ['mod+shift+z'],
+  cut: ['mod+x'],
+  copy: ['mod+c'],
+  paste: ['mod+v'],
+  pasteAndMatchStyle: ['mod+shift+v'],
+  delete: [],
+  selectAll: ['mod+a'],
+};
+
+export type MenuAction = { role: WindowRole | EditRole } | { onClick: () => void };
+
+export interface BuiltMenu {
+  drawn: DrawnMenu[];
+  /** By the id of the drawn entry. */
+  actions: MenuAction[];
+  /** By key. */
+  keys: Map<string, MenuAction>;
+}
+
+export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
+  const built: BuiltMenu = { drawn: [], actions: [], keys: new Map() };
+  for (const { label, items } of menus) {
+    const drawn = tidy(items.flatMap((item) => drawItem(item, built, platform)));
+    if (drawn.length > 0) built.drawn.push({ label, items: drawn });
+  }
+  return built;
+}
+
+function drawItem(item: MenuItem, { actions, keys }: BuiltMenu, platform: string): DrawnItem[] {
+  if (item === 'separator') return [item];
+  if ('items' in item || ('role' in item && !isOwn(item.role))) return [];
+  const action = item as MenuAction;
+  const roleKeys = 'role' in action ? ROLE_KEYS[action.role] : [];
+  for (const key of roleKeys) keys.set(key, action);
+  const shortcut = roleKeys[0] ? keyLabel(roleKeys[0], platform) : '';
+  return [{ label: item.label, id: actions.push(action) - 1, shortcut }];
+}
+
+function isOwn(role: MenuRole): role is WindowRole | EditRole {
+  return Object.hasOwn(ROLE_KEYS, role);
+}
+
+/** No separator at either end, and never two together. */
+function tidy(items: readonly DrawnItem[]): DrawnItem[] {
+  const kept = items.filter((item, index) => item !== 'separator' || items[index - 1] !== 'separator');
+  if (kept[0] === 'separator') kept.shift();
+  if (kept.at(-1) === 'separator') kept.pop();
+  return kept;
+}
+
+const KEY_SIGNS: Readonly<Record<string, string>> = { plus: '+', minus: '-' };
+const MAC_SIGNS: Readonly<Record<string, string>> = { mod: '⌘', shift: '⇧', plus: '+', minus: '-' };
+
+/** A key as this system writes it: "Ctrl+Shift+R", "⇧⌘R". */
+function keyLabel(key: string, platform: string): string {
+  const parts = key.split('+');
+  if (platform !== 'darwin')
+    return parts
+      .map((part) =>
+        part === 'mod' ? 'Ctrl' : (KEY_SIGNS[part] ?? part.charAt(0).toUpperCase() + part.slice(1)),
+      )
+      .join('+');
+  return parts
+    .sort((a, b) => Number(b === 'shift') - Number(a === 'shift'))
+    .map((part) => MAC_SIGNS[part] ?? part.toUpperCase())
+    .join('');
+}

@@ -1,0 +1,200 @@
+// What the main process needs of a desktop shell, and nothing about how one is made.
+import type { Question } from '../../bridge/window/boxes.ts';
+
+export type { Question };
+
+export interface Shell {
+  /** The folder in which this user's applications keep their data; an application adds its name. */
+  applicationData(): string;
+  /** The tags of the languages that the user prefers, the first choice first. */
+  systemLanguages(): string[];
+  /** Makes this process the only one on a data directory, until it ends. */
+  claimInstance(dataDir: string, onSecondLaunch: () => void): InstanceClaim;
+  /** Hears a request of the system to end; the answer ends the hearing. */
+  onEnding(listener: (ending: Ending) => void): () => void;
+  /** Opens the application's window. Rejects with a `ShellError` when no browser can show it. */
+  openWindow(options: WindowOptions): Promise<AppWindow>;
+  /** Shows a message before there is a window, and waits until it is read. False when nothing can show it. */
+  showErrorBox(title: string, content: string): Promise<boolean>;
+}
+
+/**
+ * `session`: the user logs off or the computer shuts down. The system ends the process within seconds,
+ * so what must be kept is written before the listener returns.
+ */
+export type Ending = 'signal' | 'session';
+
+export type InstanceClaim =
+  | { state: 'first'; release(): void }
+  /** Another process has the directory; `summon` asks it to come forward. */
+  | { state: 'second'; summon(): void }
+  /** The directory cannot hold the lock. */
+  | { state: 'refused'; problem: string };
+
+/** What is answered to a request of the page for one of its files. */
+export interface ServedFile {
+  /** The media type, as "text/html". */
+  type: string;
+  body: Uint8Array | string;
+}
+
+export type Serve = (path: string) => ServedFile | null | Promise<ServedFile | null>;
+
+/** A request through the bridge. The argument list is empty when the page sent none, and has one item otherwise. */
+export type AnswerRequest = (channel: string, ...request: [unknown?]) => unknown;
+
+/** An error-level line of the page's console. */
+export interface ConsoleLine {
+  message: string;
+  /** The address of the script, or null when the browser names none. */
+  source: string | null;
+  line: number | null;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  /** The folder in which the browser keeps its own files. One window at a time can use it. */
+  profile: string;
+  /** The page's own files by path; "/" is the page. */
+  page: Serve;
+  /** The pictures of the scheme "orvane-asset", by host and path: "icons/a.svg". */
+  assets: Serve;
+  answer: AnswerRequest;
+  onConsoleError(line: ConsoleLine): void;
+  /** Without a window on the screen, for smoke and screenshot runs. */
+  hidden?: boolean;
+}
+
+/**
+ * `closed`: the player closed the window, chose Quit, or their session ended.
+ * `failed`: the browser ended by itself, and again soon after a new window was opened.
+ */
+export type WindowEnd = 'closed' | 'failed';
+
+export interface AppWindow {
+  readonly browser: { name: string; version: string };
+  /** Settles once the window is gone for good: the main process has nothing to show itself with any more. */
+  readonly ended: Promise<WindowEnd>;
+  /** Sends an event to the page. */
+  push(event: string, payload: unknown): void;
+  setTitle(title: string): void;
+  setMenu(menu: readonly Menu[]): void;
+  resize(width: number, height: number): Promise<void>;
+  /** Brings the window before all others, also from the task bar. */
+  bringForward(): Promise<void>;
+  /** Asks over the page; the answer is the index of the chosen button. */
+  ask(question: Question): Promise<number>;
+  /** Lets the player choose a file; null when they choose none. */
+  chooseFile(options: FileOptions): Promise<string | null>;
+  /** Lets the player choose where to save, and asks before a file is replaced; null when they cancel. */
+  chooseSavePath(options: SaveOptions): Promise<string | null>;
+  copyText(text: string): Promise<void>;
+  readonly page: PageDriver;
+  /** Closes the window and waits until the browser has ended. */
+  close(): Promise<void>;
+}
+
+export interface FileOptions {
+  title: string;
+  /** The kinds that are offered first, without their dots; the dialog always offers all files as well. */
+  extensions: readonly string[];
+}
+
+export interface SaveOptions {
+  title: string;
+  /** The suggested file name; its extension is added to a name without one. */
+  name: string;
+  /** Where to begin; the user's documents when it is left out. */
+  folder?: string;
+  words: SaveWords;
+}
+
+/** The words of the box in which a place to save is chosen. */
+export interface SaveWords {
+  /** The label of the name field. */
+  name: string;
+  save: string;
+  cancel: string;
+  /** The question before a file of this name is replaced, and the button that agrees. */
+  exists: (name: string) => string;
+  replace: string;
+}
+
+export interface Menu {
+  label: string;
+  items: readonly MenuItem[];
+}
+
+export type MenuItem =
+  | { label: string; role: MenuRole }
+  | { label: string; onClick: () => void }
+  | { label: string; items: readonly { label: string; role: SystemRole }[] }
+  | 'separator';
+
+export type MenuRole = WindowRole | EditRole | SystemRole;
+
+/** What the window does itself. */
+export type WindowRole =
+  | 'quit'
+  | 'close'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'toggleFullScreen'
+  | 'minimize'
+  | 'zoom'
+  | 'front';
+
+/** What is done to the text that has the focus. */
+export type EditRole =
+  'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
+
+/** What macOS offers in its own menu bar above every window; a menu inside the window leaves these out. */
+export type SystemRole =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'showSubstitutions'
+  | 'toggleSmartQuotes'
+  | 'toggleSmartDashes'
+  | 'toggleTextReplacement'
+  | 'startSpeaking'
+  | 'stopSpeaking';
+
+/** Drives the page as a player would, for screenshot runs. A selector that matches nothing rejects. */
+export interface PageDriver {
+  /** Runs an expression in the page and answers its value, which must be plain data. */
+  evaluate(expression: string): Promise<unknown>;
+  /** The page as it is seen, as a PNG file. */
+  picture(): Promise<Uint8Array>;
+  click(selector: string): Promise<void>;
+  hover(selector: string): Promise<void>;
+  /** Types text where the focus is. */
+  type(text: string): Promise<void>;
+  /** Presses one key by its name, as "Enter". */
+  press(key: string): Promise<void>;
+}
+
+/**
+ * `browser-missing`: no browser was found. `browser-old`: every browser found is too old.
+ * `browser-failed`: a browser was found and did not start.
+ */
+export type ShellErrorCode = 'browser-missing' | 'browser-old' | 'browser-failed';
+
+/** Why no window can be shown, with what to do about it in the message. */
+export class ShellError extends Error {
+  override readonly name = 'ShellError';
+  readonly code: ShellErrorCode;
+
+  constructor(code: ShellErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}

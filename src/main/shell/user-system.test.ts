@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { applicationData, documentsFolder, systemLanguages, type UserSystem } from './user-system.ts';
+
+const system = (platform: string, known: Partial<UserSystem> = {}): UserSystem => ({
+  platform,
+  env: {},
+  home: platform === 'win32' ? 'C:\\Users\\p' : '/home/p',
+  output: () => '',
+  contents: () => '',
+  ...known,
+});
+const printed = (type: string, value: string) => () =>
+  `\r\nHKEY_CURRENT_USER\\...\r\n    Name    ${type}    ${value}\r\n\r\n`;
+
+test.each([
+  [system('win32', { env: { APPDATA: 'D:\\Roaming' } }), 'D:\\Roaming'],
+  [system('win32'), 'C:\\Users\\p\\AppData\\Roaming'],
+  [system('darwin'), '/home/p/Library/Application Support'],
+  [system('linux', { env: { XDG_CONFIG_HOME: '/conf' } }), '/conf'],
+  [system('linux', { env: { XDG_CONFIG_HOME: '' } }), '/home/p/.config'],
+])('application data: %#', (user, folder) => expect(applicationData(user)).toBe(folder));
+
+test.each([
+  [
+    system('win32', {
+      env: { USERPROFILE: 'C:\\Users\\p' },
+      output: printed('REG_EXPAND_SZ', '%USERPROFILE%\\One Drive\\Documents'),
+    }),
+    'C:\\Users\\p\\One Drive\\Documents',
+  ],
+  [system('win32'), 'C:\\Users\\p\\Documents'],
+  [system('darwin'), '/home/p/Documents'],
+  [system('linux', { contents: () => 'XDG_X="y"\nXDG_DOCUMENTS_DIR="$HOME/문서"\n' }), '/home/p/문서'],
+  [system('linux'), '/home/p/Documents'],
+])('documents: %#', (user, folder) => expect(documentsFolder(user)).toBe(folder));
+
+test.each([
+  [system('win32', { output: printed('REG_MULTI_SZ', 'zh-Hant-TW\\0en-US') }), ['zh-Hant-TW', 'en-US']],
+  [system('darwin', { output: () => '(\n    "ko-KR",\n    en\n)\n' }), ['ko-KR', 'en']],
+  [system('linux', { env: { LANGUAGE: 'ja:en_GB', LANG: 'de_DE.UTF-8' } }), ['ja', 'en-GB', 'de-DE']],
+  [system('linux', { env: { LC_ALL: 'zh_TW.UTF-8@x', LANG: 'en_US.UTF-8' } }), ['zh-TW']],
+  [system('linux', { env: { LANG: 'C.UTF-8' } }), []],
+])('languages: %#', (user, languages) => expect(systemLanguages(user)).toEqual(languages));

@@ -1,0 +1,77 @@
+// What the system knows of its user: where their files are kept and which languages they read.
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { posix, win32 } from 'node:path';
+
+export interface UserSystem {
+  platform: string;
+  env: Readonly<Record<string, string | undefined>>;
+  home: string;
+  /** What a program prints, or an empty text when it cannot be run. */
+  output(program: string, args: readonly string[]): string;
+  /** What a file holds, or an empty text when it cannot be read. */
+  contents(path: string): string;
+}
+
+export const thisUser: UserSystem = {
+  platform: process.platform,
+  env: process.env,
+  home: homedir(),
+  output: (program, args) =>
+    spawnSync(program, args, { encoding: 'utf8', timeout: 2_000, windowsHide: true }).stdout ?? '',
+  contents: (path) => {
+    try {
+      return readFileSync(path, 'utf8');
+    } catch {
+      return ''; // A system that never wrote the file has only its defaults.
+    }
+  },
+};
+
+const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+const WINDOWS_LANGUAGES = 'HKCU\\Control Panel\\International\\User Profile';
+
+/** The folder in which this user's applications keep their data. */
+export function applicationData({ platform, env, home }: UserSystem): string {
+  if (platform === 'win32') return env.APPDATA || win32.join(home, 'AppData', 'Roaming');
+  if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support');
+  return env.XDG_CONFIG_HOME || posix.join(home, '.config');
+}
+
+export function documentsFolder({ platform, env, home, output, contents }: UserSystem): string {
+  if (platform === 'win32') {
+    const named = registryValue(output('reg', ['query', SHELL_FOLDERS, '/v', 'Personal']));
+    const folder = named.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
+    return folder || win32.join(home, 'Documents');
+  }
+  if (platform === 'linux') {
+    const folders = contents(
+      posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), 'user-dirs.dirs'),
+    );
+    const named = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(folders)?.[1];
+    if (named) return named.replace('$HOME', home);
+  }
+  return posix.join(home, 'Documents');
+}
+
+/** Language tags, the first choice first; none when the system names none. */
+export function systemLanguages({ platform, env, output }: UserSystem): string[] {
+  if (platform === 'win32')
+    return registryValue(output('reg', ['query', WINDOWS_LANGUAGES, '/v', 'Languages']))
+      .split('\\0')
+      .filter(Boolean);
+  if (platform === 'darwin')
+    return [...output('defaults', ['read', '-g', 'AppleLanguages']).matchAll(/[\w-]{2,}/g)].map(
+      ([tag]) => tag,
+    );
+  const locale = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
+  return [...(env.LANGUAGE ?? '').split(':'), locale]
+    .map((name) => name.replace(/[.@].*$/, '').replace('_', '-'))
+    .filter((name) => name !== '' && name !== 'C' && name !== 'POSIX');
+}
+
+/** The value in what `reg query` prints: "    Personal    REG_EXPAND_SZ    %USERPROFILE%\Documents". */
+function registryValue(printed: string): string {
+  return /\sREG_\w+[ \t]+(.*?)\s*$/m.exec(printed)?.[1] ?? '';
+}

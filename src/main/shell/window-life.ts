@@ -1,0 +1,178 @@
+// One browser with the window's documents in it, from its start to its end.
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { Told } from '../../bridge/road.ts';
+import type { WindowPart } from '../../bridge/window/boxes.ts';
+import { answerRequests } from './asset-requests.ts';
+import { PageRoad, pageScript } from './bridge-calls.ts';
+import { type BrowserProcess, startBrowser } from './browser-process.ts';
+import { browserScript } from './browser-scripts.ts';
+import { followConsole } from './console-lines.ts';
+import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
+import type { ServedFile, WindowOptions } from './shell.ts';
+import { attachTab, followDocuments, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
+
+const BINDING = 'orvaneTell';
+const CALL_PART = 'function (name, ...values) { return part[name](...values); }';
+
+const BRIDGE_SCRIPT = new URL('../../bridge/entry.ts', import.meta.url);
+const WINDOW_SCRIPT = new URL('../../bridge/window/window.ts', import.meta.url);
+const WINDOW_PAGE = new URL('../../bridge/window/window.html', import.meta.url);
+
+/** Without a page, the window only has its boxes. */
+export type LifeOptions = Omit<WindowOptions, 'page'> & { page: WindowOptions['page'] | null };
+
+export interface Life {
+  readonly browser: BrowserProcess;
+  readonly tab: Tab;
+  readonly road: PageRoad;
+  /** Calls the window's own document. */
+  call<N extends keyof WindowPart>(
+    name: N,
+    ...values: Parameters<WindowPart[N]>
+  ): Promise<Awaited<ReturnType<WindowPart[N]>>>;
+  /** The same for an answer that stays in the browser; null when it is null. */
+  callForObject<N extends keyof WindowPart>(
+    name: N,
+    ...values: Parameters<WindowPart[N]>
+  ): Promise<string | null>;
+  /** Runs an expression in the page and answers its value. */
+  evaluate(expression: string): Promise<unknown>;
+}
+
+/** `hear` gets what the documents tell, but for the requests, which `options.answer` gets. */
+export async function beginLife(
+  program: string,
+  options: LifeOptions,
+  hear: (told: Told) => void,
+): Promise<Life> {
+  // The scripts are there before the browser is.
+  const scripts = Promise.all([
+    browserScript(BRIDGE_SCRIPT),
+    browserScript(WINDOW_SCRIPT),
+    readFile(WINDOW_PAGE),
+  ]);
+  scripts.catch(() => undefined);
+  const browser = await startBrowser(program, { ...options, hidden: options.hidden ?? false });
+  try {
+    const [bridge, script, html] = await scripts;
+    return await furnish(browser, { bridge, script, html }, options, hear);
+  } catch (error) {
+    await browser.close();
+    throw error;
+  }
+}
+
+interface Scripts {
+  bridge: string;
+  script: string;
+  html: Uint8Array;
+}
+
+async function furnish(
+  browser: BrowserProcess,
+  { bridge, script, html }: Scripts,
+  options: LifeOptions,
+  hear: (told: Told) => void,
+): Promise<Life> {
+  const event = randomUUID();
+  const tab = await attachTab(browser.pipe);
+  const documents = followDocuments(tab);
+  const road = new PageRoad(tab, documents, event);
+  const ready = Promise.withResolvers<void>();
+  browser.ended.then(() => ready.reject(new Error('The browser ended before it showed the window')));
+
+  tab.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+    const fromPage = executionContextId === documents.page;
+    if (!fromPage && executionContextId !== documents.window) return;
+    const told = JSON.parse(payload) as Told;
+    if (told.kind === 'ready') ready.resolve();
+    if (told.kind !== 'request') hear(told);
+    else if (fromPage) void road.answer(told, options.answer);
+  });
+  const windowFiles: Record<string, ServedFile> = {
+    '/': { type: 'text/html', body: html },
+    '/window.js': { type: 'text/javascript', body: windowScript(script, event, options) },
+  };
+  const sources = {
+    window: (path: string) => windowFiles[path] ?? null,
+    page: options.page ?? (() => null),
+    assets: options.assets,
+  };
+  answerRequests(tab, sources, (url, error) => {
+    options.onConsoleError({ message: `A file could not be served: ${error}`, source: url, line: null });
+  });
+  followConsole(tab, options.onConsoleError);
+
+  async function callPart(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
+    const answer = await tab.call('Runtime.callFunctionOn', {
+      functionDeclaration: CALL_PART,
+      executionContextId: documents.window ?? 0,
+      arguments: [name, ...values].map((value) => ({ value })),
+      awaitPromise: true,
+      returnByValue,
+      userGesture: true,
+    });
+    return resultOf(answer);
+  }
+
+  await Promise.all([
+    browser.pipe.send('Target.setDiscoverTargets', { discover: true }),
+    tab.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+    tab.call('Page.enable', {}),
+    tab.call('Runtime.enable', {}),
+    tab.call('Log.enable', {}),
+    tab.call('Runtime.addBinding', { name: BINDING }),
+    tab.call('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(BINDING, event, bridge) }),
+    tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }),
+  ]);
+  await ready.promise;
+  // There is nothing to go back to.
+  await tab.call('Page.resetNavigationHistory', {});
+  closeStrayWindows(browser, tab);
+  const call: Life['call'] = async (name, ...values) => (await callPart(name, values, true)).value as never;
+  stayHome(tab, () => call('reloadPage'));
+
+  return {
+    browser,
+    tab,
+    road,
+    call,
+    callForObject: async (name, ...values) => (await callPart(name, values, false)).objectId ?? null,
+    async evaluate(expression) {
+      if (documents.page === null) throw new Error('There is no page to run this in');
+      const options = { contextId: documents.page, awaitPromise: true, returnByValue: true };
+      return resultOf(await tab.call('Runtime.evaluate', { expression, ...options })).value;
+    },
+  };
+}
+
+/** The window's own script with the values that it finds around it. */
+function windowScript(script: string, event: string, { title, page }: LifeOptions): string {
+  const start = JSON.stringify({ event, title, page: page && `${PAGE_ORIGIN}/` });
+  return `((start) => {\n${script}\n})({ tell: ${BINDING}, ...${start} });`;
+}
+
+/** Addresses that need no request, such as "about:blank", can still take a document's place. */
+function stayHome(tab: Tab, reloadPage: () => Promise<void>): void {
+  const home = () => tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` });
+  tab.on('Page.frameNavigated', ({ frame: { id, parentId, url } }) => {
+    const leftWindow = id === tab.id && !url.startsWith(`${WINDOW_ORIGIN}/`);
+    const leftPage = parentId === tab.id && !url.startsWith(`${PAGE_ORIGIN}/`);
+    // Either way back fails only with the window itself.
+    if (leftWindow || leftPage) (leftWindow ? home() : reloadPage()).catch(() => undefined);
+  });
+}
+
+/** A key or a menu of the browser may still open a window of its own; developer tools are welcome. */
+function closeStrayWindows({ pipe }: BrowserProcess, tab: Tab): void {
+  pipe.on('Target.targetCreated', ({ targetInfo: { type, targetId, url } }) => {
+    if (type !== 'page' || targetId === tab.id || url.startsWith('devtools://')) return;
+    pipe.send('Target.closeTarget', { targetId }).catch(() => undefined); // It may have closed by itself.
+  });
+}
+
+function resultOf({ result, exceptionDetails }: Evaluated): RemoteObject {
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  return result;
+}

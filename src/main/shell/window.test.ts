@@ -1,0 +1,379 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { findBrowsers, isFile } from './find-browser.ts';
+import type { ConsoleLine, Question } from './shell.ts';
+import { thisUser } from './user-system.ts';
+import { type BrowserWindow, openWindow } from './window.ts';
+import type { LifeOptions } from './window-life.ts';
+
+const PAGE = `<!doctype html><title>Page</title>
+<style>body { margin: 0; background: rgb(0, 128, 0); } #far { margin-top: 2000px; }</style>
+<img id="picture" src="orvane-asset://icons/dot.svg">
+<input id="text"><button id="button">press</button>
+<button id="far">far</button>
+<script src="/page.js"></script>`;
+const SCRIPT = `
+globalThis.seen = [];
+orvane.on('drift', (payload) => seen.push(payload));
+for (const type of ['click', 'mouseover', 'keydown'])
+  addEventListener(type, ({ isTrusted, target, key }) => seen.push([type, isTrusted, target.id, key ?? null]));
+orvane.app.rendererReady();`;
+const DOT = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"/>';
+
+const files: Record<string, { type: string; body: string }> = {
+  '/': { type: 'text/html', body: PAGE },
+  '/page.js': { type: 'text/javascript', body: SCRIPT },
+};
+const folder = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
+const programs = findBrowsers({ ...thisUser, isFile }, null);
+const requests: unknown[][] = [];
+const lines: ConsoleLine[] = [];
+
+function optionsFor(profile: string): LifeOptions {
+  return {
+    title: 'Shell',
+    width: 800,
+    height: 600,
+    profile: join(folder, profile),
+    hidden: true,
+    page: (path) => files[path] ?? null,
+    assets: (path) => (path === 'icons/dot.svg' ? { type: 'image/svg+xml', body: DOT } : null),
+    answer(...request) {
+      requests.push(request);
+      if (request[0] === 'matches.get') throw new TypeError('orvane-error:{"code":"a","text":"b"}');
+      if (request[0] === 'matches.ratingTimeline') return { ticks: 1n };
+      return request[0] === 'app.rendererReady' ? undefined : { asked: request };
+    },
+    onConsoleError: (line) => lines.push(line),
+  };
+}
+
+let window: BrowserWindow;
+
+beforeAll(async () => {
+  window = await openWindow(optionsFor('shared'), programs);
+  await pageReady();
+});
+
+beforeEach(async () => {
+  requests.length = 0;
+  lines.length = 0;
+  await window.page.evaluate('seen.length = 0');
+});
+
+afterAll(async () => {
+  await window.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Waits until the check holds, also on a busy computer. */
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
+
+async function pageReady(): Promise<void> {
+  await soon(() => expect(requests).toContainEqual(['app.rendererReady']));
+}
+
+/** Presses a key as the player does, wherever the focus is. */
+async function press(key: string, modifiers = 0): Promise<void> {
+  const event = { key, modifiers, windowsVirtualKeyCode: key.charCodeAt(0) };
+  await window.life.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+  await window.life.tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+}
+const CTRL = 2;
+
+const SHIFT = 8;
+
+/** Waits until an element of this kind has the focus in a box that shows this text. */
+async function focusIn(tag: string, text: string): Promise<void> {
+  const { tab } = window.life;
+  const place = '[document.activeElement.tagName, document.activeElement.closest("dialog")?.innerText]';
+  await soon(async () => {
+    const evaluate = { expression: place, returnByValue: true } as Parameters<
+      typeof tab.call<'Runtime.evaluate'>
+    >[1];
+    const { result } = await tab.call('Runtime.evaluate', evaluate);
+    expect(result.value).toEqual([tag, expect.stringContaining(text)]);
+  });
+}
+
+async function pressInMenu(...keys: string[]): Promise<void> {
+  await press('F10');
+  await soon(async () => expect(await inPage('document.hasFocus()')).toBe(false));
+  for (const key of keys) await press(key);
+}
+
+/** What the page answers, or why it refused. */
+const inPage = (expression: string) =>
+  window.page.evaluate(`(async () => ${expression})().catch((error) => error.message)`);
+
+test('the page asks and hears', async () => {
+  expect(await inPage('orvane.matches.list({ limit: 2 })')).toEqual({
+    asked: ['matches.list', { limit: 2 }],
+  });
+  expect(await inPage('orvane.app.info()')).toEqual({ asked: ['app.info'] });
+  expect(await inPage('String(await orvane.app.rendererReady())')).toBe('undefined');
+  expect(await inPage('Object.keys(globalThis).filter((name) => /orvane/i.test(name))')).toEqual(['orvane']);
+  window.push('drift', { active: true, text: '\u2028"é' });
+  window.push('app:locale', 'not subscribed');
+  expect(await inPage('seen')).toEqual([{ active: true, text: '\u2028"é' }]);
+  expect(await inPage('picture.naturalWidth')).toBe(40);
+});
+
+test('a failed request carries the wrapper that the page takes off', async () => {
+  const wrapper = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
+  const refused = (await inPage('orvane.matches.get("7")')) as string;
+  expect(refused).toMatch(/^Error invoking remote method 'matches\.get': /);
+  expect(refused.replace(wrapper, '')).toBe('orvane-error:{"code":"a","text":"b"}');
+  expect(await inPage('orvane.matches.ratingTimeline()')).toContain('BigInt');
+});
+
+test('a frame inside the page has no way to the main process', async () => {
+  const found = await inPage(`(() => {
+    const frames = ['about:blank', '/'].map((src) => document.body.appendChild(Object.assign(document.createElement('iframe'), { src })));
+    return frames.map(({ contentWindow }) => Object.getOwnPropertyNames(contentWindow).filter((name) => /orvane/i.test(name)));
+  })()`);
+  expect(found).toEqual([[], []]);
+  await wait(50);
+  expect(await inPage('[...document.querySelectorAll("iframe")].map((frame) => frame.remove()).length')).toBe(
+    2,
+  );
+  expect(requests).toEqual([]);
+});
+
+test('nothing leaves the page for the network, and the page stays where it is', async () => {
+  const arrived: string[] = [];
+  const server = createServer((socket) => socket.destroy()).on('connection', () => arrived.push('tcp'));
+  const udp = createSocket('udp4').on('message', () => arrived.push('udp'));
+  await Promise.all([
+    once(server.listen(0, '127.0.0.1'), 'listening'),
+    new Promise<void>((resolve) => udp.bind(0, '127.0.0.1', resolve)),
+  ]);
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await inPage(`(async () => {
+    const add = (tag, fields) => document.body.append(Object.assign(document.createElement(tag), fields));
+    const web = 'http://${host}/';
+    for (const rel of ['preconnect', 'prefetch', 'dns-prefetch', 'icon', 'stylesheet']) add('link', { rel, href: web });
+    for (const tag of ['img', 'script', 'iframe', 'video']) add(tag, { src: web });
+    navigator.sendBeacon(web);
+    fetch(web).catch(() => 0);
+    try { new WebSocket('ws://${host}/'); } catch {}
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp.address().port}' }] });
+    peer.createDataChannel('way out');
+    await peer.setLocalDescription(await peer.createOffer());
+    const link = Object.assign(document.createElement('a'), { href: web, target: '_blank' });
+    link.click();
+    open(web);
+    try { top.location = web; } catch {}
+    location = web;
+  })()`);
+  await wait(300);
+  expect(arrived).toEqual([]);
+  expect(await inPage('location.href')).toBe('https://page.orvane.invalid/');
+  const { targetInfos } = await window.life.browser.pipe.send('Target.getTargets');
+  expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
+  server.close();
+  udp.close();
+});
+
+test.each(['about:blank', 'data:text/html,away', 'https://page.orvane.invalid/missing'])(
+  'a page that leaves for %s is back or never went',
+  async (address) => {
+    await inPage(`void (location = ${JSON.stringify(address)})`);
+    await wait(100);
+    await soon(async () => expect(await inPage('document.title')).toBe('Page'));
+  },
+);
+
+test('error lines of the console arrive with their place', async () => {
+  await inPage('[console.error("it broke:", new RangeError("far"), 3), console.warn("not this")].length');
+  await inPage('void setTimeout(() => { throw new Error("nobody caught it") })');
+  await soon(() => expect(lines).toHaveLength(2));
+  expect(lines[0]?.message).toMatch(/^it broke: RangeError: far[\s\S]* 3$/);
+  expect(lines[1]).toMatchObject({ message: expect.stringContaining('nobody caught it'), line: 1 });
+});
+
+test('the driver points, clicks and types as a player does, and takes the picture of the page alone', async () => {
+  const { page } = window;
+  window.setMenu([{ label: 'File', items: [{ label: 'Quit', role: 'quit' }] }]);
+  await page.hover('#button');
+  await page.click('#far');
+  await page.click('#text');
+  await page.type('é1');
+  await page.press('Enter');
+  expect(await inPage('text.value')).toBe('é1');
+  const seen = await inPage('seen');
+  expect(seen).toContainEqual(['mouseover', true, 'button', null]);
+  expect(seen).toContainEqual(['click', true, 'far', null]);
+  expect(seen).toContainEqual(['keydown', true, 'text', 'Enter']);
+  await expect(page.click('#missing')).rejects.toThrow('The page has no element #missing');
+  const picture = sharp(await page.picture());
+  const { width, height } = await window.life.call('pagePlace');
+  expect(await picture.metadata()).toMatchObject({ format: 'png', width, height });
+  expect(
+    [...(await picture.extract({ left: 700, top: 0, width: 1, height: 1 }).raw().toBuffer())].slice(0, 3),
+  ).toEqual([0, 128, 0]);
+});
+
+test('menu entries work by the menu and by their keys', async () => {
+  const onClick = vi.fn();
+  window.setMenu([
+    { label: 'Edit', items: [{ label: 'Own', onClick }, 'separator', { label: 'Paste', role: 'paste' }] },
+    {
+      label: 'View',
+      items: [
+        { label: 'Reload', role: 'reload' },
+        { label: 'In', role: 'zoomIn' },
+      ],
+    },
+  ]);
+  await window.copyText('from the\nclipboard');
+  await window.page.click('#text');
+  await inPage('void (text.value = "")');
+  await pressInMenu('ArrowDown', 'ArrowDown');
+  await window.page.press('Enter');
+  await soon(async () => expect(await inPage('text.value')).toBe('from the clipboard'));
+  await pressInMenu('ArrowRight', 'ArrowLeft', 'ArrowDown');
+  await window.page.press('Enter');
+  await soon(() => expect(onClick).toHaveBeenCalledOnce());
+  await press('=', CTRL);
+  await soon(async () => expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1));
+  await press('n', CTRL);
+  await press('0', CTRL); // Not in this menu.
+  await press('r', CTRL);
+  await pageReady();
+  expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1);
+  await window.life.call('zoomPage', 0);
+});
+
+test('a question is answered by its buttons, and by its cancel when it is dismissed', async () => {
+  const question: Question = {
+    title: 'Title',
+    message: 'Sure?',
+    buttons: ['Yes', 'No', 'Never'],
+    default: 1,
+    cancel: 2,
+  };
+  const answers: number[] = [];
+  for (const [back, key] of [
+    [false, 'Enter'],
+    [true, 'Enter'],
+    [false, 'Escape'],
+  ] as const) {
+    const answer = window.ask(question);
+    await focusIn('BUTTON', 'Sure?');
+    if (back) await press('Tab', SHIFT);
+    await window.page.press(key);
+    answers.push(await answer);
+  }
+  expect(answers).toEqual([1, 0, 2]);
+  expect(await inPage('seen.filter(([type]) => type === "keydown")')).toEqual([]);
+});
+
+test('a question that loses its window is answered by its cancel', async () => {
+  const question: Question = {
+    title: 'Title',
+    message: 'Still there?',
+    buttons: ['Yes', 'No'],
+    default: 0,
+    cancel: 1,
+  };
+  const other = await openWindow(optionsFor('asking'), programs);
+  const answer = other.ask(question);
+  await other.close();
+  expect(await answer).toBe(1);
+  expect(await other.ended).toBe('closed');
+});
+
+test('a chosen file is answered with its real path', async () => {
+  const { tab } = window.life;
+  const file = join(folder, 'möglich.pcapng');
+  writeFileSync(file, '');
+  const opened = Promise.withResolvers<{ backendNodeId: number }>();
+  const other = tab as unknown as {
+    call(method: string, params: object): Promise<unknown>;
+    on(event: string, listener: (params: { backendNodeId: number }) => void): void;
+  };
+  other.on('Page.fileChooserOpened', opened.resolve);
+  await other.call('Page.setInterceptFileChooserDialog', { enabled: true });
+  const chosen = window.chooseFile({ title: 'Import', extensions: ['pcapng', 'pcap'] });
+  await other.call('DOM.setFileInputFiles', {
+    files: [file],
+    backendNodeId: (await opened.promise).backendNodeId,
+  });
+  expect(await chosen).toBe(file);
+  const dismissed = window.chooseFile({ title: 'Import', extensions: [] });
+  await window.life.call('pagePlace');
+  await window.page.press('Escape');
+  expect(await dismissed).toBeNull();
+});
+
+test('a place to save is found from folder to folder, and a file is replaced only when the player agrees', async () => {
+  const start = join(folder, 'save');
+  mkdirSync(join(start, 'inner'), { recursive: true });
+  writeFileSync(join(start, 'inner', 'old.json'), 'old');
+  const words = {
+    name: 'Name',
+    save: 'Save',
+    cancel: 'Cancel',
+    replace: 'Replace',
+    exists: (name: string) => name,
+  };
+  const options = { title: 'Save', name: 'old.json', folder: start, words };
+  const { page } = window;
+  const inner = join(start, 'inner');
+
+  const saved = window.chooseSavePath(options);
+  await focusIn('INPUT', start);
+  await press('Tab', SHIFT);
+  await page.press('End');
+  await page.press('Enter');
+  await focusIn('INPUT', inner);
+  await page.press('Enter');
+  await focusIn('BUTTON', 'Replace');
+  await page.press('Enter'); // The focus is on Cancel.
+  await focusIn('INPUT', inner);
+  await page.press('Enter');
+  await focusIn('BUTTON', 'Replace');
+  await press('Tab', SHIFT);
+  await page.press('Enter');
+  expect(await saved).toBe(join(inner, 'old.json'));
+
+  const cancelled = window.chooseSavePath(options);
+  await focusIn('INPUT', start);
+  await page.press('Escape');
+  expect(await cancelled).toBeNull();
+  expect(existsSync(join(start, 'old.json'))).toBe(false);
+});
+
+test('the window has a title, a size and comes forward', async () => {
+  const { life } = window;
+  window.setTitle('Orvane <2>');
+  await soon(async () => {
+    const { targetInfos } = await life.browser.pipe.send('Target.getTargets');
+    expect(targetInfos).toContainEqual(expect.objectContaining({ title: 'Orvane <2>' }));
+  });
+  const target = { targetId: life.tab.id };
+  await window.resize(700, 500);
+  const { windowId, bounds } = await life.browser.pipe.send('Browser.getWindowForTarget', target);
+  expect(bounds).toMatchObject({ width: 700, height: 500 });
+  await life.browser.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  await window.bringForward();
+  expect((await life.browser.pipe.send('Browser.getWindowForTarget', target)).bounds.windowState).toBe(
+    'normal',
+  );
+});
+
+test('an idle window costs the main process nothing', async () => {
+  await wait(100);
+  const before = process.cpuUsage();
+  await wait(400);
+  const { user, system } = process.cpuUsage(before);
+  expect((user + system) / 1_000).toBeLessThan(20);
+});

@@ -1,0 +1,224 @@
+// The application's window, through the lives of more than one browser if need be.
+import type { Told } from '../../bridge/road.ts';
+import type { Question } from '../../bridge/window/boxes.ts';
+import { DevtoolsError } from './devtools-pipe.ts';
+import type { WindowBounds } from './devtools-protocol.ts';
+import { type BuiltMenu, buildMenu, type MenuAction } from './menu.ts';
+import { drivePage } from './page-driver.ts';
+import { chooseSavePath, type SaveBox } from './save-path.ts';
+import type { AppWindow, EditRole, FileOptions, Menu, SaveOptions, WindowEnd, WindowRole } from './shell.ts';
+import { documentsFolder, thisUser } from './user-system.ts';
+import { beginLife, type Life, type LifeOptions } from './window-life.ts';
+
+/** A browser that fails again within this time will not be helped by another window. */
+const FAILURE_SPAN_MS = 60_000;
+
+/** Opens the window with the first of the browser's programs that can show it. */
+export async function openWindow(options: LifeOptions, programs: readonly string[]): Promise<BrowserWindow> {
+  let failure: unknown;
+  for (const program of programs) {
+    const window = new BrowserWindow(options, program);
+    try {
+      await window.open();
+      return window;
+    } catch (error) {
+      failure ??= error;
+    }
+  }
+  throw failure;
+}
+
+/** A window that goes away leaves every box in it as dismissing it would. */
+async function orDismissed<T>(dismissed: T, answer: () => Promise<T>): Promise<T> {
+  try {
+    return await answer();
+  } catch (error) {
+    if (error instanceof DevtoolsError) return dismissed;
+    throw error;
+  }
+}
+
+export class BrowserWindow implements AppWindow {
+  readonly #options: LifeOptions;
+  readonly #program: string;
+  readonly #end = Promise.withResolvers<WindowEnd>();
+  readonly ended = this.#end.promise;
+  readonly page = drivePage(() => this.life);
+  browser = { name: '', version: '' };
+  #life: Life | null = null;
+  #title: string;
+  #menu: BuiltMenu = buildMenu([], process.platform);
+  #closing = false;
+  #failedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(options: LifeOptions, program: string) {
+    this.#options = options;
+    this.#program = program;
+    this.#title = options.title;
+  }
+
+  async open(): Promise<void> {
+    const life = await beginLife(this.#program, { ...this.#options, title: this.#title }, this.#hear);
+    this.#life = life;
+    life.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
+    life.tab.on('Inspector.targetCrashed', life.browser.kill);
+    life.browser.pipe.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === life.tab.id) void this.close();
+    });
+    const { name, version } = life.browser;
+    this.browser = { name, version };
+    if (this.#closing) await life.browser.close();
+    else this.#dress();
+  }
+
+  /** What runs the window now. */
+  get life(): Life {
+    if (!this.#life) throw new DevtoolsError('The window is not open');
+    return this.#life;
+  }
+
+  push(event: string, payload: unknown): void {
+    this.#life?.road.push(event, payload);
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+    this.#dress();
+  }
+
+  setMenu(menus: readonly Menu[]): void {
+    this.#menu = buildMenu(menus, process.platform);
+    this.#dress();
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    await this.#setBounds({ width, height });
+  }
+
+  async bringForward(): Promise<void> {
+    if (!this.#life) return; // The new window that is on its way comes in front by itself.
+    if ((await this.#bounds()).windowState === 'minimized') await this.#setBounds({ windowState: 'normal' });
+    await this.life.tab.call('Page.bringToFront', {});
+  }
+
+  ask(question: Question): Promise<number> {
+    return orDismissed(question.cancel, () => this.life.call('ask', question));
+  }
+
+  chooseFile({ title, extensions }: FileOptions): Promise<string | null> {
+    return orDismissed(null, async () => {
+      const { tab, callForObject } = this.life;
+      const objectId = await callForObject('chooseFile', title, extensions);
+      return objectId && (await tab.call('DOM.getFileInfo', { objectId })).path;
+    });
+  }
+
+  chooseSavePath(options: SaveOptions): Promise<string | null> {
+    return orDismissed(null, async () => {
+      const { call } = this.life;
+      const box: SaveBox = {
+        show: (step) => call('chooseSave', step),
+        ask: (question) => call('ask', question),
+      };
+      try {
+        return await chooseSavePath(box, options, options.folder ?? documentsFolder(thisUser));
+      } finally {
+        this.#tell(call('endSave'));
+      }
+    });
+  }
+
+  async copyText(text: string): Promise<void> {
+    await this.life.call('copyText', text);
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true;
+    await this.#life?.browser.close();
+    // Also the window that is just on its way in place of one that failed.
+    await this.ended;
+  }
+
+  /** Gives the window's document what it shows of the application. It may have been loaded anew. */
+  #dress(): void {
+    if (!this.#life) return;
+    this.#tell(this.#life.call('setTitle', this.#title));
+    this.#tell(this.#life.call('setMenus', this.#menu.drawn));
+  }
+
+  /** For calls whose answer nobody needs. They fail with the window, or where an older browser lacks a command. */
+  #tell(call: Promise<unknown>): void {
+    call.catch(() => undefined);
+  }
+
+  async #browserEnded(inOrder: boolean): Promise<void> {
+    this.#life = null;
+    const lastFailure = this.#failedAt;
+    this.#failedAt = performance.now();
+    if (this.#closing || inOrder) this.#end.resolve('closed');
+    else if (this.#failedAt - lastFailure < FAILURE_SPAN_MS) this.#end.resolve('failed');
+    else await this.open().catch(() => this.#end.resolve('failed'));
+  }
+
+  readonly #hear = (told: Told): void => {
+    if (told.kind === 'ready') this.#dress();
+    if (told.kind === 'menu') this.#perform(this.#menu.actions[told.id]);
+    if (told.kind !== 'key') return;
+    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.life.call('toggleMenuFocus'));
+    else this.#perform(this.#menu.keys.get(told.key));
+  };
+
+  #perform(action: MenuAction | undefined): void {
+    if (!action) return;
+    if ('onClick' in action) action.onClick();
+    else this.#tell(this.#performRole(action.role));
+  }
+
+  async #performRole(role: WindowRole | EditRole): Promise<void> {
+    const { life } = this;
+    switch (role) {
+      case 'quit':
+      case 'close':
+        return this.close();
+      case 'reload':
+      case 'forceReload':
+        return life.call('reloadPage');
+      case 'resetZoom':
+        return life.call('zoomPage', 0);
+      case 'zoomIn':
+        return life.call('zoomPage', 1);
+      case 'zoomOut':
+        return life.call('zoomPage', -1);
+      case 'toggleDevTools':
+        await life.browser.pipe.send('Target.openDevTools', { targetId: life.tab.id });
+        return;
+      case 'toggleFullScreen':
+        return this.#toggleState('fullscreen');
+      case 'zoom':
+        return this.#toggleState('maximized');
+      case 'minimize':
+        return this.#setBounds({ windowState: 'minimized' });
+      case 'front':
+        return this.bringForward();
+      default:
+        await life.call('focusPage');
+        await life.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [role] });
+    }
+  }
+
+  async #toggleState(state: 'fullscreen' | 'maximized'): Promise<void> {
+    const { windowState } = await this.#bounds();
+    await this.#setBounds({ windowState: windowState === state ? 'normal' : state });
+  }
+
+  async #bounds(): Promise<WindowBounds> {
+    const { browser, tab } = this.life;
+    return (await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id })).bounds;
+  }
+
+  async #setBounds(bounds: WindowBounds): Promise<void> {
+    const { browser, tab } = this.life;
+    const { windowId } = await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id });
+    await browser.pipe.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+}

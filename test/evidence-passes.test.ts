@@ -1,0 +1,195 @@
+// What every start of the application does for the evidence that earlier ones left.
+import { readdirSync, rmSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { schemaSet } from '@orvane/capture';
+import { DATABASE_FILE, openDriver, StoreError } from '@orvane/store';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/test-starts.ts';
+import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { type Played, playEvening, playScenario, writeCapture } from '../tools/traffic/index.ts';
+
+let home: TestHome;
+beforeEach(() => {
+  home = new TestHome();
+});
+afterEach(() => home[Symbol.dispose]());
+
+/** Imports what was played and gives the ids of the stored matches. */
+async function take({ pipeline }: Started, played: Played): Promise<string[]> {
+  const path = join(home.dataDir, 'played.pcapng');
+  writeCapture(played, path);
+  return (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
+}
+
+const evidence = () => readdirSync(join(home.dataDir, 'evidence'));
+/** What a start had to do when there was nothing to do. */
+const IDLE = { candidates: 0, pending: 0, found: 0, stored: 0, failed: 0, skipped: 0, deferred: 0 };
+
+test('a match held under one protocol is replaced by the start that can decode it, and then left alone', async () => {
+  let matchId: string;
+  {
+    await using before = home.start({ schemas: outdatedSchemas(1609, 604) });
+    [matchId] = (await take(before, playScenario('match'))) as [string];
+    expect(before.store.getMatch(matchId)).toMatchObject({ status: 'held' });
+    expect(before.store.fightState(matchId)).toMatchObject({ state: 'unreadable' });
+  }
+  const slices = evidence();
+  {
+    await using updated = home.start();
+    expect(updated.logged('redecode.replaced')).toMatchObject([
+      { matchId, stored: 'held', decoded: 'complete' },
+    ]);
+    expect(updated.store.getMatch(matchId)).toMatchObject({ status: 'complete', holds: [] });
+    expect(updated.store.fightState(matchId)).toMatchObject({ state: 'summarised' });
+    expect(updated.store.fightUnits(matchId)).toHaveLength(8);
+  }
+  {
+    await using next = home.start();
+    expect(next.logged('redecode')).toMatchObject([{ ...IDLE, replaced: 0 }]);
+    expect(next.logged('fight.backfill.start')).toEqual([]);
+  }
+  expect(evidence()).toEqual(slices);
+});
+
+test('what gave nothing better is not read again before the protocol changes', async () => {
+  {
+    await using first = home.start({ schemas: outdatedSchemas(1609) });
+    await take(first, playScenario('match'));
+  }
+  for (const report of [
+    { unchanged: 1, skipped: 0 },
+    { unchanged: 0, skipped: 1 },
+  ]) {
+    await using again = home.start({ schemas: outdatedSchemas(1609) });
+    expect(again.logged('redecode')).toMatchObject([{ candidates: 1, ...report }]);
+  }
+  await using updated = home.start();
+  expect(updated.logged('redecode')).toMatchObject([{ replaced: 1 }]);
+});
+
+test('a match is placed once another one has shown who the player is', async () => {
+  let matchId: string;
+  {
+    await using first = home.start();
+    [matchId] = (await take(first, playScenario('unverified'))) as [string];
+    expect(first.store.getMatch(matchId)).toMatchObject({ status: 'complete', selfTeam: null });
+  }
+  for (const report of [
+    { knownUids: 0, unplaced: 1, skipped: 0 },
+    { knownUids: 0, unplaced: 0, skipped: 1 },
+  ]) {
+    await using next = home.start();
+    expect(next.logged('placement.repair')).toMatchObject([{ candidates: 1, placed: 0, ...report }]);
+    if (report.skipped === 1) await take(next, playScenario('match', { seed: 2 }));
+  }
+  await using last = home.start();
+  expect(last.logged('placement.repaired')).toMatchObject([{ matchId, attribution: 'known-uid' }]);
+  expect(last.store.getMatch(matchId)!.selfTeam).not.toBeNull();
+});
+
+test('a match that nothing named is stored once the protocol is known; one without its start never is', async () => {
+  const [{ schema }] = protocol.schemas.generations as [(typeof protocol.schemas.generations)[number]];
+  {
+    await using before = home.start({ schemas: schemaSet([{ schema, fromMs: null }]) });
+    expect(await take(before, playScenario('match'))).toEqual([]);
+  }
+  {
+    await using updated = home.start();
+    expect(updated.logged('redecode.stored')).toMatchObject([{ status: 'imported', kind: 'unidentified' }]);
+    expect(updated.store.counts().matches).toBe(1);
+    expect(updated.store.listPendingSlices()).toEqual([]);
+    const lost = playEvening({ activities: [{ kind: 'match', missed: 'start', finish: 'unfinished' }] });
+    expect(await take(updated, lost)).toEqual([]);
+  }
+  await using next = home.start();
+  expect(next.logged('redecode')).toMatchObject([{ pending: 1, unrecoverable: 1, skipped: 0 }]);
+});
+
+test('a match whose rows were lost is found again by its slice, if that is newer than the last search', async () => {
+  let matchId: string;
+  {
+    await using first = home.start();
+    [matchId] = (await take(first, playScenario('match'))) as [string];
+    first.store.driver.exec('DELETE FROM matches');
+  }
+  const slice = join(home.dataDir, 'evidence', `${matchId}.pcapng`);
+  utimesSync(slice, 0, 0);
+  {
+    await using next = home.start();
+    expect(next.logged('redecode')).toMatchObject([IDLE]);
+  }
+  utimesSync(slice, new Date(), new Date());
+  await using next = home.start();
+  expect(next.logged('redecode.found')).toMatchObject([{ kind: 'not-stored', matchId }]);
+  expect(next.store.getMatch(matchId)).toMatchObject({ status: 'complete' });
+  expect(next.store.fightState(matchId)).toMatchObject({ state: 'summarised' });
+});
+
+test.each([
+  ['refused one match', 1],
+  ['was locked by another program', 0],
+])('what the store did not take because it %s is stored by the next start', async (_, listed) => {
+  {
+    await using first = home.start();
+    if (listed > 0) {
+      vi.spyOn(first.store, 'ingest').mockImplementation(() => {
+        throw new StoreError('database is locked');
+      });
+      await take(first, playScenario('match'));
+    } else {
+      first.store.driver.exec('PRAGMA busy_timeout = 0');
+      const other = openDriver(join(home.dataDir, DATABASE_FILE));
+      other.exec('BEGIN EXCLUSIVE');
+      await take(first, playScenario('match'));
+      other.close();
+    }
+    expect(first.store.listPendingSlices()).toHaveLength(listed);
+    expect(first.store.counts().matches).toBe(0);
+  }
+  await using next = home.start();
+  expect(next.logged('redecode')).toMatchObject([{ pending: 1, found: 1 - listed, stored: 1 }]);
+  expect(next.store.counts().matches).toBe(1);
+  expect(evidence()).toHaveLength(1);
+});
+
+test('whoever listens hears of a match when its fight is stored and old slices are gone', async () => {
+  await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
+  const told: unknown[] = [];
+  app.pipeline.on('matches-changed', ({ matchIds }) => {
+    told.push([...matchIds.map((id) => app.store.fightState(id)?.state), evidence().length]);
+  });
+  await take(app, playScenario('match'));
+  const played = playScenario('match', { seed: 2 });
+  const [matchId] = (await take(app, played)) as [string];
+  expect(told).toEqual([
+    ['summarised', 1],
+    ['summarised', 1],
+  ]);
+  const { turns, hpEnd } = played.matches[0]!.fight;
+  expect(app.store.fightState(matchId)).toMatchObject({ turns, unexplainedHits: 0 });
+  const units = app.store.fightUnits(matchId);
+  expect(new Map(units.map((unit) => [unit.battleUnitId, unit.hpEnd]))).toEqual(hpEnd);
+});
+
+test('a pass that fails is told, and the others go on', async () => {
+  {
+    await using first = home.start();
+    await take(first, playScenario('match'));
+    first.store.driver.exec('DELETE FROM match_fight_state; DROP TABLE pending_slices');
+  }
+  await using next = home.start();
+  expect(next.logged('redecode.failed')).toMatchObject([
+    { error: expect.stringContaining('pending_slices') },
+  ]);
+  await vi.waitFor(() => expect(next.logged('fight.backfill.done')).toMatchObject([{ matches: 1 }]));
+});
+
+test('a folder that is gone does not disturb a start', async () => {
+  {
+    await using first = home.start();
+    await take(first, playScenario('match'));
+  }
+  rmSync(join(home.dataDir, 'evidence'), { recursive: true });
+  await using next = home.start();
+  expect(next.logged('redecode')).toMatchObject([IDLE]);
+});

@@ -1,0 +1,87 @@
+// An opened match as the player sees it: played, captured, stored, and read back with names, pictures and stat sheets.
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { FeederChain, loadSchema, SCHEMA_GENERATION_FILES, schemaSet } from '@orvane/capture';
+import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/catalog';
+import { parseCatalogs, Session } from '@orvane/engine';
+import { catalogUnitNames, Store } from '@orvane/store';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
+import { createCatalogView } from '../src/main/catalog/view.ts';
+import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
+
+const protocol = (name: string) =>
+  readFileSync(new URL(`../packages/engine/assets/protocol/${name}`, import.meta.url), 'utf8');
+
+let dataDir: string;
+let store: Store;
+let played: PlayedMatch;
+
+beforeAll(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
+  const units = protocol('lookups/units.json');
+  store = Store.open({ dataDir, unitName: catalogUnitNames(units) });
+  const evening = playEvening({ seed: 5, activities: [{ kind: 'match' }] });
+  played = evening.matches[0]!;
+  const schemas = schemaSet(
+    SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({ schema: loadSchema(protocol(file)), fromMs })),
+  );
+  const capture = captureBytes(evening);
+  const catalogs = parseCatalogs(units, protocol('equip-sets.json'));
+  const session = new Session({ schema: schemas.forCapture(capture), catalogs });
+  const chain = new FeederChain();
+  const frames = [...chain.feed(capture), ...chain.close()];
+  for (const event of [...frames.flatMap((frame) => session.feed(frame)), ...session.close()]) {
+    if (event.kind === 'match-closed') store.ingest(event.match);
+  }
+});
+
+afterAll(() => {
+  store.close();
+  rmSync(dataDir, { recursive: true });
+});
+
+/** Every icon address in a record. */
+function iconsOf(value: unknown): string[] {
+  if (typeof value === 'string') return value.startsWith(DEFAULT_ICON_BASE_URL) ? [value] : [];
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(iconsOf) : [];
+}
+
+test.each(CATALOG_LOCALES)('a match opens with names, pictures and eight full sheets in %s', (locale) => {
+  const catalog = createCatalog(locale);
+  const view = createCatalogView(catalog);
+  const facts = { selfRating: played.ratingBefore, ratingDelta: played.ratingAfter - played.ratingBefore };
+  const match = decorateDetail(store.getMatch(`${played.matchId}`)!, view, facts);
+  const [row] = store.listMatches({ limit: 1 });
+  expect(match).toMatchObject(decorateSummary(row!, view, facts));
+
+  const sides = [match.sides.self, match.sides.opponent];
+  expect(sides.map((side) => side.displayName)).toEqual(
+    [played.selfTeam, played.selfTeam === 'Ateam' ? 'Bteam' : 'Ateam'].map(
+      (team) => played.sides[team as 'Ateam' | 'Bteam'].name,
+    ),
+  );
+  const units = sides.flatMap((side) => side.units);
+  expect(units).toHaveLength(8);
+  for (const unit of units) {
+    expect(unit.sheet).toMatchObject({ held: false, holds: [], status: 'candidate' });
+    expect(unit.gearDamage).toMatchObject({ unavailable: null, unit: expect.any(Number) });
+    const named = [unit, ...unit.equipment, ...unit.potentials, ...unit.skills, ...unit.sheet.potentials];
+    expect(named.filter((thing) => !thing.name)).toEqual([]);
+    expect(unit.name).toContain(catalog.unit(unit.templateId)!.displayName);
+    expect([unit.portrait, ...unit.equipment.map((piece) => piece.icon)]).not.toContain(null);
+  }
+  for (const side of sides) {
+    const { available, covered, formDependent, lacking, removed } = side.coverage!;
+    expect([available, covered.length + formDependent.length + lacking.length]).toEqual([true, 35]);
+    expect(removed?.unit.templateId).toBe(played.sides[side.team].banned);
+  }
+  const { rotation } = match.sides.self.units[0]!.sheet;
+  expect(rotation.tier).toEqual(view.tierFor(played.ratingBefore));
+  expect(rotation.tier?.label).toBeTruthy();
+  const missing = new Set(
+    iconsOf(match).filter((url) => !existsSync(url.replace(DEFAULT_ICON_BASE_URL, catalog.iconsDir!))),
+  );
+  expect([...missing]).toEqual([]);
+});

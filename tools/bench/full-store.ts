@@ -1,0 +1,78 @@
+// Fills a store with any number of matches: a season played and stored for real, then copied with other ids and dates.
+
+import { Store } from '@orvane/store';
+import type { Protocol } from '../../src/main/pipeline/protocol.ts';
+import { storeSeason } from './season-history.ts';
+
+const SEASON_MATCHES = 300;
+/** Whole weeks that hold a season, so that a copied match keeps its place in the week. */
+const SEASON_DAYS = 8 * 7;
+/** The seasons go back this far; each holds as many copies as it takes. */
+const SEASONS = 24;
+/** How far the game's match ids rise in a season. */
+const SEASON_IDS = 21_000_000_000_000_000n;
+
+type Driver = Store['driver'];
+
+/** Tables with rows of a match. What was said during its draft is left out: nothing reads it for the player. */
+const TABLES = [
+  'matches',
+  'match_players',
+  'match_units',
+  'match_equipment',
+  'match_potentials',
+  'match_fight_state',
+  'match_fight_units',
+  'rating_observations',
+  'evidence_files',
+];
+
+export function fillStore(dataDir: string, protocol: Protocol, matches: number): void {
+  const store = Store.open({ dataDir, unitName: protocol.unitName });
+  const { driver } = store;
+  driver.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -500000');
+  driver.transaction(() => {
+    storeSeason(store, protocol, { matches: SEASON_MATCHES });
+    for (const table of ['players', 'rotation_weeks', ...TABLES]) {
+      driver.exec(`CREATE TEMP TABLE original_${table} AS SELECT * FROM ${table}`);
+    }
+    driver.exec(
+      `CREATE TEMP TABLE copies AS WITH RECURSIVE numbers(copy) AS (
+         SELECT 1 UNION ALL SELECT copy + 1 FROM numbers WHERE copy < ${matches / SEASON_MATCHES / SEASONS}
+       ) SELECT copy FROM numbers`,
+    );
+    const [self] = store.knownSelfUids();
+    for (let season = SEASONS; season > 0; season--) addSeason(driver, season, self!);
+  });
+  store.close();
+}
+
+/** Adds an earlier season, its matches in the order in which they were played. */
+function addSeason(driver: Driver, season: number, selfUid: string): void {
+  const days = season * SEASON_DAYS;
+  const week = `strftime('%Y-%m-%dT%H:%M:%fZ', week_of, '-${days} days')`;
+  const moment = (column: string) =>
+    `strftime('%Y-%m-%dT%H:%M:%fZ', ${column}, '-${days} days', '-' || copy || ' seconds')`;
+  const ofOthers = (value: string, column: string) => `iif(uid = ${selfUid}, ${column}, ${value})`;
+  const changes: Record<string, string> = {
+    id: 'NULL',
+    match_id: `match_id - ${BigInt(season) * SEASON_IDS} - copy`,
+    uid: ofOthers(`uid - ${season * 1000} - copy`, 'uid'),
+    pseudonym: ofOthers('lower(hex(randomblob(32)))', 'pseudonym'),
+    week_of: week,
+    started_at: moment('started_at'),
+    battle_started_at: moment('battle_started_at'),
+    ended_at: moment('ended_at'),
+    closed_at: moment('closed_at'),
+    observed_at: moment('observed_at'),
+  };
+  for (const table of ['players', 'rotation_weeks', ...TABLES]) {
+    const columns = driver.prepare<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`).all();
+    const values = columns.map(({ name }) => changes[name] ?? name);
+    const order = TABLES.includes(table) ? `ORDER BY ${changes.match_id}` : '';
+    driver.exec(
+      `INSERT OR IGNORE INTO ${table} SELECT ${values.join(', ')}
+       FROM original_${table}, copies ${order}`,
+    );
+  }
+}

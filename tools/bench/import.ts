@@ -1,0 +1,73 @@
+// Measures an import, from the capture file to the stored matches, beside two programs that read the same file:
+// sha256sum, which only looks at its bytes, and tshark, which follows its first connection.
+
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { Store } from '@orvane/store';
+import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
+import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { eveningCapture } from './evening-capture.ts';
+import type { Measurement } from './measurement.ts';
+
+const MATCHES = 12;
+/** In turns, so that all meet the same load; the best of each counts. */
+const ROUNDS = 3;
+
+interface Reading {
+  ms: number;
+  peakMB: number;
+}
+
+export async function bench(): Promise<Measurement[]> {
+  const capture = eveningCapture(MATCHES);
+  const hashing: number[] = [];
+  const following: number[] = [];
+  const readings: Reading[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    hashing.push(run('sha256sum', [capture]).ms);
+    following.push(run('tshark', ['-q', '-z', 'follow,tcp,raw,0', '-r', capture]).ms);
+    // A process of its own: peak memory counts from a process's start.
+    readings.push(JSON.parse(run(process.execPath, [fileURLToPath(import.meta.url), capture]).output));
+  }
+  const ms = Math.min(...readings.map((reading) => reading.ms));
+  const peakMB = Math.max(...readings.map((reading) => reading.peakMB));
+  const work = 'import of 500 MB';
+  return [
+    { work, measured: ms, unit: 'ms', against: 'sha256sum', reference: Math.min(...hashing), bar: 2 },
+    { work, measured: ms, unit: 'ms', against: 'tshark', reference: Math.min(...following), bar: 0.2 },
+    { work: `${work}, peak memory`, measured: peakMB, unit: 'MB', against: 'limit', reference: 200, bar: 1 },
+  ];
+}
+
+function run(program: string, args: string[]): { ms: number; output: string } {
+  const start = performance.now();
+  const { status, stdout, stderr, error } = spawnSync(program, args, {
+    encoding: 'utf8',
+    maxBuffer: Number.POSITIVE_INFINITY,
+  });
+  if (error) throw error;
+  if (status !== 0) throw new Error(`${program} failed: ${stderr}`);
+  return { ms: performance.now() - start, output: stdout };
+}
+
+async function importOnce(path: string): Promise<Reading> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  const { schemas, catalogs, unitName } = loadProtocol();
+  const store = Store.open({ dataDir, unitName });
+  const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
+  const start = performance.now();
+  const { matches, warnings } = await pipeline.runFile(path);
+  const ms = performance.now() - start;
+  await pipeline.close();
+  store.close();
+  rmSync(dataDir, { recursive: true });
+  const stored = matches.filter(({ status }) => status === 'imported').length;
+  if (stored !== MATCHES || warnings.length > 0)
+    throw new Error(`${stored} matches of ${MATCHES} were stored`);
+  return { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
+}
+
+if (import.meta.main) console.log(JSON.stringify(await importOnce(process.argv[2]!)));

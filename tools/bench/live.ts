@@ -1,0 +1,85 @@
+// Measures what a live capture costs while a match is played: the processor time of Orvane and of the capture program.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import { Store } from '@orvane/store';
+import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
+import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { playLive, playScenario } from '../traffic/index.ts';
+import type { Measurement } from './measurement.ts';
+
+/** The match is played this much faster than a person would, and its cost is spread over the time it really takes. */
+const SPEED = 40;
+/** What the system counts processor time in. */
+const TICKS_PER_SECOND = 100;
+
+export async function bench(): Promise<Measurement[]> {
+  if (process.platform !== 'linux' || process.getuid?.() !== 0) {
+    console.error('  left out: capturing on the loopback adapter needs Linux and root');
+    return [];
+  }
+  const watcher = spawn(process.execPath, [fileURLToPath(import.meta.url)], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  const answers = createInterface({ input: watcher.stdout })[Symbol.asyncIterator]();
+  await answers.next();
+  const played = playScenario('match', { start: Date.now() });
+  await playLive(played, { speed: SPEED });
+  const seconds = (played.frames.at(-1)!.at - played.frames[0]!.at) / 1e6;
+  const cost = await costOf(watcher, answers);
+  return [
+    {
+      work: 'a live capture in a match, of one core',
+      measured: (100 * cost) / seconds,
+      unit: '%',
+      against: 'limit',
+      reference: 3,
+      bar: 1,
+    },
+  ];
+}
+
+async function costOf(watcher: ChildProcess, answers: AsyncIterator<string>): Promise<number> {
+  watcher.stdin!.end();
+  const { value } = await answers.next();
+  await once(watcher, 'exit');
+  return JSON.parse(value);
+}
+
+/** Captures until its input ends, then prints the seconds of processor time that this took. */
+async function watch(): Promise<void> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  const { schemas, catalogs, unitName } = loadProtocol();
+  const store = Store.open({ dataDir, unitName });
+  const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
+  const { state, lastError } = await pipeline.runLive('lo');
+  if (state !== 'capturing') throw new Error(lastError?.text);
+  while (pipeline.status().counters.bytes === 0) await new Promise((done) => setTimeout(done, 20));
+  const start = process.cpuUsage();
+  console.log('capturing');
+
+  process.stdin.resume();
+  await once(process.stdin, 'end');
+  const dumpcap = JSON.parse(readFileSync(join(dataDir, 'logs/dumpcap.pid'), 'utf8')).pid;
+  const dumpcapSeconds = processorSeconds(dumpcap);
+  const { counters } = await pipeline.stop();
+  const { user, system } = process.cpuUsage(start);
+  await pipeline.close();
+  store.close();
+  rmSync(dataDir, { recursive: true });
+  if (counters.matchesImported !== 1) throw new Error('the match was not stored');
+  console.log(JSON.stringify((user + system) / 1e6 + dumpcapSeconds));
+}
+
+function processorSeconds(pid: number): number {
+  // The name before the numbers can hold blanks.
+  const numbers = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
+  return (Number(numbers[11]) + Number(numbers[12])) / TICKS_PER_SECOND;
+}
+
+if (import.meta.main) await watch();

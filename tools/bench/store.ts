@@ -1,0 +1,83 @@
+// Measures a store that holds 100,000 matches: opening it, looking at the history and the statistics, adding a match.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Store } from '@orvane/store';
+import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { fillStore } from './full-store.ts';
+import type { Measurement } from './measurement.ts';
+import { seasonMatches } from './season-history.ts';
+
+const MATCHES = 100_000;
+/** The best of these counts, as other programs take their turns on the same computer. */
+const ROUNDS = 5;
+const ADDED_EACH_ROUND = 10;
+
+export async function bench(): Promise<Measurement[]> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  try {
+    return measure(dataDir);
+  } finally {
+    rmSync(dataDir, { recursive: true });
+  }
+}
+
+function measure(dataDir: string): Measurement[] {
+  const protocol = loadProtocol();
+  fillStore(dataDir, protocol, MATCHES);
+  const added = [...seasonMatches(protocol, { seed: 2, matches: ROUNDS * ADDED_EACH_ROUND })];
+  const best = new Map<string, number>();
+  const time = <Result>(work: string, run: () => Result): Result => {
+    const start = performance.now();
+    const result = run();
+    best.set(work, Math.min(best.get(work) ?? Infinity, performance.now() - start));
+    return result;
+  };
+
+  // Each round opens the store anew, so that nothing is remembered from the last one.
+  for (let round = 0; round < ROUNDS; round++) {
+    const store = time('open', () => Store.open({ dataDir, unitName: protocol.unitName }));
+    const [newest] = time('page', () => {
+      store.matchCount();
+      return store.listMatches({ limit: 50 });
+    });
+    time('match', () => store.getMatch(newest!.matchId));
+    time('statistics', () => askForStatistics(store));
+    const matches = added.splice(0, ADDED_EACH_ROUND);
+    time('matches', () => matches.forEach((match) => store.ingest(match)));
+    store.close();
+  }
+  best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);
+
+  const within = (work: string, name: string, limit: number): Measurement => ({
+    work: `100,000 matches: ${name}`,
+    measured: best.get(work)!,
+    unit: 'ms',
+    against: 'limit',
+    reference: limit,
+    bar: 1,
+  });
+  return [
+    within('open', 'opening the store', 100),
+    within('page', 'a history page', 10),
+    within('match', 'one match', 10),
+    within('statistics', 'all statistics', 1000),
+    within('ingest', 'storing a match', 5),
+  ];
+}
+
+/** Everything that the statistics screen shows. */
+function askForStatistics(store: Store): void {
+  store.fightStatsAll();
+  for (const side of ['self', 'opponent'] as const) {
+    store.unitStats({ side });
+    store.compositionStats({ side });
+  }
+  store.statsWeeks();
+  store.statsPopulation();
+  store.banStats();
+  store.firstPickStats();
+  store.rotationExposure();
+  store.openingStats();
+}

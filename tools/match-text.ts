@@ -1,0 +1,44 @@
+// Words a stored match for the terminal.
+import { count, type MatchDetailView, type SideView } from '@orvane/shared';
+
+const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
+
+/** Some lines: when it was, how it ended, what it did to the rating, and who fought. */
+export function matchText(match: MatchDetailView, outcome: string): string {
+  const { playedAt, self, opponent, opponentRating, selfTeam } = match;
+  const when = playedAt === null ? 'at an unknown time' : PRINTED_DATE.format(new Date(playedAt));
+  const rated = opponentRating === null ? '' : ` (${count(opponentRating)})`;
+  const [us, them] = selfTeam === null ? ['Team A', 'Team B'] : ['You', nameOf(opponent)];
+  const width = Math.max(us.length, them.length);
+  const lines = [
+    [when, resultText(match), ratingText(match), `against ${nameOf(opponent)}${rated}`],
+    [`  ${us.padEnd(width)}`, teamText(self)],
+    [`  ${them.padEnd(width)}`, teamText(opponent)],
+    [`  ${outcome}`],
+  ];
+  return lines.map((words) => words.filter((word) => word !== '').join('  ')).join('\n');
+}
+
+function nameOf({ displayName }: SideView): string {
+  return displayName ?? 'an unknown player';
+}
+
+function resultText({ status, selfWon, surrendered }: MatchDetailView): string {
+  if (selfWon === null) return status === 'complete' ? 'no known winner' : `${status}`;
+  return (selfWon ? 'won' : 'lost') + (surrendered ? ' by surrender' : '');
+}
+
+function ratingText({ selfRating, ratingDelta }: MatchDetailView): string {
+  if (selfRating === null) return '';
+  if (ratingDelta === null) return `rating ${count(selfRating)}`;
+  const change = ratingDelta < 0 ? `−${-ratingDelta}` : `+${ratingDelta}`;
+  return `rating ${count(selfRating)} → ${count(selfRating + ratingDelta)} (${change})`;
+}
+
+function teamText({ roster }: SideView): string {
+  const names = (fielded: boolean) =>
+    roster.filter((unit) => unit.fielded === fielded).map(({ name, templateId }) => name ?? `#${templateId}`);
+  const benched = names(false);
+  if (roster.length === 0) return 'unknown units';
+  return names(true).join(', ') + (benched.length > 0 ? `; without ${benched.join(', ')}` : '');
+}
