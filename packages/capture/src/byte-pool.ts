@@ -18,3 +18,9 @@ export function newBytes(length: number): Uint8Array {
   used = (start + length + 7) & ~7;
   return new Uint8Array(pool.buffer, start, length);
 }
+
+export function copyOf(bytes: Uint8Array): Uint8Array {
+  const copy = newBytes(bytes.length);
+  copy.set(bytes);
+  return copy;
+}

@@ -144,3 +144,20 @@ test('a whole capture gives its frames flow by flow and one text for the gaps of
   expect(brief(result.expiries)).toEqual(['end', 'end', 'end']);
   expect(brief(result.frameWarnings)).toEqual(['truncated']);
 });
+
+test('a caller may use its memory again for every chunk', () => {
+  const bytes = capture({ seq: 100 }, { seq: 140 }, { seq: 120 }, { from: CLIENT, seq: 5 });
+  const whole = new FeederChain();
+  const expected = [...whole.feed(bytes), ...whole.close()];
+  const chain = new FeederChain({ reusedChunks: true });
+  const events: ChainEvent[] = [];
+  const memory = new Uint8Array(100);
+  for (let at = 0; at < bytes.length; at += memory.length) {
+    const chunk = bytes.subarray(at, at + memory.length);
+    memory.set(chunk);
+    events.push(...chain.feed(memory.subarray(0, chunk.length)));
+  }
+  memory.fill(0);
+  events.push(...chain.close());
+  expect(events).toEqual(expected);
+});

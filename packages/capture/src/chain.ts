@@ -8,6 +8,8 @@ import { type CapturedPacket, type ChainEvent, DecodeError, type StreamEvent } f
 
 export interface FeederChainOptions {
   strict?: boolean;
+  /** The caller writes over its chunks between calls. Only the game's packets keep their bytes then. */
+  reusedChunks?: boolean;
   pcapng?: PcapngFeederOptions;
   tcp?: TcpFeederOptions;
   framer?: FramerOptions;
@@ -34,13 +36,14 @@ export class FeederChain {
   /** The capture reader's failure that `feed` has told already. */
   reportedFailure: DecodeError | null = null;
 
-  constructor({ strict = false, pcapng, tcp, framer }: FeederChainOptions = {}) {
+  constructor({ strict = false, reusedChunks = false, pcapng, tcp, framer }: FeederChainOptions = {}) {
     this.strict = strict;
-    this.pcapng = new PcapngFeeder({ strict, ...pcapng });
+    this.pcapng = new PcapngFeeder({ strict, copy: !reusedChunks, ...pcapng });
     this.framer = new Framer({ strict, ...framer });
     this.tcp = new TcpFeeder({
       carriedFrame: (flowKey) => this.framer.carriedFrame(flowKey),
       strict,
+      ownBytes: reusedChunks,
       ...tcp,
     });
   }

@@ -1,5 +1,6 @@
 // Turns captured packets into the in-order byte streams of the game's connections, one for each direction.
 
+import { copyOf } from './byte-pool.ts';
 import { ConnectionBook, isOlder } from './connection-book.ts';
 import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { type Backlog, FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
@@ -38,6 +39,8 @@ export interface TcpFeederOptions {
   tombstoneSeconds?: number;
   /** Remember every flow's place in the order of opening, and go on with its offsets when it opens again. */
   recordFlowOrder?: boolean;
+  /** Give the game's packets bytes of their own, so that whoever feeds them may write over theirs. */
+  ownBytes?: boolean;
 }
 
 export interface TcpStats extends StreamCounters {
@@ -96,6 +99,7 @@ const DEFAULTS = {
   overlapWindowBytes: 1024 * 1024,
   tombstoneSeconds: 60,
   recordFlowOrder: true,
+  ownBytes: false,
 };
 
 const STRICT = {
@@ -259,6 +263,7 @@ export class TcpFeeder {
     this.stats.segments++;
     const { sport, dport, seq, flags, payloadStart, payloadEnd } = this.#place;
     if (!isServerPort(sport) && !isServerPort(dport)) return;
+    if (this.#options.ownBytes) packet.bytes = copyOf(packet.bytes);
     const names = this.#names.find(packet.bytes, this.#place);
     const isSyn = (flags & TCP_SYN) !== 0;
     if (this.#book.isBuried(names.connectionKey, isSyn, packet)) {

@@ -68,7 +68,9 @@ export class PipelineRun {
     this.#cosmoSink = cosmoSink;
     this.#writes = new StoreWrites(context.store.driver);
     // A live capture lasts for days, and the order of its flows is asked by nobody.
-    this.chain = new FeederChain(kind === 'live' ? { tcp: { recordFlowOrder: false } } : {});
+    this.chain = new FeederChain(
+      kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
+    );
     this.#schema = schema;
     this.#session = this.#newSession();
     context.log('info', 'run.started', { kind, source });
