@@ -45,7 +45,9 @@ function measure(dataDir: string): Measurement[] {
     time('match', () => store.getMatch(newest!.matchId));
     time('statistics', () => askForStatistics(store));
     const matches = added.splice(0, ADDED_EACH_ROUND);
-    time('matches', () => matches.forEach((match) => store.ingest(match)));
+    time('matches', () => {
+      for (const match of matches) store.ingest(match);
+    });
     store.close();
   }
   best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);

@@ -129,7 +129,7 @@ describe('a whole match', () => {
       observations: [{ rating: match.ratingBefore }, { rating: match.ratingAfter }],
       data_ack_count: 2,
     });
-    expect(result.rank_history).toEqual({ history_ack_seen: true, entries_in_ack: 0 });
+    expect(result.rank_history).toEqual({ history_ack_seen: true, entries_in_ack: 3 });
   });
 
   it('lists the events of the turn packets in their order', () => {

@@ -80,21 +80,13 @@ function hitFinder(context: StoreContext): FindHit {
 
 // ---- The opening. ----
 
-export function openingStats({ driver, ...context }: StoreContext, scope: StatsScope = {}): OpeningStats {
+export function openingStats(context: StoreContext, scope: StatsScope = {}): OpeningStats {
   const weekOf = weekOfScope(scope);
-  const counts = fightCounts(driver, weekOf);
-  const { withFight, withOpening } = counts;
+  const { withFight, pending, noFight, withOpening, ...opening } = fightCounts(context.driver, weekOf);
+  const population = statsPopulation(context, { weekOf });
   return {
-    turnOneSelf: counts.turnOneSelf,
-    expectedTurnOneSelf: counts.expectedTurnOneSelf,
-    flippedFor: counts.flippedFor,
-    flippedAgainst: counts.flippedAgainst,
-    denominators: {
-      ...statsPopulation({ driver, ...context }, { weekOf }),
-      withFight,
-      withOpening,
-      withoutOpening: withFight - withOpening,
-    },
+    ...opening,
+    denominators: { ...population, withFight, withOpening, withoutOpening: withFight - withOpening },
   };
 }
 

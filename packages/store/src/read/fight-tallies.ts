@@ -1,5 +1,5 @@
 // Sums up fights by unit template: the same figures for the store and for any other source of fights.
-import type { FightStatsRow, FightUnitRow, SideFilter } from '../../types.ts';
+import type { FightStatsRow, SideFilter } from '../../types.ts';
 import type { Columns } from './columns.ts';
 
 /** What a unit did in one fight. */
@@ -50,11 +50,13 @@ export type FightTalliesBySide = Record<SideFilter, FightTallies>;
 /** Finds the hit with which a team's unit dealt its most damage. */
 export type FindHit = (team: number, templateId: number, damage: number) => FightStatsRow['biggestHit'];
 
-/** A stored fight unit together with whose it was. */
-export type FightUnitOf = { who: 'self' | 'opponent' } & Pick<
-  FightUnitRow,
-  'matchId' | 'battleUnitId' | 'biggestHit' | Exclude<keyof FightFacts, 'team' | 'biggestDamage'>
->;
+/** What a unit did in a fight, as a record, and whose unit it was. */
+export interface FightUnitOf extends Omit<FightFacts, 'team' | 'biggestDamage'> {
+  who: 'self' | 'opponent';
+  matchId: string;
+  battleUnitId: number;
+  biggestHit: { damage: number; targetUnitId: number; skillId: number | null } | null;
+}
 
 // ---- Summing up. ----
 
@@ -174,7 +176,7 @@ export function fightRows(
       hits: tally.hits,
       crits: tally.crits,
       critRate: ratio(tally.crits, tally.hits),
-      biggestHit: tally.biggestHit,
+      biggestHit: tally.biggestHit && { ...tally.biggestHit },
     }),
   );
   return rows.sort((a, b) => b.fights - a.fights || b.avgDamage - a.avgDamage || a.templateId - b.templateId);
@@ -218,9 +220,7 @@ export function aggregateFights(
 }
 
 /** Tells a hit from the units of its match. */
-export function hitAmong<
-  Unit extends Pick<FightUnitRow, 'matchId' | 'battleUnitId' | 'templateId' | 'biggestHit'>,
->(
+export function hitAmong<Unit extends Omit<FightUnitOf, 'who'>>(
   fighters: readonly Unit[],
   isOfTeam: (unit: Unit) => boolean,
   templateId: number,
