@@ -9,6 +9,7 @@ export {
   findEnumName,
   genericNumbered,
   isDict,
+  NUMBERED_DEPTH,
   type Numbered,
   orderedValues,
   pyIndex,

@@ -7,7 +7,8 @@ import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
 export type Numbered =
   null | boolean | number | bigint | string | EnumValue | Numbered[] | { [field: string]: Numbered };
 
-const MAX_DEPTH = 12;
+/** What lies in more lists and objects than these has no numbered form. */
+export const NUMBERED_DEPTH = 12;
 
 /** True for a plain record: not a list, not a map. */
 export function isDict(value: unknown): value is Record<string, unknown> {
@@ -45,7 +46,7 @@ export function enumName(value: unknown): string | null {
 
 /** The value with every decoded object turned into `_schema_type` and its fields by position. */
 export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 0): Numbered {
-  if (depth > MAX_DEPTH) return '<max-depth>';
+  if (depth > NUMBERED_DEPTH) return '<max-depth>';
   if (typeof value !== 'object' || value === null) return (value ?? null) as Numbered;
   if (Array.isArray(value)) return value.map((item) => genericNumbered(item, schema, depth + 1));
   if (!isDict(value) || isEnumValue(value)) return value as Numbered;
@@ -53,19 +54,12 @@ export function genericNumbered(value: unknown, schema: ProtocolSchema, depth = 
   if ('$type' in value) {
     result._schema_type = value.$type as string;
     orderedValues(value, schema).forEach((item, index) => {
-      result[fieldName(index)] = genericNumbered(item, schema, depth + 1);
+      result[`f${index}`] = genericNumbered(item, schema, depth + 1);
     });
   } else {
     for (const field in value) result[field] = genericNumbered(value[field], schema, depth + 1);
   }
   return result;
-}
-
-const FIELD_NAMES = Array.from({ length: 100 }, (_, index) => `f${index}`);
-
-/** Numbered forms have tens of thousands of fields. */
-function fieldName(index: number): string {
-  return FIELD_NAMES[index] ?? `f${index}`;
 }
 
 function isEnumValue(value: Record<string, unknown>): value is Record<string, unknown> & EnumValue {

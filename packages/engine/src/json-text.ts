@@ -7,13 +7,17 @@ const COMMA = 0x2c;
 const MINUS = 0x2d;
 const ZERO = 0x30;
 const COLON = 0x3a;
+const LIST = 0x5b;
 const BACKSLASH = 0x5c;
+const LIST_END = 0x5d;
+const RECORD = 0x7b;
+const RECORD_END = 0x7d;
 const TILDE = 0x7e;
-const [LIST, LIST_END, RECORD, RECORD_END] = [0x5b, 0x5d, 0x7b, 0x7d] as const;
 
 /** From this length on one call that copies a piece is quicker than a loop over its bytes. */
 const RANGE_COPY = 48;
 
+/** From this length on the text of a list is worth remembering. */
 const LONG_LIST = 4096;
 
 /** The text of lists that was written while they were read, so that nobody walks through them again. */
@@ -25,8 +29,9 @@ export function keepListText(list: readonly unknown[], text: Uint8Array): void {
 }
 
 export class JsonText {
-  #bytes: Buffer;
+  /** May be set back, which takes back what was written since. */
   length = 0;
+  #bytes: Buffer;
   /** Where long lists stand: a match document holds the units of each side twice. */
   readonly #places = new Map<readonly unknown[], { start: number; end: number }>();
 
@@ -43,9 +48,9 @@ export class JsonText {
     this.#places.clear();
   }
 
-  /** The text from a position on: a view that stands until more is written. */
-  written(start = 0): Uint8Array {
-    return this.#bytes.subarray(start, this.length);
+  /** A view, which stands until more is written. */
+  written(): Uint8Array {
+    return this.#bytes.subarray(0, this.length);
   }
 
   toString(): string {
@@ -60,31 +65,48 @@ export class JsonText {
     this.#bytes = grown;
   }
 
-  // ---- Structure. Every item and member is followed by a separator, and the end takes the last one back. ----
+  // ---- Structure. A separator follows every item and member, and the end takes the last one back. ----
 
   openList(): void {
-    this.#reserve(1);
-    this.#bytes[this.length++] = LIST;
+    this.#byte(LIST);
   }
 
-  closeList(isEmpty: boolean): void {
-    this.#close(LIST_END, isEmpty);
-  }
-
-  closeRecord(isEmpty: boolean): void {
-    this.#close(RECORD_END, isEmpty);
-  }
-
-  #close(end: number, isEmpty: boolean): void {
+  closeList(isEmpty = false): void {
     if (!isEmpty) this.length -= 2;
+    this.#byte(LIST_END);
+  }
+
+  openRecord(): void {
+    this.#byte(RECORD);
+  }
+
+  closeRecord(isEmpty = false): void {
+    if (!isEmpty) this.length -= 2;
+    this.#byte(RECORD_END);
+  }
+
+  #byte(byte: number): void {
     this.#reserve(1);
-    this.#bytes[this.length++] = end;
+    this.#bytes[this.length++] = byte;
   }
 
   separator(): void {
     this.#reserve(2);
     this.#bytes[this.length++] = COMMA;
     this.#bytes[this.length++] = SPACE;
+  }
+
+  key(name: string): void {
+    this.string(name);
+    this.#reserve(2);
+    this.#bytes[this.length++] = COLON;
+    this.#bytes[this.length++] = SPACE;
+  }
+
+  member(name: string, value: unknown): void {
+    this.key(name);
+    this.value(value);
+    this.separator();
   }
 
   // ---- Values. ----
@@ -179,21 +201,12 @@ export class JsonText {
   }
 
   #record(value: unknown): void {
-    this.#reserve(1);
-    this.#bytes[this.length++] = RECORD;
+    this.openRecord();
     const start = this.length;
-    if (value instanceof Map) for (const [key, item] of value) this.#member(String(key), item);
-    else if (isRecord(value)) for (const key in value) this.#member(key, value[key]);
+    if (value instanceof Map) for (const [key, item] of value) this.member(String(key), item);
+    else if (isRecord(value)) for (const key in value) this.member(key, value[key]);
     else throw new PythonError('TypeError', `Object of type ${typeName(value)} is not JSON serializable`);
     this.closeRecord(this.length === start);
-  }
-
-  #member(key: string, value: unknown): void {
-    this.string(key);
-    this.#bytes[this.length++] = COLON;
-    this.#bytes[this.length++] = SPACE;
-    this.value(value);
-    this.separator();
   }
 }
 

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { dumpsJson, escapeAscii, or, pyJsonDumps, ValueError } from './json.ts';
+import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './json.ts';
 
 const compact = (value: unknown) => pyJsonDumps(value, { compact: true });
 const spaced = (value: unknown) => pyJsonDumps(value, { compact: false });
@@ -39,6 +40,19 @@ test('an ordered map keeps its order and writes numbers as keys', () => {
       ]),
     ),
   ).toBe('{"b": 1, "612": [2], "a": null}');
+});
+
+test('a value beyond all usual size is written whole, and the one after it too', () => {
+  const list = Array.from({ length: 500_000 }, (_, index) => index);
+  const text = `[${list.join(', ')}]`;
+  const cases: [unknown, string][] = [
+    [{ a: list, b: [list] }, `{"a": ${text}, "b": [${text}]}`],
+    [[1, 'é'], '[1, "é"]'],
+  ];
+  for (const [value, expected] of cases) {
+    expect(dumpsJson(value) === expected).toBe(true);
+    expect(hashJson(value)).toBe(createHash('sha256').update(expected).digest('hex'));
+  }
 });
 
 test('what JSON cannot hold is refused', () => {

@@ -28,38 +28,60 @@ export function contentHash(core: Core): string {
   return createHash('sha256').update(coreText(core)).digest('hex');
 }
 
-// ---- The compact form of the core: members sorted by key, no spaces. ----
+// ---- The compact form of the core. Members stand in the order of their keys. ----
 
 function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
-  const sides = `"opponent":${sideText(opponent)},"self":${sideText(self)}`;
-  const result = `"self_won":${text(self_won)},"winner_team":${text(winner_team)}`;
-  return `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},${sides},${result}}`;
+  return record(
+    `"map":${text(map)}`,
+    `"match_id":${text(match_id)}`,
+    `"mode":${text(mode)}`,
+    `"opponent":${sideText(opponent)}`,
+    `"self":${sideText(self)}`,
+    `"self_won":${text(self_won)}`,
+    `"winner_team":${text(winner_team)}`,
+  );
 }
 
 function sideText(side: SideCore): string {
-  return SIDE_TEXTS.getOrInsertComputed(side, ({ player_key, team, units }) => {
-    const unitTexts = units.map(unitText).join(',');
-    return `{"player_key":${text(player_key)},"team":${text(team)},"units":[${unitTexts}]}`;
-  });
+  return SIDE_TEXTS.getOrInsertComputed(side, ({ player_key, team, units }) =>
+    record(
+      `"player_key":${text(player_key)}`,
+      `"team":${text(team)}`,
+      `"units":[${units.map(unitText).join(',')}]`,
+    ),
+  );
 }
 
 /** Two copies may list a unit's gear and potentials in different orders; its place in the team counts. */
 function unitText(unit: StoredUnit): string {
-  const lists = `"equipment":${sorted(unit.equipment.map(gearText))},"potentials":${sorted(unit.potentials.map(text))}`;
-  const levels = `"progression":${text(unit.progression)},"skill_levels":${text(unit.skill_levels)}`;
-  const archive = `"stellar_archive":${text(unit.stellar_archive)}`;
-  return `{${lists},${levels},${archive},"template_id":${text(unit.template_id)}}`;
+  return record(
+    `"equipment":${sorted(unit.equipment.map(gearText))}`,
+    `"potentials":${sorted(unit.potentials.map(text))}`,
+    `"progression":${text(unit.progression)}`,
+    `"skill_levels":${text(unit.skill_levels)}`,
+    `"stellar_archive":${text(unit.stellar_archive)}`,
+    `"template_id":${text(unit.template_id)}`,
+  );
 }
 
 function gearText({ level, main_stat, substats, template_id }: StoredGear): string {
-  const stats = `"main_stat":${statText(main_stat)},"substats":${sorted(substats.map(statText))}`;
-  return `{"level":${text(level)},${stats},"template_id":${text(template_id)}}`;
+  return record(
+    `"level":${text(level)}`,
+    `"main_stat":${statText(main_stat)}`,
+    `"substats":${sorted(substats.map(statText))}`,
+    `"template_id":${text(template_id)}`,
+  );
 }
 
 function statText({ stat_id, value_raw }: StoredStat): string {
-  return `{"stat_id":${text(stat_id)},"value_raw":${text(value_raw)}}`;
+  return record(`"stat_id":${text(stat_id)}`, `"value_raw":${text(value_raw)}`);
 }
 
+function record(...members: string[]): string {
+  return `{${members.join(',')}}`;
+}
+
+/** The items in the order of their texts, which is the same with and without spaces. */
 function sorted(items: readonly string[]): string {
   return `[${items.toSorted().join(',')}]`;
 }

@@ -1,11 +1,13 @@
 // The events of a battle, out of its turn packets. They are most of a match document, and hardly anyone but its hash
-// reads them: their text is written at once, and a payload is built when somebody asks for it.
+// reads them: their text is written straight from the packets, and a payload is built when somebody asks for it.
 import {
   at,
   type Decoded,
+  DecodeError,
   decodeTransportBody,
   elementType,
   enumValues,
+  type FieldKind,
   type FrameEvent,
   type NonFiniteCounter,
   orderedValues,
@@ -20,16 +22,13 @@ import type { BattleEventRecord } from '../types.ts';
 import { NotWritable, objectWriter, type Write } from './numbered-text.ts';
 import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts';
 
-/** Enough for the events of most battles. */
-const TEXT_CAPACITY = 1 << 19;
-
-const PAYLOAD = Buffer.from(', "payload": ');
-const RECORD_END = Buffer.from('}');
+/** Room for the events of most battles. */
+const USUAL_BYTES = 1 << 19;
 
 export class BattleEvents {
   readonly #schema: ProtocolSchema;
   readonly #records: BattleEventRecord[] = [];
-  readonly #text = new JsonText(TEXT_CAPACITY);
+  readonly #text = new JsonText(USUAL_BYTES);
 
   constructor(schema: ProtocolSchema) {
     this.#schema = schema;
@@ -40,22 +39,21 @@ export class BattleEvents {
   read(frame: FrameEvent, counter: NonFiniteCounter): void {
     const text = this.#text;
     const start = text.length;
-    let events: BattleEventRecord[];
     try {
-      events = writeTurn(frame, this.#schema, text);
-    } catch {
-      // The decoder reads what cannot be written like this, and words what cannot be read.
+      this.#records.push(...writeTurn(frame, this.#schema, text));
+    } catch (error) {
+      if (!(error instanceof NotWritable || error instanceof DecodeError)) throw error;
+      // The decoder reads what cannot be written like this, and has the last word on what cannot be read.
       text.length = start;
-      events = decodeTurn(frame, this.#schema, counter);
-      for (const event of events) {
+      for (const event of decodeTurn(frame, this.#schema, counter)) {
+        this.#records.push(event);
         text.value(event);
         text.separator();
       }
     }
-    this.#records.push(...events);
   }
 
-  /** All events, in the order in which they were read. No more may follow. */
+  /** All events in the order in which they were read. No more may follow. */
   finish(): BattleEventRecord[] {
     this.#text.closeList(this.#records.length === 0);
     keepListText(this.#records, this.#text.written());
@@ -74,9 +72,9 @@ function decodeTurn(
     .map((event) => normalizeEvent(event, frame.sequence, schema));
 }
 
-// ---- From the packet's bytes to the text. ----
+// ---- From the packet to the text. ----
 
-/** Of each event of a turn packet: the names of its types, and the writers of its payload slots. */
+/** What each event of a turn packet holds behind its id: a type, and slots of which one carries the payload. */
 interface EventLayout {
   types: Readonly<Record<string, string>>;
   slots: Write[];
@@ -84,44 +82,37 @@ interface EventLayout {
 
 const LAYOUTS = new WeakMap<ProtocolSchema, EventLayout>();
 
-/** Takes a packet that is a list of events, each of them an id, a type and payload slots; refuses any other. */
+/** Only for packets that are one list of such events. */
 function eventLayout(schema: ProtocolSchema): EventLayout {
-  const turn = schema.classes[packetClassForId(schema, PID_BATTLE_NEXT_TURN_NOT)!]!;
-  const [list, ...others] = typesOf(turn);
-  const event = schema.classes[elementType(list!)]!;
-  const [id, type, ...payloads] = typesOf(event);
-  if (others.length > 0 || id !== 'long' || event.order[1]![1] !== 'enum') throw new NotWritable('turns');
-  return { types: enumValues(schema, type!), slots: payloads.map((name) => objectWriter(schema, name)) };
+  const [list, ...others] = fieldsOf(schema, packetClassForId(schema, PID_BATTLE_NEXT_TURN_NOT));
+  const [id, type, ...slots] = fieldsOf(schema, elementType(list?.type ?? ''));
+  const isUsual = others.length === 0 && id?.type === 'long' && type?.kind === 'enum';
+  if (!isUsual || !slots.every((slot) => Object.hasOwn(schema.classes, slot.type)))
+    throw new NotWritable('turn packets of another layout');
+  return {
+    types: enumValues(schema, type.type),
+    slots: slots.map((slot) => objectWriter(schema, slot.type)),
+  };
 }
 
-function typesOf({ fields, order }: ProtocolSchema['classes'][string]): string[] {
-  return order.map(([field]) => fields[field]!.trim());
+function fieldsOf(schema: ProtocolSchema, name: string | null): { type: string; kind: FieldKind }[] {
+  const { order, fields } = schema.classes[name ?? ''] ?? { order: [], fields: {} };
+  return order.map(([field, kind]) => ({ type: fields[field]!.trim(), kind }));
 }
 
-/** Writes the events of a turn packet, each with a separator behind it, and gives their records. */
+/** Writes the events of a turn packet, a separator behind each, and gives their records. */
 function writeTurn(frame: FrameEvent, schema: ProtocolSchema, text: JsonText): BattleEventRecord[] {
-  const { types, slots } = LAYOUTS.getOrInsertComputed(schema, eventLayout);
-  const from = new Reader(decodeTransportBody(frame));
+  const layout = LAYOUTS.getOrInsertComputed(schema, eventLayout);
+  const reader = new Reader(decodeTransportBody(frame));
   const events: BattleEventRecord[] = [];
   let decoded: BattleEventRecord[] | null = null;
   const payloadOf = (index: number) => {
     decoded ??= decodeTurn(frame, schema, { nonFiniteFloats: 0 });
     return decoded[index]!.payload;
   };
-  for (let left = from.ushort(); left > 0; left--) {
-    if (!from.boolean()) continue;
-    const event_id = from.int64();
-    const type_id = from.int32();
-    let slot = 0;
-    while (slot < slots.length && !from.boolean()) slot++;
-    const isEmpty = slot === slots.length;
-    const head = {
-      event_id,
-      type_id,
-      type: types[type_id] ?? null,
-      frame_sequence: frame.sequence,
-      payload_slot: isEmpty ? null : slot,
-    };
+  for (let left = reader.ushort(); left > 0; left--) {
+    if (!reader.boolean()) continue;
+    const head = writeEvent(reader, frame.sequence, layout, text);
     const index = events.length;
     events.push({
       ...head,
@@ -129,19 +120,40 @@ function writeTurn(frame: FrameEvent, schema: ProtocolSchema, text: JsonText): B
         return payloadOf(index);
       },
     });
-    text.value(head);
-    // The payload goes on where the record of the others ended.
-    text.length -= RECORD_END.length;
-    text.piece(PAYLOAD);
-    if (isEmpty) text.value(null);
-    else slots[slot]!(from, text, 0);
-    text.piece(RECORD_END);
-    text.separator();
-    // Only the first payload counts, but the others must be read.
-    const end = text.length;
-    for (slot++; slot < slots.length; slot++) if (from.boolean()) slots[slot]!(from, text, 0);
-    text.length = end;
   }
-  if (from.position !== from.bytes.length) throw new NotWritable('bytes left over');
+  if (reader.position < reader.bytes.length) throw new NotWritable('bytes left over');
   return events;
+}
+
+function writeEvent(
+  reader: Reader,
+  sequence: bigint,
+  { types, slots }: EventLayout,
+  text: JsonText,
+): Omit<BattleEventRecord, 'payload'> {
+  const id = reader.int64();
+  const type = reader.int32();
+  let slot = 0;
+  while (slot < slots.length && !reader.boolean()) slot++;
+  const writePayload = slots[slot];
+  const head = {
+    event_id: id,
+    type_id: type,
+    type: types[type] ?? null,
+    frame_sequence: sequence,
+    payload_slot: writePayload ? slot : null,
+  };
+  text.openRecord();
+  for (const [key, value] of Object.entries(head)) text.member(key, value);
+  text.key('payload');
+  if (writePayload) writePayload(reader, text, 0);
+  else text.value(null);
+  text.separator();
+  text.closeRecord();
+  text.separator();
+  // The first payload counts; what other slots hold is only passed.
+  const end = text.length;
+  for (const passOver of slots.slice(slot + 1)) if (reader.boolean()) passOver(reader, text, 0);
+  text.length = end;
+  return head;
 }
