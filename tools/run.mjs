@@ -86,14 +86,22 @@ function pinnedNode() {
   );
 }
 
+/** Young objects get little room: an import makes many, and would else take 20 MB more for no gain in time. */
+const LEAN = { NODE_OPTIONS: '--max-semi-space-size=8' };
+
 /** Starts a script with the pinned Node; the answer is its exit code. */
-function node(script, args) {
+function node(script, args, options = {}) {
   const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
   const child = spawn(pinnedNode(), [join(ROOT, script), ...args], {
     cwd: ROOT,
     stdio: 'inherit',
     // Compiled once, the sources start faster and take less memory the next time.
-    env: { NODE_COMPILE_CACHE: join(ROOT, 'node_modules', '.cache', 'node'), ...process.env, PATH: path },
+    env: {
+      NODE_COMPILE_CACHE: join(ROOT, 'node_modules', '.cache', 'node'),
+      ...options,
+      ...process.env,
+      PATH: path,
+    },
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
   return new Promise((resolve) => child.once('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
@@ -113,10 +121,10 @@ const [command, ...args] = process.argv.slice(2);
 installPackages();
 if (command === 'test') installPrograms();
 const commands = {
-  start: () => node('tools/import.ts', args),
+  start: () => node('tools/import.ts', args, LEAN),
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
-  bench: () => node('tools/bench/run.ts', args),
+  bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),
 };
 if (!Object.hasOwn(commands, command)) stop(`There is no command "${command}".`);

@@ -20,6 +20,7 @@ export {
   flowDirection,
   flowKeyString,
   flowOf,
+  isGamePacket,
   isServerPort,
   locateTcp,
   parseTcp,

@@ -12,7 +12,7 @@ import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { eveningCapture } from './evening-capture.ts';
 import type { Measurement } from './measurement.ts';
 
-const MATCHES = 12;
+const MATCHES = 100;
 /** In turns, so that all meet the same load; the best of each counts. */
 const ROUNDS = 3;
 

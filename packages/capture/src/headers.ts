@@ -1,7 +1,14 @@
 // Link, IP and TCP headers of a captured packet, and the texts that name its flow and its connection.
 
 import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
-import { DecodeError, type Direction, type Endian, type Flow, type TcpSegment } from './types.ts';
+import {
+  type CapturedPacket,
+  DecodeError,
+  type Direction,
+  type Endian,
+  type Flow,
+  type TcpSegment,
+} from './types.ts';
 
 export const TCP_FIN = 0x01;
 export const TCP_SYN = 0x02;
@@ -75,6 +82,19 @@ export function locateTcp(
   }
   if (ip < packet.length && packet[ip]! >> 4 === 6) return locateIpv6(packet, ip, place);
   return locateIpv4(packet, ip, place);
+}
+
+const probed = emptyPlace();
+
+/** Whether the packet belongs to a connection with one of the game's servers. Never throws. */
+export function isGamePacket({ bytes, linkType, endian }: CapturedPacket): boolean {
+  try {
+    return (
+      locateTcp(bytes, linkType, endian, probed) && (isServerPort(probed.sport) || isServerPort(probed.dport))
+    );
+  } catch {
+    return false;
+  }
 }
 
 export function isVlanTag(etherType: number): boolean {

@@ -1,7 +1,7 @@
 // The captured packets of late, from which a frame takes those that carried it.
-import type { CapturedPacket } from '@orvane/capture';
+import { type CapturedPacket, isGamePacket } from '@orvane/capture';
 
-/** Keeps the last packets of a capture. Their indexes run on without holes, so an index names its place. */
+/** Keeps the game's own among the last packets of a capture. Indexes run on without holes, so each names its place. */
 export class PacketBuffer {
   readonly #slots: (CapturedPacket | undefined)[];
 
@@ -10,7 +10,9 @@ export class PacketBuffer {
   }
 
   add(packet: CapturedPacket): void {
-    if (this.#slots.length > 0) this.#slots[packet.index % this.#slots.length] = packet;
+    if (this.#slots.length === 0) return;
+    // Anything else that went over the network would only stay in memory: no frame comes from it.
+    this.#slots[packet.index % this.#slots.length] = isGamePacket(packet) ? packet : undefined;
   }
 
   get(index: number): CapturedPacket | null {

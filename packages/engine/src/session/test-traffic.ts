@@ -231,7 +231,7 @@ export class Traffic {
       tsResolution: 1_000_000,
       linkType: 101,
       endian: '<',
-      bytes: new Uint8Array(40),
+      bytes: EMPTY_SEGMENT,
     };
   }
 
@@ -252,6 +252,12 @@ export class Traffic {
     return told;
   }
 }
+
+/** An IPv4 packet with a TCP header from port 9300 and no payload. */
+const EMPTY_SEGMENT = new Uint8Array(40);
+EMPTY_SEGMENT.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
+EMPTY_SEGMENT.set([9300 >> 8, 9300 & 0xff], 20);
+EMPTY_SEGMENT[32] = 0x50;
 
 export interface Told {
   /** The matches' events in words: "match-1 opened queueing", "match-1 ended", "match-1 done 1694". */
