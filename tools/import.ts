@@ -10,6 +10,7 @@ import { Store, StoreError } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
 import { decorateDetail, type RatingFacts } from '../src/main/catalog/decorate.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
+import { redecodeStored } from '../src/main/evidence/redecode.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
@@ -30,7 +31,7 @@ const LONG_FILE_BYTES = 16 * 1024 * 1024;
 
 const OUTCOMES: Record<IngestStatus, string> = {
   imported: 'stored',
-  updated: 'stored anew: this capture tells more of it',
+  updated: 'stored anew: more of it is known now',
   duplicate: 'known already',
   conflict: 'differs from the stored match, which was kept',
 };
@@ -185,6 +186,9 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
   const printer = new Printer(store, json);
   try {
+    // A match that the history could not take last time, say on a full disk, is in its evidence.
+    const { changed } = redecodeStored({ store, schemas, catalogs, log: pipeline.logger.log });
+    for (const matchId of changed) printer.match(matchId, 'updated');
     const complete =
       live === null
         ? await importFiles(pipeline, store, printer, files)

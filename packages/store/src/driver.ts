@@ -7,6 +7,9 @@ export type SqlRow = Record<string, SqlValue>;
 /** An INTEGER column as the driver reads it: a number when that is exact, else a bigint. */
 export type SqlInteger = number | bigint;
 
+/** Takes the values of a row as they are in the statement. */
+export type Visitor = (...values: never[]) => SqlValue | void;
+
 export interface RunResult {
   changes: number;
   lastInsertRowid: SqlInteger;
@@ -23,11 +26,13 @@ export function openDriver(path: string): SqliteDriver {
 export class SqliteDriver {
   readonly #database: DatabaseSync;
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
+  #visitor: Visitor = () => null;
   #depth = 0;
 
   constructor(path: string) {
     this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     this.#database.exec('PRAGMA foreign_keys = ON');
+    this.#database.function('visit', { varargs: true }, (...values: never[]) => this.#visitor(...values));
   }
 
   exec(sql: string): void {
@@ -42,6 +47,15 @@ export class SqliteDriver {
       this.#statements.set(sql, statement);
     }
     return statement as SqliteStatement<Row>;
+  }
+
+  /**
+   * Runs a statement that calls `visitor` as the SQL function `visit`. Rows reach it that way several times as fast as
+   * they become records. An integer beyond 2^53 - 1 is refused: pass its text.
+   */
+  visit(sql: string, visitor: Visitor, ...params: SqlValue[]): void {
+    this.#visitor = visitor;
+    this.prepare(sql).get(...params);
   }
 
   /**

@@ -1,7 +1,7 @@
 // Which four units are fielded together, and how they fare.
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { countedTeams, hasWon, lineups, rosters, teamsAskedFor } from './counted-teams.ts';
+import { countedTeams, hasWon, rosters, teamsAskedFor } from './counted-teams.ts';
 import { checkSide, statsPopulation, weekOfScope } from './population.ts';
 import { countResult, NO_RESULTS, withWinRates } from './win-records.ts';
 
@@ -18,7 +18,7 @@ export function compositionStats(
   const asked = teamsAskedFor(counted, { side, weekOf });
   const rows = new Map<string, CompositionRow>();
   let complete = 0;
-  lineups(context.driver).forEach((lineup, team) => {
+  counted.lineups.forEach((lineup, team) => {
     if (asked[team] !== 1 || lineup.length !== TEAM_SIZE) return;
     complete++;
     const templateIds = lineup.toSorted((a, b) => a - b);

@@ -1,37 +1,36 @@
-// Both teams of every match that the statistics count, with their units: read in one pass, for all questions.
-import type { SideFilter } from '../../types.ts';
+// What both teams of every match that the statistics count drafted and fielded: one pass over the units for all questions.
+import type { SideFilter, UnitStatsRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { type Columns, readBlocks, readColumns } from './columns.ts';
-import { QUALIFYING_SQL } from './population.ts';
+import { readBlocks } from './columns.ts';
+import { type CountedMatches, countedMatches } from './counted-matches.ts';
+import { addName } from './known-names.ts';
 import { untilChanged } from './unchanged.ts';
+import { countResult, NO_RESULTS } from './win-records.ts';
 
-interface Player {
+/** A unit of a team, where only some are of interest. */
+export interface TeamUnit {
   team: number;
-  firstPick: 0 | 1 | null;
-  preBan: number | null;
-}
-
-interface Unit {
-  /** Null in a match that does not count. */
-  team: number | null;
-  templateId: number | null;
+  templateId: number;
   name: string | null;
-  fielded: 0 | 1;
-  banned: 0 | 1;
-  /** The place in the side's draft, from 0. */
-  rosterIndex: number | null;
 }
 
-/** Teams go by number: in match n, from 0, the collecting player's is 2n and the opponent's 2n + 1. */
-export interface CountedTeams {
-  /** By match. */
-  weeks: (string | null)[];
-  selfWon: (0 | 1 | null)[];
-  /** In blocks, like the units. */
-  players: Columns<Player>[];
-  /** The units of all stored matches, as names count wherever they stand. */
-  units: Columns<Unit>[];
+export interface CountedTeams extends CountedMatches {
+  /** By team. A team without a stored player has undefined. */
+  firstPicks: (0 | 1 | null | undefined)[];
+  preBans: (number | null | undefined)[];
+  /** Whether the team's draft was observed: some unit has its place in it. */
+  drafted: Uint8Array;
+  /** The templates that the team fielded. */
+  lineups: number[][];
+  bannedInDraft: TeamUnit[];
+  openers: TeamUnit[];
+  /** How each unit was used, by week and then by side. Averages are sums still. */
+  usage: Map<string | null, [self: UnitUsage, opponent: UnitUsage]>;
+  /** What the stored matches call each template, counted or not. */
+  names: Map<number, string>;
 }
+
+export type UnitUsage = Map<number, UnitStatsRow>;
 
 export interface TeamFilter {
   side: SideFilter;
@@ -43,59 +42,107 @@ export const TEAM_SQL = "iif(side = 'Ateam', ateam, bteam)";
 
 export function countedTeams(driver: SqliteDriver): CountedTeams {
   return untilChanged(driver, 'teams', () => {
-    fillCounted(driver);
-    const { week, selfWon } = readColumns<{ week: string | null; selfWon: 0 | 1 | null }>(
-      driver,
-      { week: 'week_of', selfWon: 'winner_team = self_team' },
-      'FROM (SELECT week_of, winner_team, self_team FROM counted ORDER BY match_id)',
-    );
-    const players = readBlocks<Player>(
-      driver,
-      { team: TEAM_SQL, firstPick: 'first_pick', preBan: 'pre_ban_template_id' },
-      'match_players',
-      'JOIN counted USING (match_id)',
-    );
-    const units = readBlocks<Unit>(
-      driver,
-      {
-        team: TEAM_SQL,
-        templateId: 'template_id',
-        name: 'name',
-        fielded: 'fielded',
-        banned: 'banned_in_draft',
-        rosterIndex: 'roster_index',
-      },
-      'match_units',
-      'LEFT JOIN counted USING (match_id)',
-    );
-    return { weeks: week, selfWon, players: [...players], units: [...units] };
+    const matches = countedMatches(driver);
+    const count = 2 * matches.ids.length;
+    const teams: CountedTeams = {
+      ...matches,
+      firstPicks: Array(count).fill(undefined),
+      preBans: Array(count).fill(undefined),
+      drafted: new Uint8Array(count),
+      lineups: Array.from({ length: count }, () => []),
+      bannedInDraft: [],
+      openers: [],
+      usage: new Map(),
+      names: new Map(),
+    };
+    readPlayers(driver, teams);
+    readUnits(driver, teams);
+    return teams;
   });
 }
 
-/**
- * Fills the temporary table `counted` with the matches that count and the numbers of their teams. Joined to sides or
- * units it is several times as fast as `matches`.
- */
-export function fillCounted(driver: SqliteDriver): void {
-  untilChanged(driver, 'counted', () => {
-    driver.exec(
-      `CREATE TEMP TABLE IF NOT EXISTS counted (
-         match_id INTEGER PRIMARY KEY, ateam INTEGER, bteam INTEGER, self_team TEXT, winner_team TEXT, week_of TEXT
-       );
-       DELETE FROM counted;
-       INSERT INTO counted
-         SELECT match_id, 2 * place + (self_team <> 'Ateam'), 2 * place + (self_team <> 'Bteam'),
-                self_team, winner_team, week_of
-         FROM (
-           SELECT match_id, row_number() OVER (ORDER BY match_id) - 1 AS place, self_team, winner_team, week_of
-           FROM matches WHERE ${QUALIFYING_SQL}
-         )`,
-    );
-  });
+function readPlayers(driver: SqliteDriver, { firstPicks, preBans }: CountedTeams): void {
+  const blocks = readBlocks<{ team: number | null; firstPick: 0 | 1 | null; preBan: number | null }>(
+    driver,
+    { team: TEAM_SQL, firstPick: 'first_pick', preBan: 'pre_ban_template_id' },
+    'match_players',
+    'JOIN counted USING (match_id)',
+  );
+  for (const players of blocks) {
+    players.team.forEach((team, player) => {
+      if (team === null) return;
+      firstPicks[team] = players.firstPick[player]!;
+      preBans[team] = players.preBan[player]!;
+    });
+  }
+}
+
+function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
+  const usage = teams.weeks.map((week) => teams.usage.getOrInsertComputed(week, () => [new Map(), new Map()]));
+  const blocks = readBlocks<{
+    draft: number | null;
+    templateId: number | null;
+    name: string | null;
+    rosterIndex: number | null;
+  }>(
+    driver,
+    {
+      draft: `4 * ${TEAM_SQL} + 2 * fielded + banned_in_draft`,
+      templateId: 'template_id',
+      name: 'name',
+      rosterIndex: 'roster_index',
+    },
+    'match_units',
+    'JOIN counted USING (match_id)',
+  );
+  for (const units of blocks) {
+    for (let unit = 0; unit < units.draft.length; unit++) {
+      const draft = units.draft[unit]!;
+      const templateId = units.templateId[unit]!;
+      const name = units.name[unit]!;
+      const rosterIndex = units.rosterIndex[unit]!;
+      if (templateId !== null) addName(teams.names, templateId, name);
+      if (draft === null) continue;
+      const team = draft >> 2;
+      if (rosterIndex !== null) teams.drafted[team] = 1;
+      if (templateId === null) continue;
+      const row = usage[team >> 1]![team % 2]!.getOrInsertComputed(templateId, unusedUnit);
+      if (name !== row.name && name !== null && (row.name === null || name > row.name)) row.name = name;
+      if (draft & 2) {
+        teams.lineups[team]!.push(templateId);
+        row.fielded++;
+        countResult(row, hasWon(teams, team));
+      }
+      if (draft & 1) {
+        teams.bannedInDraft.push({ team, templateId, name });
+        row.bannedInDraft++;
+      }
+      if (rosterIndex === null) continue;
+      row.drafted++;
+      row.avgPick! += rosterIndex + 1;
+      if (rosterIndex > 0) continue;
+      row.openedWith++;
+      teams.openers.push({ team, templateId, name });
+    }
+  }
+}
+
+export function unusedUnit(templateId: number): UnitStatsRow {
+  return {
+    templateId,
+    name: null,
+    fielded: 0,
+    drafted: 0,
+    openedWith: 0,
+    avgPick: 0,
+    bannedInDraft: 0,
+    preBanned: 0,
+    ...NO_RESULTS,
+  };
 }
 
 /** The teams that a question is about, as a list of flags by team. */
-export function teamsAskedFor({ weeks }: CountedTeams, { side, weekOf }: TeamFilter): Uint8Array {
+export function teamsAskedFor({ weeks }: CountedMatches, { side, weekOf }: TeamFilter): Uint8Array {
   const asked = new Uint8Array(weeks.length * 2);
   weeks.forEach((week, match) => {
     if (weekOf !== null && week !== weekOf) return;
@@ -110,35 +157,9 @@ export function isSelf(team: number): boolean {
 }
 
 /** Whether the team won; null without a known winner. */
-export function hasWon({ selfWon }: CountedTeams, team: number): boolean | null {
+export function hasWon({ selfWon }: CountedMatches, team: number): boolean | null {
   const won = selfWon[team >> 1] ?? null;
   return won === null ? null : (won === 1) === isSelf(team);
-}
-
-/** Which teams' drafts were observed, as flags by team: some unit has its place in them. */
-export function draftedTeams({ weeks, units }: CountedTeams): Uint8Array {
-  const drafted = new Uint8Array(weeks.length * 2);
-  for (const { team: teams, rosterIndex } of units) {
-    teams.forEach((team, unit) => {
-      if (team !== null && rosterIndex[unit] !== null) drafted[team] = 1;
-    });
-  }
-  return drafted;
-}
-
-/** The templates that each team fielded, by team. */
-export function lineups(driver: SqliteDriver): number[][] {
-  return untilChanged(driver, 'lineups', () => {
-    const { weeks, units } = countedTeams(driver);
-    const lineup: number[][] = Array.from({ length: weeks.length * 2 }, () => []);
-    for (const block of units) {
-      block.team.forEach((team, unit) => {
-        const templateId = block.templateId[unit]!;
-        if (team !== null && templateId !== null && block.fielded[unit] === 1) lineup[team]!.push(templateId);
-      });
-    }
-    return lineup;
-  });
 }
 
 /** How many rosters of the sides asked for a number of matches has. */

@@ -9,7 +9,7 @@ import type {
   StatsScope,
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { countedTeams, draftedTeams, hasWon, isSelf, teamsAskedFor } from './counted-teams.ts';
+import { countedTeams, hasWon, isSelf, teamsAskedFor } from './counted-teams.ts';
 import { addName, unitNames } from './known-names.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 import { countResult, NO_RESULTS, withWinRates } from './win-records.ts';
@@ -21,24 +21,18 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
   const population = statsPopulation(context, { weekOf });
   const counted = countedTeams(context.driver);
   const asked = teamsAskedFor(counted, { side: 'both', weekOf });
-  const inDraft = draftedTeams(counted);
-  const preBans: (number | null)[] = Array(asked.length).fill(null);
-  const drafted = new Uint8Array(asked.length);
-  for (const players of counted.players) {
-    players.team.forEach((team, player) => {
-      preBans[team] = players.preBan[player]!;
-      drafted[team] = inDraft[team]!;
-    });
-  }
+  const { preBans } = counted;
 
   const preBanRows = new Map<number, BanStatsRow>();
   const draftBanRows = new Map<number, BanStatsRow>();
   const complete = { preBan: 0, draftBan: 0 };
+  const isDrafted = (team: number) => counted.drafted[team] === 1 && preBans[team] !== undefined;
   /** Whether both drafts of a team's match were observed. */
-  const bothDrafted = (team: number) => drafted[team] === 1 && drafted[team ^ 1] === 1;
+  const bothDrafted = (team: number) => isDrafted(team) && isDrafted(team ^ 1);
   for (let self = 0; self < asked.length; self += 2) {
     if (asked[self] !== 1) continue;
-    const [own, other] = [preBans[self]!, preBans[self + 1]!];
+    const own = preBans[self] ?? null;
+    const other = preBans[self + 1] ?? null;
     if (own !== null && other !== null) {
       complete.preBan++;
       countBan(preBanRows, 'preBan', own, 'self');
@@ -46,14 +40,11 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
     }
     if (bothDrafted(self)) complete.draftBan++;
   }
-  for (const units of counted.units) {
-    units.team.forEach((team, unit) => {
-      const templateId = units.templateId[unit]!;
-      if (units.banned[unit] !== 1 || team === null || templateId === null) return;
-      if (asked[team] !== 1 || !bothDrafted(team)) return;
-      // It was the other side that removed the unit from this team's draft.
+  for (const { team, templateId } of counted.bannedInDraft) {
+    // It was the other side that removed the unit from this team's draft.
+    if (asked[team] === 1 && bothDrafted(team)) {
       countBan(draftBanRows, 'draftBan', templateId, isSelf(team) ? 'opponent' : 'self');
-    });
+    }
   }
 
   const unitName = unitNames(context);
@@ -100,12 +91,7 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const population = statsPopulation(context, { weekOf });
   const counted = countedTeams(context.driver);
   const asked = teamsAskedFor(counted, { side: 'self', weekOf });
-  const firstPicks: (0 | 1 | null)[] = Array(asked.length).fill(null);
-  for (const players of counted.players) {
-    players.team.forEach((team, player) => {
-      firstPicks[team] = players.firstPick[player]!;
-    });
-  }
+  const { firstPicks } = counted;
 
   const row = (firstPick: FirstPickRow['firstPick']) => ({ firstPick, matches: 0, ...NO_RESULTS });
   const self = row('self');
@@ -113,7 +99,7 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const unknown = row('unknown');
   for (let team = 0; team < asked.length; team += 2) {
     if (asked[team] !== 1) continue;
-    const firstPick = firstPicks[team]!;
+    const firstPick = firstPicks[team] ?? null;
     const fitting = firstPick === null ? unknown : firstPick === 1 ? self : opponent;
     fitting.matches++;
     countResult(fitting, hasWon(counted, team));
@@ -122,23 +108,19 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const openers = new Map<number, OpenerRow>();
   const names = new Map<number, string>();
   const opened = new Set<number>();
-  for (const units of counted.units) {
-    units.team.forEach((team, unit) => {
-      if (units.rosterIndex[unit] !== 0 || team === null || isSelf(team)) return;
-      const templateId = units.templateId[unit]!;
-      const own = team - 1;
-      if (templateId === null || asked[own] !== 1 || firstPicks[own] !== 0 || opened.has(own)) return;
-      opened.add(own);
-      addName(names, templateId, units.name[unit]!);
-      const opener = openers.getOrInsertComputed(templateId, () => ({
-        templateId,
-        name: null,
-        matches: 0,
-        ...NO_RESULTS,
-      }));
-      opener.matches++;
-      countResult(opener, hasWon(counted, own));
-    });
+  for (const { team, templateId, name } of counted.openers) {
+    const own = team - 1;
+    if (isSelf(team) || asked[own] !== 1 || firstPicks[own] !== 0 || opened.has(own)) continue;
+    opened.add(own);
+    addName(names, templateId, name);
+    const opener = openers.getOrInsertComputed(templateId, () => ({
+      templateId,
+      name: null,
+      matches: 0,
+      ...NO_RESULTS,
+    }));
+    opener.matches++;
+    countResult(opener, hasWon(counted, own));
   }
   const known = unitNames(context);
   for (const opener of openers.values()) {

@@ -5,7 +5,8 @@ import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { StoreError } from '../errors.ts';
 import { type Columns, type Expressions, readBlocks, readColumns } from './columns.ts';
-import { fillCounted, isSelf, TEAM_SQL } from './counted-teams.ts';
+import { countedMatches } from './counted-matches.ts';
+import { isSelf, TEAM_SQL } from './counted-teams.ts';
 import { type FightFacts, type FindHit, fightRows, hitAmong, tallyFights } from './fight-tallies.ts';
 import { fightUnits } from './fights.ts';
 import { unitNames } from './known-names.ts';
@@ -57,7 +58,7 @@ const FIGHT_FACTS: Expressions<FightFacts> = {
 
 /** All fights are read fastest as they lie in the table, those of one week by their matches. */
 function fightFacts(driver: SqliteDriver, weekOf: string | null): Iterable<Columns<FightFacts>> {
-  fillCounted(driver);
+  countedMatches(driver);
   if (weekOf === null) {
     return readBlocks(driver, FIGHT_FACTS, 'match_fight_units', 'JOIN counted USING (match_id)');
   }
@@ -66,15 +67,13 @@ function fightFacts(driver: SqliteDriver, weekOf: string | null): Iterable<Colum
 }
 
 function hitFinder(context: StoreContext): FindHit {
-  const { matchId, selfTeam } = readColumns<{ matchId: string; selfTeam: TeamName }>(
-    context.driver,
-    { matchId: 'CAST(match_id AS TEXT)', selfTeam: 'self_team' },
-    'FROM (SELECT match_id, self_team FROM counted ORDER BY match_id)',
-  );
+  const { ids } = countedMatches(context.driver);
+  const sideOf = context.driver.prepare<{ self_team: TeamName }>('SELECT self_team FROM matches WHERE match_id = ?');
   return (team, templateId, damage) => {
-    const match = team >> 1;
-    const side = isSelf(team) ? selfTeam[match]! : otherTeam(selfTeam[match]!);
-    return hitAmong(fightUnits(context, matchId[match]!), (unit) => unit.side === side, templateId, damage);
+    const id = ids[team >> 1]!;
+    const { self_team: self } = sideOf.get(BigInt(id))!;
+    const side = isSelf(team) ? self : otherTeam(self);
+    return hitAmong(fightUnits(context, id), (unit) => unit.side === side, templateId, damage);
   };
 }
 
@@ -104,7 +103,7 @@ interface FightCounts {
 /** Only summarised fights have an opening, as only they have units. */
 function fightCounts(driver: SqliteDriver, weekOf: string | null): FightCounts {
   return untilChanged(driver, `fight counts ${weekOf}`, () => {
-    fillCounted(driver);
+    countedMatches(driver);
     return driver
       .prepare<FightCounts>(
         `SELECT
@@ -117,7 +116,7 @@ function fightCounts(driver: SqliteDriver, weekOf: string | null): FightCounts {
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team = self_team) AS flippedFor,
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team <> self_team) AS flippedAgainst
          FROM counted LEFT JOIN match_fight_state USING (match_id)
-         WHERE ?1 IS NULL OR week_of = ?1`,
+         WHERE ateam IS NOT NULL AND (?1 IS NULL OR week_of = ?1)`,
       )
       .get(weekOf)!;
   });

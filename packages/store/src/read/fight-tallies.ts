@@ -71,6 +71,7 @@ export function tallyFights(blocks: Iterable<Columns<FightFacts>>, findHit: Find
     dealt.push({ team: teams, templateId: templates, damage: damages });
     for (let unit = 0; unit < teams.length; unit++) {
       const team = teams[unit]!;
+      if (team === null) continue;
       const damage = damages[unit]!;
       teamDamage[team] = (teamDamage[team] ?? 0) + damage;
       const templateId = templates[unit]!;
@@ -102,7 +103,7 @@ export function tallyFights(blocks: Iterable<Columns<FightFacts>>, findHit: Find
   for (const { team: teams, templateId: templates, damage } of dealt) {
     teams.forEach((team, unit) => {
       const templateId = templates[unit]!;
-      if (templateId === null || teamDamage[team] === 0) return;
+      if (team === null || templateId === null || teamDamage[team] === 0) return;
       const tally = tallyOf(team, templateId);
       tally.shares += damage[unit]! / teamDamage[team]!;
       tally.sharedFights++;

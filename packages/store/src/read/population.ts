@@ -1,17 +1,9 @@
 // Which matches the statistics count, and why the others are left out.
 import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqliteDriver } from '../driver.ts';
 import { StoreError } from '../errors.ts';
-import { RANKED_TYPES } from '../record.ts';
 import { isWeekStart } from '../weeks.ts';
-import { untilChanged } from './unchanged.ts';
-
-const RANKED = `mode IN (${RANKED_TYPES.map((type) => `'${type}'`).join(', ')})`;
-
-/** Over a row of `matches`; true or false, never NULL, except for a match without a mode. */
-export const QUALIFYING_SQL = `(status = 'complete' AND conflict = 0 AND ${RANKED}
-  AND issues = '[]' AND holds = '[]' AND self_team IS NOT NULL)`;
+import { countedMatches, type Fate } from './counted-matches.ts';
 
 // ---- What a caller may ask for. ----
 
@@ -34,55 +26,29 @@ export function weekOfScope({ weekOf = null }: StatsScope): string | null {
 
 // ---- The matches of each week, by what becomes of them. ----
 
-interface WeekRow {
-  week_of: string | null;
-  matches: number;
-  qualifying: number;
-  unfinished: number;
-  held: number;
-  conflicting: number;
-  notRanked: number;
-}
-
 export function statsPopulation({ driver }: StoreContext, scope: StatsScope = {}): StatsPopulation {
   const weekOf = weekOfScope(scope);
-  const weeks = weekRows(driver).filter((week) => weekOf === null || week.week_of === weekOf);
-  const total = (bucket: Exclude<keyof WeekRow, 'week_of'>) =>
-    weeks.reduce((sum, week) => sum + week[bucket], 0);
+  const weeks = [...countedMatches(driver).fates].filter(([week]) => weekOf === null || week === weekOf);
+  const total = (fate: Fate) => weeks.reduce((sum, [, fates]) => sum + fates[fate], 0);
   const qualifying = total('qualifying');
   const excluded = {
     unfinished: total('unfinished'),
     held: total('held'),
     conflicting: total('conflicting'),
     notRanked: total('notRanked'),
+    qualityIssues: total('qualityIssues'),
   };
-  const others = Object.values(excluded).reduce((sum, count) => sum + count, qualifying);
-  const matches = total('matches');
-  return { matches, qualifying, excluded: { ...excluded, qualityIssues: matches - others } };
+  return { matches: Object.values(excluded).reduce((sum, count) => sum + count, qualifying), qualifying, excluded };
 }
 
 export function statsWeeks({ driver }: StoreContext): StatsWeeks {
   const weeks: StatsWeeks = { weeks: [], withoutWeek: { matches: 0, qualifying: 0 } };
-  for (const { week_of: weekOf, matches, qualifying } of weekRows(driver)) {
+  for (const [weekOf, fates] of countedMatches(driver).fates) {
+    const matches = Object.values(fates).reduce((sum, count) => sum + count);
+    const { qualifying } = fates;
     if (weekOf === null) weeks.withoutWeek = { matches, qualifying };
     else weeks.weeks.push({ weekOf, matches, qualifying });
   }
+  weeks.weeks.sort((a, b) => (a.weekOf < b.weekOf ? 1 : -1));
   return weeks;
-}
-
-function weekRows(driver: SqliteDriver): WeekRow[] {
-  return untilChanged(driver, 'weeks', () =>
-    driver
-      .prepare<WeekRow>(
-        `SELECT week_of,
-           count(*) AS matches,
-           count(*) FILTER (WHERE ${QUALIFYING_SQL}) AS qualifying,
-           count(*) FILTER (WHERE status = 'unfinished') AS unfinished,
-           count(*) FILTER (WHERE status = 'held') AS held,
-           count(*) FILTER (WHERE status = 'complete' AND conflict = 1) AS conflicting,
-           count(*) FILTER (WHERE status = 'complete' AND conflict = 0 AND ${RANKED} IS NOT TRUE) AS notRanked
-         FROM matches GROUP BY week_of ORDER BY week_of DESC`,
-      )
-      .all(),
-  );
 }

@@ -2,7 +2,7 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { countedTeams, isSelf, lineups } from './counted-teams.ts';
+import { countedTeams, isSelf } from './counted-teams.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 
 interface RotationEntry {
@@ -62,8 +62,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
 
 function weekTallies(driver: SqliteDriver): Map<string | null, WeekTally> {
   const tallies = new Map<string | null, WeekTally>();
-  const { weeks } = countedTeams(driver);
-  lineups(driver).forEach((lineup, team) => {
+  const { weeks, lineups } = countedTeams(driver);
+  lineups.forEach((lineup, team) => {
     const week = weeks[team >> 1]!;
     const tally = tallies.getOrInsertComputed(week, () => ({
       matches: 0,

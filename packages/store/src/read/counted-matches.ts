@@ -1,0 +1,65 @@
+// Every stored match by what becomes of it in the statistics, and those that count by number: one pass for all questions.
+import type { SqliteDriver } from '../driver.ts';
+import { RANKED_TYPES } from '../record.ts';
+import { untilChanged } from './unchanged.ts';
+
+const RANKED = `mode IN (${RANKED_TYPES.map((type) => `'${type}'`).join(', ')})`;
+
+/** Over a row of `matches`; true or false, never NULL, except for a match without a mode. */
+export const QUALIFYING_SQL = `(status = 'complete' AND conflict = 0 AND ${RANKED}
+  AND issues = '[]' AND holds = '[]' AND self_team IS NOT NULL)`;
+
+export type Fate = 'qualifying' | 'unfinished' | 'held' | 'conflicting' | 'notRanked' | 'qualityIssues';
+
+const FATE_SQL = `CASE
+  WHEN ${QUALIFYING_SQL} THEN 'qualifying'
+  WHEN status <> 'complete' THEN status
+  WHEN conflict = 1 THEN 'conflicting'
+  WHEN ${RANKED} THEN 'qualityIssues'
+  ELSE 'notRanked'
+END`;
+
+export interface CountedMatches {
+  /** How many matches met each fate, by week. */
+  fates: Map<string | null, Record<Fate, number>>;
+  /** Of the matches that count, by number. */
+  ids: string[];
+  weeks: (string | null)[];
+  selfWon: (0 | 1 | null)[];
+}
+
+/**
+ * Fills the temporary table `counted` as well: it tells the numbers of both teams of a match, and joined to sides or
+ * units it is several times as fast as `matches`. In match n the collecting player's team is 2n, the opponent's 2n + 1.
+ */
+export function countedMatches(driver: SqliteDriver): CountedMatches {
+  return untilChanged(driver, 'matches', () => {
+    const matches: CountedMatches = { fates: new Map(), ids: [], weeks: [], selfWon: [] };
+    driver.exec(
+      `CREATE TEMP TABLE IF NOT EXISTS counted (
+         match_id INTEGER PRIMARY KEY,
+         self_team TEXT,
+         week_of TEXT,
+         ateam INTEGER,
+         bteam INTEGER AS (ateam + 1 - 2 * (ateam % 2)) STORED
+       );
+       DELETE FROM counted`,
+    );
+    driver.visit(
+      `INSERT INTO counted SELECT match_id, self_team, week_of, visit(week_of, ${FATE_SQL}, CAST(match_id AS TEXT), winner_team = self_team, self_team = 'Ateam')
+       FROM matches`,
+      (week: string | null, fate: Fate, id: string, selfWon: 0 | 1 | null, selfIsAteam: 0 | 1) => {
+        matches.fates.getOrInsertComputed(week, noFates)[fate]++;
+        if (fate !== 'qualifying') return null;
+        matches.weeks.push(week);
+        matches.selfWon.push(selfWon);
+        return 2 * matches.ids.push(id) - 1 - selfIsAteam;
+      },
+    );
+    return matches;
+  });
+}
+
+function noFates(): Record<Fate, number> {
+  return { qualifying: 0, unfinished: 0, held: 0, conflicting: 0, notRanked: 0, qualityIssues: 0 };
+}
