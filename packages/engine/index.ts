@@ -1,8 +1,10 @@
+export { boardsOf } from './src/battle/boards.ts';
 export {
   BREAK_SKILL_COOLDOWN,
   BREAK_SKILL_POINTS,
   CERTAIN,
   DOMAIN_TURNS,
+  PID_BATTLE_SELECT_SKILL_NOT,
   PVE_DEF_CONSTANT,
   PVP_DEF_CONSTANT,
 } from './src/battle/constants.ts';

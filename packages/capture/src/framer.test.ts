@@ -200,7 +200,7 @@ test('only a frame with a sound body speaks for its flow', () => {
   expect([undecoded?.transportBody, undecoded?.transportError]).toEqual([null, null]);
 });
 
-test('the frames and warnings of a stream do not depend on how it is cut', () => {
+test('the frames and warnings of a stream do not depend on how it is cut', async () => {
   const piece = fc.oneof(
     { weight: 4, arbitrary: fc.uint8Array({ maxLength: 60 }).map((packet) => gameFrame({ packet })) },
     { weight: 1, arbitrary: fc.uint8Array({ maxLength: 12 }) },
@@ -212,7 +212,7 @@ test('the frames and warnings of a stream do not depend on how it is cut', () =>
     { weight: 1, arbitrary: fc.constant(gameFrame({ footer: 'ddccbbaa' })) },
   );
   const cuts = fc.array(fc.integer({ min: 1, max: 50 }), { minLength: 1 });
-  fc.assert(
+  await fc.assert(
     fc.property(fc.array(piece, { maxLength: 12 }), cuts, (pieces, lengths) => {
       const stream = concatBytes(pieces);
       const runs: Uint8Array[] = [];

@@ -3,8 +3,8 @@ import {
   type BattleLogRecord,
   BREAK_SKILL_COOLDOWN,
   BREAK_SKILL_POINTS,
+  boardsOf,
   type TeamName,
-  type TeamSnapshot,
 } from '@orvane/engine';
 import type { BattleLogView, BreakSkillInfo, SideName } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -21,20 +21,13 @@ export type BreakSkillBlocks = ReadonlyMap<number, FieldedBreakSkill>;
 
 export function breakSkillBlocks(log: BattleLogRecord): BreakSkillBlocks {
   const blocks = new Map<number, FieldedBreakSkill>();
-  const shown = snapshotsOf(log).flatMap(({ team, breakSkill }) =>
-    breakSkill ? [{ ...breakSkill, team }] : [],
-  );
+  const shown = log.actions
+    .flatMap(boardsOf)
+    .flatMap(({ team, breakSkill }) => (breakSkill ? [{ ...breakSkill, team }] : []));
   for (const { unitId, team, skillId, level } of [...log.breakSkills, ...shown]) {
     blocks.getOrInsert(unitId, { team, skillId, level });
   }
   return blocks;
-}
-
-function snapshotsOf(log: BattleLogRecord): TeamSnapshot[] {
-  return log.actions.flatMap((action) => [
-    ...('before' in action ? action.before : []),
-    ...('after' in action ? action.after : []),
-  ]);
 }
 
 export function breakSkillInfo(
@@ -77,9 +70,9 @@ export function unknownBreakSkill(
 ): Exclude<BattleLogView['breakSkillsRead'][SideName], 'read'> {
   const spawn = log.actions.find((action) => action.kind === 'spawn');
   const isSpawned = spawn?.after.some(({ team }) => sideOf(team) === side) ?? false;
-  const isNamed = snapshotsOf(log).some(
-    ({ team, breakSkill }) => sideOf(team) === side && breakSkill !== null && breakSkill.skillId > 0,
-  );
+  const isNamed = log.actions
+    .flatMap(boardsOf)
+    .some(({ team, breakSkill }) => sideOf(team) === side && breakSkill !== null && breakSkill.skillId > 0);
   const mayHaveUsedOne = log.actions.some((action) => {
     if (action.kind !== 'skill' || !action.breakSkill) return false;
     const block = blocks.get(action.actorUnitId);

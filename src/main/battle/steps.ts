@@ -1,15 +1,16 @@
 // Tells a fight step by step, each with the board as it stands after it.
-import type {
-  BattleAction,
-  BattleLogRecord,
-  Label,
-  LuckEvent,
-  ResultAction,
-  SkillAction,
-  TeamName,
-  TeamSnapshot,
-  TurnAction,
-  UnitState,
+import {
+  type BattleAction,
+  type BattleLogRecord,
+  type Label,
+  type LuckEvent,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  type ResultAction,
+  type SkillAction,
+  type TeamName,
+  type TeamSnapshot,
+  type TurnAction,
+  type UnitState,
 } from '@orvane/engine';
 import type { AttemptOutcome, BattleLogStep, Board, ChanceKind, SideName, StepEvent } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -40,9 +41,6 @@ export interface FightSteps {
   stepOf: ReadonlyMap<string | null, number>;
   lateUnits: ReadonlyMap<number, SideName>;
 }
-
-/** The notice of a skill selection; an own selection is answered instead. */
-const PID_SELECTION_NOTICE = 611;
 
 const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
   ['AteamWin', 'Ateam'],
@@ -183,7 +181,8 @@ function skillEvent(action: SkillAction, luck: readonly LuckEvent[], { view }: S
       ignoreRate: before.get(actorUnitId)?.chances?.guardIgnore ?? null,
     },
     declared: declared && {
-      relayed: declared.packetId === PID_SELECTION_NOTICE,
+      // The server notifies of the other side's pick, and acknowledges the player's own.
+      relayed: declared.packetId === PID_BATTLE_SELECT_SKILL_NOT,
       targetUnitId: declared.targetUnitId,
       slot: declared.slot,
       result: declared.result,

@@ -4,9 +4,17 @@ import { evidenceNamed, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { removeEvidenceFile } from './slices.ts';
 
-/** Removes a slice unless the store names it; whether it was there and is gone now. */
-export function removeUnnamed(store: Store, path: string, log: Log): boolean {
-  if (mayBeNamed(store, path)) return false;
+/** Whether the store names a slice. One of which nothing is known counts as named, and so stays. */
+export function mayBeNamed(store: Store, path: string): boolean {
+  try {
+    return evidenceNamed(store, store.dataDir, path);
+  } catch {
+    return true;
+  }
+}
+
+/** Removes a slice; whether it was there and is gone now. */
+export function removeSlice(store: Store, path: string, log: Log): boolean {
   const file = basename(path);
   const removal = removeEvidenceFile(store.dataDir, path);
   if (removal.outcome === 'outside') {
@@ -17,11 +25,7 @@ export function removeUnnamed(store: Store, path: string, log: Log): boolean {
   return removal.outcome === 'removed';
 }
 
-function mayBeNamed(store: Store, path: string): boolean {
-  try {
-    return evidenceNamed(store, store.dataDir, path);
-  } catch {
-    // A slice of which nothing is known stays.
-    return true;
-  }
+/** Removes a slice unless the store names it; whether it was there and is gone now. */
+export function removeUnnamed(store: Store, path: string, log: Log): boolean {
+  return !mayBeNamed(store, path) && removeSlice(store, path, log);
 }

@@ -3,8 +3,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
-import { EVIDENCE_DIR, evidenceNamed, type IngestResult, type Store } from '@orvane/store';
-import { removeEvidenceFile, sha256 } from '../evidence/slices.ts';
+import { EVIDENCE_DIR, type IngestResult, type Store } from '@orvane/store';
+import { mayBeNamed, removeSlice, removeUnnamed } from '../evidence/removal.ts';
+import { sha256 } from '../evidence/slices.ts';
 import { writeFileAtomic } from '../evidence/write.ts';
 import type { Log } from '../log/json-lines.ts';
 
@@ -59,35 +60,15 @@ export class EvidenceFolder {
     if (status === 'duplicate' || status === 'conflict') {
       if (path === null) return;
       const file = basename(path);
-      if (reused || this.#isNamed(path)) {
+      if (reused || mayBeNamed(this.#store, path)) {
         if (status === 'conflict') this.#log('warn', 'evidence.kept', { file, reason: status });
-      } else if (this.#remove(path)) {
+      } else if (removeSlice(this.#store, path, this.#log)) {
         this.#log('info', 'evidence.discarded', { file, reason: status });
       }
     } else if (previous !== null && previous !== path && existsSync(previous)) {
-      if (this.#isNamed(previous) || !this.#remove(previous)) return;
+      if (!removeUnnamed(this.#store, previous, this.#log)) return;
       this.#log('info', 'evidence.replaced', { file: basename(previous), by: path && basename(path) });
     }
-  }
-
-  #isNamed(path: string): boolean {
-    try {
-      return evidenceNamed(this.#store, this.#dataDir, path);
-    } catch {
-      // A slice of which nothing is known stays.
-      return true;
-    }
-  }
-
-  #remove(path: string): boolean {
-    const file = basename(path);
-    const removal = removeEvidenceFile(this.#dataDir, path);
-    if (removal.outcome === 'outside') {
-      this.#log('warn', 'evidence.remove-skipped', { file, reason: 'outside the data directory' });
-    } else if (removal.outcome === 'failed') {
-      this.#log('warn', 'evidence.remove-failed', { file, error: removal.code });
-    }
-    return removal.outcome === 'removed';
   }
 }
 
