@@ -1,13 +1,25 @@
 // The names of a packet's flow, found again by its addresses and ports without building a text.
 
-import { connectionKey, flowAt, flowDirection, flowKeyString, type SegmentPlace } from './headers.ts';
+import type { FlowStream } from './flow-stream.ts';
+import {
+  connectionKey,
+  flowAt,
+  flowDirection,
+  flowKeyString,
+  reverseFlow,
+  type SegmentPlace,
+} from './headers.ts';
 import type { Direction, Flow } from './types.ts';
 
 export interface FlowNames {
   flow: Flow;
   key: string;
+  /** The key of the connection's other direction. */
+  reverseKey: string;
   connectionKey: string;
   direction: Direction;
+  /** The stream that opened with these names, while it is open: most packets find it here without a look-up. */
+  stream: FlowStream | null;
 }
 
 interface Entry {
@@ -41,8 +53,10 @@ export class FlowNameCache {
     const names = {
       flow,
       key: flowKeyString(flow),
+      reverseKey: flowKeyString(reverseFlow(flow)),
       connectionKey: connectionKey(flow),
       direction: flowDirection(flow),
+      stream: null,
     };
     const bytes = new Uint8Array(packet.subarray(addresses, addresses + length));
     this.#slots[slot] = { names, addresses: bytes, sport, dport };

@@ -4,7 +4,7 @@ import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';
 import { ticksBetween } from './time.ts';
-import { type CapturedPacket, DecodeError, type StreamEvent, type StreamWarning } from './types.ts';
+import { type CapturedPacket, type ChainEvent, DecodeError, type StreamWarning } from './types.ts';
 
 /** What goes wrong in streams, counted over all flows. */
 export interface StreamCounters {
@@ -86,7 +86,7 @@ export class FlowStream {
     this.sectionIndex = packet.sectionIndex;
   }
 
-  place(sequence: number, payload: Uint8Array, packet: CapturedPacket, into: StreamEvent[]): void {
+  place(sequence: number, payload: Uint8Array, packet: CapturedPacket, into: ChainEvent[]): void {
     let offset = this.expected + signedDistance(sequence, this.#sequence);
     if (offset < this.start) {
       if (offset + payload.length <= this.start) {
@@ -112,7 +112,7 @@ export class FlowStream {
   }
 
   /** Delivers everything collected from the lowest sequence number on; a hole or a conflict fails. */
-  merge(into: StreamEvent[]): void {
+  merge(into: ChainEvent[]): void {
     const lowest = this.#held[0]?.offset ?? 0;
     for (const { offset, payload, packet } of this.#held) {
       if (offset - lowest > this.expected) throw new DecodeError('TCP gap detected; capture is incomplete');
@@ -122,7 +122,7 @@ export class FlowStream {
   }
 
   /** Gives up every hole, and so delivers all that is held. */
-  declareGaps(why: string, into: StreamEvent[]): void {
+  declareGaps(why: string, into: ChainEvent[]): void {
     while (this.#held.length > 0) this.#declareFirstGap(why, into);
   }
 
@@ -132,7 +132,7 @@ export class FlowStream {
   }
 
   /** Gives up the holes whose earliest held packet is older than the timeout. */
-  declareOverdueGaps(now: bigint, timeoutSeconds: number, into: StreamEvent[]): void {
+  declareOverdueGaps(now: bigint, timeoutSeconds: number, into: ChainEvent[]): void {
     while (
       this.#held.length > 0 &&
       ticksBetween(this.#held[0]!.earliest, now, this.tsResolution) > timeoutSeconds
@@ -141,7 +141,7 @@ export class FlowStream {
     }
   }
 
-  #warn(event: StreamWarning, into: StreamEvent[]): void {
+  #warn(event: StreamWarning, into: ChainEvent[]): void {
     this.#counters.warnings++;
     into.push(event);
   }
@@ -161,7 +161,7 @@ export class FlowStream {
     this.#backlog.segments++;
   }
 
-  #drain(into: StreamEvent[]): void {
+  #drain(into: ChainEvent[]): void {
     while (this.#held.length > 0 && this.#held[0]!.offset <= this.expected) {
       const { offset, payload, packet } = this.#held.shift()!;
       this.heldBytes -= payload.length;
@@ -171,7 +171,7 @@ export class FlowStream {
     }
   }
 
-  #declareFirstGap(why: string, into: StreamEvent[]): void {
+  #declareFirstGap(why: string, into: ChainEvent[]): void {
     const { offset, packet } = this.#held[0]!;
     const missing = offset - this.expected;
     if (missing > 0) {
@@ -190,7 +190,7 @@ export class FlowStream {
     payload: Uint8Array,
     packet: CapturedPacket,
     strict: boolean,
-    into: StreamEvent[],
+    into: ChainEvent[],
   ): void {
     let bytes = payload;
     if (offset < this.expected) {

@@ -46,7 +46,7 @@ export function readFrame(data: Uint8Array, start: number): FrameParts | FramePr
   const present = data.length - start;
   if (present < HEADER_MIN) return HEADER_MIN;
   const frameLen =
-    data[start + 4]! + data[start + 5]! * 2 ** 8 + data[start + 6]! * 2 ** 16 + data[start + 7]! * 2 ** 24;
+    (data[start + 4]! | (data[start + 5]! << 8) | (data[start + 6]! << 16) | (data[start + 7]! << 24)) >>> 0;
   if (frameLen > MAX_FRAME) return TOO_LONG;
   if (frameLen < MIN_FRAME) return TOO_SHORT;
   if (present < frameLen) return frameLen;

@@ -37,7 +37,7 @@ export class Framer {
   }
 
   /** The same, with its events added to a list that others share. */
-  forward(event: StreamEvent, into: ChainEvent[]): void {
+  forward(event: ChainEvent, into: ChainEvent[]): void {
     if (event.kind === 'data') this.#cutterOf(event.flowKey, event.flow).take(event, into);
     else if (event.kind === 'expired') into.push(...this.#forget(event.flowKey, event.arrivalTicks));
   }

@@ -166,7 +166,7 @@ export class PcapngFeeder {
     for (;;) {
       const length = this.#unitLength(view, at);
       if (length > data.length - at) return at;
-      this.#readUnit(data, view, at, length, packets);
+      this.#readUnit(view, at, length, packets);
       at += length;
     }
   }
@@ -178,7 +178,7 @@ export class PcapngFeeder {
       const view = viewOf(held);
       const length = this.#unitLength(view, 0);
       if (length <= held.length) {
-        this.#readUnit(held, view, 0, length, packets);
+        this.#readUnit(view, 0, length, packets);
         this.#drop();
         return at;
       }
@@ -243,23 +243,23 @@ export class PcapngFeeder {
     return RECORD_HEADER + captured;
   }
 
-  #readUnit(data: Uint8Array, view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
-    if (this.#format === 'pcapng') this.#readBlock(data, view, at, length, packets);
+  #readUnit(view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
+    if (this.#format === 'pcapng') this.#readBlock(view, at, length, packets);
     else if (this.#section < 0) this.#readFileHeader(view, at);
-    else this.#readRecord(data, view, at, packets);
+    else this.#readRecord(view, at, packets);
   }
 
-  #readBlock(data: Uint8Array, view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
+  #readBlock(view: DataView, at: number, length: number, packets: CapturedPacket[]): void {
     const type = view.getUint32(at, this.#little);
     const little = type === SECTION_HEADER_BLOCK ? this.#sectionOrder(view, at) : this.#little;
     if (view.getUint32(at + length - 4, little) !== length) this.#fail('PCAPNG block trailer mismatch');
     this.stats.blocks++;
     if (type === ENHANCED_PACKET_BLOCK) {
-      this.#readPacketBlock(data, view, at + 8, length - BLOCK_HEADER, packets);
+      this.#readPacketBlock(view, at + 8, length - BLOCK_HEADER, packets);
     } else if (type === SECTION_HEADER_BLOCK) {
       this.#openSection(little);
     } else if (type === INTERFACE_BLOCK) {
-      this.#readInterface(data, view, at + 8, length - BLOCK_HEADER);
+      this.#readInterface(view, at + 8, length - BLOCK_HEADER);
     } else {
       this.#skipBlock(type);
     }
@@ -273,9 +273,9 @@ export class PcapngFeeder {
     this.stats.sections++;
   }
 
-  #readInterface(data: Uint8Array, view: DataView, body: number, length: number): void {
+  #readInterface(view: DataView, body: number, length: number): void {
     if (length < 8) this.#fail('Truncated interface description');
-    const options = new Uint8Array(data.subarray(body + 8, body + length));
+    const options = bytesAt(view, body + 8, length - 8).slice();
     this.#addInterface(
       view.getUint16(body, this.#little),
       view.getUint32(body + 4, this.#little),
@@ -302,13 +302,7 @@ export class PcapngFeeder {
     this.stats.interfaces++;
   }
 
-  #readPacketBlock(
-    data: Uint8Array,
-    view: DataView,
-    body: number,
-    length: number,
-    packets: CapturedPacket[],
-  ): void {
+  #readPacketBlock(view: DataView, body: number, length: number, packets: CapturedPacket[]): void {
     if (length < PACKET_HEADER) this.#fail('Truncated enhanced packet block');
     const little = this.#little;
     const source = this.#interfaces[view.getUint32(body, little)];
@@ -320,7 +314,9 @@ export class PcapngFeeder {
     }
     this.#ticks.setUint32(0, view.getUint32(body + 4, little));
     this.#ticks.setUint32(4, view.getUint32(body + 8, little));
-    packets.push(this.#packet(source, this.#ticks.getBigUint64(0), data, body + PACKET_HEADER, captured));
+    packets.push(
+      this.#packet(source, this.#ticks.getBigUint64(0), bytesAt(view, body + PACKET_HEADER, captured)),
+    );
   }
 
   #skipBlock(type: number): void {
@@ -345,7 +341,7 @@ export class PcapngFeeder {
     );
   }
 
-  #readRecord(data: Uint8Array, view: DataView, at: number, packets: CapturedPacket[]): void {
+  #readRecord(view: DataView, at: number, packets: CapturedPacket[]): void {
     const little = this.#little;
     const source = this.#interfaces[0]!;
     const captured = view.getUint32(at + 8, little);
@@ -357,16 +353,10 @@ export class PcapngFeeder {
     const ticks =
       BigInt(view.getUint32(at, little)) * BigInt(source.tsResolution) +
       BigInt(view.getUint32(at + 4, little));
-    packets.push(this.#packet(source, ticks, data, at + RECORD_HEADER, captured));
+    packets.push(this.#packet(source, ticks, bytesAt(view, at + RECORD_HEADER, captured)));
   }
 
-  #packet(
-    source: InterfaceDescription,
-    timestampTicks: bigint,
-    data: Uint8Array,
-    at: number,
-    length: number,
-  ): CapturedPacket {
+  #packet(source: InterfaceDescription, timestampTicks: bigint, bytes: Uint8Array): CapturedPacket {
     return {
       index: this.stats.packets++,
       sectionIndex: this.#section,
@@ -376,7 +366,7 @@ export class PcapngFeeder {
       tsResolution: source.tsResolution,
       linkType: source.linkType,
       endian: source.endian,
-      bytes: new Uint8Array(data.buffer, data.byteOffset + at, length),
+      bytes,
     };
   }
 
@@ -396,4 +386,8 @@ export class PcapngFeeder {
     this.#failure = new DecodeError(message);
     throw this.#failure;
   }
+}
+
+function bytesAt(view: DataView, at: number, length: number): Uint8Array {
+  return new Uint8Array(view.buffer, view.byteOffset + at, length);
 }

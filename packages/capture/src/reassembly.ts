@@ -6,11 +6,9 @@ import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { type Backlog, FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
 import {
   emptyPlace,
-  flowKeyString,
   isServerPort,
   locateTcp,
   payloadAt,
-  reverseFlow,
   TCP_ACK,
   TCP_FIN,
   TCP_RST,
@@ -18,7 +16,14 @@ import {
 } from './headers.ts';
 import { streamExpired, streamWarning } from './stream-events.ts';
 import { ticksBetween, ticksIn } from './time.ts';
-import { type CapturedPacket, DecodeError, type ExpiryReason, type Flow, type StreamEvent } from './types.ts';
+import {
+  type CapturedPacket,
+  type ChainEvent,
+  DecodeError,
+  type ExpiryReason,
+  type Flow,
+  type StreamEvent,
+} from './types.ts';
 
 export interface TcpFeederOptions {
   /** Deliver nothing before `close`, and fail on everything that streaming mode only warns of. */
@@ -65,10 +70,10 @@ export interface TcpRetained {
 
 /** The clock of one capture interface, moved by its packets. */
 interface InterfaceClock {
-  reading: bigint;
   gapsChecked: bigint | null;
   swept: bigint | null;
-  /** Up to this reading no flow can be idle and no sweep is due, as long as the clock never goes back. */
+  /** Between these two readings no flow can be idle and no sweep is due. */
+  quietFrom: bigint;
   quietUntil: bigint;
 }
 
@@ -134,7 +139,8 @@ export class TcpFeeder {
   readonly #backlog: Backlog = { bytes: 0, segments: 0 };
   readonly #book: ConnectionBook;
   readonly #flowOrders = new Map<string, FlowOrder>();
-  readonly #clocks = new Map<number, InterfaceClock>();
+  /** By interface id. */
+  readonly #clocks: InterfaceClock[] = [];
   /** The packet count at the last sweep. */
   #sweptPackets = 0;
 
@@ -158,23 +164,27 @@ export class TcpFeeder {
 
   /** Takes the next captured packet and tells what it made known. */
   feed(packet: CapturedPacket): StreamEvent[] {
-    if (this.#failure !== null) throw this.#failure;
     const events: StreamEvent[] = [];
+    this.forward(packet, events);
+    return events;
+  }
+
+  /** The same, with its events added to a list that others share. */
+  forward(packet: CapturedPacket, into: ChainEvent[]): void {
+    if (this.#failure !== null) throw this.#failure;
     this.stats.packets++;
     if (this.#options.strict) {
-      this.#failingForGood(() => this.#collect(packet, events));
-      return events;
+      this.#failingForGood(() => this.#collect(packet, into));
+      return;
     }
     const isSegment = this.#locate(packet);
     const now = packet.timestampTicks;
     const clock = this.#clockOf(packet.interfaceId);
-    this.#declareOverdueGaps(clock, now, packet.interfaceId, events);
-    const isQuiet = now <= clock.quietUntil && now >= clock.reading;
-    if (!isQuiet) this.#expireIdle(clock, now, packet.interfaceId, events);
-    if (isSegment) this.#apply(packet, events);
+    this.#declareOverdueGaps(clock, now, packet.interfaceId, into);
+    const isQuiet = now >= clock.quietFrom && now <= clock.quietUntil;
+    if (!isQuiet) this.#expireIdle(clock, now, packet.interfaceId, into);
+    if (isSegment) this.#apply(packet, into);
     if (!isQuiet) this.#tidy(clock, packet);
-    clock.reading = now;
-    return events;
   }
 
   /** Gives up the holes that are too old at this reading of an interface's clock. */
@@ -259,14 +269,15 @@ export class TcpFeeder {
     }
   }
 
-  #apply(packet: CapturedPacket, into: StreamEvent[]): void {
+  #apply(packet: CapturedPacket, into: ChainEvent[]): void {
     this.stats.segments++;
     const { sport, dport, seq, flags, payloadStart, payloadEnd } = this.#place;
     if (!isServerPort(sport) && !isServerPort(dport)) return;
     if (this.#options.ownBytes) packet.bytes = copyOf(packet.bytes);
     const names = this.#names.find(packet.bytes, this.#place);
     const isSyn = (flags & TCP_SYN) !== 0;
-    if (this.#book.isBuried(names.connectionKey, isSyn, packet)) {
+    // A connection with an open stream is not buried.
+    if (names.stream === null && this.#book.isBuried(names.connectionKey, isSyn, packet)) {
       this.stats.droppedSegments++;
       return;
     }
@@ -283,7 +294,7 @@ export class TcpFeeder {
   }
 
   /** Strict mode: keeps every payload until `close`. */
-  #collect(packet: CapturedPacket, into: StreamEvent[]): void {
+  #collect(packet: CapturedPacket, into: ChainEvent[]): void {
     const place = this.#place;
     if (!locateTcp(packet.bytes, packet.linkType, packet.endian, place)) return;
     this.stats.segments++;
@@ -309,15 +320,15 @@ export class TcpFeeder {
     sequence: number,
     length: number,
     packet: CapturedPacket,
-    into: StreamEvent[],
+    into: ChainEvent[],
   ): FlowStream | undefined {
-    let flow = this.#flows.get(names.key);
+    let flow = names.stream ?? this.#flows.get(names.key);
     if (flow === undefined && length > 0) flow = this.#open(names, sequence, packet, into);
     flow?.touch(packet, this.stats.packets);
     return flow;
   }
 
-  #open(names: FlowNames, sequence: number, packet: CapturedPacket, into: StreamEvent[]): FlowStream {
+  #open(names: FlowNames, sequence: number, packet: CapturedPacket, into: ChainEvent[]): FlowStream {
     const { maxFlows, overlapWindowBytes, recordFlowOrder } = this.#options;
     if (this.#flows.size >= maxFlows) this.#evict(packet, into);
     const order = this.#flowOrders.get(names.key);
@@ -330,6 +341,7 @@ export class TcpFeeder {
       this.#backlog,
     );
     this.#flows.set(names.key, flow);
+    names.stream = flow;
     const { fins } = this.#book.join(names.connectionKey, names.key, packet);
     const fin = fins.get(names.key);
     // A payload behind the FIN belongs to a later life of the flow than the FIN did.
@@ -356,7 +368,7 @@ export class TcpFeeder {
     return (syn.isn + 1) >>> 0;
   }
 
-  #limitBacklog(flow: FlowStream, into: StreamEvent[]): void {
+  #limitBacklog(flow: FlowStream, into: ChainEvent[]): void {
     const { maxReorderBytes, maxHeldBytes } = this.#options;
     if (flow.heldBytes > maxReorderBytes || flow.heldSegments > MAX_HELD_SEGMENTS) {
       flow.declareGaps('reorder buffer full', into);
@@ -372,12 +384,12 @@ export class TcpFeeder {
   }
 
   /** Tells a repeated SYN and the handshake's answer from a new connection on the same addresses and ports. */
-  #noteSyn(names: FlowNames, packet: CapturedPacket, into: StreamEvent[]): void {
+  #noteSyn(names: FlowNames, packet: CapturedPacket, into: ChainEvent[]): void {
     const { seq, ack, flags, payloadStart, payloadEnd } = this.#place;
     const { syns, connections } = this.#book;
     const known = syns.get(names.key);
     if (known?.isn === seq) return;
-    const reverseKey = flowKeyString(reverseFlow(names.flow));
+    const { reverseKey } = names;
     const other = syns.get(reverseKey);
     const acknowledged = other === undefined ? -1 : signedDistance(ack, other.isn + 1);
     const isAnswer =
@@ -396,15 +408,14 @@ export class TcpFeeder {
   }
 
   /** A connection ends with the FIN of its second direction: until then the other side may still send. */
-  #noteFin(names: FlowNames, position: number, packet: CapturedPacket, into: StreamEvent[]): void {
+  #noteFin(names: FlowNames, position: number, packet: CapturedPacket, into: ChainEvent[]): void {
     const { fins } = this.#book.join(names.connectionKey, names.key, packet);
     fins.set(names.key, position);
-    const reverseKey = flowKeyString(reverseFlow(names.flow));
     if (fins.size > 1) {
       this.#expireConnection(names, 'fin', packet, into);
-    } else if (!this.#flows.has(names.key) && !this.#flows.has(reverseKey)) {
+    } else if (!this.#flows.has(names.key) && !this.#flows.has(names.reverseKey)) {
       this.#book.syns.delete(names.key);
-      this.#book.syns.delete(reverseKey);
+      this.#book.syns.delete(names.reverseKey);
     }
   }
 
@@ -412,7 +423,7 @@ export class TcpFeeder {
     names: FlowNames,
     reason: 'rst' | 'fin' | 'reused',
     packet: CapturedPacket,
-    into: StreamEvent[],
+    into: ChainEvent[],
   ): void {
     const { connections, syns } = this.#book;
     let last: FlowStream | undefined;
@@ -424,18 +435,19 @@ export class TcpFeeder {
     }
     connections.delete(names.connectionKey);
     syns.delete(names.key);
-    syns.delete(flowKeyString(reverseFlow(names.flow)));
+    syns.delete(names.reverseKey);
     if (last !== undefined && reason !== 'reused') {
       const { tsResolution, interfaceId } = last;
       this.#book.bury(names.connectionKey, { ticks: packet.timestampTicks, tsResolution, interfaceId });
     }
   }
 
-  #expireFlow(flow: FlowStream, reason: ExpiryReason, arrivalTicks: bigint, into: StreamEvent[]): void {
+  #expireFlow(flow: FlowStream, reason: ExpiryReason, arrivalTicks: bigint, into: ChainEvent[]): void {
     const { key, connectionKey } = flow.names;
     flow.declareGaps(`flow expired (${reason})`, into);
     flow.close();
     this.#flows.delete(key);
+    flow.names.stream = null;
     const order = this.#flowOrders.get(key);
     if (order !== undefined) order.resume = flow.expected;
     this.stats.expired++;
@@ -445,7 +457,7 @@ export class TcpFeeder {
   }
 
   /** Closes one flow to open another: first those without a game frame, then the quietest. */
-  #evict(packet: CapturedPacket, into: StreamEvent[]): void {
+  #evict(packet: CapturedPacket, into: ChainEvent[]): void {
     const { carriedFrame } = this.#options;
     const candidates = Array.from(this.#flows.values(), (flow) => ({
       flow,
@@ -470,18 +482,17 @@ export class TcpFeeder {
   }
 
   #clockOf(interfaceId: number): InterfaceClock {
-    let clock = this.#clocks.get(interfaceId);
+    let clock = this.#clocks[interfaceId];
     if (clock === undefined) {
-      clock = { reading: 0n, gapsChecked: null, swept: null, quietUntil: -1n };
-      this.#clocks.set(interfaceId, clock);
+      clock = { gapsChecked: null, swept: null, quietFrom: 0n, quietUntil: -1n };
+      this.#clocks[interfaceId] = clock;
     }
     return clock;
   }
 
-  #declareOverdueGaps(clock: InterfaceClock, now: bigint, interfaceId: number, into: StreamEvent[]): void {
-    if (clock.gapsChecked === now) return;
+  #declareOverdueGaps(clock: InterfaceClock, now: bigint, interfaceId: number, into: ChainEvent[]): void {
+    if (this.#backlog.segments === 0 || clock.gapsChecked === now) return;
     clock.gapsChecked = now;
-    if (this.#backlog.segments === 0) return;
     for (const flow of this.#flows.values()) {
       if (flow.interfaceId === interfaceId) {
         flow.declareOverdueGaps(now, this.#options.gapTimeoutSeconds, into);
@@ -489,7 +500,7 @@ export class TcpFeeder {
     }
   }
 
-  #expireIdle(clock: InterfaceClock, now: bigint, interfaceId: number, into: StreamEvent[]): void {
+  #expireIdle(clock: InterfaceClock, now: bigint, interfaceId: number, into: ChainEvent[]): void {
     const { idleTimeoutSeconds, gapTimeoutSeconds } = this.#options;
     const areGapsDue = clock.gapsChecked !== now;
     for (const flow of this.#flows.values()) {
@@ -515,6 +526,7 @@ export class TcpFeeder {
       clock.swept = now;
       this.#book.sweep(now, interfaceId);
     }
+    clock.quietFrom = now;
     clock.quietUntil = clock.swept + ticksIn(SWEEP_SECONDS, tsResolution) - 1n;
     // A flow that is refreshed from now on cannot be idle before this.
     const refreshed = now + ticksIn(idleTimeoutSeconds, tsResolution);

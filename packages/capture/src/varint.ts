@@ -48,6 +48,8 @@ export function varintBigInt(bytes: Uint8Array, start: number, end: number): big
 export function varintSigned(bytes: Uint8Array, start: number, end: number): bigint {
   if (end - start > EXACT_GROUPS) return zigzag(varintBigInt(bytes, start, end));
   const value = varintNumber(bytes, start, end);
+  // Most are short, and a 32-bit number turns into a bigint without a call.
+  if (value < 2 ** 32) return BigInt(zigzag32(value));
   return BigInt(value % 2 === 0 ? value / 2 : -(value + 1) / 2);
 }
 

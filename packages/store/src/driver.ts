@@ -7,8 +7,8 @@ export type SqlRow = Record<string, SqlValue>;
 /** An INTEGER column as the driver reads it: a number when that is exact, else a bigint. */
 export type SqlInteger = number | bigint;
 
-/** Takes the values of a row as they are in the statement. */
-export type Visitor = (...values: never[]) => SqlValue | void;
+/** Takes what a statement passes to its function `visit`, and may answer with a value for the statement. */
+export type Visitor = (...values: never[]) => unknown;
 
 export interface RunResult {
   changes: number;
@@ -32,7 +32,9 @@ export class SqliteDriver {
   constructor(path: string) {
     this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     this.#database.exec('PRAGMA foreign_keys = ON');
-    this.#database.function('visit', { varargs: true }, (...values: never[]) => this.#visitor(...values));
+    this.#database.function('visit', { varargs: true }, (...values) => {
+      return (this.#visitor(...(values as never[])) as SqlValue | undefined) ?? null;
+    });
   }
 
   exec(sql: string): void {
@@ -50,12 +52,18 @@ export class SqliteDriver {
   }
 
   /**
-   * Runs a statement that calls `visitor` as the SQL function `visit`. Rows reach it that way several times as fast as
-   * they become records. An integer beyond 2^53 - 1 is refused: pass its text.
+   * Runs a statement that calls `visitor` as the SQL function `visit`: long lists of rows arrive that way several times
+   * as fast as in records. An integer beyond 2^53 - 1 is refused; pass its text. What was passed stays in memory until
+   * the statement ends, so a pass over millions of rows takes several.
    */
   visit(sql: string, visitor: Visitor, ...params: SqlValue[]): void {
+    const outer = this.#visitor;
     this.#visitor = visitor;
-    this.prepare(sql).get(...params);
+    try {
+      this.prepare(sql).get(...params);
+    } finally {
+      this.#visitor = outer;
+    }
   }
 
   /**

@@ -1,41 +1,35 @@
-// Reads a table column by column, for passes over all of its rows.
-import type { SqliteDriver, SqlValue } from '../driver.ts';
+// Reads all rows of a table, a block at a time.
+import type { SqliteDriver } from '../driver.ts';
 
 /** Rows turned sideways: each column is the list of its values. */
-export type Columns<Row> = { [Name in keyof Row]: Row[Name][] };
+type Columns<Row> = { [Name in keyof Row]: Row[Name][] };
 
-/** The SQL expression of each column. */
-export type Expressions<Row> = Record<keyof Row & string, string>;
-
-/** Small enough for the lists to stay in the processor's cache. */
+/** Few enough for what is made of them to stay in the processor's cache. */
 const BLOCK_ROWS = 5000;
 
-/**
- * SQLite writes a column as one JSON list in a fraction of the time that the driver needs to make a record of each
- * row. Integers beyond 2^53 lose digits on the way, so no column may hold ids of matches or players.
- */
-export function readColumns<Row>(
-  driver: SqliteDriver,
-  expressions: Expressions<Row>,
-  from: string,
-  ...params: SqlValue[]
-): Columns<Row> {
-  const names = Object.keys(expressions) as (keyof Row & string)[];
-  const lists = names.map((name) => `json_group_array(${expressions[name]}) AS ${name}`);
-  const texts = driver.prepare<Record<string, string>>(`SELECT ${lists.join(', ')} ${from}`).get(...params)!;
-  return Object.fromEntries(names.map((name) => [name, JSON.parse(texts[name]!)])) as Columns<Row>;
+/** The blocks of a table, in the order in which it lies in the file. */
+export function* rowBlocks(driver: SqliteDriver, table: string): Generator<[first: number, last: number]> {
+  const { end } = driver.prepare<{ end: number | null }>(`SELECT max(rowid) AS end FROM ${table}`).get()!;
+  for (let first = 0; first <= (end ?? -1); first += BLOCK_ROWS) yield [first, first + BLOCK_ROWS - 1];
 }
 
-/** Reads the rows of a table, joined to others, as they lie in it: a block at a time. */
+/**
+ * Reads the blocks of a table whose rows belong to matches, joined to the teams' numbers. For a few columns, and for
+ * texts, a JSON list of each column is the fastest way out of SQLite. Integers beyond 2^53 lose digits on it, so no
+ * column may hold ids of matches or players.
+ */
 export function* readBlocks<Row>(
   driver: SqliteDriver,
-  expressions: Expressions<Row>,
   table: string,
-  join: string,
+  expressions: Record<keyof Row & string, string>,
 ): Generator<Columns<Row>> {
-  const { last } = driver.prepare<{ last: number }>(`SELECT max(rowid) AS last FROM ${table}`).get()!;
-  for (let row = 0; row <= last; row += BLOCK_ROWS) {
-    const from = `FROM ${table} ${join} WHERE ${table}.rowid BETWEEN ? AND ?`;
-    yield readColumns(driver, expressions, from, row, row + BLOCK_ROWS - 1);
+  const names = Object.keys(expressions) as (keyof Row & string)[];
+  const lists = names.map((name) => `json_group_array(${expressions[name]}) AS ${name}`);
+  const block = driver.prepare<Record<string, string>>(
+    `SELECT ${lists.join(', ')} FROM ${table} JOIN counted USING (match_id) WHERE ${table}.rowid BETWEEN ? AND ?`,
+  );
+  for (const range of rowBlocks(driver, table)) {
+    const texts = block.get(...range)!;
+    yield Object.fromEntries(names.map((name) => [name, JSON.parse(texts[name]!)])) as Columns<Row>;
   }
 }

@@ -17,13 +17,16 @@ export function compositionStats(
   const counted = countedTeams(context.driver);
   const asked = teamsAskedFor(counted, { side, weekOf });
   const rows = new Map<string, CompositionRow>();
+  const rowsByLineup = new Map<string, CompositionRow>();
   let complete = 0;
   counted.lineups.forEach((lineup, team) => {
     if (asked[team] !== 1 || lineup.length !== TEAM_SIZE) return;
     complete++;
-    const templateIds = lineup.toSorted((a, b) => a - b);
-    const key = templateIds.join();
-    const row = rows.getOrInsertComputed(key, () => ({ templateIds, count: 0, ...NO_RESULTS }));
+    // Sorted only once for all teams that line up in the same order.
+    const row = rowsByLineup.getOrInsertComputed(lineup.join(), () => {
+      const templateIds = lineup.toSorted((a, b) => a - b);
+      return rows.getOrInsertComputed(templateIds.join(), () => ({ templateIds, count: 0, ...NO_RESULTS }));
+    });
     row.count++;
     countResult(row, hasWon(counted, team));
   });

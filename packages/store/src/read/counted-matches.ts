@@ -1,4 +1,4 @@
-// Every stored match by what becomes of it in the statistics, and those that count by number: one pass for all questions.
+// What becomes of each stored match in the statistics, and a number for those that count: one pass for all questions.
 import type { SqliteDriver } from '../driver.ts';
 import { RANKED_TYPES } from '../record.ts';
 import { untilChanged } from './unchanged.ts';
@@ -19,41 +19,39 @@ const FATE_SQL = `CASE
   ELSE 'notRanked'
 END`;
 
+/** Teams go by number: in match n, from 0, the collecting player's is 2n and the opponent's 2n + 1. */
 export interface CountedMatches {
   /** How many matches met each fate, by week. */
   fates: Map<string | null, Record<Fate, number>>;
-  /** Of the matches that count, by number. */
-  ids: string[];
+  /** By match. */
   weeks: (string | null)[];
   selfWon: (0 | 1 | null)[];
 }
 
+/** A team's number, over a side of a match joined to `counted`. NULL in a match that does not count. */
+export const TEAM_SQL = "iif(side = 'Ateam', ateam, bteam)";
+
 /**
- * Fills the temporary table `counted` as well: it tells the numbers of both teams of a match, and joined to sides or
- * units it is several times as fast as `matches`. In match n the collecting player's team is 2n, the opponent's 2n + 1.
+ * Fills the temporary table `counted` as well, with the numbers of both teams of each match. Joined to sides or units
+ * it is several times as fast as `matches`.
  */
 export function countedMatches(driver: SqliteDriver): CountedMatches {
   return untilChanged(driver, 'matches', () => {
-    const matches: CountedMatches = { fates: new Map(), ids: [], weeks: [], selfWon: [] };
+    const matches: CountedMatches = { fates: new Map(), weeks: [], selfWon: [] };
     driver.exec(
       `CREATE TEMP TABLE IF NOT EXISTS counted (
-         match_id INTEGER PRIMARY KEY,
-         self_team TEXT,
-         week_of TEXT,
-         ateam INTEGER,
-         bteam INTEGER AS (ateam + 1 - 2 * (ateam % 2)) STORED
+         match_id INTEGER PRIMARY KEY, ateam INTEGER, bteam INTEGER AS (ateam + 1 - 2 * (ateam % 2)) STORED
        );
        DELETE FROM counted`,
     );
     driver.visit(
-      `INSERT INTO counted SELECT match_id, self_team, week_of, visit(week_of, ${FATE_SQL}, CAST(match_id AS TEXT), winner_team = self_team, self_team = 'Ateam')
-       FROM matches`,
-      (week: string | null, fate: Fate, id: string, selfWon: 0 | 1 | null, selfIsAteam: 0 | 1) => {
+      `INSERT INTO counted
+       SELECT match_id, visit(week_of, ${FATE_SQL}, winner_team = self_team, self_team = 'Ateam') FROM matches`,
+      (week: string | null, fate: Fate, selfWon: 0 | 1 | null, selfIsAteam: 0 | 1) => {
         matches.fates.getOrInsertComputed(week, noFates)[fate]++;
         if (fate !== 'qualifying') return null;
-        matches.weeks.push(week);
         matches.selfWon.push(selfWon);
-        return 2 * matches.ids.push(id) - 1 - selfIsAteam;
+        return 2 * matches.weeks.push(week) - 1 - selfIsAteam;
       },
     );
     return matches;

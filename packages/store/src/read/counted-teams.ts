@@ -1,62 +1,67 @@
-// What both teams of every match that the statistics count drafted and fielded: one pass over the units for all questions.
-import type { SideFilter, UnitStatsRow } from '../../types.ts';
+// What the teams of the counted matches drafted and fielded: one pass over the units, for all questions.
+import type { SideFilter } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { readBlocks } from './columns.ts';
-import { type CountedMatches, countedMatches } from './counted-matches.ts';
+import { type CountedMatches, countedMatches, TEAM_SQL } from './counted-matches.ts';
 import { addName } from './known-names.ts';
 import { untilChanged } from './unchanged.ts';
-import { countResult, NO_RESULTS } from './win-records.ts';
+import { countResult } from './win-records.ts';
 
-/** A unit of a team, where only some are of interest. */
-export interface TeamUnit {
-  team: number;
-  templateId: number;
+/** How the teams of one side used a unit. */
+export interface UnitUse {
   name: string | null;
+  fielded: number;
+  /** Fewer than `fielded` when a team had the unit twice. */
+  teams: number;
+  wins: number;
+  losses: number;
+  drafted: number;
+  openedWith: number;
+  /** The sum of its places in the drafts, from 1. */
+  picks: number;
+  bannedInDraft: number;
 }
+
+/** By template. */
+export type UnitUses = Map<number, UnitUse>;
 
 export interface CountedTeams extends CountedMatches {
-  /** By team. A team without a stored player has undefined. */
+  /** What the stored matches call each template, whether they count or not. */
+  names: Map<number, string>;
+  uses: Map<string | null, [self: UnitUses, opponent: UnitUses]>;
+  /** By team; undefined without a stored player. */
   firstPicks: (0 | 1 | null | undefined)[];
   preBans: (number | null | undefined)[];
-  /** Whether the team's draft was observed: some unit has its place in it. */
+  /** By team: 1 when its draft was observed, which gives some unit its place in it. */
   drafted: Uint8Array;
-  /** The templates that the team fielded. */
+  /** By team: the templates that it fielded. */
   lineups: number[][];
-  bannedInDraft: TeamUnit[];
-  openers: TeamUnit[];
-  /** How each unit was used, by week and then by side. Averages are sums still. */
-  usage: Map<string | null, [self: UnitUsage, opponent: UnitUsage]>;
-  /** What the stored matches call each template, counted or not. */
-  names: Map<number, string>;
+  /** The units that were banned in the drafts. */
+  bans: { team: number; templateId: number }[];
+  /** By match: the unit with which the opponent opened the draft. */
+  openers: ({ templateId: number; name: string | null } | undefined)[];
 }
-
-export type UnitUsage = Map<number, UnitStatsRow>;
-
-export interface TeamFilter {
-  side: SideFilter;
-  weekOf: string | null;
-}
-
-/** A team's number, over a side of a match joined to `counted`. */
-export const TEAM_SQL = "iif(side = 'Ateam', ateam, bteam)";
 
 export function countedTeams(driver: SqliteDriver): CountedTeams {
   return untilChanged(driver, 'teams', () => {
     const matches = countedMatches(driver);
-    const count = 2 * matches.ids.length;
+    const count = 2 * matches.weeks.length;
     const teams: CountedTeams = {
       ...matches,
+      names: new Map(),
+      uses: new Map(),
       firstPicks: Array(count).fill(undefined),
       preBans: Array(count).fill(undefined),
       drafted: new Uint8Array(count),
       lineups: Array.from({ length: count }, () => []),
-      bannedInDraft: [],
-      openers: [],
-      usage: new Map(),
-      names: new Map(),
+      bans: [],
+      openers: Array(matches.weeks.length).fill(undefined),
     };
     readPlayers(driver, teams);
     readUnits(driver, teams);
+    for (const uses of [...teams.uses.values()].flat()) {
+      for (const [templateId, { name }] of uses) addName(teams.names, templateId, name);
+    }
     return teams;
   });
 }
@@ -64,9 +69,8 @@ export function countedTeams(driver: SqliteDriver): CountedTeams {
 function readPlayers(driver: SqliteDriver, { firstPicks, preBans }: CountedTeams): void {
   const blocks = readBlocks<{ team: number | null; firstPick: 0 | 1 | null; preBan: number | null }>(
     driver,
-    { team: TEAM_SQL, firstPick: 'first_pick', preBan: 'pre_ban_template_id' },
     'match_players',
-    'JOIN counted USING (match_id)',
+    { team: TEAM_SQL, firstPick: 'first_pick', preBan: 'pre_ban_template_id' },
   );
   for (const players of blocks) {
     players.team.forEach((team, player) => {
@@ -77,72 +81,79 @@ function readPlayers(driver: SqliteDriver, { firstPicks, preBans }: CountedTeams
   }
 }
 
+interface DraftedUnit {
+  /** The team's number, then a bit for a unit that was fielded and one for a unit that was banned. */
+  role: number | null;
+  templateId: number | null;
+  name: string | null;
+  /** Its place in the draft, from 0. */
+  place: number | null;
+}
+
 function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
-  const usage = teams.weeks.map((week) => teams.usage.getOrInsertComputed(week, () => [new Map(), new Map()]));
-  const blocks = readBlocks<{
-    draft: number | null;
-    templateId: number | null;
-    name: string | null;
-    rosterIndex: number | null;
-  }>(
-    driver,
-    {
-      draft: `4 * ${TEAM_SQL} + 2 * fielded + banned_in_draft`,
-      templateId: 'template_id',
-      name: 'name',
-      rosterIndex: 'roster_index',
-    },
-    'match_units',
-    'JOIN counted USING (match_id)',
-  );
+  const uses = teams.weeks.map((week) => teams.uses.getOrInsertComputed(week, () => [new Map(), new Map()]));
+  const blocks = readBlocks<DraftedUnit>(driver, 'match_units', {
+    role: `4 * ${TEAM_SQL} + 2 * fielded + banned_in_draft`,
+    templateId: 'template_id',
+    name: 'name',
+    place: 'roster_index',
+  });
   for (const units of blocks) {
-    for (let unit = 0; unit < units.draft.length; unit++) {
-      const draft = units.draft[unit]!;
+    for (let unit = 0; unit < units.role.length; unit++) {
       const templateId = units.templateId[unit]!;
       const name = units.name[unit]!;
-      const rosterIndex = units.rosterIndex[unit]!;
-      if (templateId !== null) addName(teams.names, templateId, name);
-      if (draft === null) continue;
-      const team = draft >> 2;
-      if (rosterIndex !== null) teams.drafted[team] = 1;
+      const place = units.place[unit]!;
+      const role = units.role[unit]!;
+      if (role === null) {
+        if (templateId !== null) addName(teams.names, templateId, name);
+        continue;
+      }
+      const team = role >> 2;
+      if (place !== null) teams.drafted[team] = 1;
       if (templateId === null) continue;
-      const row = usage[team >> 1]![team % 2]!.getOrInsertComputed(templateId, unusedUnit);
-      if (name !== row.name && name !== null && (row.name === null || name > row.name)) row.name = name;
-      if (draft & 2) {
-        teams.lineups[team]!.push(templateId);
-        row.fielded++;
-        countResult(row, hasWon(teams, team));
+
+      const use = uses[team >> 1]![team % 2]!.getOrInsertComputed(templateId, unused);
+      if (name !== use.name && name !== null && (use.name === null || name > use.name)) use.name = name;
+      if (role & 2) {
+        const lineup = teams.lineups[team]!;
+        if (!lineup.includes(templateId)) use.teams++;
+        lineup.push(templateId);
+        use.fielded++;
+        countResult(use, hasWon(teams, team));
       }
-      if (draft & 1) {
-        teams.bannedInDraft.push({ team, templateId, name });
-        row.bannedInDraft++;
+      if (role & 1) {
+        use.bannedInDraft++;
+        teams.bans.push({ team, templateId });
       }
-      if (rosterIndex === null) continue;
-      row.drafted++;
-      row.avgPick! += rosterIndex + 1;
-      if (rosterIndex > 0) continue;
-      row.openedWith++;
-      teams.openers.push({ team, templateId, name });
+      if (place === null) continue;
+      use.drafted++;
+      use.picks += place + 1;
+      if (place > 0) continue;
+      use.openedWith++;
+      if (!isSelf(team)) teams.openers[team >> 1] ??= { templateId, name };
     }
   }
 }
 
-export function unusedUnit(templateId: number): UnitStatsRow {
+function unused(): UnitUse {
   return {
-    templateId,
     name: null,
     fielded: 0,
+    teams: 0,
+    wins: 0,
+    losses: 0,
     drafted: 0,
     openedWith: 0,
-    avgPick: 0,
+    picks: 0,
     bannedInDraft: 0,
-    preBanned: 0,
-    ...NO_RESULTS,
   };
 }
 
 /** The teams that a question is about, as a list of flags by team. */
-export function teamsAskedFor({ weeks }: CountedMatches, { side, weekOf }: TeamFilter): Uint8Array {
+export function teamsAskedFor(
+  { weeks }: CountedMatches,
+  { side, weekOf }: { side: SideFilter; weekOf: string | null },
+): Uint8Array {
   const asked = new Uint8Array(weeks.length * 2);
   weeks.forEach((week, match) => {
     if (weekOf !== null && week !== weekOf) return;

@@ -40,7 +40,7 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
     }
     if (bothDrafted(self)) complete.draftBan++;
   }
-  for (const { team, templateId } of counted.bannedInDraft) {
+  for (const { team, templateId } of counted.bans) {
     // It was the other side that removed the unit from this team's draft.
     if (asked[team] === 1 && bothDrafted(team)) {
       countBan(draftBanRows, 'draftBan', templateId, isSelf(team) ? 'opponent' : 'self');
@@ -91,36 +91,33 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
   const population = statsPopulation(context, { weekOf });
   const counted = countedTeams(context.driver);
   const asked = teamsAskedFor(counted, { side: 'self', weekOf });
-  const { firstPicks } = counted;
-
   const row = (firstPick: FirstPickRow['firstPick']) => ({ firstPick, matches: 0, ...NO_RESULTS });
   const self = row('self');
   const opponent = row('opponent');
   const unknown = row('unknown');
-  for (let team = 0; team < asked.length; team += 2) {
-    if (asked[team] !== 1) continue;
-    const firstPick = firstPicks[team] ?? null;
-    const fitting = firstPick === null ? unknown : firstPick === 1 ? self : opponent;
-    fitting.matches++;
-    countResult(fitting, hasWon(counted, team));
-  }
-
   const openers = new Map<number, OpenerRow>();
   const names = new Map<number, string>();
-  const opened = new Set<number>();
-  for (const { team, templateId, name } of counted.openers) {
-    const own = team - 1;
-    if (isSelf(team) || asked[own] !== 1 || firstPicks[own] !== 0 || opened.has(own)) continue;
-    opened.add(own);
+  let openersObserved = 0;
+  for (let team = 0; team < asked.length; team += 2) {
+    if (asked[team] !== 1) continue;
+    const won = hasWon(counted, team);
+    const firstPick = counted.firstPicks[team] ?? null;
+    const fitting = firstPick === null ? unknown : firstPick === 1 ? self : opponent;
+    fitting.matches++;
+    countResult(fitting, won);
+    const opener = counted.openers[team >> 1];
+    if (fitting !== opponent || !opener) continue;
+    openersObserved++;
+    const { templateId, name } = opener;
     addName(names, templateId, name);
-    const opener = openers.getOrInsertComputed(templateId, () => ({
+    const openerRow = openers.getOrInsertComputed(templateId, () => ({
       templateId,
       name: null,
       matches: 0,
       ...NO_RESULTS,
     }));
-    opener.matches++;
-    countResult(opener, hasWon(counted, own));
+    openerRow.matches++;
+    countResult(openerRow, won);
   }
   const known = unitNames(context);
   for (const opener of openers.values()) {
@@ -135,7 +132,7 @@ export function firstPickStats(context: StoreContext, scope: StatsScope = {}): F
       ...population,
       observed: self.matches + opponent.matches,
       unknown: unknown.matches,
-      openersObserved: opened.size,
+      openersObserved,
     },
   };
 }

@@ -1,18 +1,14 @@
 // What units do in the stored fights, and how the opening speed roll went.
-import type { TeamName } from '@orvane/engine';
-import type { FightStats, OpeningStats, SideFilter, StatsScope } from '../../types.ts';
+import type { FightStats, FightStatsRow, OpeningStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqliteDriver } from '../driver.ts';
+import type { SqliteDriver, SqlValue } from '../driver.ts';
 import { StoreError } from '../errors.ts';
-import { type Columns, type Expressions, readBlocks, readColumns } from './columns.ts';
-import { countedMatches } from './counted-matches.ts';
-import { isSelf, TEAM_SQL } from './counted-teams.ts';
-import { type FightFacts, type FindHit, fightRows, hitAmong, tallyFights } from './fight-tallies.ts';
-import { fightUnits } from './fights.ts';
+import { rowBlocks } from './columns.ts';
+import { countedMatches, TEAM_SQL } from './counted-matches.ts';
+import { type AddUnit, fightRows, tallyFights } from './fight-tallies.ts';
 import { unitNames } from './known-names.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 import { untilChanged } from './unchanged.ts';
-import { otherTeam } from './values.ts';
 
 const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
@@ -30,7 +26,11 @@ export function fightStatsAll(context: StoreContext, scope: StatsScope = {}): Re
   const population = statsPopulation(context, { weekOf });
   const { withFight, pending, noFight } = fightCounts(driver, weekOf);
   const tallies = untilChanged(driver, `fights ${weekOf}`, () =>
-    tallyFights(fightFacts(driver, weekOf), hitFinder(context)),
+    tallyFights(
+      countedMatches(driver).weeks.length,
+      (add) => addFights(driver, weekOf, add),
+      (row) => biggestHit(driver, row),
+    ),
   );
   const unitName = unitNames(context);
   const stats = (side: SideFilter): FightStats => ({
@@ -40,41 +40,43 @@ export function fightStatsAll(context: StoreContext, scope: StatsScope = {}): Re
   return { self: stats('self'), opponent: stats('opponent'), both: stats('both') };
 }
 
-const FIGHT_FACTS: Expressions<FightFacts> = {
-  team: TEAM_SQL,
-  templateId: 'template_id',
-  damage: 'damage',
-  effective: 'effective',
-  taken: 'taken',
-  healingGiven: 'healing_given',
-  unknownHealsGiven: 'unknown_heals_given',
-  turns: 'turns',
-  kills: 'kills',
-  falls: 'falls',
-  hits: 'hits',
-  crits: 'crits',
-  biggestDamage: 'biggest_hit',
-};
-
-/** All fights are read fastest as they lie in the table, those of one week by their matches. */
-function fightFacts(driver: SqliteDriver, weekOf: string | null): Iterable<Columns<FightFacts>> {
-  countedMatches(driver);
-  if (weekOf === null) {
-    return readBlocks(driver, FIGHT_FACTS, 'match_fight_units', 'JOIN counted USING (match_id)');
+/** Adds all fights as they lie in the table, which is the fastest, or those of one week by their matches. */
+function addFights(driver: SqliteDriver, weekOf: string | null, add: AddUnit): void {
+  const addFrom = (from: string, ...params: SqlValue[]) =>
+    driver.visit(
+      `SELECT count(visit(match_fight_units.rowid, ${TEAM_SQL}, template_id, damage, effective, taken, healing_given,
+         unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit)) ${from}`,
+      add,
+      ...params,
+    );
+  if (weekOf !== null) {
+    addFrom(
+      `FROM matches CROSS JOIN counted USING (match_id) CROSS JOIN match_fight_units USING (match_id)
+       WHERE week_of = ?`,
+      weekOf,
+    );
+    return;
   }
-  const ofWeek = 'FROM counted CROSS JOIN match_fight_units USING (match_id) WHERE week_of = ?';
-  return [readColumns(driver, FIGHT_FACTS, ofWeek, weekOf)];
+  for (const range of rowBlocks(driver, 'match_fight_units')) {
+    addFrom(
+      `FROM match_fight_units JOIN counted USING (match_id) WHERE match_fight_units.rowid BETWEEN ? AND ?`,
+      ...range,
+    );
+  }
 }
 
-function hitFinder(context: StoreContext): FindHit {
-  const { ids } = countedMatches(context.driver);
-  const sideOf = context.driver.prepare<{ self_team: TeamName }>('SELECT self_team FROM matches WHERE match_id = ?');
-  return (team, templateId, damage) => {
-    const id = ids[team >> 1]!;
-    const { self_team: self } = sideOf.get(BigInt(id))!;
-    const side = isSelf(team) ? self : otherTeam(self);
-    return hitAmong(fightUnits(context, id), (unit) => unit.side === side, templateId, damage);
-  };
+function biggestHit(driver: SqliteDriver, row: number): FightStatsRow['biggestHit'] {
+  const hit = driver
+    .prepare<NonNullable<FightStatsRow['biggestHit']>>(
+      `SELECT biggest_hit AS damage, CAST(match_id AS TEXT) AS matchId,
+         (SELECT template_id FROM match_fight_units AS target
+          WHERE target.match_id = hitter.match_id AND target.battle_unit_id = hitter.biggest_target
+          ORDER BY rowid LIMIT 1) AS targetTemplateId,
+         biggest_skill_id AS skillId
+       FROM match_fight_units AS hitter WHERE rowid = ?`,
+    )
+    .get(row)!;
+  return { ...hit };
 }
 
 // ---- The opening. ----
@@ -115,8 +117,9 @@ function fightCounts(driver: SqliteDriver, weekOf: string | null): FightCounts {
            total(iif(self_team = 'Ateam', opening_ateam_chance, 1 - opening_ateam_chance)) AS expectedTurnOneSelf,
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team = self_team) AS flippedFor,
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team <> self_team) AS flippedAgainst
-         FROM counted LEFT JOIN match_fight_state USING (match_id)
-         WHERE ateam IS NOT NULL AND (?1 IS NULL OR week_of = ?1)`,
+         FROM (SELECT match_id, iif(ateam % 2 = 0, 'Ateam', 'Bteam') AS self_team FROM counted WHERE ateam IS NOT NULL)
+         LEFT JOIN match_fight_state USING (match_id)
+         WHERE ?1 IS NULL OR match_id IN (SELECT match_id FROM matches WHERE week_of = ?1)`,
       )
       .get(weekOf)!;
   });

@@ -1,24 +1,5 @@
 // Sums up fights by unit template: the same figures for the store and for any other source of fights.
 import type { FightStatsRow, SideFilter } from '../../types.ts';
-import type { Columns } from './columns.ts';
-
-/** What a unit did in one fight. */
-export interface FightFacts {
-  /** Equal for the units of one team in one match: even for the collecting player's, odd for an opponent's. */
-  team: number;
-  templateId: number | null;
-  damage: number;
-  effective: number;
-  taken: number;
-  healingGiven: number;
-  unknownHealsGiven: number | null;
-  turns: number;
-  kills: number;
-  falls: number | null;
-  hits: number;
-  crits: number;
-  biggestDamage: number | null;
-}
 
 interface FightTally {
   fights: number;
@@ -38,7 +19,8 @@ interface FightTally {
   crits: number;
   /** -1 without a hit. */
   biggestDamage: number;
-  biggestTeam: number;
+  /** The unit that dealt it. */
+  biggestUnit: number;
   biggestHit: FightStatsRow['biggestHit'];
 }
 
@@ -47,71 +29,111 @@ export type FightTallies = Map<number, FightTally>;
 
 export type FightTalliesBySide = Record<SideFilter, FightTallies>;
 
-/** Finds the hit with which a team's unit dealt its most damage. */
-export type FindHit = (team: number, templateId: number, damage: number) => FightStatsRow['biggestHit'];
+/** Tells a unit's biggest hit. */
+export type FindHit = (unit: number) => FightStatsRow['biggestHit'];
 
 /** What a unit did in a fight, as a record, and whose unit it was. */
-export interface FightUnitOf extends Omit<FightFacts, 'team' | 'biggestDamage'> {
+export interface FightUnitOf {
   who: 'self' | 'opponent';
   matchId: string;
   battleUnitId: number;
+  templateId: number | null;
+  damage: number;
+  effective: number;
+  taken: number;
+  healingGiven: number;
+  unknownHealsGiven: number | null;
+  turns: number;
+  kills: number;
+  falls: number | null;
+  hits: number;
+  crits: number;
   biggestHit: { damage: number; targetUnitId: number; skillId: number | null } | null;
 }
 
+/**
+ * Adds what a unit did in one fight. A team has one number in a match, even for the collecting player's and odd for an
+ * opponent's, and none in a match that does not count.
+ */
+export type AddUnit = (
+  unit: number,
+  team: number | null,
+  templateId: number | null,
+  damage: number,
+  effective: number,
+  taken: number,
+  healingGiven: number,
+  unknownHealsGiven: number | null,
+  turns: number,
+  kills: number,
+  falls: number | null,
+  hits: number,
+  crits: number,
+  biggestDamage: number | null,
+) => void;
+
 // ---- Summing up. ----
 
-export function tallyFights(blocks: Iterable<Columns<FightFacts>>, findHit: FindHit): FightTalliesBySide {
+export function tallyFights(
+  matches: number,
+  addAll: (add: AddUnit) => void,
+  findHit: FindHit,
+): FightTalliesBySide {
   const sides: [self: FightTallies, opponent: FightTallies] = [new Map(), new Map()];
-  const tallyOf = (team: number, templateId: number) =>
-    sides[team % 2]!.getOrInsertComputed(templateId, emptyTally);
-  const teamDamage: number[] = [];
-  const dealt: Pick<Columns<FightFacts>, 'team' | 'templateId' | 'damage'>[] = [];
-  for (const units of blocks) {
-    const { team: teams, templateId: templates, damage: damages } = units;
-    dealt.push({ team: teams, templateId: templates, damage: damages });
-    for (let unit = 0; unit < teams.length; unit++) {
-      const team = teams[unit]!;
-      if (team === null) continue;
-      const damage = damages[unit]!;
-      teamDamage[team] = (teamDamage[team] ?? 0) + damage;
-      const templateId = templates[unit]!;
-      if (templateId === null) continue;
-      const tally = tallyOf(team, templateId);
+  const teamDamage = new Float64Array(2 * matches);
+  const dealt: number[] = [];
+  const dealers: FightTally[] = [];
+  addAll(
+    (
+      unit,
+      team,
+      templateId,
+      damage,
+      effective,
+      taken,
+      healing,
+      unknownHeals,
+      turns,
+      kills,
+      falls,
+      hits,
+      crits,
+      biggest,
+    ) => {
+      if (team === null) return;
+      teamDamage[team]! += damage;
+      if (templateId === null) return;
+      const tally = sides[team % 2]!.getOrInsertComputed(templateId, emptyTally);
+      dealers.push(tally);
+      dealt.push(team, damage);
       tally.fights++;
       tally.damage += damage;
-      tally.effective += units.effective[unit]!;
-      tally.taken += units.taken[unit]!;
-      tally.turns += units.turns[unit]!;
-      tally.kills += units.kills[unit]!;
-      tally.hits += units.hits[unit]!;
-      tally.crits += units.crits[unit]!;
-      const unknownHeals = units.unknownHealsGiven[unit]!;
+      tally.effective += effective;
+      tally.taken += taken;
+      tally.turns += turns;
+      tally.kills += kills;
+      tally.hits += hits;
+      tally.crits += crits;
       if (unknownHeals === null) tally.healingUnknown++;
-      else tally.healing += units.healingGiven[unit]!;
+      else tally.healing += healing;
       if (unknownHeals !== null && unknownHeals > 0) tally.healingBounded++;
-      const falls = units.falls[unit]!;
       if (falls === null) tally.fallsUnknown++;
       else tally.falls += falls;
-      const biggestDamage = units.biggestDamage[unit]!;
-      if (biggestDamage !== null && biggestDamage > tally.biggestDamage) {
-        tally.biggestDamage = biggestDamage;
-        tally.biggestTeam = team;
+      if (biggest !== null && biggest > tally.biggestDamage) {
+        tally.biggestDamage = biggest;
+        tally.biggestUnit = unit;
       }
-    }
-  }
-  // A share needs the whole team's damage, and a team may lie in two blocks.
-  for (const { team: teams, templateId: templates, damage } of dealt) {
-    teams.forEach((team, unit) => {
-      const templateId = templates[unit]!;
-      if (team === null || templateId === null || teamDamage[team] === 0) return;
-      const tally = tallyOf(team, templateId);
-      tally.shares += damage[unit]! / teamDamage[team]!;
-      tally.sharedFights++;
-    });
-  }
-  for (const [templateId, tally] of sides.flatMap((side) => [...side])) {
-    const { biggestTeam, biggestDamage } = tally;
-    if (biggestDamage !== -1) tally.biggestHit = findHit(biggestTeam, templateId, biggestDamage);
+    },
+  );
+  // A share needs the damage of the whole team.
+  dealers.forEach((tally, unit) => {
+    const whole = teamDamage[dealt[2 * unit]!]!;
+    if (whole === 0) return;
+    tally.shares += dealt[2 * unit + 1]! / whole;
+    tally.sharedFights++;
+  });
+  for (const tally of sides.flatMap((side) => [...side.values()])) {
+    if (tally.biggestDamage !== -1) tally.biggestHit = findHit(tally.biggestUnit);
   }
   const [self, opponent] = sides;
   return { self, opponent, both: merged(self, opponent) };
@@ -135,7 +157,7 @@ function emptyTally(): FightTally {
     hits: 0,
     crits: 0,
     biggestDamage: -1,
-    biggestTeam: -1,
+    biggestUnit: -1,
     biggestHit: null,
   };
 }
@@ -144,9 +166,9 @@ function merged(...sides: FightTallies[]): FightTallies {
   const both: FightTallies = new Map();
   for (const [templateId, tally] of sides.flatMap((side) => [...side])) {
     const sum = both.getOrInsertComputed(templateId, emptyTally);
-    const { biggestDamage, biggestTeam, biggestHit, ...sums } = tally;
+    const { biggestDamage, biggestUnit, biggestHit, ...sums } = tally;
     for (const [name, value] of Object.entries(sums)) sum[name as keyof typeof sums] += value;
-    if (biggestDamage > sum.biggestDamage) Object.assign(sum, { biggestDamage, biggestTeam, biggestHit });
+    if (biggestDamage > sum.biggestDamage) Object.assign(sum, { biggestDamage, biggestUnit, biggestHit });
   }
   return both;
 }
@@ -194,44 +216,33 @@ export function aggregateFights(
   side: SideFilter,
   templateName: (templateId: number) => string | null,
 ): FightStatsRow[] {
-  const matchIds = [...new Set(units.map(({ matchId }) => matchId))];
-  const numbers = new Map(matchIds.map((matchId, number) => [matchId, number]));
-  const teamOf = ({ matchId, who }: FightUnitOf) => 2 * numbers.get(matchId)! + (who === 'self' ? 0 : 1);
-  const column = <Name extends keyof FightUnitOf>(name: Name) => units.map((unit) => unit[name]);
-  const columns = {
-    team: units.map(teamOf),
-    templateId: column('templateId'),
-    damage: column('damage'),
-    effective: column('effective'),
-    taken: column('taken'),
-    healingGiven: column('healingGiven'),
-    unknownHealsGiven: column('unknownHealsGiven'),
-    turns: column('turns'),
-    kills: column('kills'),
-    falls: column('falls'),
-    hits: column('hits'),
-    crits: column('crits'),
-    biggestDamage: units.map(({ biggestHit }) => biggestHit?.damage ?? null),
-  };
-  const tallies = tallyFights([columns], (team, templateId, damage) => {
-    const fighters = units.filter(({ matchId }) => matchId === matchIds[team >> 1]);
-    return hitAmong(fighters, (unit) => teamOf(unit) === team, templateId, damage);
+  const matches = new Map<string, FightUnitOf[]>();
+  for (const unit of units) matches.getOrInsertComputed(unit.matchId, () => []).push(unit);
+  const numbers = new Map([...matches.keys()].map((matchId, number) => [matchId, number]));
+  const addAll = (add: AddUnit) =>
+    units.forEach((unit, index) => {
+      add(
+        index,
+        2 * numbers.get(unit.matchId)! + (unit.who === 'self' ? 0 : 1),
+        unit.templateId,
+        unit.damage,
+        unit.effective,
+        unit.taken,
+        unit.healingGiven,
+        unit.unknownHealsGiven,
+        unit.turns,
+        unit.kills,
+        unit.falls,
+        unit.hits,
+        unit.crits,
+        unit.biggestHit?.damage ?? null,
+      );
+    });
+  const tallies = tallyFights(matches.size, addAll, (index) => {
+    const { matchId, biggestHit } = units[index]!;
+    const { damage, targetUnitId, skillId } = biggestHit!;
+    const target = matches.get(matchId)!.find(({ battleUnitId }) => battleUnitId === targetUnitId);
+    return { damage, matchId, targetTemplateId: target?.templateId ?? null, skillId };
   });
   return fightRows(tallies[side], templateName);
-}
-
-/** Tells a hit from the units of its match. */
-export function hitAmong<Unit extends Omit<FightUnitOf, 'who'>>(
-  fighters: readonly Unit[],
-  isOfTeam: (unit: Unit) => boolean,
-  templateId: number,
-  damage: number,
-): FightStatsRow['biggestHit'] {
-  const hitter = fighters.find(
-    (unit) => unit.templateId === templateId && unit.biggestHit?.damage === damage && isOfTeam(unit),
-  );
-  if (!hitter?.biggestHit) return null;
-  const { targetUnitId, skillId } = hitter.biggestHit;
-  const target = fighters.find(({ battleUnitId }) => battleUnitId === targetUnitId);
-  return { damage, matchId: hitter.matchId, targetTemplateId: target?.templateId ?? null, skillId };
 }

@@ -50,76 +50,79 @@ export function opponentHistory({ driver }: StoreContext, pseudonym: string): Op
 }
 
 /** Every player faced, the last one first. */
-export function opponentRecords(context: StoreContext): OpponentRecord[] {
-  const fielded = fieldedByPlayer(context);
-  return context.driver
-    .prepare<
-      PlayerFacts & {
-        uid: SqlInteger;
-        matches: number;
-        wins: number;
-        losses: number;
-        first_seen: string | null;
-        last_seen: string | null;
-        newest_level: number | null;
-        newest_rating: number | null;
-      }
-    >(
-      `WITH faced AS (
-         SELECT match_players.uid, started_at, self_won, star_link_level,
-                coalesce(rating_candidate, opponent_rating_candidate) AS rating,
-                row_number() OVER (
-                  PARTITION BY match_players.uid ORDER BY started_at DESC, match_id DESC
-                ) AS recency
-         FROM match_players JOIN matches USING (match_id)
-         WHERE ${FACED_WHERE}
-       )
-       SELECT players.uid, pseudonym, display_name, guild, region, level,
-              count(*) AS matches,
-              count(*) FILTER (WHERE self_won = 1) AS wins,
-              count(*) FILTER (WHERE self_won = 0) AS losses,
-              min(started_at) AS first_seen,
-              max(started_at) AS last_seen,
-              max(star_link_level) FILTER (WHERE recency = 1) AS newest_level,
-              max(rating) FILTER (WHERE recency = 1) AS newest_rating
-       FROM faced JOIN players USING (uid)
-       GROUP BY players.uid
-       ORDER BY last_seen DESC, pseudonym`,
-    )
-    .all()
-    .map((row) => ({
-      pseudonym: row.pseudonym,
-      displayName: row.display_name,
-      guild: row.guild,
-      region: row.region,
-      level: row.level,
-      firstSeen: row.first_seen ?? '',
-      lastSeen: row.last_seen ?? '',
-      wins: row.wins,
-      losses: row.losses,
-      undecided: row.matches - row.wins - row.losses,
-      matches: row.matches,
-      newest: { starLinkLevel: row.newest_level, rating: row.newest_rating },
-      fielded: fielded.get(row.uid) ?? [],
-    }));
+export function opponentRecords({ driver }: StoreContext): OpponentRecord[] {
+  const records = new Map<string, OpponentRecord>();
+  const lineups = new Map<OpponentRecord, string[]>();
+  // The newest match comes first, and tells the latest of a player. Without a limit, SQLite would drop the order.
+  driver.visit(
+    `SELECT count(visit(uid, started_at, self_won, star_link_level, rating, lineup)) FROM (
+       SELECT CAST(uid AS TEXT) AS uid, started_at, self_won, star_link_level,
+              coalesce(rating_candidate, opponent_rating_candidate) AS rating,
+              (SELECT group_concat(coalesce(template_id, 0)) FROM match_units
+               WHERE match_id = matches.match_id AND side = match_players.side AND fielded = 1) AS lineup
+       FROM matches CROSS JOIN match_players USING (match_id)
+       WHERE ${FACED_WHERE} ${NEWEST_FIRST} LIMIT -1
+     )`,
+    (
+      uid: string,
+      startedAt: string | null,
+      selfWon: 0 | 1 | null,
+      starLinkLevel: number | null,
+      rating: number | null,
+      lineup: string | null,
+    ) => {
+      const record = records.getOrInsertComputed(uid, () => ({
+        pseudonym: '',
+        displayName: null,
+        guild: null,
+        region: null,
+        level: null,
+        firstSeen: '',
+        lastSeen: startedAt ?? '',
+        wins: 0,
+        losses: 0,
+        undecided: 0,
+        matches: 0,
+        newest: { starLinkLevel, rating },
+        fielded: [],
+      }));
+      record.firstSeen = startedAt ?? record.firstSeen;
+      record.matches++;
+      if (selfWon === null) record.undecided++;
+      else if (selfWon === 1) record.wins++;
+      else record.losses++;
+      if (lineup !== null) lineups.getOrInsertComputed(record, () => []).push(lineup);
+    },
+  );
+  driver.visit(
+    'SELECT count(visit(CAST(uid AS TEXT), pseudonym, display_name, guild, region, level)) FROM players',
+    (
+      uid: string,
+      pseudonym: string,
+      displayName: string | null,
+      guild: string | null,
+      region: string | null,
+      level: number | null,
+    ) => {
+      const record = records.get(uid);
+      if (record) Object.assign(record, { pseudonym, displayName, guild, region, level });
+    },
+  );
+  for (const [record, fielded] of lineups) record.fielded = countUnits(fielded.join().split(','));
+  return [...records.values()].sort(
+    (a, b) => compare(b.lastSeen, a.lastSeen) || compare(a.pseudonym, b.pseudonym),
+  );
 }
 
-/** How often each player faced has fielded each unit, the most fielded first. */
-function fieldedByPlayer({ driver }: StoreContext): Map<SqlInteger, OpponentRecord['fielded']> {
-  const fielded = new Map<SqlInteger, OpponentRecord['fielded']>();
-  const rows = driver
-    .prepare<{ uid: SqlInteger; template_id: number; count: number }>(
-      `SELECT uid, coalesce(template_id, 0) AS template_id, count(*) AS count
-       FROM match_players
-       JOIN matches USING (match_id)
-       JOIN match_units USING (match_id, side)
-       WHERE ${FACED_WHERE} AND fielded = 1
-       GROUP BY 1, 2
-       ORDER BY uid, count DESC, 2`,
-    )
-    .all();
-  for (const { uid, template_id: templateId, count } of rows) {
-    fielded.getOrInsertComputed(uid, () => []).push({ templateId, count });
-  }
-  return fielded;
+/** How often each unit was fielded, the most fielded first. */
+function countUnits(templateIds: readonly string[]): OpponentRecord['fielded'] {
+  const counts = new Map<string, number>();
+  for (const templateId of templateIds) counts.set(templateId, (counts.get(templateId) ?? 0) + 1);
+  return Array.from(counts, ([templateId, count]) => ({ templateId: Number(templateId), count })).sort(
+    (a, b) => b.count - a.count || a.templateId - b.templateId,
+  );
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -38,7 +38,11 @@ export function statsPopulation({ driver }: StoreContext, scope: StatsScope = {}
     notRanked: total('notRanked'),
     qualityIssues: total('qualityIssues'),
   };
-  return { matches: Object.values(excluded).reduce((sum, count) => sum + count, qualifying), qualifying, excluded };
+  return {
+    matches: Object.values(excluded).reduce((sum, count) => sum + count, qualifying),
+    qualifying,
+    excluded,
+  };
 }
 
 export function statsWeeks({ driver }: StoreContext): StatsWeeks {

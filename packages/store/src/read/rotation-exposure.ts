@@ -2,7 +2,7 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { countedTeams, isSelf } from './counted-teams.ts';
+import { countedTeams } from './counted-teams.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 
 interface RotationEntry {
@@ -10,23 +10,18 @@ interface RotationEntry {
   level: number;
 }
 
-/** How many teams of a week fielded each unit. */
-interface WeekTally {
-  matches: number;
-  self: Map<number, number>;
-  opponent: Map<number, number>;
-}
-
 export function rotationExposure(context: StoreContext, scope: StatsScope = {}): RotationExposure {
   const weekOf = weekOfScope(scope);
   const population = statsPopulation(context, { weekOf });
+  const { fates, uses } = countedTeams(context.driver);
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  for (const [week, tally] of weekTallies(context.driver)) {
+  for (const [week, [self, opponent]] of uses) {
     const entries = weekOf === null || week === weekOf ? rotationOf(context.driver, week) : null;
     if (entries === null) continue;
-    withRotation += tally.matches;
+    const { qualifying: matches } = fates.get(week)!;
+    withRotation += matches;
     weeks++;
     // An entry listed twice counts its matches twice, but its week once.
     const listed = new Set<string>();
@@ -42,9 +37,9 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
       }));
       if (!listed.has(key)) row.weeks++;
       listed.add(key);
-      row.matches += tally.matches;
-      row.fieldedBySelf += tally.self.get(gameId) ?? 0;
-      row.fieldedByOpponent += tally.opponent.get(gameId) ?? 0;
+      row.matches += matches;
+      row.fieldedBySelf += self.get(gameId)?.teams ?? 0;
+      row.fieldedByOpponent += opponent.get(gameId)?.teams ?? 0;
     }
   }
   return {
@@ -58,26 +53,6 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
       weeks,
     },
   };
-}
-
-function weekTallies(driver: SqliteDriver): Map<string | null, WeekTally> {
-  const tallies = new Map<string | null, WeekTally>();
-  const { weeks, lineups } = countedTeams(driver);
-  lineups.forEach((lineup, team) => {
-    const week = weeks[team >> 1]!;
-    const tally = tallies.getOrInsertComputed(week, () => ({
-      matches: 0,
-      self: new Map(),
-      opponent: new Map(),
-    }));
-    if (isSelf(team)) tally.matches++;
-    const counts = isSelf(team) ? tally.self : tally.opponent;
-    lineup.forEach((templateId, place) => {
-      // A unit fielded twice is one that the team fielded.
-      if (lineup.indexOf(templateId) === place) counts.set(templateId, (counts.get(templateId) ?? 0) + 1);
-    });
-  });
-  return tallies;
 }
 
 /** A week's list, without the entries that are none; null when it was not observed or is damaged. */

@@ -1,10 +1,10 @@
 // How each unit is used, and how it fares.
 import type { SideFilter, StatsScope, UnitStats, UnitStatsRow } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { countedTeams, rosters, teamsAskedFor, unusedUnit } from './counted-teams.ts';
+import { countedTeams, rosters, teamsAskedFor } from './counted-teams.ts';
 import { unitNames } from './known-names.ts';
 import { checkSide, statsPopulation, weekOfScope } from './population.ts';
-import { withWinRates } from './win-records.ts';
+import { NO_RESULTS, withWinRates } from './win-records.ts';
 
 export function unitStats(context: StoreContext, options: StatsScope & { side: SideFilter }): UnitStats {
   const side = checkSide(options.side);
@@ -12,21 +12,22 @@ export function unitStats(context: StoreContext, options: StatsScope & { side: S
   const population = statsPopulation(context, { weekOf });
   const counted = countedTeams(context.driver);
   const rows = new Map<number, UnitStatsRow>();
-  const rowOf = (templateId: number) => rows.getOrInsertComputed(templateId, unusedUnit);
+  const rowOf = (templateId: number) => rows.getOrInsertComputed(templateId, emptyRow);
 
-  for (const [week, [self, opponent]] of counted.usage) {
+  for (const [week, [self, opponent]] of counted.uses) {
     if (weekOf !== null && week !== weekOf) continue;
-    for (const usage of { self: [self], opponent: [opponent], both: [self, opponent] }[side]) {
-      for (const used of usage.values()) {
-        const row = rowOf(used.templateId);
-        if (used.name !== null && (row.name === null || used.name > row.name)) row.name = used.name;
-        row.fielded += used.fielded;
-        row.wins += used.wins;
-        row.losses += used.losses;
-        row.drafted += used.drafted;
-        row.openedWith += used.openedWith;
-        row.avgPick! += used.avgPick!;
-        row.bannedInDraft += used.bannedInDraft;
+    for (const uses of { self: [self], opponent: [opponent], both: [self, opponent] }[side]) {
+      for (const [templateId, use] of uses) {
+        const row = rowOf(templateId);
+        if (use.name !== null && (row.name === null || use.name > row.name)) row.name = use.name;
+        row.fielded += use.fielded;
+        row.wins += use.wins;
+        row.losses += use.losses;
+        row.drafted += use.drafted;
+        row.openedWith += use.openedWith;
+        row.bannedInDraft += use.bannedInDraft;
+        // A sum until all are counted.
+        if (use.drafted > 0) row.avgPick = (row.avgPick ?? 0) + use.picks;
       }
     }
   }
@@ -45,7 +46,7 @@ export function unitStats(context: StoreContext, options: StatsScope & { side: S
   const unitName = unitNames(context);
   for (const row of rows.values()) {
     row.name ??= unitName(row.templateId);
-    row.avgPick = row.drafted === 0 ? null : row.avgPick! / row.drafted;
+    if (row.avgPick !== null) row.avgPick /= row.drafted;
   }
   return {
     rows: withWinRates(rows.values()).sort((a, b) => b.fielded - a.fielded || a.templateId - b.templateId),
@@ -56,5 +57,19 @@ export function unitStats(context: StoreContext, options: StatsScope & { side: S
       draftObserved,
       preBanObserved,
     },
+  };
+}
+
+function emptyRow(templateId: number): UnitStatsRow {
+  return {
+    templateId,
+    name: null,
+    fielded: 0,
+    drafted: 0,
+    openedWith: 0,
+    avgPick: null,
+    bannedInDraft: 0,
+    preBanned: 0,
+    ...NO_RESULTS,
   };
 }

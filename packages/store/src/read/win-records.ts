@@ -3,7 +3,7 @@ import type { WinRecord } from '../../types.ts';
 
 export const NO_RESULTS: WinRecord = { wins: 0, losses: 0, winRate: null };
 
-export function countResult(record: WinRecord, won: boolean | null): void {
+export function countResult(record: Pick<WinRecord, 'wins' | 'losses'>, won: boolean | null): void {
   if (won === true) record.wins++;
   if (won === false) record.losses++;
 }
