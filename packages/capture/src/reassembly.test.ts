@@ -300,6 +300,19 @@ test('a SYN starts a new connection at once after an end', () => {
   expect(feed({ seq: 71, data: 'n' })).toEqual(['0 n', '1 ew']);
 });
 
+test('flows that share a place among the remembered names stay apart', () => {
+  const { feed, tcp } = listener();
+  const other = { sport: CLIENT.sport + 4096 };
+  expect(feed({ seq: 1, data: 'a' })).toEqual(['0 a']);
+  expect(feed({ ...other, seq: 500, data: 'x' })).toEqual(['54096 0 x']);
+  expect(feed({ seq: 2, data: 'b' })).toEqual(['1 b']);
+  expect(feed({ ...other, seq: 501, flags: TCP_RST })).toEqual(['54096 rst at 1']);
+  expect(feed({ ...other, seq: 501, data: 'late' })).toEqual([]);
+  expect(feed({ seq: 3, data: 'c', flags: TCP_RST })).toEqual(['2 c', 'rst at 3']);
+  expect(feed({ seq: 4, data: 'late' })).toEqual([]);
+  expect(tcp.stats.droppedSegments).toBe(2);
+});
+
 test('a new SYN on open flows is a new connection; a repeated one and an answer are not', () => {
   const { feed, events, tcp } = listener();
   feed({ ...SYN, seq: 9, data: 'fast open!' });
