@@ -127,7 +127,11 @@ export class Store {
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
       }
-      if (usesFile) restrictToOwner(databasePath);
+      if (usesFile) {
+        restrictToOwner(databasePath);
+        // A commit syncs one file once instead of two files and their folder. Closing folds the log into the database.
+        driver.exec('PRAGMA journal_mode = WAL');
+      }
       repairVisibilityConflicts(context);
       return new Store(databasePath, context, migrations, preMigrationCopy);
     } catch (error) {

@@ -1,7 +1,7 @@
 // Which four units are fielded together, and how they fare.
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { countedTeams, hasWon, rosters, teamsAskedFor } from './counted-teams.ts';
+import { countedTeams, hasWon, type Lineup, rosters, teamsAskedFor } from './counted-teams.ts';
 import { checkSide, statsPopulation, weekOfScope } from './population.ts';
 import { countResult, NO_RESULTS, withWinRates } from './win-records.ts';
 
@@ -17,14 +17,13 @@ export function compositionStats(
   const counted = countedTeams(context.driver);
   const asked = teamsAskedFor(counted, { side, weekOf });
   const rows = new Map<string, CompositionRow>();
-  const rowsByLineup = new Map<string, CompositionRow>();
+  const rowsByLineup = new Map<Lineup, CompositionRow>();
   let complete = 0;
   counted.lineups.forEach((lineup, team) => {
-    if (asked[team] !== 1 || lineup.length !== TEAM_SIZE) return;
+    if (asked[team] !== 1 || lineup.templateIds.length !== TEAM_SIZE) return;
     complete++;
-    // Sorted only once for all teams that line up in the same order.
-    const row = rowsByLineup.getOrInsertComputed(lineup.join(), () => {
-      const templateIds = lineup.toSorted((a, b) => a - b);
+    const row = rowsByLineup.getOrInsertComputed(lineup, () => {
+      const templateIds = lineup.templateIds.toSorted((a, b) => a - b);
       return rows.getOrInsertComputed(templateIds.join(), () => ({ templateIds, count: 0, ...NO_RESULTS }));
     });
     row.count++;

@@ -29,29 +29,32 @@ export interface CountedMatches {
 }
 
 /** A team's number, over a side of a match joined to `counted`. NULL in a match that does not count. */
-export const TEAM_SQL = "iif(side = 'Ateam', ateam, bteam)";
+export const TEAM_SQL = '(counted.self + (side <> counted.self_team))';
 
 /**
- * Fills the temporary table `counted` as well, with the numbers of both teams of each match. Joined to sides or units
- * it is several times as fast as `matches`.
+ * Fills the temporary table `counted` as well, with the number and the name of the collecting player's team in each
+ * match. Joined to sides or units it is several times as fast as `matches`.
  */
 export function countedMatches(driver: SqliteDriver): CountedMatches {
   return untilChanged(driver, 'matches', () => {
     const matches: CountedMatches = { fates: new Map(), weeks: [], selfWon: [] };
     driver.exec(
-      `CREATE TEMP TABLE IF NOT EXISTS counted (
-         match_id INTEGER PRIMARY KEY, ateam INTEGER, bteam INTEGER AS (ateam + 1 - 2 * (ateam % 2)) STORED
-       );
+      `CREATE TEMP TABLE IF NOT EXISTS counted (match_id INTEGER PRIMARY KEY, self INTEGER, self_team TEXT);
        DELETE FROM counted`,
     );
+    // Most matches follow one of the same week.
+    let last = { week: null as string | null, fates: noFates() };
     driver.visit(
       `INSERT INTO counted
-       SELECT match_id, visit(week_of, ${FATE_SQL}, winner_team = self_team, self_team = 'Ateam') FROM matches`,
-      (week: string | null, fate: Fate, selfWon: 0 | 1 | null, selfIsAteam: 0 | 1) => {
-        matches.fates.getOrInsertComputed(week, noFates)[fate]++;
+       SELECT match_id, visit(week_of, ${FATE_SQL}, winner_team = self_team), self_team FROM matches`,
+      (week: string | null, fate: Fate, selfWon: 0 | 1 | null) => {
+        if (week !== last.week || matches.fates.size === 0) {
+          last = { week, fates: matches.fates.getOrInsertComputed(week, noFates) };
+        }
+        last.fates[fate]++;
         if (fate !== 'qualifying') return null;
         matches.selfWon.push(selfWon);
-        return 2 * matches.weeks.push(week) - 1 - selfIsAteam;
+        return 2 * matches.weeks.push(last.week) - 2;
       },
     );
     return matches;

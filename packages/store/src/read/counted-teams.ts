@@ -25,6 +25,13 @@ export interface UnitUse {
 /** By template. */
 export type UnitUses = Map<number, UnitUse>;
 
+/** Units in the order in which they were fielded. Teams that line up alike share one record. */
+export interface Lineup {
+  templateIds: readonly number[];
+  /** The lineups that have one more unit, by that unit. */
+  longer: Map<number, Lineup>;
+}
+
 export interface CountedTeams extends CountedMatches {
   /** What the stored matches call each template, whether they count or not. */
   names: Map<number, string>;
@@ -34,8 +41,8 @@ export interface CountedTeams extends CountedMatches {
   preBans: (number | null | undefined)[];
   /** By team: 1 when its draft was observed, which gives some unit its place in it. */
   drafted: Uint8Array;
-  /** By team: the templates that it fielded. */
-  lineups: number[][];
+  /** By team. */
+  lineups: Lineup[];
   /** The units that were banned in the drafts. */
   bans: { team: number; templateId: number }[];
   /** By match: the unit with which the opponent opened the draft. */
@@ -53,7 +60,7 @@ export function countedTeams(driver: SqliteDriver): CountedTeams {
       firstPicks: Array(count).fill(undefined),
       preBans: Array(count).fill(undefined),
       drafted: new Uint8Array(count),
-      lineups: Array.from({ length: count }, () => []),
+      lineups: Array(count).fill({ templateIds: [], longer: new Map() }),
       bans: [],
       openers: Array(matches.weeks.length).fill(undefined),
     };
@@ -116,8 +123,8 @@ function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
       if (name !== use.name && name !== null && (use.name === null || name > use.name)) use.name = name;
       if (role & 2) {
         const lineup = teams.lineups[team]!;
-        if (!lineup.includes(templateId)) use.teams++;
-        lineup.push(templateId);
+        if (!lineup.templateIds.includes(templateId)) use.teams++;
+        teams.lineups[team] = withUnit(lineup, templateId);
         use.fielded++;
         countResult(use, hasWon(teams, team));
       }
@@ -133,6 +140,13 @@ function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
       if (!isSelf(team)) teams.openers[team >> 1] ??= { templateId, name };
     }
   }
+}
+
+function withUnit({ templateIds, longer }: Lineup, templateId: number): Lineup {
+  return longer.getOrInsertComputed(templateId, () => ({
+    templateIds: [...templateIds, templateId],
+    longer: new Map(),
+  }));
 }
 
 function unused(): UnitUse {

@@ -117,9 +117,9 @@ function fightCounts(driver: SqliteDriver, weekOf: string | null): FightCounts {
            total(iif(self_team = 'Ateam', opening_ateam_chance, 1 - opening_ateam_chance)) AS expectedTurnOneSelf,
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team = self_team) AS flippedFor,
            count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team <> self_team) AS flippedAgainst
-         FROM (SELECT match_id, iif(ateam % 2 = 0, 'Ateam', 'Bteam') AS self_team FROM counted WHERE ateam IS NOT NULL)
-         LEFT JOIN match_fight_state USING (match_id)
-         WHERE ?1 IS NULL OR match_id IN (SELECT match_id FROM matches WHERE week_of = ?1)`,
+         FROM counted LEFT JOIN match_fight_state USING (match_id)
+         WHERE self IS NOT NULL
+           AND (?1 IS NULL OR match_id IN (SELECT match_id FROM matches WHERE week_of = ?1))`,
       )
       .get(weekOf)!;
   });
