@@ -1,9 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { playLive, playScenario } from './index.ts';
 
 const PORT = 9380;
@@ -12,14 +12,13 @@ test('a running capture sees the frames as they were played', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'live-'));
   const path = join(folder, 'live.pcapng');
   const filter = `tcp portrange ${PORT}-${PORT + 2}`;
-  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', filter, '-w', path], {
-    stdio: ['ignore', 'ignore', 'pipe'],
+  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', filter, '-w', '-'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
   });
-  // It names its file once it captures.
-  for await (const text of dumpcap.stderr.iterator({ destroyOnReturn: false })) {
-    if (String(text).includes('File:')) break;
-  }
-  dumpcap.stderr.resume();
+  const captured: Buffer[] = [];
+  dumpcap.stdout.on('data', (chunk) => captured.push(chunk));
+  // It writes the capture's header once it captures.
+  await once(dumpcap.stdout, 'data');
 
   const played = playScenario('reconnect', { start: Date.now() });
   const places: number[] = [];
@@ -29,10 +28,12 @@ test('a running capture sees the frames as they were played', async () => {
     before: (frame) => void places.push(played.frames.indexOf(frame)),
   });
   expect(places).toEqual(played.frames.map((_, place) => place));
-  // The kernel hands packets on a moment later.
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  // The kernel hands packets on when it has time, in their order.
+  const last = played.frames.at(-1)!.bytes.slice(-1000);
+  await vi.waitFor(() => expect(Buffer.concat(captured).includes(last)).toBe(true), 10_000);
   dumpcap.kill('SIGINT');
-  await once(dumpcap, 'exit');
+  await once(dumpcap, 'close');
+  writeFileSync(path, Buffer.concat(captured));
 
   const fields = ['-T', 'fields', '-e', 'tcp.srcport', '-e', 'tcp.payload'];
   const { stdout } = spawnSync('tshark', ['-r', path, '-Y', 'tcp.len > 0', ...fields], { encoding: 'utf8' });
