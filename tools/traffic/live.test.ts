@@ -36,7 +36,9 @@ test('a running capture sees the frames as they were played', async () => {
   writeFileSync(path, Buffer.concat(captured));
 
   const fields = ['-T', 'fields', '-e', 'tcp.srcport', '-e', 'tcp.payload'];
-  const { stdout } = spawnSync('tshark', ['-r', path, '-Y', 'tcp.len > 0', ...fields], { encoding: 'utf8' });
+  // A busy computer sends a segment again now and then.
+  const firstTime = 'tcp.len > 0 && !tcp.analysis.retransmission && !tcp.analysis.spurious_retransmission';
+  const { stdout } = spawnSync('tshark', ['-r', path, '-Y', firstTime, ...fields], { encoding: 'utf8' });
   const seen = stdout
     .trim()
     .split('\n')
