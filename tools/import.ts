@@ -5,9 +5,17 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { createCatalog } from '@orvane/catalog';
-import { APP_NAME, type CaptureStatus, count, type ImportResult, type IngestStatus } from '@orvane/shared';
+import {
+  APP_NAME,
+  type CaptureStatus,
+  type CodedMessage,
+  count,
+  type ImportResult,
+  type IngestStatus,
+} from '@orvane/shared';
 import { Store, StoreError } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
+import { errorMessage } from '../src/main/capture/errors.ts';
 import { decorateDetail, type RatingFacts } from '../src/main/catalog/decorate.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
@@ -120,7 +128,12 @@ function ratingFacts(
 
 // ---- Files. ----
 
-/** Whether every file was read to its end. */
+/** A match that the history refused, with its evidence kept or lost. */
+function isNotStored({ code }: CodedMessage): boolean {
+  return code === 'import.not-stored' || code === 'import.not-stored-lost';
+}
+
+/** Whether every file was read to its end and every match in it stored. */
 async function importFiles(
   pipeline: Pipeline,
   store: Store,
@@ -135,7 +148,7 @@ async function importFiles(
     for (const { matchId, status } of result.matches) printer.match(matchId, status, ratings);
     printer.result(result);
     printer.note(summaryOf(result));
-    complete &&= result.fatal === undefined;
+    complete &&= result.fatal === undefined && !result.warnings.some(isNotStored);
   }
   return complete;
 }
@@ -151,7 +164,8 @@ function summaryOf({ matches, warnings }: ImportResult): string {
     const { length } = matches.filter((match) => match.status === status);
     return length === 0 ? [] : [`${count(length)} ${length === 1 ? 'match' : 'matches'} ${words}.`];
   });
-  const found = counts.length > 0 ? counts : ['No ranked match found.'];
+  const isEmpty = counts.length === 0 && !warnings.some(isNotStored);
+  const found = isEmpty ? ['No ranked match found.'] : counts;
   return [...found, ...warnings.map(({ text }) => `! ${text}`), ''].join('\n');
 }
 
@@ -177,7 +191,7 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
   if (state === 'capturing') printer.note(`Recording the game on ${interfaceId}. Press Ctrl+C to stop.\n`);
   const end = await ended;
   printer.result(end);
-  return end.state === 'idle';
+  return end.state === 'idle' && end.counters.matchesNotStored === 0;
 }
 
 async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
@@ -186,9 +200,14 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
   const printer = new Printer(store, json);
   try {
-    // A match that the history could not take last time, say on a full disk, is in its evidence.
-    const { changed } = redecodeStored({ store, schemas, catalogs, log: pipeline.logger.log });
-    for (const matchId of changed) printer.match(matchId, 'updated');
+    const { log } = pipeline.logger;
+    try {
+      // A match that the history could not take last time, say on a full disk, is in its evidence.
+      const { changed } = redecodeStored({ store, schemas, catalogs, log });
+      for (const matchId of changed) printer.match(matchId, 'updated');
+    } catch (error) {
+      log('warn', 'redecode.failed', { error: errorMessage(error) });
+    }
     const complete =
       live === null
         ? await importFiles(pipeline, store, printer, files)

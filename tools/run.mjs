@@ -45,6 +45,8 @@ function installPackages() {
   if (!npm) stop('Start this through npm, for example with: npm test');
   must(process.execPath, [npm, 'ci', '--no-audit', '--no-fund', '--loglevel=error'], 'npm ci');
   writeFileSync(STAMP, lock);
+  // Compiling every source for the first time takes 40 MB, which the first import should not carry.
+  spawnSync(pinnedNode(), ['tools/import.ts', '--help'], { cwd: ROOT, stdio: 'ignore', env: environment() });
 }
 
 /** True when a program of this name is on PATH. */
@@ -89,19 +91,19 @@ function pinnedNode() {
 /** Young objects get little room: an import makes many, and would else take 20 MB more for no gain in time. */
 const LEAN = { NODE_OPTIONS: '--max-semi-space-size=8' };
 
+/** What every script runs in: the pinned Node first on PATH, and a place for the sources once they are compiled. */
+function environment(options = {}) {
+  const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
+  const cache = join(ROOT, 'node_modules', '.cache', 'node');
+  return { NODE_COMPILE_CACHE: cache, ...options, ...process.env, PATH: path };
+}
+
 /** Starts a script with the pinned Node; the answer is its exit code. */
 function node(script, args, options = {}) {
-  const path = [dirname(pinnedNode()), BIN, process.env.PATH].join(delimiter);
   const child = spawn(pinnedNode(), [join(ROOT, script), ...args], {
     cwd: ROOT,
     stdio: 'inherit',
-    // Compiled once, the sources start faster and take less memory the next time.
-    env: {
-      NODE_COMPILE_CACHE: join(ROOT, 'node_modules', '.cache', 'node'),
-      ...options,
-      ...process.env,
-      PATH: path,
-    },
+    env: environment(options),
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
   return new Promise((resolve) => child.once('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));

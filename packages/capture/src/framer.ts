@@ -2,7 +2,7 @@
 
 import { FrameCutter, type FramerOptions, type FramerStats } from './frame-cutter.ts';
 import { flowDirection, flowKeyString } from './headers.ts';
-import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting, StreamEvent } from './types.ts';
+import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './types.ts';
 
 type FramerEvent = FrameEvent | FrameWarning;
 
@@ -30,13 +30,6 @@ export class Framer {
   }
 
   /** Takes an event of the reassembly: cuts the frames that a run completes, forgets an expired flow. */
-  feedEvent(event: StreamEvent): FramerEvent[] {
-    const events: FramerEvent[] = [];
-    this.forward(event, events);
-    return events;
-  }
-
-  /** The same, with its events added to a list that others share. */
   forward(event: ChainEvent, into: ChainEvent[]): void {
     if (event.kind === 'data') this.#cutterOf(event.flowKey, event.flow).take(event, into);
     else if (event.kind === 'expired') into.push(...this.#forget(event.flowKey, event.arrivalTicks));

@@ -58,6 +58,7 @@ function distinct(indexes: readonly number[]): number[] {
 
 /** The cuts that concern the packets: others would only move sequence numbers. */
 export function cutsWithin(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): PayloadCut[] {
+  if (cuts.length === 0) return [];
   const spans = new Map<string, Range & { anchor: number }>();
   for (const [flowKey, { anchor, ranges }] of flowPayloads(packets)) {
     const span = { anchor, start: Infinity, end: -Infinity };
@@ -81,6 +82,7 @@ export function uncutBytes(
   runs: readonly PayloadCut[],
   cuts: readonly PayloadCut[],
 ): PayloadCut[] {
+  if (runs.length === 0) return [];
   const payloads = flowPayloads(packets);
   const cutsOf = flowCuts(cuts);
   const left: PayloadCut[] = [];

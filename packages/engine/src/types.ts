@@ -1,6 +1,5 @@
 // The records that match assembly hands to the store, the capture runtime and the readers of its documents.
 import type {
-  CapturedPacket,
   Decoded,
   Flow,
   FrameEvent,
@@ -515,6 +514,3 @@ export interface OpenMatchView {
   startedAt: string | null;
   battle: { clientPort: number; serverPort: number; ipVersion: 4 | 6 };
 }
-
-/** Looks a captured packet up by its index. */
-export type PacketLookup = (index: number) => CapturedPacket | null;

@@ -1,10 +1,18 @@
 // Ids of matches and players: 64-bit integers, as the game sends them and as the database keeps them.
 import type { SqlInteger } from './driver.ts';
+import { StoreError } from './errors.ts';
 
 /** The id that the database can keep, a positive integer below 2^63; null for anything else. */
 export function idOf(value: unknown): bigint | null {
   const id = integerOf(value);
   return id !== null && id > 0n && id < 2n ** 63n ? id : null;
+}
+
+/** The id of a match that an operation was asked about. */
+export function requireId(value: unknown): bigint {
+  const id = idOf(value);
+  if (id === null) throw new StoreError('matchId must be a decimal string');
+  return id;
 }
 
 /** An id as the game's documents may name it, any positive 64-bit integer, in canonical decimal text. */

@@ -3,12 +3,12 @@ import { resolve } from 'node:path';
 import type { SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
-import type { SqlInteger, SqlValue } from './driver.ts';
+import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { isInsideEvidenceDir, resolveStoredEvidencePath, storedEvidencePath } from './evidence-paths.ts';
 import { TEAMS } from './hashes.ts';
 import { START_NOT_CAPTURED_HOLD } from './holds.ts';
-import { idOf, idText } from './ids.ts';
+import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
 import { listLimit } from './limits.ts';
@@ -292,10 +292,4 @@ function backfillCandidates(
       matchId: idText(row.match_id),
       evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),
     }));
-}
-
-function requireId(value: SqlValue): bigint {
-  const id = idOf(value);
-  if (id === null) throw new StoreError('matchId must be a decimal string');
-  return id;
 }

@@ -193,12 +193,15 @@ describe('a data pack', () => {
     expect(tried).toBeGreaterThan(300);
   });
 
-  test('with a damaged stat catalog holds sheets', () => {
+  test('with a damaged stat catalog still opens a match', () => {
+    let tried = 0;
     for (const place of placesOf(bundled)) {
       const damaged = broken(bundled, place.split('/'), null) as typeof bundled;
       if (statCatalogErrors(damaged).length > 0) continue;
       useStatCatalog(damaged);
       open(loadCatalogData());
+      tried++;
     }
+    expect(tried).toBeGreaterThan(20);
   });
 });

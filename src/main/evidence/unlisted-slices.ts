@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 import type { Log } from '../log/json-lines.ts';
-import { errorCode } from './slices.ts';
+import { errorCode, fileErrorText } from './slices.ts';
 
 /** File times can lag behind the clock a little. */
 export const SEARCH_SLACK_MS = 2000;
@@ -23,7 +23,9 @@ export function findUnlistedSlices(
   try {
     names = readdirSync(folder).sort();
   } catch (error) {
-    return { found: 0, whole: errorCode(error) === 'ENOENT' };
+    const whole = errorCode(error) === 'ENOENT';
+    if (!whole) log('warn', 'redecode.find-failed', { error: fileErrorText(error) });
+    return { found: 0, whole };
   }
   const listed = new Set(store.listPendingSlices().map(({ path }) => basename(path)));
   let found = 0;

@@ -296,7 +296,10 @@ export class PipelineRun {
       tcpFlowsEvicted: tcp.stats.evictedFlows,
       tcpRetained: Object.entries(tcp.retained()).map(([name, entries]) => `${name} ${entries}`),
     });
-    const failed = this.#tracker?.counts().recording?.failed ?? 0;
-    if (failed > 0) this.#context.log('error', 'run.attempts-not-recorded', { source, records: failed });
+    const recording = this.#tracker?.counts().recording;
+    if (recording && recording.failed > 0) {
+      const { failed: records, failure: error } = recording;
+      this.#context.log('error', 'run.attempts-not-recorded', { source, records, error });
+    }
   }
 }

@@ -25,10 +25,11 @@ test('a message before there is a window is shown until it is read', async () =>
   expect(await showInBrowser(['/gone'], 'title', 'no such browser')).toBe(false);
 });
 
-test.each(['win32', 'darwin', 'linux'])('on %s no text of a message is part of a script', (platform) => {
+test.each(['win32', 'darwin'])('on %s no text of a message is part of a script', (platform) => {
   const content = '"; rm -rf / #$(x)`y`';
   for (const { args } of systemBoxes(platform, 'Title', content)) {
     const scripts = args.filter((_arg, index) => ['-e', '-Command'].includes(args[index - 1] ?? ''));
+    expect(scripts.length).toBeGreaterThan(0);
     expect(scripts.join()).not.toContain(content);
   }
 });

@@ -23,7 +23,9 @@ export async function showInBrowser(
   open = openWindow,
 ): Promise<boolean> {
   if (programs.length === 0) return false;
-  const profile = await mkdtemp(join(tmpdir(), 'orvane-message-'));
+  // A full disk may be what the message is about.
+  const profile = await mkdtemp(join(tmpdir(), 'orvane-message-')).catch(() => null);
+  if (profile === null) return false;
   const nothing = { page: null, assets: () => null, answer: () => null, onConsoleError: () => undefined };
   try {
     const window = await open({ title, ...SIZE, profile, ...nothing }, programs);
@@ -33,7 +35,8 @@ export async function showInBrowser(
   } catch {
     return false; // The system's own program is next, and the caller hears when that fails too.
   } finally {
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    // A folder left in the temporary one is no reason to call a message unread that was shown.
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
   }
 }
 

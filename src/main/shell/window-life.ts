@@ -125,8 +125,8 @@ async function furnish(
     tab.call('Runtime.addBinding', { name: BINDING }),
     tab.call('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(BINDING, event, bridge) }),
     tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }),
+    ready.promise,
   ]);
-  await ready.promise;
   // There is nothing to go back to.
   await tab.call('Page.resetNavigationHistory', {});
   closeStrayWindows(browser, tab);

@@ -163,8 +163,8 @@ export class BrowserWindow implements AppWindow {
   readonly #hear = (told: Told): void => {
     if (told.kind === 'ready') this.#dress();
     if (told.kind === 'menu') this.#perform(this.#menu.actions[told.id]);
-    if (told.kind !== 'key') return;
-    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.life.call('toggleMenuFocus'));
+    if (told.kind !== 'key' || this.#life === null) return;
+    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.#life.call('toggleMenuFocus'));
     else this.#perform(this.#menu.keys.get(told.key));
   };
 

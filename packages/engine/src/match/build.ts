@@ -6,6 +6,7 @@ import {
   enumName,
   type FrameEvent,
   findEnumName,
+  isServerPort,
   type NonFiniteCounter,
   orderedValues,
   PID_ARENA_MATCH_NOT,
@@ -487,5 +488,5 @@ function packetCounts(frames: readonly FrameEvent[]): Map<string, number> {
 
 function serverPorts(frames: readonly FrameEvent[]): number[] {
   const ports = new Set(frames.flatMap((frame) => [frame.sport, frame.dport]));
-  return [...ports].filter((port) => port >= 9300 && port <= 9400).sort((left, right) => left - right);
+  return [...ports].filter(isServerPort).sort((left, right) => left - right);
 }

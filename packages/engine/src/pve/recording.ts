@@ -1,4 +1,5 @@
 // Copies the frames of attempts out of the capture, and hands on what they come to. It never touches a claim.
+
 import {
   type DecodedObject,
   type EnumValue,
@@ -17,6 +18,7 @@ import {
   PID_BATTLE_START_NOT,
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 } from '../battle/constants.ts';
+import { errorText } from '../error-text.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
@@ -68,6 +70,7 @@ export class Recording {
     infosDropped: 0,
     overflow: 0,
     failed: 0,
+    failure: null,
   };
   readonly #sink: PveSink;
   readonly #schema: ProtocolSchema;
@@ -233,8 +236,9 @@ export class Recording {
     try {
       hand();
       this.counts[kind] += 1;
-    } catch {
+    } catch (error) {
       this.counts.failed += 1;
+      this.counts.failure ??= errorText(error);
     }
   }
 }

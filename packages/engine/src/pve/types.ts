@@ -376,4 +376,6 @@ export interface PveRecordingCounts {
   overflow: number;
   /** Records that were lost to an error while they were made or handed on. */
   failed: number;
+  /** What went wrong the first time. */
+  failure: string | null;
 }

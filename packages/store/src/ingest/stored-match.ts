@@ -16,7 +16,6 @@ export interface StoredMatch {
   sides_hash: string | null;
   evidence_hash: string | null;
   conflict: number;
-  imported_at: string;
   self_team: TeamName | null;
   self_attribution: string | null;
   frames: number;
@@ -31,7 +30,7 @@ export interface StoredMatch {
 export function storedMatch({ driver }: StoreContext, matchId: bigint): StoredMatch | null {
   const row = driver
     .prepare<StoredMatch>(
-      `SELECT status, content_hash, sides_hash, evidence_hash, conflict, imported_at, self_team,
+      `SELECT status, content_hash, sides_hash, evidence_hash, conflict, self_team,
          self_attribution, frames, match_frames, issues, warnings, evidence_path, ended_at, week_of
        FROM matches WHERE match_id = ?`,
     )

@@ -17,7 +17,7 @@ import type { SqlInteger, SqlValue } from '../driver.ts';
 import { StoreError } from '../errors.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { TEAMS } from '../hashes.ts';
-import { idOf, idText } from '../ids.ts';
+import { idOf, idText, requireId } from '../ids.ts';
 import { listLimit } from '../limits.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
@@ -156,12 +156,6 @@ function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {
     hp_end: required('hpEnd'),
     max_hp: required('maxHp'),
   };
-}
-
-function requireId(matchId: FightSummaryInput['matchId']): bigint {
-  const id = idOf(matchId);
-  if (id === null) throw new StoreError('matchId must be a decimal string');
-  return id;
 }
 
 function checkedRevision(revision: number): number {

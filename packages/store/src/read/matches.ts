@@ -1,4 +1,5 @@
 // The match history: pages of matches, newest first, and everything about one match.
+
 import type { SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
@@ -6,6 +7,7 @@ import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
+import { attributionOf } from '../ingest/decide.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
 import { flagOf, listOf, otherTeam, textsOf } from './values.ts';
@@ -156,17 +158,11 @@ export function getMatch(
       schemaVersion: row.schema_version,
       warnings: textsOf(row.warnings),
     },
-    selfAttribution: attributionOf(row),
+    selfAttribution: attributionOf(row.self_team, row.self_attribution),
     winnerTeam: row.winner_team,
     issues: textsOf(row.issues),
     giveUpAckSeen: flagOf(row.give_up_ack_seen),
   };
-}
-
-/** Before a known uid could place the player, a verify request had always done it. */
-function attributionOf({ self_team, self_attribution }: MatchRow): SelfAttribution | null {
-  if (self_team === null) return null;
-  return self_attribution === 'known-uid' ? 'known-uid' : 'verify';
 }
 
 /** The week's rotation-ban list; null when it was not observed. */

@@ -1,8 +1,7 @@
 // How stored columns become the values of the records that the store answers with.
 import type { TeamName } from '@orvane/engine';
-import type { Journey, JourneyKey } from '../../types.ts';
-
-const JOURNEY_KEYS: readonly JourneyKey[] = ['strength', 'vitality', 'endurance', 'focus', 'protection'];
+import type { Journey } from '../../types.ts';
+import { ARCHIVE_KEYS } from '../record.ts';
 
 export function flagOf(column: number | null): boolean | null {
   return column === null ? null : column === 1;
@@ -25,7 +24,7 @@ export function numbersOf(column: string | null): (number | null)[] {
 export function journeyOf(column: string | null): Journey {
   const journey: Journey = {};
   const levels = numbersOf(column);
-  JOURNEY_KEYS.forEach((key, place) => {
+  ARCHIVE_KEYS.forEach((key, place) => {
     const level = levels[place] ?? null;
     if (level !== null) journey[key] = level;
   });
