@@ -35,7 +35,8 @@ function measure(dataDir: string): Measurement[] {
     return result;
   };
 
-  // Each round opens the store anew, so that nothing is remembered from the last one.
+  // Each round opens the store anew, so that memory holds nothing of the last one. The first also sums up all past
+  // weeks; the store keeps these sums.
   for (let round = 0; round < ROUNDS; round++) {
     const store = time('open', () => Store.open({ dataDir, unitName: protocol.unitName }));
     const [newest] = time('page', () => {
@@ -43,7 +44,7 @@ function measure(dataDir: string): Measurement[] {
       return store.listMatches({ limit: 50 });
     });
     time('match', () => store.getMatch(newest!.matchId));
-    time('statistics', () => askForStatistics(store));
+    time(round === 0 ? 'first statistics' : 'statistics', () => askForStatistics(store));
     const matches = added.splice(0, ADDED_EACH_ROUND);
     time('matches', () => {
       for (const match of matches) store.ingest(match);
@@ -52,19 +53,20 @@ function measure(dataDir: string): Measurement[] {
   }
   best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);
 
-  const within = (work: string, name: string, limit: number): Measurement => ({
+  const within = (work: string, name: string, limit: number, bar = 1): Measurement => ({
     work: `100,000 matches: ${name}`,
     measured: best.get(work)!,
     unit: 'ms',
     against: 'limit',
     reference: limit,
-    bar: 1,
+    bar,
   });
   return [
     within('open', 'opening the store', 100),
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics', 1000),
+    within('first statistics', 'all statistics, no week summed up yet', 1000, 2),
     within('ingest', 'storing a match', 5),
   ];
 }

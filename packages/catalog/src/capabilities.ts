@@ -56,8 +56,10 @@ function rankOf(cap: CapabilityEntry): number[] {
 
 /** Null when the unit covers the need in no form. A unit is credited with the weaker of its forms. */
 export function unitCoverage(caps: readonly CapabilityEntry[], need: string): UnitCoverage | null {
+  const provided = caps.filter((cap) => cap.need === need);
+  if (provided.length === 0) return null;
   const forms: (UnitForm | undefined)[] = caps.some((cap) => cap.form) ? ['base', 'bloom'] : [undefined];
-  const bests = forms.map((form) => bestFor(caps, need, form));
+  const bests = forms.map((form) => bestIn(provided, form));
   const covering = bests.filter((best) => best !== null);
   const [first] = covering;
   if (!first) return null;
@@ -67,14 +69,10 @@ export function unitCoverage(caps: readonly CapabilityEntry[], need: string): Un
   return { cap: first, form: forms[bests.indexOf(first)]! };
 }
 
-function bestFor(
-  caps: readonly CapabilityEntry[],
-  need: string,
-  form: UnitForm | undefined,
-): CapabilityEntry | null {
+function bestIn(caps: readonly CapabilityEntry[], form: UnitForm | undefined): CapabilityEntry | null {
   let best: CapabilityEntry | null = null;
   for (const cap of caps) {
-    if (cap.need !== need || (cap.form && cap.form !== form)) continue;
+    if (cap.form && cap.form !== form) continue;
     if (best === null || betterCapability(cap, best)) best = cap;
   }
   return best;

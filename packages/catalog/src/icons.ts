@@ -1,23 +1,37 @@
 // Finds the icon of a thing: most kinds are kept under the key that the thing's record names.
-import { entryOf, idKey, textOf } from './json.ts';
+import { entryOf, recordOf, textOf } from './json.ts';
 import { iconEntry } from './records.ts';
 import type { Tables } from './tables.ts';
 import type { CatalogId, IconEntry, IconKind } from './types.ts';
 
-export const ICON_KINDS: readonly IconKind[] = [
-  'unit-small',
-  'unit-medium',
-  'unit-portrait',
-  'skill',
-  'equipment',
-  'set',
-  'stat',
-  'buff',
-  'ui',
-  'potential-bg',
-  'potential',
-  'break-skill',
-];
+type IconKey = (tables: Tables, id: CatalogId) => string | null;
+
+const namedIn =
+  (table: keyof Tables): IconKey =>
+  (tables, id) =>
+    recordOf(tables[table], id, ({ icon }) => textOf(icon));
+const idIn =
+  (table: keyof Tables): IconKey =>
+  (tables, id) =>
+    recordOf(tables[table], id, (_, key) => key);
+const itself: IconKey = (_, id) => (typeof id === 'string' && id !== '' ? id : null);
+
+const KEYS: ReadonlyMap<string, IconKey> = new Map<IconKind, IconKey>([
+  ['unit-small', namedIn('units')],
+  ['unit-medium', namedIn('units')],
+  ['unit-portrait', idIn('units')],
+  ['skill', namedIn('skills')],
+  ['equipment', namedIn('items')],
+  ['set', namedIn('sets')],
+  ['stat', itself],
+  ['buff', namedIn('buffs')],
+  ['ui', itself],
+  ['potential-bg', itself],
+  ['potential', idIn('potentials')],
+  ['break-skill', namedIn('breakSkills')],
+]);
+
+export const ICON_KINDS = [...KEYS.keys()] as readonly IconKind[];
 
 /** The classes and elements that have pictures of their own. */
 export const UNIT_CLASSES = ['striker', 'defender', 'ranger', 'caster', 'supporter', 'assassin'] as const;
@@ -26,42 +40,7 @@ export const UNIT_ELEMENTS = ['order', 'moon', 'star', 'chaos', 'sun'] as const;
 export const DEFAULT_ICON_BASE_URL = 'orvane-asset://icons';
 
 export function findIcon(tables: Tables, kind: string, id: CatalogId): IconEntry | null {
-  const known = ICON_KINDS.find((name) => name === kind);
-  const key = known === undefined ? null : iconKey(tables, known, id);
+  const key = KEYS.get(kind)?.(tables, id) ?? null;
   const entry = key === null ? null : entryOf(tables.icons, `${kind}/${key}`);
   return entry && iconEntry(entry);
-}
-
-function iconKey(tables: Tables, kind: IconKind, id: CatalogId): string | null {
-  const namedBy = (table: Tables[keyof Tables]) => {
-    const key = idKey(id);
-    return key === null ? null : textOf(entryOf(table, key)?.icon);
-  };
-  const idIn = (table: Tables[keyof Tables]) => {
-    const key = idKey(id);
-    return key !== null && entryOf(table, key) ? key : null;
-  };
-  switch (kind) {
-    case 'unit-small':
-    case 'unit-medium':
-      return namedBy(tables.units);
-    case 'unit-portrait':
-      return idIn(tables.units);
-    case 'skill':
-      return namedBy(tables.skills);
-    case 'equipment':
-      return namedBy(tables.items);
-    case 'set':
-      return namedBy(tables.sets);
-    case 'buff':
-      return namedBy(tables.buffs);
-    case 'break-skill':
-      return namedBy(tables.breakSkills);
-    case 'potential':
-      return idIn(tables.potentials);
-    case 'stat':
-    case 'ui':
-    case 'potential-bg':
-      return typeof id === 'string' && id !== '' ? id : null;
-  }
 }

@@ -1,5 +1,5 @@
 // Computes a unit's sheet stats from its character and its build, in one of five calculation modes.
-import { floorDiv, quantInt, quantRate } from './exact.ts';
+import { floorDiv, MILLION, quantInt, quantRate } from './exact.ts';
 import { BASE_STAT_KEYS, isBaseStat, RATE_TARGET } from './stat-keys.ts';
 import type {
   BaseStat,
@@ -9,6 +9,7 @@ import type {
   CombatStatsResult,
   SheetStat,
   StatBreakdown,
+  StatRecord,
   TacticalAnalysis,
 } from './types.ts';
 
@@ -51,7 +52,7 @@ export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
 /** The level up to which growth is ordinary; Star Link takes over above it. */
 const STARLINK_LEVEL = 200;
 
-/** What Star Link adds on reaching a level, on top of the jumps below. */
+/** What Star Link adds on reaching a level, on top of the jumps below. By ascending level. */
 export const starLinkJumps: readonly (BaseTriple & { level: number })[] = Array.from(
   { length: 15 },
   (_, row) => ({ level: 220 + 20 * row, atk: 80 + 20 * row, hp: 440 + 110 * row, def: 40 + 10 * row }),
@@ -71,10 +72,24 @@ const PASSIVE_STAT_ROUTES: ReadonlyMap<string, { kind: 'rate' | 'flat'; stat: Sh
 
 export const ZERO_TRIPLE: Readonly<BaseTriple> = { atk: 0, hp: 0, def: 0 };
 
+export const ZERO_STATS: Readonly<Record<SheetStat, number>> = {
+  atk: 0,
+  hp: 0,
+  def: 0,
+  spd: 0,
+  crit_rate: 0,
+  crit_dmg: 0,
+  eff_rate: 0,
+  eff_resist: 0,
+};
+
 /** Everything that makes up one stat, unscaled. */
 interface Sources {
   base: number;
   perLevel: number;
+  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
+  ordinary: number;
+  beyond: number;
   /** What the Star Link jumps up to the unit's level add. */
   jumps: number;
   archive: number;
@@ -88,10 +103,12 @@ interface Sources {
   passive: number;
 }
 
+/** What gear, sets, potentials, the account and the Journey add. */
+export type Extras = Pick<CombatStatsInput, 'extraFlat' | 'extraRate'>;
+
 export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
-  const { scales, fixedLevel } = MODE_RULES[input.mode];
-  const level = fixedLevel ?? 1;
-  const sourcesOf = statSources(input, level);
+  const { scales } = MODE_RULES[input.mode];
+  const sourcesOf = unitSources(input);
   const result: CombatStatsResult = {
     values: {},
     rateBase: { ...ZERO_TRIPLE },
@@ -105,17 +122,16 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     modeBreakdown: {},
   };
   for (const stat of BASE_STAT_KEYS) {
-    const sources = sourcesOf(stat);
-    result.rateBase[stat] = coreOf(breakdownOf(sources, level, FULL_SCALES));
+    const sources = sourcesOf(stat, input);
+    result.rateBase[stat] = coreOf(breakdownOf(sources, FULL_SCALES));
     result.rateTotals[stat] = sources.primary + sources.reso;
   }
   for (const key of Object.keys(input.stats)) {
     if (key === 'acc') continue;
     const stat = key as SheetStat;
-    const sources = sourcesOf(stat);
-    const statScales = isBaseStat(stat) ? scales : FULL_SCALES;
-    const full = breakdownOf(sources, level, FULL_SCALES);
-    const scaled = breakdownOf(sources, level, statScales);
+    const sources = sourcesOf(stat, input);
+    const full = breakdownOf(sources, FULL_SCALES);
+    const scaled = isBaseStat(stat) ? breakdownOf(sources, scales) : full;
     result.breakdown[stat] = full;
     result.ratedBase[stat] = rated(full);
     result.flat[stat] = flatOf(full);
@@ -123,16 +139,28 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     result.modeRatedBase[stat] = rated(scaled);
     result.modeFlat[stat] = flatOf(scaled);
     if (isBaseStat(stat)) result.modeRateBase[stat] = coreOf(scaled);
-    result.values[stat] =
-      isBaseStat(stat) || stat === 'spd'
-        ? exactValue(sources, level, statScales)
-        : capped(stat, rated(scaled) + flatOf(scaled));
+    result.values[stat] = sheetValue(stat, sources, scales);
   }
   return result;
 }
 
-/** Sums up the build once, and tells what it gives to each stat. */
-function statSources(input: CombatStatsInput, level: number): (stat: SheetStat) => Sources {
+/** Gives the values of some stats, and 0 for the others, with any extras in place of the input's. */
+export function valuesByExtras(
+  input: CombatStatsInput,
+  stats: readonly SheetStat[],
+): (extras: Extras) => StatRecord {
+  const { scales } = MODE_RULES[input.mode];
+  const sourcesOf = unitSources(input);
+  return (extras) => {
+    const values = { ...ZERO_STATS };
+    for (const stat of stats) values[stat] = sheetValue(stat, sourcesOf(stat, extras), scales);
+    return values;
+  };
+}
+
+/** Sums up the unit once, and tells what it and its extras give to each stat. */
+function unitSources(input: CombatStatsInput): (stat: SheetStat, extras: Extras) => Sources {
+  const level = MODE_RULES[input.mode].fixedLevel ?? 1;
   const favor = new Map<string, number>();
   for (const step of input.favorStatsPerLevel ?? []) {
     if (step.level > input.favor) continue;
@@ -147,7 +175,6 @@ function statSources(input: CombatStatsInput, level: number): (stat: SheetStat) 
     const route = PASSIVE_STAT_ROUTES.get(type);
     if (route) add(route.kind === 'rate' ? primary : passive, route.stat, value / 10_000);
   }
-  for (const stat of BASE_STAT_KEYS) add(primary, stat, input.extraRate?.[stat] ?? 0);
 
   const reso = new Map<string, number>();
   const resoFlat = new Map<string, number>();
@@ -161,16 +188,18 @@ function statSources(input: CombatStatsInput, level: number): (stat: SheetStat) 
   }
 
   const tactics = tacticalAnalysisBonus(input.ta, input.element, input.characterClass);
-  return (stat) => ({
+  return (stat, { extraFlat, extraRate }) => ({
     base: input.stats[stat] ?? 0,
     perLevel: input.perLevel[stat] ?? 0,
+    ordinary: Math.min(level, STARLINK_LEVEL) - 1,
+    beyond: Math.max(level - STARLINK_LEVEL, 0),
     jumps: starLinkJumpBonus(stat, level),
     archive: isBaseStat(stat) ? (input.extraBase?.[stat] ?? 0) : 0,
-    primary: primary.get(stat) ?? 0,
+    primary: (primary.get(stat) ?? 0) + (isBaseStat(stat) ? (extraRate?.[stat] ?? 0) : 0),
     reso: reso.get(stat) ?? 0,
     resoFlat: resoFlat.get(stat) ?? 0,
     favor: favor.get(stat) ?? 0,
-    equip: input.extraFlat?.[stat] ?? 0,
+    equip: extraFlat?.[stat] ?? 0,
     ta: isBaseStat(stat) ? tactics[stat] : 0,
     passive: passive.get(stat) ?? 0,
   });
@@ -180,13 +209,12 @@ function add(sums: Map<string, number>, key: string, value: number): void {
   sums.set(key, (sums.get(key) ?? 0) + value);
 }
 
-function breakdownOf(sources: Sources, level: number, scales: SourceScales): StatBreakdown {
-  const { ordinary, beyond } = levelsGained(level);
+function breakdownOf(sources: Sources, scales: SourceScales): StatBreakdown {
   return {
     base: sources.base,
     level:
-      sources.perLevel * ordinary * scales.stat +
-      (sources.perLevel * beyond + sources.jumps) * scales.starLink,
+      sources.perLevel * sources.ordinary * scales.stat +
+      (sources.perLevel * sources.beyond + sources.jumps) * scales.starLink,
     archive: sources.archive * scales.stellar,
     primary: sources.primary,
     reso: sources.reso,
@@ -196,11 +224,6 @@ function breakdownOf(sources: Sources, level: number, scales: SourceScales): Sta
     ta: sources.ta * scales.tactics,
     passive: sources.passive,
   };
-}
-
-/** The levels above the first, up to and beyond the one at which Star Link starts. */
-function levelsGained(level: number): { ordinary: number; beyond: number } {
-  return { ordinary: Math.min(level, STARLINK_LEVEL) - 1, beyond: Math.max(level - STARLINK_LEVEL, 0) };
 }
 
 /** What the rates multiply. */
@@ -216,12 +239,18 @@ function flatOf({ resoFlat, favor, equip, ta, passive }: StatBreakdown): number 
   return resoFlat + favor + equip + ta + passive;
 }
 
+function sheetValue(stat: SheetStat, sources: Sources, scales: SourceScales): number {
+  if (isBaseStat(stat)) return exactValue(sources, scales);
+  if (stat === 'spd') return exactValue(sources, FULL_SCALES);
+  const full = breakdownOf(sources, FULL_SCALES);
+  return capped(stat, rated(full) + flatOf(full));
+}
+
 /** The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. */
-function exactValue(sources: Sources, level: number, scales: SourceScales): number {
-  const { ordinary, beyond } = levelsGained(level);
+function exactValue(sources: Sources, scales: SourceScales): number {
   const perLevel = quantInt(sources.perLevel);
-  const growth = perLevel * BigInt(ordinary);
-  const starLink = perLevel * BigInt(beyond) + quantInt(sources.jumps);
+  const growth = perLevel * BigInt(sources.ordinary);
+  const starLink = perLevel * BigInt(sources.beyond) + quantInt(sources.jumps);
   const core =
     quantInt(sources.base) * 20n +
     growth * twentieths(scales.stat) +
@@ -231,11 +260,11 @@ function exactValue(sources: Sources, level: number, scales: SourceScales): numb
     quantInt(sources.favor) * twentieths(scales.stat) +
     quantInt(sources.equip) * twentieths(scales.equip) +
     quantInt(sources.ta) * twentieths(scales.tactics);
-  const primary = 1_000_000n + quantRate(sources.primary);
-  const reso = 1_000_000n + quantRate(sources.reso);
+  const primary = MILLION + quantRate(sources.primary);
+  const reso = MILLION + quantRate(sources.reso);
   const resoFlat = quantInt(sources.resoFlat) * twentieths(scales.stat);
-  const total = core * primary * reso + resoFlat * primary * 1_000_000n + flat * 1_000_000_000_000n;
-  return Number(floorDiv(total, 20_000_000_000_000n));
+  const total = core * primary * reso + resoFlat * primary * MILLION + flat * MILLION * MILLION;
+  return Number(floorDiv(total, 20n * MILLION * MILLION));
 }
 
 function twentieths(scale: number): bigint {
@@ -266,7 +295,12 @@ function entryOf(table: Record<string, BaseTriple>, key: string | undefined): Ba
 /** What the Star Link jumps up to a level add to a stat. */
 export function starLinkJumpBonus(stat: string, level: number): number {
   if (!isBaseStat(stat)) return 0;
-  return starLinkJumps.reduce((total, jump) => (jump.level <= level ? total + jump[stat] : total), 0);
+  let total = 0;
+  for (const jump of starLinkJumps) {
+    if (jump.level > level) break;
+    total += jump[stat];
+  }
+  return total;
 }
 
 /** Whether players fight players in a mode. */

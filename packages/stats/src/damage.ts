@@ -1,6 +1,6 @@
 // What one skill hit deals, over the game's damage rolls. The damage comes from whole-number arithmetic; the breakdown
 // beside it is in doubles, and no damage is derived from it.
-import { floorDiv, quantInt, quantRate } from './exact.ts';
+import { floorDiv, MILLION, quantInt, quantRate } from './exact.ts';
 import type { DamageFactor } from './types.ts';
 
 /** Damage at the middle, the lowest and the highest roll. */
@@ -137,7 +137,6 @@ const BOOST_CAP = 0.05;
 const COUNTER_BONUS = 0.1;
 const ELEMENT_BONUS = 0.05;
 const RATE_UNIT = 10_000;
-const MILLION = 1_000_000n;
 /** How far the product of a speed factor, a speed and its multiplier lies above the bonus it stands for. */
 const SPEED_SCALE = 10n ** 12n;
 /** The same for the product of all that makes up a hit, and for a chain hit's. */
@@ -220,6 +219,56 @@ export function computeDamage(input: DamageInput): DamageResult {
   const fullDefReduction = targetDef / (targetDef + settled.defConst);
   const defReduction = fullDefReduction * (1 - defPen);
 
+  const modifiers = modifiersOf(input, settled);
+  const { damageUp, damageDown, normal, evadedReduce, critRate, critDamage } = modifiers;
+  const damage = exactHit(settled);
+  return {
+    hasDamage: input.damageFactor !== undefined && rawStat > 0,
+    nonCrit: bandOf(damage(normal)),
+    crit: bandOf(damage(normal + critDamage)),
+    evaded: bandOf(damage(1 - evadedReduce + damageUp)),
+    critRate,
+    defReduction,
+    damageUp,
+    chains: (input.chainHits ?? []).map((hit) => chainResult(hit, settled, fullDefReduction)),
+    breakdown: {
+      parts,
+      rawStat,
+      speedMult,
+      speedStat,
+      hitCount,
+      rawDamage,
+      targetDef,
+      defPen,
+      defReduction,
+      postDef: rawDamage * (1 - share) * (1 - defReduction),
+      damageUp,
+      damageDown,
+      critDamage,
+      critDmgReduce: modifiers.critDmgReduce,
+      critEvade: modifiers.critEvade,
+      boost,
+      skillLevelDmgBonus: levelBonus,
+      broken: modifiers.broken,
+      evadedReduce,
+      damageShare: share,
+    },
+  };
+}
+
+/** What a hit deals at the middle roll, averaged over critical hits and others. */
+export function averageHit(input: DamageInput): number {
+  const settled = settle(input);
+  const { normal, critRate, critDamage } = modifiersOf(input, settled);
+  const damage = exactHit(settled);
+  return (
+    damageAt(damage(normal), ROLL_UNIT) * (1 - critRate) +
+    damageAt(damage(normal + critDamage), ROLL_UNIT) * critRate
+  );
+}
+
+/** What makes a hit stronger or weaker besides the stats and DEF. */
+function modifiersOf(input: DamageInput, { boost, levelBonus }: Settled) {
   const broken = input.targetBroken ? BROKEN_DAMAGE_TAKEN : 0;
   const damageUp =
     attributeModifier(input.attackerElement, input.targetElement) +
@@ -239,45 +288,28 @@ export function computeDamage(input: DamageInput): DamageResult {
     0,
     clamp(input.critDamage + (input.extraCritDamage ?? 0), CRIT_DAMAGE_CAP) - critDmgReduce,
   );
-
-  const normal = 1 + damageUp - damageDown;
-  const band = exactHit(settled);
   return {
-    hasDamage: input.damageFactor !== undefined && rawStat > 0,
-    nonCrit: band(normal),
-    crit: band(normal + critDamage),
-    evaded: band(1 - evadedReduce + damageUp),
-    critRate,
-    defReduction,
+    broken,
     damageUp,
-    chains: (input.chainHits ?? []).map((hit) => chainResult(hit, settled, fullDefReduction)),
-    breakdown: {
-      parts,
-      rawStat,
-      speedMult,
-      speedStat,
-      hitCount,
-      rawDamage,
-      targetDef,
-      defPen,
-      defReduction,
-      postDef: rawDamage * (1 - share) * (1 - defReduction),
-      damageUp,
-      damageDown,
-      critDamage,
-      critDmgReduce,
-      critEvade,
-      boost,
-      skillLevelDmgBonus: levelBonus,
-      broken,
-      evadedReduce,
-      damageShare: share,
-    },
+    damageDown,
+    normal: 1 + damageUp - damageDown,
+    evadedReduce,
+    critEvade,
+    critDmgReduce,
+    critRate,
+    critDamage,
   };
 }
 
+/** A damage as a fraction, before the roll. A hit that lands deals at least 1. */
+interface ExactDamage {
+  dividend: bigint;
+  divisor: bigint;
+  lands: boolean;
+}
+
 /** The exact damage of the main hit, by its modifier. */
-function exactHit(settled: Settled): (modifier: number) => DamageBand {
+function exactHit(settled: Settled): (modifier: number) => ExactDamage {
   const { stats, mults, factor } = settled;
   let stat = 0n;
   for (const key of BASE_ATTACK_STATS) {
@@ -293,7 +325,7 @@ function exactHit(settled: Settled): (modifier: number) => DamageBand {
   const hits = BigInt(Math.max(1, Math.round(settled.hitCount)));
   const dividend = stat * speed * DAMAGE_CONST_BP * keptByDefense * quantRate(1 - settled.share);
   const divisor = HIT_SCALE * SPEED_SCALE * hits * defense;
-  return (modifier) => bandOf(dividend * quantRate(modifier), divisor, stat > 0n);
+  return (modifier) => ({ dividend: dividend * quantRate(modifier), divisor, lands: stat > 0n });
 }
 
 /** The target's DEF and the DEF constant, in millionths of a point. */
@@ -302,15 +334,15 @@ function exactDefense({ targetDef, targetDefMult, defConst }: Settled): { def: b
   return { def: def > 0n ? def : 0n, constant: quantInt(defConst) * MILLION };
 }
 
-/** The damage at each roll. A hit that lands deals at least 1. */
-function bandOf(dividend: bigint, divisor: bigint, lands: boolean): DamageBand {
-  const at = (roll: bigint) => {
-    const damage = Number(floorDiv(dividend * roll, divisor * ROLL_UNIT));
-    return lands ? Math.max(1, damage) : damage;
-  };
-  const [low, high] = [at(LOWEST_ROLL), at(HIGHEST_ROLL)];
+function bandOf(damage: ExactDamage): DamageBand {
+  const [low, high] = [damageAt(damage, LOWEST_ROLL), damageAt(damage, HIGHEST_ROLL)];
   // A negative modifier turns the rolls around.
-  return { mid: at(ROLL_UNIT), min: Math.min(low, high), max: Math.max(low, high) };
+  return { mid: damageAt(damage, ROLL_UNIT), min: Math.min(low, high), max: Math.max(low, high) };
+}
+
+function damageAt({ dividend, divisor, lands }: ExactDamage, roll: bigint): number {
+  const damage = Number(floorDiv(dividend * roll, divisor * ROLL_UNIT));
+  return lands ? Math.max(1, damage) : damage;
 }
 
 function chainResult(hit: ChainHit, settled: Settled, defReduction: number): ChainResult {
@@ -353,9 +385,13 @@ function statHit(hit: ChainHit, settled: Settled, defReduction: number) {
     SNAPSHOT_SCALE,
   );
   const { def, constant } = exactDefense(settled);
-  const dividend = snapshot * quantRate(1 - settled.chainShare) * constant;
+  const damage = {
+    dividend: snapshot * quantRate(1 - settled.chainShare) * constant,
+    divisor: MILLION * (def + constant),
+    lands: stat > 0n && rate > 0n,
+  };
   return {
-    perHit: bandOf(dividend, MILLION * (def + constant), stat > 0n && rate > 0n),
+    perHit: bandOf(damage),
     stat: key ? settled.stats[key] * settled.mults[key] : 0,
     dmgUp,
     ...(settled.levelBonus > 0 && { levelBonus: settled.levelBonus }),

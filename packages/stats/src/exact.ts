@@ -1,5 +1,7 @@
 // Whole-number arithmetic for figures that must not depend on how doubles round.
 
+export const MILLION = 1_000_000n;
+
 /** A rate in whole millionths, the nearest one, halves upward. What is not finite is 0. */
 export function quantRate(value: number): bigint {
   const millionths = value * 1_000_000;

@@ -48,6 +48,27 @@ test('the rotation behind it comes out to the digit', () => {
   expect(damageWith(plainGear())).toBeCloseTo(593.68, 9);
 });
 
+test('a piece is worth what the whole sheet loses without its substats, to the last digit', () => {
+  const facts = [special, { ...special, slot: 'basic', factor: { atk: 0, hp: 700, def: 4100, spd: 300 } }];
+  const equipment = plainGear().map((piece, place) => ({
+    ...piece,
+    substats: [0, 1, 2, 3, 4, 5, 12, 14, 15]
+      .filter((statId) => (statId + place) % 3 > 0)
+      .map((statId) => statLine(statId, 117 + 31 * statId + 7 * place)),
+  }));
+  const damageWithout = (isBare: (place: number) => boolean) => {
+    const left = equipment.map((piece, place) => (isBare(place) ? { ...piece, substats: [] } : piece));
+    const unit = unitFromDetail(storedUnit({ equipment: left }), { catalog });
+    const { values } = reconstructRanked(unit, RANKED, catalog).result!;
+    return rotationDamage(values, rotationSkills(facts), 'ranked')!;
+  };
+  const full = damageWithout(() => false);
+  const { unit, pieces } = readoutOf(facts, equipment);
+  expect(unit).toBe(full / damageWithout(() => true) - 1);
+  expect(pieces).toEqual(equipment.map((_, bare) => full / damageWithout((place) => place === bare) - 1));
+  expect(Math.min(...pieces.map(Number))).toBeGreaterThan(0);
+});
+
 test.each<[SkillDamageFact[], GearLine[], string, string, number]>([
   [[], valued, RANKED, 'no-skill-facts', 0],
   [[{ ...special, slot: 'astand' }], valued, RANKED, 'no-damaging-skill', 0],

@@ -1,10 +1,13 @@
 // Values gear by its substats: how much more damage the unit deals with them than without.
 import { statCatalog } from './catalog.ts';
-import { reconstructRanked } from './ranked-sheet.ts';
-import { type RotationSkill, rotationDamage, rotationSkills } from './rotation.ts';
+import { valuesByExtras } from './combat-stats.ts';
+import { reconstructRanked, sumUp } from './ranked-sheet.ts';
+import { type RotationSkill, rotationDamage, rotationSkills, statsBehind } from './rotation.ts';
 import type {
   CalculationMode,
+  Contribution,
   GearDamageReadout,
+  RankedSheet,
   ReadoutCode,
   SheetPiece,
   SheetUnit,
@@ -61,6 +64,7 @@ export function gearDamageReadout(
   mode: string | null,
   facts: readonly SkillDamageFact[],
   catalog: StatCatalog = statCatalog,
+  full: RankedSheet = reconstructRanked(unit, mode, catalog),
 ): GearDamageReadout {
   const skills = rotationSkills(facts);
   const readout: GearDamageReadout = {
@@ -83,8 +87,8 @@ export function gearDamageReadout(
   const pieces = unit.equipment.map(pieceHasSubstats);
   if (!pieces.includes(true)) return unavailable('no-substat-lines');
 
-  const full = reconstructRanked(unit, mode, catalog);
-  if (full.result === null) {
+  const { build } = full;
+  if (build === null) {
     const hold = full.issues[0];
     if (hold === undefined) return unavailable('sheet-held-silent');
     return {
@@ -94,11 +98,11 @@ export function gearDamageReadout(
       hold,
     };
   }
-  const sheet = (remove: Removal) => {
-    const { result } =
-      remove === 'none' ? full : reconstructRanked(withoutSubstats(unit, remove), mode, catalog);
-    return result?.values ?? null;
-  };
+  // A sheet that passes with its substats passes without them, so only its values change.
+  const stats = statsBehind(skills);
+  const valuesOf = valuesByExtras(build.input, stats);
+  const contributions = build.contributions.filter(({ stat }) => stats.includes(stat));
+  const sheet = (remove: Removal) => valuesOf(sumUp(withoutSubstats(contributions, remove)));
   const gains = computeGearDamage({ sheet, pieces, skills, mode: CALCULATION_MODE });
   return gains ? { ...readout, ...gains } : unavailable('no-damage');
 }
@@ -107,11 +111,13 @@ export function pieceHasSubstats({ substats }: SheetPiece): boolean {
   return substats.some(({ stat_id, value_raw }) => stat_id !== null && value_raw !== null && value_raw > 0);
 }
 
-/** The unit with the substats of all pieces, or of one, taken off. */
-export function withoutSubstats(unit: SheetUnit, remove: Removal): SheetUnit {
-  if (remove === 'none') return unit;
-  const equipment = unit.equipment.map((piece, index) =>
-    remove === 'all' || remove === index ? { ...piece, substats: [] } : piece,
+/** What is left with the substats of all pieces, or of one, taken off. */
+export function withoutSubstats(
+  contributions: readonly Contribution[],
+  remove: Removal,
+): readonly Contribution[] {
+  if (remove === 'none') return contributions;
+  return contributions.filter(({ substatOf }) =>
+    remove === 'all' ? substatOf === null : substatOf !== remove,
   );
-  return { ...unit, equipment };
 }

@@ -2,17 +2,19 @@
 // catalog leaves open adds its sentence, and a sheet with any sentence has no figures.
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
-import { computeCombatStats, ZERO_TRIPLE } from './combat-stats.ts';
+import { computeCombatStats, type Extras, ZERO_STATS, ZERO_TRIPLE } from './combat-stats.ts';
 import { type IssueCode, issueText, unsupportedContribution } from './holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET } from './stat-keys.ts';
 import type {
   BaseTriple,
-  CombatStatsResult,
+  CombatStatsInput,
+  Contribution,
   FavorLevel,
+  RankedBuild,
   RankedSheet,
   SheetPiece,
-  SheetStat,
+  SheetStatLine,
   SheetUnit,
   StatCatalog,
   StatCharacter,
@@ -60,11 +62,10 @@ const GEAR_STATS: ReadonlyMap<number | null, { key: string; divisor: number }> =
 export const CHANNEL = { hp: 0, atk: 2, def: 3, hpRate: 12, atkRate: 14, defRate: 15 } as const;
 const VECTOR_CHANNELS: readonly number[] = Object.values(CHANNEL);
 
-/** Collects the sentences of a sheet, each once, and what its gear, sets and potentials add up to. */
+/** Collects the sentences of a sheet, each once, and what its gear, sets and potentials add. */
 class Findings {
   readonly issues = new Set<string>();
-  readonly flat: Partial<Record<SheetStat, number>> = {};
-  readonly rate: Partial<BaseTriple> = {};
+  readonly contributions: Contribution[] = [];
 
   raise(code: IssueCode): void {
     this.issues.add(issueText(code));
@@ -75,10 +76,10 @@ class Findings {
     if (!condition) this.raise(code);
   }
 
-  contribute(key: string, value: number): void {
+  contribute(key: string, value: number, substatOf: number | null = null): void {
     const target = RATE_TARGET.get(key);
-    if (target) this.rate[target] = (this.rate[target] ?? 0) + value;
-    else if (isSheetStat(key)) this.flat[key] = (this.flat[key] ?? 0) + value;
+    if (target) this.contributions.push({ stat: target, isRate: true, value, substatOf });
+    else if (isSheetStat(key)) this.contributions.push({ stat: key, isRate: false, value, substatOf });
     else this.issues.add(unsupportedContribution(key));
   }
 }
@@ -94,6 +95,7 @@ export function reconstructRanked(
     revision: catalog.revision,
     issues: [],
     result: null,
+    build: null,
     accountRates: null,
     completedSets: 0,
     combatPotentials: 0,
@@ -115,11 +117,8 @@ export function reconstructRanked(
   sheet.combatPotentials = countPotentials(unit.potentials, catalog, findings);
   sheet.issues = [...findings.issues];
   if (sheet.issues.length > 0 || !journey || !sheet.accountRates) return sheet;
-  return {
-    ...sheet,
-    status: 'candidate',
-    result: rankedStats(unit, { character, favor, journey, rates: sheet.accountRates }, findings),
-  };
+  const build = rankedBuild(unit, { character, favor, journey, rates: sheet.accountRates }, findings);
+  return { ...sheet, status: 'candidate', result: computeCombatStats(build.input), build };
 }
 
 function checkProgression(
@@ -176,7 +175,7 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
   const slots = new Set(equipment.map((piece) => piece.slot));
   findings.require(equipment.length === 6 && EQUIPMENT_SLOTS.every((slot) => slots.has(slot)), 'six-slots');
   const worn = new Map<number, number>();
-  for (const piece of equipment) {
+  for (const [index, piece] of equipment.entries()) {
     const setId = catalog.equipment.items[`${piece.template_id}`];
     const set = setEntry(catalog, setId);
     if (set && setId === piece.set.id && set.needParts === piece.set.pieces_required) {
@@ -184,11 +183,8 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
     } else {
       findings.raise('set-mapping');
     }
-    for (const { stat_id, value_raw } of [piece.main_stat, ...piece.substats]) {
-      const stat = GEAR_STATS.get(stat_id);
-      if (stat && inRange(value_raw, 0, RAW_MAX)) findings.contribute(stat.key, value_raw / stat.divisor);
-      else findings.raise('gear-stat');
-    }
+    countLine(piece.main_stat, null, findings);
+    for (const substat of piece.substats) countLine(substat, index, findings);
   }
   let completed = 0;
   for (const [setId, pieces] of [...worn].sort(([a], [b]) => a - b)) {
@@ -199,6 +195,19 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
     for (const { stat, value } of stats) findings.contribute(stat, value * activations);
   }
   return completed;
+}
+
+function countLine(
+  { stat_id, value_raw }: SheetStatLine,
+  substatOf: number | null,
+  findings: Findings,
+): void {
+  const stat = GEAR_STATS.get(stat_id);
+  if (stat && inRange(value_raw, 0, RAW_MAX)) {
+    findings.contribute(stat.key, value_raw / stat.divisor, substatOf);
+  } else {
+    findings.raise('gear-stat');
+  }
 }
 
 /** Counts in the potentials, and tells how many of them also act in battle. */
@@ -226,8 +235,8 @@ function countPotentials(
   return combat;
 }
 
-/** Runs the engine over a build that passed every check. */
-function rankedStats(
+/** What the engine needs to know of a build that passed every check. */
+function rankedBuild(
   { progression, stellar_archive }: SheetUnit,
   sources: {
     character: StatCharacter;
@@ -236,7 +245,7 @@ function rankedStats(
     rates: BaseTriple;
   },
   findings: Findings,
-): CombatStatsResult {
+): RankedBuild {
   const { character, favor, journey, rates } = sources;
   const { strength, vitality, endurance, focus, protection } = stellar_archive;
   findings.contribute('atk_rate', rates.atk / 10_000);
@@ -244,7 +253,8 @@ function rankedStats(
   findings.contribute('def_rate', rates.def / 10_000);
   findings.contribute('eff_rate', focus! * 0.0004);
   findings.contribute('eff_resist', protection! * 0.0004);
-  return computeCombatStats({
+  const { contributions } = findings;
+  const input: CombatStatsInput = {
     stats: character.stats,
     perLevel: character.statPerLevel,
     favorStatsPerLevel: favor,
@@ -255,8 +265,7 @@ function rankedStats(
       hp: Math.floor(vitality! * 6 * journey.hp),
       def: Math.floor(endurance! * 0.5 * journey.def),
     },
-    extraFlat: findings.flat,
-    extraRate: findings.rate,
+    ...sumUp(contributions),
     ta: { champion: ZERO_TRIPLE, arcana: ZERO_TRIPLE, elements: {}, classes: {} },
     element: character.element,
     characterClass: character.class,
@@ -265,5 +274,14 @@ function rankedStats(
     sigils: progression.stellar_sigil_stage!,
     facility: 0,
     mode: 'ranked',
-  });
+  };
+  return { input, contributions };
+}
+
+/** Sums contributions up in their order, as the last digit of a sum hangs on it. */
+export function sumUp(contributions: readonly Contribution[]): Extras {
+  const extraFlat = { ...ZERO_STATS };
+  const extraRate = { ...ZERO_STATS };
+  for (const { stat, isRate, value } of contributions) (isRate ? extraRate : extraFlat)[stat] += value;
+  return { extraFlat, extraRate };
 }

@@ -1,7 +1,7 @@
 // Weighs a Champion's damaging skills by their cooldown into one expected damage figure.
 import { isPvpMode } from './combat-stats.ts';
-import { computeDamage, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
-import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from './types.ts';
+import { averageHit, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
+import type { CalculationMode, DamageFactor, SheetStat, SkillDamageFact, StatRecord } from './types.ts';
 
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
@@ -18,6 +18,8 @@ const SLOT_TYPE: ReadonlyMap<string, RotationSkill['type']> = new Map([
   ['special', 'special'],
   ['hyper', 'ultimate'],
 ]);
+
+const ATTACK_STATS: readonly (keyof DamageFactor)[] = ['atk', 'hp', 'def', 'spd'];
 
 /** The skill level that is assumed when none was captured. */
 const DEFAULT_SKILL_LEVEL = 7;
@@ -41,6 +43,12 @@ export function rotationSkills(facts: readonly SkillDamageFact[]): RotationSkill
   });
 }
 
+/** The stats that the damage of the skills hangs on. */
+export function statsBehind(skills: readonly RotationSkill[]): SheetStat[] {
+  const scaled = ATTACK_STATS.filter((stat) => skills.some(({ factor }) => factor[stat] > 0));
+  return [...scaled, 'crit_rate', 'crit_dmg'];
+}
+
 /** How often each skill is used: the basic skills share the turns that the others leave. */
 export function rotationWeights(skills: readonly RotationSkill[]): number[] {
   const weights = skills.map(({ type, cooltime = 0 }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
@@ -60,7 +68,7 @@ export function rotationDamage(
   const { atk = 0, hp = 0, def = 0, spd = 0, crit_rate = 0, crit_dmg = 0 } = sheet;
   let total = 0;
   for (const [index, skill] of skills.entries()) {
-    const { nonCrit, crit, critRate } = computeDamage({
+    const damage = averageHit({
       atk,
       hp,
       def,
@@ -73,7 +81,7 @@ export function rotationDamage(
       isCounter: skill.target === 'react_enemy_target',
       ...targetDefFor(mode),
     });
-    total += weights[index]! * (nonCrit.mid * (1 - critRate) + crit.mid * critRate);
+    total += weights[index]! * damage;
   }
   return total > 0 ? total : null;
 }

@@ -197,6 +197,22 @@ export interface SheetUnit {
   stat_evidence: StatEvidence | null;
 }
 
+/** What a line of gear, a set, a potential, the account or the Journey adds to a stat. */
+export interface Contribution {
+  stat: SheetStat;
+  /** It raises the stat's rate, not its points. */
+  isRate: boolean;
+  value: number;
+  /** The place of the piece that has it as a substat; null for anything else. */
+  substatOf: number | null;
+}
+
+export interface RankedBuild {
+  input: CombatStatsInput;
+  /** What the input's `extraFlat` and `extraRate` are the sums of. */
+  contributions: readonly Contribution[];
+}
+
 export interface RankedSheet {
   /** "incomplete": held, without figures. */
   status: 'incomplete' | 'candidate';
@@ -205,6 +221,8 @@ export interface RankedSheet {
   /** Why it is held: fixed English sentences, each once. */
   issues: string[];
   result: CombatStatsResult | null;
+  /** What the result was worked out from; null without one. */
+  build: RankedBuild | null;
   /** In units of 1/10000. */
   accountRates: BaseTriple | null;
   completedSets: number;

@@ -31,7 +31,8 @@ export class SqliteDriver {
 
   constructor(path: string) {
     this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
-    this.#database.exec('PRAGMA foreign_keys = ON');
+    // What a question sorts or gathers on its way never reaches the disk.
+    this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
     this.#database.function('visit', { varargs: true }, (...values) => {
       return (this.#visitor(...(values as never[])) as SqlValue | undefined) ?? null;
     });

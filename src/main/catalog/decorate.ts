@@ -26,7 +26,7 @@ import type {
 import { sideCoverage } from './coverage.ts';
 import { buildGearDamage } from './gear-damage.ts';
 import { pairSkills } from './skill-levels.ts';
-import { buildUnitSheet, type UnitSheetContext } from './unit-sheet.ts';
+import { buildUnitSheet, rankedUnit, type UnitSheetContext } from './unit-sheet.ts';
 import type { CatalogView } from './view-types.ts';
 
 /** What is known of the player's own rating around a match. */
@@ -114,11 +114,12 @@ export function decorateUnitSummary(unit: UnitSummary, view: CatalogView): UnitS
 
 export function decorateDetail(
   detail: MatchDetail,
-  view: CatalogView,
+  catalogView: CatalogView,
   facts: RatingFacts,
   opponentTags: readonly string[] = [],
 ): MatchDetailView {
   const { mode, conflict, rotation, capture } = detail;
+  const view = answeringOnce(catalogView);
   const context = { mode, conflict, rotationEntries: rotation.entries, view };
   const self = { ...context, rating: ownRating(detail, facts) };
   const opponent = { ...context, rating: detail.opponentRating };
@@ -149,6 +150,24 @@ export function decorateDetail(
   };
 }
 
+/** A view for one match, whose units name the same skills, potentials and stats over and over. */
+function answeringOnce(view: CatalogView): CatalogView {
+  return {
+    ...view,
+    unit: once(view.unit),
+    unitRef: once(view.unitRef),
+    skill: once(view.skill),
+    gear: once(view.gear),
+    potential: once(view.potential),
+    statIcon: once(view.statIcon),
+  };
+}
+
+function once<Key, Answer>(answer: (key: Key) => Answer): (key: Key) => Answer {
+  const answers = new Map<Key, Answer>();
+  return (key) => answers.getOrInsertComputed(key, answer);
+}
+
 export function decorateSideDetail(
   side: SideDetail,
   context: UnitSheetContext,
@@ -165,6 +184,7 @@ export function decorateSideDetail(
 
 export function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetContext): UnitDetail {
   const { mode, view } = context;
+  const ranked = rankedUnit(unit, mode);
   return {
     ...decorateUnitSummary(unit, view),
     resonance: unit.resonance,
@@ -176,8 +196,8 @@ export function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetCon
     isLeader: unit.isLeader,
     statVector: unit.statVector && [...unit.statVector],
     skills: pairSkills(view.unit(unit.templateId)?.skills ?? [], unit.skillLevels, view),
-    sheet: buildUnitSheet(unit, context),
-    gearDamage: buildGearDamage(unit, mode, view),
+    sheet: buildUnitSheet(unit, context, ranked),
+    gearDamage: buildGearDamage(unit, mode, view, ranked),
   };
 }
 

@@ -1,9 +1,10 @@
 // Tells how much damage a unit's gear adds by its substats, from what the catalog says of the unit's skills.
 import type { GearDamage } from '@orvane/shared';
-import { gearDamageReadout, type SkillDamageFact, unitFromDetail } from '@orvane/stats';
+import { gearDamageReadout, type SkillDamageFact, statCatalog } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { readoutReason } from './sheet-text.ts';
 import { levelInSlot } from './skill-levels.ts';
+import { type RankedUnit, rankedUnit } from './unit-sheet.ts';
 import type { CatalogView } from './view-types.ts';
 
 /** Stands for a unit whose skills are known to deal no damage from stats. */
@@ -17,8 +18,13 @@ const NO_DAMAGE: SkillDamageFact = {
   level: null,
 };
 
-export function buildGearDamage(unit: StoredUnitDetail, mode: string, view: CatalogView): GearDamage {
-  const readout = gearDamageReadout(unitFromDetail(unit), mode, damageFactsOf(unit, view));
+export function buildGearDamage(
+  stored: StoredUnitDetail,
+  mode: string,
+  view: CatalogView,
+  { unit, sheet }: RankedUnit = rankedUnit(stored, mode),
+): GearDamage {
+  const readout = gearDamageReadout(unit, mode, damageFactsOf(stored, view), statCatalog, sheet);
   return {
     unit: readout.unit,
     pieces: readout.pieces,

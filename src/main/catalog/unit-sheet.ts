@@ -20,6 +20,7 @@ import {
   reconstructRanked,
   rotationLayer,
   type SheetStat,
+  type SheetUnit,
   type StatCatalog,
   sheetHold,
   statCatalog,
@@ -71,9 +72,22 @@ const IN_GAME_ROW = {
   note: coded('unit.ledger.note.ingame').text,
 } as const;
 
-export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetContext): UnitSheet {
+/** A stored unit as its ranked sheet reads it, with that sheet. */
+export interface RankedUnit {
+  unit: SheetUnit;
+  sheet: RankedSheet;
+}
+
+export function rankedUnit(stored: StoredUnitDetail, mode: string): RankedUnit {
   const unit = unitFromDetail(stored);
-  const sheet = reconstructRanked(unit, context.mode);
+  return { unit, sheet: reconstructRanked(unit, mode) };
+}
+
+export function buildUnitSheet(
+  stored: StoredUnitDetail,
+  context: UnitSheetContext,
+  { unit, sheet }: RankedUnit = rankedUnit(stored, context.mode),
+): UnitSheet {
   const flats = accountFlats(unit.stat_evidence?.derived_stat_vector ?? null);
   const { held, reasons } = sheetHold(sheet, context.conflict);
   const shown: RankedSheet = held ? { ...sheet, result: null } : sheet;
@@ -108,7 +122,7 @@ export function rankedFiguresOf(
   mode: string,
   conflict: boolean,
 ): RankedFigure[] | null {
-  const sheet = reconstructRanked(unitFromDetail(stored), mode);
+  const { sheet } = rankedUnit(stored, mode);
   if (sheet.result === null || sheetHold(sheet, conflict).held) return null;
   return statFigures(sheet.result).map(({ stat, ranked, percent }) => ({ stat, ranked, percent }));
 }

@@ -5,8 +5,9 @@ import {
   DEFAULT_ICON_BASE_URL,
   DEFAULT_LOCALE,
   findTier,
+  type SetEntry,
 } from '@orvane/catalog';
-import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
+import { type CatalogInfo, NO_TERMS, type SetRef } from '@orvane/shared';
 import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
 import { catalogArt } from './art.ts';
 import { localeTerms } from './game-terms.ts';
@@ -53,17 +54,9 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     } satisfies UnitView;
   };
 
-  const set: CatalogView['set'] = (id) => {
-    const entry = catalog?.set(id);
-    if (!entry) return null;
-    const [firstLine = null] = entry.displayDesc?.split('\n', 1) ?? [];
-    return {
-      id: entry.id,
-      name: entry.displayName,
-      pieces: entry.needParts,
-      icon: icon('set', id),
-      desc: plainText(firstLine),
-    };
+  const setRef = ({ id, displayName, displayDesc, needParts }: SetEntry): SetRef => {
+    const [firstLine = null] = displayDesc?.split('\n', 1) ?? [];
+    return { id, name: displayName, pieces: needParts, icon: icon('set', id), desc: plainText(firstLine) };
   };
 
   const view: CatalogView = {
@@ -93,10 +86,13 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     gear(id) {
       const entry = catalog?.equipment(id);
       if (!entry) return null;
-      const { displayName, grade, tier, setId } = entry;
-      return { name: displayName, icon: icon('equipment', id), grade, tier, set: set(setId) };
+      const { displayName, grade, tier, set } = entry;
+      return { name: displayName, icon: icon('equipment', id), grade, tier, set: set && setRef(set) };
     },
-    set,
+    set(id) {
+      const entry = catalog?.set(id);
+      return entry ? setRef(entry) : null;
+    },
     potential(id) {
       const entry = catalog?.potential(id);
       if (!entry) return null;
@@ -185,12 +181,13 @@ function effectAt(
 ): PotentialEffect | null {
   let best: { text: string; level: number } | null = null;
   for (const row of displayLevels) {
+    if (level === null || level <= 0 || row.level > level || (best && row.level <= best.level)) continue;
     const text = plainText(row.desc);
-    if (text === null || level === null || level <= 0 || row.level > level) continue;
-    if (best === null || row.level > best.level) best = { text, level: row.level };
+    if (text !== null) best = { text, level: row.level };
   }
+  if (best) return best;
   const summary = plainText(displayEffect);
-  return best ?? (summary === null ? null : { text: summary, level: null });
+  return summary === null ? null : { text: summary, level: null };
 }
 
 function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {

@@ -8,7 +8,7 @@ type Columns<Row> = { [Name in keyof Row]: Row[Name][] };
 const BLOCK_ROWS = 5000;
 
 /** The blocks of a table, in the order in which it lies in the file. */
-export function* rowBlocks(driver: SqliteDriver, table: string): Generator<[first: number, last: number]> {
+function* rowBlocks(driver: SqliteDriver, table: string): Generator<[first: number, last: number]> {
   const { end } = driver.prepare<{ end: number | null }>(`SELECT max(rowid) AS end FROM ${table}`).get()!;
   for (let first = 0; first <= (end ?? -1); first += BLOCK_ROWS) yield [first, first + BLOCK_ROWS - 1];
 }

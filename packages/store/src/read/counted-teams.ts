@@ -28,6 +28,8 @@ export type UnitUses = Map<number, UnitUse>;
 /** Units in the order in which they were fielded. Teams that line up alike share one record. */
 export interface Lineup {
   templateIds: readonly number[];
+  /** Whether the last unit is there for the second time. */
+  repeats: boolean;
   /** The lineups that have one more unit, by that unit. */
   longer: Map<number, Lineup>;
 }
@@ -60,7 +62,7 @@ export function countedTeams(driver: SqliteDriver): CountedTeams {
       firstPicks: Array(count).fill(undefined),
       preBans: Array(count).fill(undefined),
       drafted: new Uint8Array(count),
-      lineups: Array(count).fill({ templateIds: [], longer: new Map() }),
+      lineups: Array(count).fill({ templateIds: [], repeats: false, longer: new Map() }),
       bans: [],
       openers: Array(matches.weeks.length).fill(undefined),
     };
@@ -105,6 +107,10 @@ function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
     name: 'name',
     place: 'roster_index',
   });
+  // Most units follow one of the same team.
+  let last = -1;
+  let teamUses: UnitUses = new Map();
+  let won: boolean | null = null;
   for (const units of blocks) {
     for (let unit = 0; unit < units.role.length; unit++) {
       const templateId = units.templateId[unit]!;
@@ -116,17 +122,23 @@ function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
         continue;
       }
       const team = role >> 2;
+      if (team !== last) {
+        last = team;
+        teamUses = uses[team >> 1]![team % 2]!;
+        won = hasWon(teams, team);
+      }
       if (place !== null) teams.drafted[team] = 1;
       if (templateId === null) continue;
 
-      const use = uses[team >> 1]![team % 2]!.getOrInsertComputed(templateId, unused);
+      const use = teamUses.getOrInsertComputed(templateId, unused);
       if (name !== use.name && name !== null && (use.name === null || name > use.name)) use.name = name;
       if (role & 2) {
-        const lineup = teams.lineups[team]!;
-        if (!lineup.templateIds.includes(templateId)) use.teams++;
-        teams.lineups[team] = withUnit(lineup, templateId);
+        const before = teams.lineups[team]!;
+        const lineup = before.longer.get(templateId) ?? withUnit(before, templateId);
+        teams.lineups[team] = lineup;
+        if (!lineup.repeats) use.teams++;
         use.fielded++;
-        countResult(use, hasWon(teams, team));
+        countResult(use, won);
       }
       if (role & 1) {
         use.bannedInDraft++;
@@ -143,10 +155,13 @@ function readUnits(driver: SqliteDriver, teams: CountedTeams): void {
 }
 
 function withUnit({ templateIds, longer }: Lineup, templateId: number): Lineup {
-  return longer.getOrInsertComputed(templateId, () => ({
+  const lineup = {
     templateIds: [...templateIds, templateId],
+    repeats: templateIds.includes(templateId),
     longer: new Map(),
-  }));
+  };
+  longer.set(templateId, lineup);
+  return lineup;
 }
 
 function unused(): UnitUse {

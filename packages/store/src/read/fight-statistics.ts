@@ -1,14 +1,14 @@
 // What units do in the stored fights, and how the opening speed roll went.
-import type { FightStats, FightStatsRow, OpeningStats, SideFilter, StatsScope } from '../../types.ts';
+import type { FightStats, OpeningStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqliteDriver, SqlValue } from '../driver.ts';
+import type { SqliteDriver } from '../driver.ts';
 import { StoreError } from '../errors.ts';
-import { rowBlocks } from './columns.ts';
-import { countedMatches, TEAM_SQL } from './counted-matches.ts';
-import { type AddUnit, fightRows, tallyFights } from './fight-tallies.ts';
+import { countedMatches } from './counted-matches.ts';
+import { fightRows, mergedTallies, ofSide } from './fight-tallies.ts';
 import { unitNames } from './known-names.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 import { untilChanged } from './unchanged.ts';
+import { tallyWeeks } from './weekly-fights.ts';
 
 const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
@@ -25,58 +25,13 @@ export function fightStatsAll(context: StoreContext, scope: StatsScope = {}): Re
   const weekOf = weekOfScope(scope);
   const population = statsPopulation(context, { weekOf });
   const { withFight, pending, noFight } = fightCounts(driver, weekOf);
-  const tallies = untilChanged(driver, `fights ${weekOf}`, () =>
-    tallyFights(
-      countedMatches(driver).weeks.length,
-      (add) => addFights(driver, weekOf, add),
-      (row) => biggestHit(driver, row),
-    ),
-  );
+  const teams = untilChanged(driver, `fights ${weekOf}`, () => tallyWeeks(context, weekOf));
   const unitName = unitNames(context);
   const stats = (side: SideFilter): FightStats => ({
-    rows: fightRows(tallies[side], unitName),
+    rows: fightRows(mergedTallies(ofSide(side, teams)), unitName),
     denominators: { ...population, side, withFight, pending, noFight },
   });
   return { self: stats('self'), opponent: stats('opponent'), both: stats('both') };
-}
-
-/** Adds all fights as they lie in the table, which is the fastest, or those of one week by their matches. */
-function addFights(driver: SqliteDriver, weekOf: string | null, add: AddUnit): void {
-  const addFrom = (from: string, ...params: SqlValue[]) =>
-    driver.visit(
-      `SELECT count(visit(match_fight_units.rowid, ${TEAM_SQL}, template_id, damage, effective, taken, healing_given,
-         unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit)) ${from}`,
-      add,
-      ...params,
-    );
-  if (weekOf !== null) {
-    addFrom(
-      `FROM matches CROSS JOIN counted USING (match_id) CROSS JOIN match_fight_units USING (match_id)
-       WHERE week_of = ?`,
-      weekOf,
-    );
-    return;
-  }
-  for (const range of rowBlocks(driver, 'match_fight_units')) {
-    addFrom(
-      `FROM match_fight_units JOIN counted USING (match_id) WHERE match_fight_units.rowid BETWEEN ? AND ?`,
-      ...range,
-    );
-  }
-}
-
-function biggestHit(driver: SqliteDriver, row: number): FightStatsRow['biggestHit'] {
-  const hit = driver
-    .prepare<NonNullable<FightStatsRow['biggestHit']>>(
-      `SELECT biggest_hit AS damage, CAST(match_id AS TEXT) AS matchId,
-         (SELECT template_id FROM match_fight_units AS target
-          WHERE target.match_id = hitter.match_id AND target.battle_unit_id = hitter.biggest_target
-          ORDER BY rowid LIMIT 1) AS targetTemplateId,
-         biggest_skill_id AS skillId
-       FROM match_fight_units AS hitter WHERE rowid = ?`,
-    )
-    .get(row)!;
-  return { ...hit };
 }
 
 // ---- The opening. ----

@@ -1,22 +1,26 @@
 // Sums up fights by unit template: the same figures for the store and for any other source of fights.
 import type { FightStatsRow, SideFilter } from '../../types.ts';
 
-interface FightTally {
-  fights: number;
-  damage: number;
-  effective: number;
-  taken: number;
-  healing: number;
-  healingBounded: number;
-  healingUnknown: number;
-  turns: number;
-  shares: number;
-  sharedFights: number;
-  kills: number;
-  falls: number;
-  fallsUnknown: number;
-  hits: number;
-  crits: number;
+/** What is summed up for a unit template. */
+const SUMS = [
+  'fights',
+  'damage',
+  'effective',
+  'taken',
+  'healing',
+  'healingBounded',
+  'healingUnknown',
+  'turns',
+  'shares',
+  'sharedFights',
+  'kills',
+  'falls',
+  'fallsUnknown',
+  'hits',
+  'crits',
+] as const;
+
+interface FightTally extends Record<(typeof SUMS)[number], number> {
   /** -1 without a hit. */
   biggestDamage: number;
   /** The unit that dealt it. */
@@ -27,10 +31,11 @@ interface FightTally {
 /** By unit template. */
 export type FightTallies = Map<number, FightTally>;
 
-export type FightTalliesBySide = Record<SideFilter, FightTallies>;
+/** What the collecting player's units did, and what the opponents' did. */
+export type TeamTallies = readonly [self: FightTallies, opponent: FightTallies];
 
-/** Tells a unit's biggest hit. */
-export type FindHit = (unit: number) => FightStatsRow['biggestHit'];
+/** Tells the biggest hits of some units, each in its unit's place. */
+export type FindHits = (units: readonly number[]) => FightStatsRow['biggestHit'][];
 
 /** What a unit did in a fight, as a record, and whose unit it was. */
 export interface FightUnitOf {
@@ -53,7 +58,7 @@ export interface FightUnitOf {
 
 /**
  * Adds what a unit did in one fight. A team has one number in a match, even for the collecting player's and odd for an
- * opponent's, and none in a match that does not count.
+ * opponent's, and none in a match that does not count. The units of a match come one after another.
  */
 export type AddUnit = (
   unit: number,
@@ -74,15 +79,27 @@ export type AddUnit = (
 
 // ---- Summing up. ----
 
-export function tallyFights(
-  matches: number,
-  addAll: (add: AddUnit) => void,
-  findHit: FindHit,
-): FightTalliesBySide {
-  const sides: [self: FightTallies, opponent: FightTallies] = [new Map(), new Map()];
-  const teamDamage = new Float64Array(2 * matches);
-  const dealt: number[] = [];
+export function tallyFights(addAll: (add: AddUnit) => void, findHits: FindHits): TeamTallies {
+  const sides: TeamTallies = [new Map(), new Map()];
+  let match = -1;
+  const teamDamage = [0, 0];
+  // The units of the match at hand, in three lists instead of an object for each.
   const dealers: FightTally[] = [];
+  const dealerSides: number[] = [];
+  const dealt: number[] = [];
+  let units = 0;
+  /** A share needs the damage of the whole team. */
+  const addShares = () => {
+    for (let index = 0; index < units; index++) {
+      const whole = teamDamage[dealerSides[index]!]!;
+      if (whole === 0) continue;
+      const tally = dealers[index]!;
+      tally.shares += dealt[index]! / whole;
+      tally.sharedFights++;
+    }
+    units = 0;
+    teamDamage.fill(0);
+  };
   addAll(
     (
       unit,
@@ -101,11 +118,17 @@ export function tallyFights(
       biggest,
     ) => {
       if (team === null) return;
-      teamDamage[team]! += damage;
+      const side = team % 2;
+      if (team >> 1 !== match) {
+        addShares();
+        match = team >> 1;
+      }
+      teamDamage[side]! += damage;
       if (templateId === null) return;
-      const tally = sides[team % 2]!.getOrInsertComputed(templateId, emptyTally);
-      dealers.push(tally);
-      dealt.push(team, damage);
+      const tally = sides[side]!.getOrInsertComputed(templateId, emptyTally);
+      dealers[units] = tally;
+      dealerSides[units] = side;
+      dealt[units++] = damage;
       tally.fights++;
       tally.damage += damage;
       tally.effective += effective;
@@ -125,18 +148,13 @@ export function tallyFights(
       }
     },
   );
-  // A share needs the damage of the whole team.
-  dealers.forEach((tally, unit) => {
-    const whole = teamDamage[dealt[2 * unit]!]!;
-    if (whole === 0) return;
-    tally.shares += dealt[2 * unit + 1]! / whole;
-    tally.sharedFights++;
+  addShares();
+  const hitters = sides.flatMap((side) => [...side.values()].filter((tally) => tally.biggestDamage !== -1));
+  const hits = findHits(hitters.map((tally) => tally.biggestUnit));
+  hitters.forEach((tally, index) => {
+    tally.biggestHit = hits[index]!;
   });
-  for (const tally of sides.flatMap((side) => [...side.values()])) {
-    if (tally.biggestDamage !== -1) tally.biggestHit = findHit(tally.biggestUnit);
-  }
-  const [self, opponent] = sides;
-  return { self, opponent, both: merged(self, opponent) };
+  return sides;
 }
 
 function emptyTally(): FightTally {
@@ -162,15 +180,55 @@ function emptyTally(): FightTally {
   };
 }
 
-function merged(...sides: FightTallies[]): FightTallies {
-  const both: FightTallies = new Map();
-  for (const [templateId, tally] of sides.flatMap((side) => [...side])) {
-    const sum = both.getOrInsertComputed(templateId, emptyTally);
-    const { biggestDamage, biggestUnit, biggestHit, ...sums } = tally;
-    for (const [name, value] of Object.entries(sums)) sum[name as keyof typeof sums] += value;
-    if (biggestDamage > sum.biggestDamage) Object.assign(sum, { biggestDamage, biggestUnit, biggestHit });
+/** Adds tallies up. Of equal hits the first stays the biggest. */
+export function mergedTallies(parts: Iterable<FightTallies>): FightTallies {
+  const whole: FightTallies = new Map();
+  for (const part of parts) {
+    for (const [templateId, tally] of part) {
+      const sum = whole.getOrInsertComputed(templateId, emptyTally);
+      for (const name of SUMS) sum[name] += tally[name];
+      if (tally.biggestDamage > sum.biggestDamage) {
+        sum.biggestDamage = tally.biggestDamage;
+        sum.biggestHit = tally.biggestHit;
+      }
+    }
   }
-  return both;
+  return whole;
+}
+
+/** The one of two, or both, that a side filter asks for. */
+export function ofSide<Team>(side: SideFilter, [self, opponent]: readonly [Team, Team]): Team[] {
+  return { self: [self], opponent: [opponent], both: [self, opponent] }[side];
+}
+
+// ---- As text. ----
+
+type WrittenTally = [templateId: number, sums: number[], biggestHit: FightStatsRow['biggestHit']];
+
+export function writeTallies(teams: TeamTallies): string {
+  return JSON.stringify(
+    teams.map((tallies) =>
+      Array.from(tallies, ([templateId, tally]): WrittenTally => {
+        return [templateId, SUMS.map((name) => tally[name]), tally.biggestHit];
+      }),
+    ),
+  );
+}
+
+export function readTallies(text: string): TeamTallies {
+  const [self, opponent] = (JSON.parse(text) as [WrittenTally[], WrittenTally[]]).map(
+    (tallies) =>
+      new Map(
+        tallies.map(([templateId, sums, biggestHit]) => {
+          const tally = emptyTally();
+          SUMS.forEach((name, index) => {
+            tally[name] = sums[index]!;
+          });
+          return [templateId, { ...tally, biggestHit, biggestDamage: biggestHit?.damage ?? -1 }];
+        }),
+      ),
+  );
+  return [self!, opponent!];
 }
 
 // ---- The figures. ----
@@ -218,12 +276,12 @@ export function aggregateFights(
 ): FightStatsRow[] {
   const matches = new Map<string, FightUnitOf[]>();
   for (const unit of units) matches.getOrInsertComputed(unit.matchId, () => []).push(unit);
-  const numbers = new Map([...matches.keys()].map((matchId, number) => [matchId, number]));
+  const inOrder = [...matches.values()].flatMap((fight, match) => fight.map((unit) => ({ match, unit })));
   const addAll = (add: AddUnit) =>
-    units.forEach((unit, index) => {
+    inOrder.forEach(({ match, unit }, index) => {
       add(
         index,
-        2 * numbers.get(unit.matchId)! + (unit.who === 'self' ? 0 : 1),
+        2 * match + (unit.who === 'self' ? 0 : 1),
         unit.templateId,
         unit.damage,
         unit.effective,
@@ -238,11 +296,12 @@ export function aggregateFights(
         unit.biggestHit?.damage ?? null,
       );
     });
-  const tallies = tallyFights(matches.size, addAll, (index) => {
-    const { matchId, biggestHit } = units[index]!;
+  const findHit = (index: number): FightStatsRow['biggestHit'] => {
+    const { matchId, biggestHit } = inOrder[index]!.unit;
     const { damage, targetUnitId, skillId } = biggestHit!;
     const target = matches.get(matchId)!.find(({ battleUnitId }) => battleUnitId === targetUnitId);
     return { damage, matchId, targetTemplateId: target?.templateId ?? null, skillId };
-  });
-  return fightRows(tallies[side], templateName);
+  };
+  const teams = tallyFights(addAll, (hitters) => hitters.map(findHit));
+  return fightRows(mergedTallies(ofSide(side, teams)), templateName);
 }

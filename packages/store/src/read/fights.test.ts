@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import type { FightSummaryInput, FightUnitTotals } from '../../types.ts';
+import type { FightSummaryInput } from '../../types.ts';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../fixtures.ts';
 import type { Store } from '../store.ts';
+import { fightUnit as unit } from './fight-fixtures.ts';
 import { aggregateFights, type FightUnitOf } from './fight-tallies.ts';
 
 const { matchId } = MATCH_PLAN;
@@ -14,43 +15,6 @@ beforeEach(() => {
   store.ingest(sessionMatch());
   clock = 0;
 });
-
-function unit(changes: Partial<FightUnitTotals> = {}): FightUnitTotals {
-  return {
-    side: 'Ateam',
-    battleUnitId: 1,
-    templateId: 1101,
-    turns: 4,
-    skills: 3,
-    reactions: 1,
-    novaBursts: 1,
-    damage: 900,
-    effective: 800,
-    overkill: 100,
-    dotDamage: 50,
-    hits: 10,
-    crits: 4,
-    grazes: 1,
-    biggestHit: { damage: 300, targetUnitId: 5, skillId: 110_101, turn: 2 },
-    taken: 400,
-    absorbed: 20,
-    healingGiven: 60,
-    healingReceived: 30,
-    unknownHealsGiven: 0,
-    unknownHealsReceived: 0,
-    kills: 2,
-    debuffsLanded: 3,
-    debuffsResisted: 0,
-    buffsGiven: null,
-    falls: 1,
-    fellOnTurn: 4,
-    down: true,
-    hpStart: 1000,
-    hpEnd: 0,
-    maxHp: 1000,
-    ...changes,
-  };
-}
 
 const opposing = unit({ side: 'Bteam', battleUnitId: 5, templateId: 1201, damage: 0, biggestHit: null });
 const FIGHT: FightSummaryInput = {
@@ -165,7 +129,7 @@ test('the figures are the same from the store and from records', () => {
     matchId: '2',
     units: [unit({ unknownHealsGiven: null, damage: 300 }), opposing],
   });
-  const records = [matchId, '2']
+  const records = ['2', matchId]
     .flatMap((id) => store.fightUnits(id))
     .map((row): FightUnitOf => ({ ...row, who: row.side === 'Ateam' ? 'self' : 'opponent' }));
   const name = (templateId: number) => `Unit ${templateId}`;
