@@ -1,18 +1,17 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
 import { at, type Decoded, enumName, genericNumbered, orderedValues } from '@orvane/capture';
+import { addIssue, listOf } from '../decoded-values.ts';
 import type { TeamName } from '../types.ts';
 import { OPENING_ROLL_MAX_UNITS } from './constants.ts';
 import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';
 import { type KeptAction, lose, type NovaUse, type PacketSource } from './packets.ts';
 import {
   enumValue,
-  listOf,
   numberOf,
   numberOrNull,
   readBuffEvents,
   readSnapshot,
   readUnitState,
-  report,
   teamOf,
 } from './snapshots.ts';
 import type {
@@ -193,7 +192,7 @@ function readSpawn(fields: readonly Decoded[], where: string, reading: Reading):
     }),
   );
   if (reading.mode === 'pvp' && !reading.spawned && units.length > OPENING_ROLL_MAX_UNITS) {
-    report(
+    addIssue(
       reading.issues,
       `${where}: the spawn lists ${units.length} units, more than the ${OPENING_ROLL_MAX_UNITS} an opening speed roll is read for, so none is read`,
     );
@@ -250,7 +249,7 @@ function readSkill(
     reading.breakSkillActors.get(actorUnitId);
   const skillSlot = label(at(fields, 2), 'skill slot');
   if (block === undefined && skillSlot === BREAK_SKILL_SLOT) {
-    report(issues, `${where}: a Break Skill slot used by unit ${actorUnitId}, which no team block names`);
+    addIssue(issues, `${where}: a Break Skill slot used by unit ${actorUnitId}, which no team block names`);
   }
   const blockSkill = block !== undefined && block.skillId > 0 ? block.skillId : null;
   const guard = readGuard(at(fields, 4), target, where, reading);
@@ -302,10 +301,10 @@ function readGuard(record: Decoded, target: number, where: string, reading: Read
   const fields = orderedValues(record, reading.schema);
   const [picked, guard] = [numberOf(at(fields, 0)), numberOf(at(fields, 1))];
   if (picked <= 0 || guard <= 0 || picked === guard) {
-    report(reading.issues, `${where}: a guard record that names no redirect (${picked} to ${guard})`);
+    addIssue(reading.issues, `${where}: a guard record that names no redirect (${picked} to ${guard})`);
     return null;
   }
-  if (guard !== target) report(reading.issues, `${where}: guard ${guard} is not the target ${target}`);
+  if (guard !== target) addIssue(reading.issues, `${where}: guard ${guard} is not the target ${target}`);
   return { pickedUnitId: picked, guardUnitId: guard };
 }
 

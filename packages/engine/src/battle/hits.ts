@@ -1,7 +1,8 @@
 // Reads hits and heals: where the damage went, and whether its terms add up.
 import { at, type Decoded, orderedValues } from '@orvane/capture';
+import { addIssue } from '../decoded-values.ts';
 import { CERTAIN } from './constants.ts';
-import { numberOf, numberOrNull, type ReadingContext, readUnitState, report } from './snapshots.ts';
+import { numberOf, numberOrNull, type ReadingContext, readUnitState } from './snapshots.ts';
 import type {
   DamageBreakdown,
   DamageSplit,
@@ -320,7 +321,7 @@ function checkBreakdown(
       roll === null
         ? 'no roll in the context to close the chain on'
         : `damage ${breakdown.damage} from ${breakdown.afterModifiers} × roll ${roll}`;
-    report(
+    addIssue(
       issues,
       `${hit()}: the combat context's damage identities do not hold (after DEF ${breakdown.afterDef} ` +
         `from a subtotal of ${breakdown.subtotal} less ${defReduction} of it; after modifiers ` +
@@ -344,7 +345,7 @@ function checkBreakdown(
     );
   }
   if (breakdown.elementAdvantage !== (element === 0.05)) {
-    report(
+    addIssue(
       issues,
       `${hit()}: the element-advantage flag is ${breakdown.elementAdvantage} with an element term of ${element}`,
     );
@@ -352,7 +353,7 @@ function checkBreakdown(
   const attackerSlot = attacker?.lastUsedSlot ?? 0;
   const targetSlot = target.lastUsedSlot;
   if (attackerSlot > 0 && targetSlot !== null && breakdown.counterSlot !== (attackerSlot === targetSlot)) {
-    report(
+    addIssue(
       issues,
       `${hit()}: the counter-slot flag is ${breakdown.counterSlot} with the attacker on slot ${attackerSlot} ` +
         `and the target's last slot ${targetSlot}`,

@@ -1,5 +1,6 @@
 // Reads a fight back from its battle frames: every action in order, with what did not add up.
 import type { ProtocolSchema } from '@orvane/capture';
+import { addIssue } from '../decoded-values.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
 import type { TeamName } from '../types.ts';
 import { type Reading, readAction, readNova, teamBreakSkill, typeOf } from './actions.ts';
@@ -9,7 +10,7 @@ import { comparePlaces, type FramePlace } from './frames.ts';
 import { hitCounters, type Tally } from './hits.ts';
 import { collectPackets, type FightPackets, type Remarks } from './packets.ts';
 import { placeSelections } from './selections.ts';
-import { chanceReader, labeller, report } from './snapshots.ts';
+import { chanceReader, labeller } from './snapshots.ts';
 import type { BattleAction, BattleFrame, BattleLogRecord, BattleMode, TeamBreakSkill } from './types.ts';
 
 export function buildBattleLog(
@@ -112,13 +113,13 @@ function counted(count: number, noun: string): string {
 
 function reportConnections({ serverFlows, leftOut }: FightPackets, issues: string[]): void {
   if (serverFlows.size > 1) {
-    report(
+    addIssue(
       issues,
       `Battle packets came on ${serverFlows.size} server connections (a reconnect, or packets of another fight): the actions are merged by action id, each skill selection is placed against the frames of its own connection, and each Nova Force use by capture time`,
     );
   }
   if (leftOut > 0) {
-    report(
+    addIssue(
       issues,
       `${counted(leftOut, 'battle frame')} on the lobby connection (a battle outside ranked play) left out: the frames hold a ranked start, and that battle is not its fight`,
     );
@@ -130,16 +131,16 @@ function reportTotals(reading: Reading, retargets: number, nonFiniteFloats: numb
   const rule =
     reading.mode === 'pve' ? 'the rule of every Cosmo Gate hit on record' : 'the rule of every ranked hit';
   const reportTally = ({ count, first }: Tally, what: string) => {
-    if (count > 0) report(issues, `${counted(count, 'hit')} carried ${what} (first: ${first})`);
+    if (count > 0) addIssue(issues, `${counted(count, 'hit')} carried ${what} (first: ${first})`);
   };
   if (retargets > 0) {
-    report(
+    addIssue(
       issues,
       `${counted(retargets, 'skill')} resolved on a unit other than the one picked, with no Preemptive Guard to explain it`,
     );
   }
   if (secondHitLists > 0) {
-    report(
+    addIssue(
       issues,
       `${counted(secondHitLists, 'skill')} carried records in the second hit list (f6), which no ranked capture has shown: they are read as landing inside the skill, before its SKILL_END board, the order Cosmo Gate's end HP agrees with (an enemy's self-hit)`,
     );
@@ -156,5 +157,5 @@ function reportTotals(reading: Reading, retargets: number, nonFiniteFloats: numb
     counters.nonFiniteContexts,
     'a NaN or infinite term in the combat context: their damage breakdown is not in the log, nor the damage roll where f61 is the term',
   );
-  if (nonFiniteFloats > 0) report(issues, nonFiniteWarning(nonFiniteFloats));
+  if (nonFiniteFloats > 0) addIssue(issues, nonFiniteWarning(nonFiniteFloats));
 }

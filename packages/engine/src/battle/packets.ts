@@ -9,6 +9,7 @@ import {
   type ProtocolSchema,
   pyIsInt,
 } from '@orvane/capture';
+import { addIssue, listOf } from '../decoded-values.ts';
 import { errorText } from '../error-text.ts';
 import { decodeKnownFrame } from '../match/readers.ts';
 import {
@@ -26,7 +27,7 @@ import {
   SELECTION_PACKET_IDS,
 } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
-import { type Labeller, listOf, report } from './snapshots.ts';
+import type { Labeller } from './snapshots.ts';
 import type { BattleFrame, UndecodablePacket } from './types.ts';
 
 /** The field that holds the action list of each packet that has one. */
@@ -76,7 +77,7 @@ export function lose(
 ): void {
   const frameSequence = String(place.sequence);
   to.undecodable.push({ packetId, frameSequence, error });
-  report(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
+  addIssue(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
 }
 
 export function collectPackets(
@@ -101,7 +102,7 @@ export function collectPackets(
     } catch (error) {
       const why = errorText(error);
       if (isSelection) {
-        report(
+        addIssue(
           remarks.issues,
           `Packet ${packetId} (sequence ${place.sequence}): ${why}; a skill selection, so the fight's actions are whole without it`,
         );

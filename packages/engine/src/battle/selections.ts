@@ -1,12 +1,13 @@
 // Ties the skill selections of a fight to the skills that they commanded.
 import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
+import { addIssue } from '../decoded-values.ts';
 import {
   PID_BATTLE_SELECT_SKILL_ACK,
   PID_BATTLE_SELECT_SKILL_NOT,
   PID_BATTLE_SELECT_SKILL_REQ,
 } from './constants.ts';
 import { comparePlaces, type FramePlace, placeKey } from './frames.ts';
-import { type Labeller, numberOf, report } from './snapshots.ts';
+import { type Labeller, numberOf } from './snapshots.ts';
 import type { BattleAction, Label, SkillAction, SkillSelection } from './types.ts';
 
 /** The result of an accepted selection. */
@@ -136,12 +137,12 @@ function declare(
   if (retargeted) counters.retargets += 1;
   const before = `Action ${skill.actionId} (DoSkill): the selection before it`;
   if (!accepted) {
-    report(
+    addIssue(
       issues,
       `${before} was not accepted (${result}), so its pick is not the command the skill carried out`,
     );
   } else if (slot !== skill.skillSlot) {
-    report(issues, `${before} named slot ${slot}, the skill used ${skill.skillSlot}`);
+    addIssue(issues, `${before} named slot ${slot}, the skill used ${skill.skillSlot}`);
   }
   skill.declared = { packetId, targetUnitId, slot, result, retargeted };
 }

@@ -8,6 +8,7 @@ import {
   orderedValues,
   type ProtocolSchema,
 } from '@orvane/capture';
+import { addIssue, listOf } from '../decoded-values.ts';
 import { chanceStatLayout } from '../session/chance-stats.ts';
 import type { TeamName } from '../types.ts';
 import { TEAMS } from './constants.ts';
@@ -21,8 +22,6 @@ import type {
   TeamSnapshot,
   UnitState,
 } from './types.ts';
-
-const MAX_ISSUES = 100;
 
 const SNAPSHOT_FIELDS = 12;
 const UNIT_STATE_FIELDS = 15;
@@ -40,10 +39,6 @@ export interface ReadingContext {
   issues: string[];
 }
 
-export function report(issues: string[], issue: string): void {
-  if (issues.length < MAX_ISSUES) issues.push(issue);
-}
-
 // ---- Values of any kind read as the kind that is needed. ----
 
 export function numberOrNull(value: Decoded): number | null {
@@ -53,10 +48,6 @@ export function numberOrNull(value: Decoded): number | null {
 
 export function numberOf(value: Decoded): number {
   return numberOrNull(value) ?? 0;
-}
-
-export function listOf(value: Decoded): Decoded[] {
-  return Array.isArray(value) ? value : [];
 }
 
 export function enumValue(value: Decoded): number | null {
@@ -78,7 +69,7 @@ export function labeller(issues: string[]): Labeller {
     const issue = `The schema's enum names no ${fieldName} ${number}: read as "${number}"`;
     if (!reported.has(issue)) {
       reported.add(issue);
-      report(issues, issue);
+      addIssue(issues, issue);
     }
     return String(number);
   };
@@ -87,7 +78,7 @@ export function labeller(issues: string[]): Labeller {
 export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceReader {
   const { indices, size, missing } = chanceStatLayout(schema);
   if (indices === null) {
-    report(issues, `The schema's stat enum does not name ${missing.join(', ')}: no chance stat is read`);
+    addIssue(issues, `The schema's stat enum does not name ${missing.join(', ')}: no chance stat is read`);
   }
   const reach = indices === null ? 0 : Math.max(...Object.values(indices)) + 1;
   const reportedLengths = new Set<number>();
@@ -99,7 +90,7 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
       const what = readable
         ? "its chance stats are read at the enum's positions, which may not be the vector's"
         : 'its chance stats are not read';
-      report(
+      addIssue(
         issues,
         `A stat vector of ${vector.length} ints, where the schema's stat enum has ${size} entries: ${what}`,
       );
@@ -167,7 +158,7 @@ function readExtraTurn(
   if (token !== 0) return { token, turn };
   if (turn !== 0 && issues !== null) {
     const issue = `Unit ${unitId}: extra-turn record with token 0 and turn stamp ${turn}, read as no extra turn`;
-    if (!issues.includes(issue)) report(issues, issue);
+    if (!issues.includes(issue)) addIssue(issues, issue);
   }
   return null;
 }
@@ -248,10 +239,10 @@ export function readSnapshot(
   const named = teamOf(teamField);
   const inPosition = `${position.where}: a snapshot in team ${position.team}'s position names`;
   if (named !== null && named !== position.team) {
-    report(issues, `${inPosition} ${named}`);
+    addIssue(issues, `${inPosition} ${named}`);
   } else if (named === null && teamField !== null) {
     const name = enumName(teamField) ?? enumValue(teamField);
-    report(issues, `${inPosition} a team this module does not know (${name})`);
+    addIssue(issues, `${inPosition} a team this module does not know (${name})`);
   }
   return {
     team: named ?? position.team,

@@ -24,6 +24,7 @@ import {
   pyStr,
   streamKey,
 } from '@orvane/capture';
+import { addIssue } from '../decoded-values.ts';
 import { errorText } from '../error-text.ts';
 import type {
   DecodedMatch,
@@ -89,7 +90,6 @@ const MAX_SNAPSHOTS = 256;
 const MAX_REQUESTS = 16;
 const MAX_ACKNOWLEDGMENTS = 32;
 const MAX_ROTATIONS = 16;
-const MAX_ISSUES = 100;
 
 /** Where the battle begins and ends among the frames of a match. */
 interface BattlePlace {
@@ -301,10 +301,6 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     }
   }
   return found;
-}
-
-function addIssue(issues: string[], issue: string): void {
-  if (issues.length < MAX_ISSUES) issues.push(issue);
 }
 
 function isDraftRequest(packetId: number): boolean {

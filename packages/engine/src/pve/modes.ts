@@ -1,7 +1,8 @@
 // The boss-fight modes by the names of their packets, found again in each generation of the protocol.
 import { dictGet, enumValues, type ProtocolSchema } from '@orvane/capture';
+import type { Path } from '../decoded-values.ts';
 import { packetClassForId } from '../match/readers.ts';
-import { type Path, PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
+import { PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
 import type { PveMode, PveModeRow } from './types.ts';
 
 export const PVE_MODES: readonly PveModeRow[] = [

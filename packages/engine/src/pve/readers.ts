@@ -11,6 +11,7 @@ import {
   orderedValues,
   type ProtocolSchema,
 } from '@orvane/capture';
+import { listOf, type Path, valueAt } from '../decoded-values.ts';
 import { battleEndPositions, decodeKnownFrame } from '../match/readers.ts';
 import type {
   BattleTag,
@@ -28,9 +29,6 @@ export const PID_BATTLE_LOAD_REQ = 600;
 export const PID_BATTLE_LOAD_ACK = 601;
 export const PID_DECK_SET_REQ = 1216;
 export const PID_DECK_SET_ACK = 1217;
-
-/** Field positions, each inside the record before it. */
-export type Path = readonly number[];
 
 export const POSITIONS = {
   startResult: [0],
@@ -51,10 +49,6 @@ export function read(frame: EncodedPacket, schema: ProtocolSchema): DecodedObjec
 }
 
 // ---- Values. ----
-
-export function valueAt(object: Decoded, schema: ProtocolSchema, path: Path): Decoded {
-  return path.reduce<Decoded>((value, position) => at(orderedValues(value, schema), position), object);
-}
 
 export function enumOf(value: Decoded): EnumValue | null {
   if (!isDict(value) || typeof value.value !== 'number') return null;
@@ -81,10 +75,6 @@ export function intAt(object: Decoded, schema: ProtocolSchema, path: Path): numb
 
 export function boolOf(value: Decoded): boolean | null {
   return typeof value === 'boolean' ? value : null;
-}
-
-export function listOf(value: Decoded): Decoded[] {
-  return Array.isArray(value) ? value : [];
 }
 
 export function intsOf(value: Decoded): number[] {

@@ -1,14 +1,6 @@
 // Follows a match on its own connection, from the server's first word to its close.
-import {
-  at,
-  type Decoded,
-  orderedValues,
-  PID_ARENA_MATCH_NOT,
-  PID_PVP_START_BATTLE_NOT,
-  type ProtocolSchema,
-  pyIsInt,
-  type StreamExpired,
-} from '@orvane/capture';
+import { PID_ARENA_MATCH_NOT, PID_PVP_START_BATTLE_NOT, pyIsInt, type StreamExpired } from '@orvane/capture';
+import { valueAt } from '../decoded-values.ts';
 import {
   BATTLE_ACTION_IDS,
   DRAFT_FIRST,
@@ -168,12 +160,8 @@ function applyStart(session: SessionState, match: TrackedMatch, att: Attributed)
 
 function startMatchId(session: SessionState, match: TrackedMatch, att: Attributed): Integer | null {
   const { schema } = session.settings;
-  const id = valueAt(decode(session, att, match), [0, 4, 0], schema);
+  const id = valueAt(decode(session, att, match), schema, [0, 4, 0]);
   return pyIsInt(id) ? id : null;
-}
-
-function valueAt(packet: Decoded, path: readonly number[], schema: ProtocolSchema): Decoded {
-  return path.reduce<Decoded>((value, position) => at(orderedValues(value, schema), position), packet);
 }
 
 /** A second start is either a repeat of the first, or the next match on the same connection. */
