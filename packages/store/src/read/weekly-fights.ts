@@ -56,11 +56,10 @@ function keptSums(context: StoreContext, week: FightWeek): TeamTallies | null {
 }
 
 function keepSums(context: StoreContext, sums: readonly [FightWeek, TeamTallies][]): void {
+  const texts = sums.map(([week, tallies]) => [settingOf(week), week.stamp + writeTallies(tallies)] as const);
   try {
     context.driver.transaction(() => {
-      for (const [week, tallies] of sums) {
-        setSetting(context, settingOf(week), week.stamp + writeTallies(tallies));
-      }
+      for (const [key, text] of texts) setSetting(context, key, text);
     });
   } catch {
     // A locked database or a full disk takes nothing from the answer. The next one tries again.
