@@ -8,7 +8,7 @@ import { collectCaptureFrames } from '@orvane/capture';
 import { createCatalog } from '@orvane/catalog';
 import { buildPlacedMatch, hashJson, type SessionMatch } from '@orvane/engine';
 import { Store } from '@orvane/store';
-import { decorateDetail } from '../../src/main/catalog/decorate.ts';
+import { decorateDetail, decorateSummary } from '../../src/main/catalog/decorate.ts';
 import { createCatalogView } from '../../src/main/catalog/view.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes, playScenario } from '../traffic/index.ts';
@@ -89,12 +89,13 @@ function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[values.length >> 1]!;
 }
 
-/** Opens matches one after the other; nothing of the kind ran before in this process. */
+/** Opens one match after the other from a page of the history, the only road there for a player. */
 function openMatches(dataDir: string): number[] {
   const view = createCatalogView(createCatalog());
   const store = Store.open({ dataDir });
   const times = store
     .listMatches({ limit: OPENED })
+    .map((match) => decorateSummary(match, view, RATING))
     .map(({ matchId }) => time([matchId], (id) => decorateDetail(store.getMatch(id)!, view, RATING)));
   store.close();
   return times;
