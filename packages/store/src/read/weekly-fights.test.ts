@@ -23,6 +23,14 @@ test('the sums of a past week with many fights are kept until one of its fights 
       .fightStats({ side: 'self' })
       .rows.reduce((sum, { fights, avgDamage }) => Math.round(sum + fights * avgDamage), 0);
 
+  // Sums that cannot be written are no reason to hold an answer back.
+  store.driver.exec(
+    "CREATE TEMP TRIGGER full BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'the disk is full'); END",
+  );
+  expect(damage()).toBe(1020);
+  expect(keptWeeks(store)).toEqual([]);
+  store.driver.exec('DROP TRIGGER full');
+  recordFight('200', 10);
   expect(damage()).toBe(1020);
   expect(keptWeeks(store)).toEqual([PAST_WEEK]);
   store.driver.exec(

@@ -13,6 +13,7 @@ import {
   tallyFights,
   writeTallies,
 } from './fight-tallies.ts';
+import { untilChanged } from './unchanged.ts';
 
 /** Raise it with every change to what is summed up: older sums are then worked out anew. */
 const REVISION = 1;
@@ -29,7 +30,7 @@ interface FightWeek {
 
 /** Sums up the fights of one week, or of all with null. */
 export function tallyWeeks(context: StoreContext, weekOf: string | null): TeamTallies {
-  const weeks = fightWeeks(context.driver);
+  const weeks = untilChanged(context.driver, 'fight weeks', () => fightWeeks(context.driver));
   const newest = weeks.reduce((latest, { week }) => (week !== null && week > latest ? week : latest), '');
   const fresh: [FightWeek, TeamTallies][] = [];
   const sums = weeks
@@ -62,7 +63,7 @@ function keepSums(context: StoreContext, sums: readonly [FightWeek, TeamTallies]
       for (const [key, text] of texts) setSetting(context, key, text);
     });
   } catch {
-    // A locked database or a full disk takes nothing from the answer. The next one tries again.
+    // A locked database or a full disk takes nothing from the answer. The sums are written with the next one that is worked out.
   }
 }
 
