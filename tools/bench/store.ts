@@ -53,20 +53,20 @@ function measure(dataDir: string): Measurement[] {
   }
   best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);
 
-  const within = (work: string, name: string, limit: number, bar = 1): Measurement => ({
+  const within = (work: string, name: string, limit: number): Measurement => ({
     work: `100,000 matches: ${name}`,
     measured: best.get(work)!,
     unit: 'ms',
     against: 'limit',
     reference: limit,
-    bar,
+    bar: 1,
   });
   return [
     within('open', 'opening the store', 100),
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics', 1000),
-    within('first statistics', 'all statistics, no week summed up yet', 1000, 2),
+    within('first statistics', 'all statistics, no week summed up yet', 1000),
     within('ingest', 'storing a match', 5),
   ];
 }
