@@ -35,8 +35,7 @@ function measure(dataDir: string): Measurement[] {
     return result;
   };
 
-  // Each round opens the store anew, so that memory holds nothing of the last one. The first also sums up all past
-  // weeks; the store keeps these sums.
+  // Each round opens the store anew, so that memory holds nothing of the last one.
   for (let round = 0; round < ROUNDS; round++) {
     const store = time('open', () => Store.open({ dataDir, unitName: protocol.unitName }));
     const [newest] = time('page', () => {
@@ -44,7 +43,7 @@ function measure(dataDir: string): Measurement[] {
       return store.listMatches({ limit: 50 });
     });
     time('match', () => store.getMatch(newest!.matchId));
-    time(round === 0 ? 'first statistics' : 'statistics', () => askForStatistics(store));
+    time('statistics', () => askForStatistics(store));
     const matches = added.splice(0, ADDED_EACH_ROUND);
     time('matches', () => {
       for (const match of matches) store.ingest(match);
@@ -66,7 +65,6 @@ function measure(dataDir: string): Measurement[] {
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics', 1000),
-    within('first statistics', 'all statistics, no week summed up yet', 1000),
     within('ingest', 'storing a match', 5),
   ];
 }

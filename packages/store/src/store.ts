@@ -58,6 +58,7 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
+import { sumUpPastWeeks } from './read/summed-weeks.ts';
 import { buildUnits, latestUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import * as settings from './settings.ts';
@@ -243,6 +244,11 @@ export class Store {
 
   statsPopulation(scope?: StatsScope): StatsPopulation {
     return statsPopulation(this.#context, scope);
+  }
+
+  /** Makes the next questions quick: each step sums up one past week that has changed. */
+  sumUpPastWeeks(): Generator<void, void> {
+    return sumUpPastWeeks(this.#context);
   }
 
   statsWeeks(): StatsWeeks {

@@ -12,6 +12,7 @@ export class FightBackfill {
   readonly #context: FightContext;
   readonly #pauseMs: number;
   readonly #retryMs: number;
+  readonly #whenDone: () => void;
   readonly #timer = new StepTimer(() => this.#tick());
   #done = 0;
   #kept = 0;
@@ -22,11 +23,12 @@ export class FightBackfill {
   /** The match of the step before. */
   #last: string | null = null;
 
-  constructor(context: FightContext, pauseMs = 50, retryMs = 1000) {
+  constructor(context: FightContext, pauseMs = 50, retryMs = 1000, whenDone = () => {}) {
     this.revision = context.revision ?? FIGHT_REVISION;
     this.#context = context;
     this.#pauseMs = pauseMs;
     this.#retryMs = retryMs;
+    this.#whenDone = whenDone;
   }
 
   start(): void {
@@ -64,6 +66,7 @@ export class FightBackfill {
       this.#failures = 0;
       const counts = { matches: this.#done, kept: this.#kept, deferred: this.#deferred.size };
       if (this.#done > 0) log('info', 'fight.backfill.done', { ...counts, revision });
+      this.#whenDone();
       return;
     }
     const { matchId, state } = entry;

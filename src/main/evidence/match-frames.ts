@@ -1,9 +1,8 @@
 // Counts the own frames of matches that were stored without that number, one slice at a time in the background.
 import { basename } from 'node:path';
-import { errorMessage } from '../capture/errors.ts';
+import { BackgroundPass } from './background-pass.ts';
 import { ALL, type PassContext, type PassSlice, SlicePass } from './slice-pass.ts';
 import { redecodeSlice } from './slices.ts';
-import { StepTimer } from './step-timer.ts';
 import { VainTries } from './vain-tries.ts';
 
 export const MATCH_FRAMES_SETTING = 'match_frames_backfill';
@@ -66,34 +65,23 @@ export function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMI
 }
 
 export class MatchFramesBackfill {
-  readonly #context: PassContext;
-  readonly #pauseMs: number;
-  readonly #limit: number;
-  readonly #timer = new StepTimer(() => this.#tick());
-  #pass: Generator<void, void> | null = null;
+  readonly #pass: BackgroundPass;
+  #started = false;
 
   constructor(context: PassContext, pauseMs = 50, limit = MATCH_FRAMES_LIMIT) {
-    this.#context = context;
-    this.#pauseMs = pauseMs;
-    this.#limit = limit;
+    this.#pass = new BackgroundPass(() => matchFramesPass(context, limit), {
+      pauseMs,
+      failed: (error) => context.log('warn', 'matchFrames.backfill.failed', { error }),
+    });
   }
 
   /** Runs one pass for as long as the application runs. */
   start(): void {
-    if (this.#pass === null && !this.#timer.pending) this.#timer.next(0);
+    if (!this.#started) this.#pass.start();
+    this.#started = true;
   }
 
   stop(): void {
-    this.#timer.stop();
-  }
-
-  #tick(): void {
-    try {
-      this.#pass ??= matchFramesPass(this.#context, this.#limit);
-      if (!this.#pass.next().done) this.#timer.next(this.#pauseMs);
-    } catch (error) {
-      this.#context.log('warn', 'matchFrames.backfill.failed', { error: errorMessage(error) });
-      this.stop();
-    }
+    this.#pass.stop();
   }
 }

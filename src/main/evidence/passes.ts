@@ -4,6 +4,7 @@ import type { Store } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
 import { StoreWrites } from '../pipeline/store-writes.ts';
+import { BackgroundPass } from './background-pass.ts';
 import { backfillBreakSkills } from './break-skills.ts';
 import { FightBackfill } from './fight-backfill.ts';
 import { type FightContext, summariseMatchFight } from './fights.ts';
@@ -41,7 +42,7 @@ export interface EvidencePasses {
  * pipeline after this call hears of a changed match when its fight is stored and the retention setting applied.
  */
 export function startEvidencePasses(options: EvidencePassesOptions): EvidencePasses {
-  const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs, retryMs } = options;
+  const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs = 50, retryMs } = options;
   const { log } = pipeline.logger;
   const { schemas, catalogs } = pipeline;
   const context = { store, schemas, catalogs, buffPositive, log, now };
@@ -78,9 +79,16 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   attempt('redecode.failed', () => summarise(redecodeStored(context).changed));
   attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
   const matchFrames = new MatchFramesBackfill(context, pauseMs);
-  const fights = new FightBackfill(context, pauseMs, retryMs);
+  const sums = new BackgroundPass(() => store.sumUpPastWeeks(), {
+    pauseMs,
+    failed: (error) => log('warn', 'statistics.sums.failed', { error }),
+  });
+  const fights = new FightBackfill(context, pauseMs, retryMs, () => sums.start());
   pipeline.on('matches-changed', ({ reason, matchIds }) => {
-    if (reason === 'imported' || reason === 'updated') summarise(matchIds);
+    if (reason === 'imported' || reason === 'updated') {
+      summarise(matchIds);
+      sums.start();
+    }
     retain();
   });
   retain();
@@ -93,6 +101,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
       stopped = true;
       matchFrames.stop();
       fights.stop();
+      sums.stop();
     },
   };
 }

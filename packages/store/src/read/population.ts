@@ -3,7 +3,7 @@ import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
 import { isWeekStart } from '../weeks.ts';
-import { countedMatches, type Fate } from './counted-matches.ts';
+import { type Fate, matchWeeks } from './match-weeks.ts';
 
 // ---- What a caller may ask for. ----
 
@@ -28,31 +28,33 @@ export function weekOfScope({ weekOf = null }: StatsScope): string | null {
 
 export function statsPopulation({ driver }: StoreContext, scope: StatsScope = {}): StatsPopulation {
   const weekOf = weekOfScope(scope);
-  const weeks = [...countedMatches(driver).fates].filter(([week]) => weekOf === null || week === weekOf);
-  const total = (fate: Fate) => weeks.reduce((sum, [, fates]) => sum + fates[fate], 0);
-  const qualifying = total('qualifying');
-  const excluded = {
-    unfinished: total('unfinished'),
-    held: total('held'),
-    conflicting: total('conflicting'),
-    notRanked: total('notRanked'),
-    qualityIssues: total('qualityIssues'),
-  };
+  const weeks = [...matchWeeks(driver)].filter(([week]) => weekOf === null || week === weekOf);
+  const total = (fate: Fate) => weeks.reduce((sum, [, { fates }]) => sum + fates[fate], 0);
   return {
-    matches: Object.values(excluded).reduce((sum, count) => sum + count, qualifying),
-    qualifying,
-    excluded,
+    matches: weeks.reduce((sum, [, { matches }]) => sum + matches, 0),
+    qualifying: total('qualifying'),
+    excluded: {
+      unfinished: total('unfinished'),
+      held: total('held'),
+      conflicting: total('conflicting'),
+      notRanked: total('notRanked'),
+      qualityIssues: total('qualityIssues'),
+    },
   };
 }
 
 export function statsWeeks({ driver }: StoreContext): StatsWeeks {
   const weeks: StatsWeeks = { weeks: [], withoutWeek: { matches: 0, qualifying: 0 } };
-  for (const [weekOf, fates] of countedMatches(driver).fates) {
-    const matches = Object.values(fates).reduce((sum, count) => sum + count);
+  for (const [weekOf, { matches, fates }] of matchWeeks(driver)) {
     const { qualifying } = fates;
     if (weekOf === null) weeks.withoutWeek = { matches, qualifying };
     else weeks.weeks.push({ weekOf, matches, qualifying });
   }
   weeks.weeks.sort((a, b) => (a.weekOf < b.weekOf ? 1 : -1));
   return weeks;
+}
+
+/** How many rosters of the sides asked for the counted matches have. */
+export function rosters({ qualifying }: StatsPopulation, side: SideFilter): number {
+  return side === 'both' ? 2 * qualifying : qualifying;
 }

@@ -2,8 +2,9 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { countedTeams } from './counted-teams.ts';
+import { matchWeeks } from './match-weeks.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
+import { summedWeeks } from './summed-weeks.ts';
 
 interface RotationEntry {
   game_id: number;
@@ -13,14 +14,17 @@ interface RotationEntry {
 export function rotationExposure(context: StoreContext, scope: StatsScope = {}): RotationExposure {
   const weekOf = weekOfScope(scope);
   const population = statsPopulation(context, { weekOf });
-  const { fates, uses } = countedTeams(context.driver);
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  for (const [week, [self, opponent]] of uses) {
-    const entries = weekOf === null || week === weekOf ? rotationOf(context.driver, week) : null;
+  const sums = summedWeeks(context);
+  for (const [week, { fates }] of matchWeeks(context.driver)) {
+    const matches = fates.qualifying;
+    if (matches === 0 || (weekOf !== null && week !== weekOf)) continue;
+    const entries = rotationOf(context.driver, week);
     if (entries === null) continue;
-    const { qualifying: matches } = fates.get(week)!;
+    const { self, opponent } = sums.get(week)!;
+    const [bySelf, byOpponent] = [new Map(self.units), new Map(opponent.units)];
     withRotation += matches;
     weeks++;
     // An entry listed twice counts its matches twice, but its week once.
@@ -38,8 +42,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
       if (!listed.has(key)) row.weeks++;
       listed.add(key);
       row.matches += matches;
-      row.fieldedBySelf += self.get(gameId)?.teams ?? 0;
-      row.fieldedByOpponent += opponent.get(gameId)?.teams ?? 0;
+      row.fieldedBySelf += bySelf.get(gameId)?.teams ?? 0;
+      row.fieldedByOpponent += byOpponent.get(gameId)?.teams ?? 0;
     }
   }
   return {

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { memoryStore, sessionMatch } from '../fixtures.ts';
+import type { Store } from '../store.ts';
+import { fightUnit } from './fight-fixtures.ts';
+
+const PAST_WEEK = '2026-09-20T19:00:00.000Z';
+
+/** A store with 102 matches of a past week, one of them unfinished, and one of the newest week. */
+function filledStore(): Store {
+  let clock = 0;
+  const store = memoryStore({ now: () => `now ${++clock}` });
+  store.driver.transaction(() => {
+    for (let match = 1; match <= 101; match++) {
+      store.ingest(sessionMatch({ matchId: `${match}`, winner: match % 3 === 0 ? 'Ateam' : 'Bteam' }));
+      recordFight(store, `${match}`, 10);
+    }
+    store.ingest(sessionMatch({ matchId: '102', status: 'unfinished', winner: null }));
+    store.ingest(sessionMatch({ matchId: '200', startedAt: '2026-09-30T18:00:00.000Z' }));
+    recordFight(store, '200', 10);
+  });
+  return store;
+}
+
+function recordFight(store: Store, matchId: string, damage: number): void {
+  store.recordFight({ matchId, state: 'summarised', units: [fightUnit({ damage })] });
+}
+
+function answers(store: Store): unknown[] {
+  const sides = (['self', 'opponent', 'both'] as const).flatMap((side) => [
+    store.unitStats({ side }),
+    store.compositionStats({ side }),
+  ]);
+  const others = [store.banStats(), store.firstPickStats(), store.rotationExposure(), store.openingStats()];
+  return [...sides, ...others, store.fightStatsAll(), store.fightStatsAll({ weekOf: PAST_WEEK })];
+}
+
+function keptWeeks({ driver }: Store): string[] {
+  return driver
+    .prepare<{ key: string }>("SELECT key FROM settings WHERE key LIKE 'week_sums.%'")
+    .all()
+    .map(({ key }) => key.slice('week_sums.'.length));
+}
+
+test('the sums of a past week with many matches are kept, and give the same answers', () => {
+  const store = filledStore();
+  // Sums that cannot be written are no reason to hold an answer back.
+  store.driver.exec(
+    "CREATE TEMP TRIGGER full BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'the disk is full'); END",
+  );
+  const before = answers(store);
+  expect(before[0]).toMatchObject({ denominators: { matches: 103, qualifying: 102 } });
+  expect(keptWeeks(store)).toEqual([]);
+  expect(() => store.sumUpPastWeeks().next()).toThrow('the disk is full');
+
+  store.driver.exec('DROP TRIGGER full');
+  expect([...store.sumUpPastWeeks()]).toHaveLength(1);
+  expect(keptWeeks(store)).toEqual([PAST_WEEK]);
+  expect(answers(store)).toEqual(before);
+  expect([...store.sumUpPastWeeks()]).toEqual([]);
+});
+
+test('kept sums are read instead of the matches until one of these or its fight changes', () => {
+  const store = filledStore();
+  const damage = () =>
+    store
+      .fightStats({ side: 'self' })
+      .rows.reduce((sum, { fights, avgDamage }) => Math.round(sum + fights * avgDamage), 0);
+  expect(damage()).toBe(1020);
+  store.driver.exec(`UPDATE settings SET value = replace(value, '"damage":1010', '"damage":5010')`);
+  expect(damage()).toBe(5020);
+  recordFight(store, '200', 20);
+  expect(damage()).toBe(5030);
+
+  recordFight(store, '7', 20);
+  expect(damage()).toBe(1040);
+  store.driver.exec('UPDATE matches SET conflict = 1 WHERE match_id = 7');
+  expect(damage()).toBe(1020);
+  store.ingest(sessionMatch({ matchId: '102' }));
+  recordFight(store, '102', 70);
+  expect(damage()).toBe(1090);
+});

@@ -1,0 +1,108 @@
+// Keeps the sums of past weeks, as their matches seldom change any more: a question then reads only the newest ones.
+import type { SideFilter } from '../../types.ts';
+import type { StoreContext } from '../context.ts';
+import type { SqliteDriver } from '../driver.ts';
+import { getSetting, setSetting } from '../settings.ts';
+import { ofSide } from './fight-tallies.ts';
+import { matchWeeks } from './match-weeks.ts';
+import { addedUp, type Named, writeTables } from './tables.ts';
+import { untilChanged } from './unchanged.ts';
+import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
+
+/** Raise it with every change to what is summed up: older sums are then worked out anew. */
+const REVISION = 1;
+
+/** Fewer matches are read as quickly as their sums. */
+const WORTH_KEEPING = 100;
+
+/** The sums of every week that has matches; null names the matches without a week. */
+export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, WeekSums> {
+  const { driver } = context;
+  return untilChanged(driver, 'sums', () => {
+    const past = new Map<string | null, PastWeek>(pastWeeks(driver).map((week) => [week.weekOf, week]));
+    const fresh: [PastWeek, WeekSums][] = [];
+    const sums = Array.from(matchWeeks(driver).keys(), (weekOf): [string | null, WeekSums] => {
+      const week = past.get(weekOf);
+      const kept = week ? keptSums(context, week) : null;
+      if (kept !== null) return [weekOf, JSON.parse(kept)];
+      const summed = sumUpWeek(driver, weekOf);
+      if (week) fresh.push([week, summed]);
+      return [weekOf, summed];
+    });
+    try {
+      if (fresh.length > 0) keepSums(context, fresh);
+    } catch {
+      // A locked database or a full disk takes nothing from the answer. The sums are written with the next one.
+    }
+    return new Map(sums);
+  });
+}
+
+/** The sums of the week asked for; of all with null. */
+export function sumsOf(context: StoreContext, weekOf: string | null): WeekSums[] {
+  const weeks = summedWeeks(context);
+  return weekOf === null ? [...weeks.values()] : [weeks.get(weekOf)].filter((sums) => sums !== undefined);
+}
+
+/** The sums of one side in each of these weeks, or of both. */
+export function sumsOfSide(
+  context: StoreContext,
+  { side, weekOf }: { side: SideFilter; weekOf: string | null },
+): SideSums[] {
+  return sumsOf(context, weekOf).flatMap((week) => ofSide(side, week));
+}
+
+/** A unit's name by the stored matches, else by the catalog. */
+export function unitNames(context: StoreContext): (templateId: number) => string | null {
+  const names = untilChanged(context.driver, 'names', () => {
+    const weeks = [...summedWeeks(context).values()];
+    return addedUp<number, Named>(
+      weeks.flatMap(({ self, opponent, otherNames }) => [self.units, opponent.units, otherNames]),
+    );
+  });
+  return (templateId) => names.get(templateId)?.name ?? context.unitName(templateId);
+}
+
+/** Sums up the past weeks ahead of the questions, one at a time. */
+export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
+  const { driver } = context;
+  for (const week of pastWeeks(driver)) {
+    if (keptSums(context, week) !== null) continue;
+    keepSums(context, [[week, sumUpWeek(driver, week.weekOf)]]);
+    yield;
+  }
+}
+
+// ---- What is kept. ----
+
+interface PastWeek {
+  weekOf: string;
+  /** Begins the sums that still hold. */
+  stamp: string;
+}
+
+/** The weeks whose sums are kept. */
+function pastWeeks(driver: SqliteDriver): PastWeek[] {
+  const weeks = [...matchWeeks(driver)].flatMap(([weekOf, { matches, stamp }]) => {
+    return weekOf === null ? [] : [{ weekOf, matches, stamp: `${REVISION} ${stamp} ` }];
+  });
+  const newest = weeks
+    .map(({ weekOf }) => weekOf)
+    .sort()
+    .at(-1);
+  return weeks.filter(({ weekOf, matches }) => weekOf !== newest && matches >= WORTH_KEEPING);
+}
+
+const settingOf = ({ weekOf }: PastWeek) => `week_sums.${weekOf}`;
+
+/** As they were written; null when there are none, or the week has changed since. */
+function keptSums(context: StoreContext, week: PastWeek): string | null {
+  const kept = getSetting(context, settingOf(week));
+  return kept?.startsWith(week.stamp) ? kept.slice(week.stamp.length) : null;
+}
+
+function keepSums(context: StoreContext, weeks: readonly [PastWeek, WeekSums][]): void {
+  context.driver.transaction(() => {
+    for (const [week, sums] of weeks) setSetting(context, settingOf(week), week.stamp + writeTables(sums));
+  });
+}

@@ -1,0 +1,380 @@
+// Sums up the counted matches of one week for all statistics.
+import type { FirstPickRow } from '../../types.ts';
+import type { SqliteDriver } from '../driver.ts';
+import { type FightTallies, type FightUnitOf, tallyFights } from './fight-tallies.ts';
+import { QUALIFYING_SQL } from './match-weeks.ts';
+import { addName, type Named, type Table } from './tables.ts';
+
+export interface WeekSums {
+  /** What the matches that do not count call each unit. */
+  otherNames: Table<number, Named>;
+  self: SideSums;
+  opponent: SideSums;
+  preBans: BanSums;
+  draftBans: BanSums;
+  firstPicks: Table<FirstPickRow['firstPick'], Results>;
+  /** What opponents opened the draft with when theirs was the first pick, and how the player fared. */
+  openers: Table<number, Results & Named>;
+  fights: FightCounts;
+}
+
+/** What the teams of one side did. */
+export interface SideSums {
+  units: Table<number, UnitUse>;
+  /** By the team's four units, ascending, with commas in between. */
+  compositions: Table<string, Results>;
+  draftObserved: number;
+  preBanObserved: number;
+  fights: FightTallies;
+}
+
+export interface Results {
+  matches: number;
+  wins: number;
+  losses: number;
+}
+
+export interface UnitUse extends Named {
+  fielded: number;
+  /** Fewer than `fielded` when a team had the unit twice. */
+  teams: number;
+  wins: number;
+  losses: number;
+  drafted: number;
+  openedWith: number;
+  /** The sum of its places in the drafts, from 1. */
+  picks: number;
+  bannedInDraft: number;
+  preBanned: number;
+}
+
+export interface BanSums {
+  /** Matches in which the bans of both sides are known. */
+  complete: number;
+  /** How often each unit was banned, by who chose the ban. */
+  units: Table<number, Record<'self' | 'opponent', number>>;
+}
+
+/** How far the fights are read, and how the opening speed roll went. Only summarised fights have an opening. */
+export interface FightCounts {
+  withFight: number;
+  pending: number;
+  noFight: number;
+  withOpening: number;
+  turnOneSelf: number;
+  expectedTurnOneSelf: number;
+  flippedFor: number;
+  flippedAgainst: number;
+}
+
+export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums {
+  const matches = readMatches(driver, weekOf);
+  const fights = tallyFights(readFights(driver, weekOf, matches));
+  return {
+    otherNames: readOtherNames(driver, weekOf),
+    self: { ...sumUpTeams(matches.map((match) => match.self)), fights: fights.self },
+    opponent: { ...sumUpTeams(matches.map((match) => match.opponent)), fights: fights.opponent },
+    preBans: sumUpPreBans(matches),
+    draftBans: sumUpDraftBans(matches),
+    ...sumUpFirstPicks(matches),
+    fights: countFights(driver, weekOf),
+  };
+}
+
+// ---- The matches. ----
+
+interface Match {
+  matchId: string;
+  self: Team;
+  opponent: Team;
+}
+
+interface Team {
+  /** Null without a known winner. */
+  won: boolean | null;
+  player: { firstPick: 0 | 1 | null; preBan: number | null } | null;
+  units: Unit[];
+}
+
+interface Unit extends Named {
+  templateId: number | null;
+  isFielded: 0 | 1;
+  isBanned: 0 | 1;
+  /** Its place in the draft, from 0. */
+  place: number | null;
+}
+
+const COUNTED_CTE = `WITH counted AS MATERIALIZED (
+  SELECT match_id, row_number() OVER (ORDER BY match_id) - 1 AS number, self_team, winner_team
+  FROM matches WHERE week_of IS ? AND ${QUALIFYING_SQL}
+)`;
+
+function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
+  const matches: Match[] = [];
+  driver.visit(
+    `${COUNTED_CTE}
+     SELECT count(visit(number, CAST(match_id AS TEXT), winner_team = self_team, side = self_team, first_pick,
+       pre_ban_template_id))
+     FROM counted LEFT JOIN match_players USING (match_id)`,
+    (
+      number: number,
+      matchId: string,
+      selfWon: 0 | 1 | null,
+      isSelf: 0 | 1 | null,
+      firstPick: 0 | 1 | null,
+      preBan: number | null,
+    ) => {
+      const team = (won: 0 | 1): Team => ({
+        won: selfWon === null ? null : selfWon === won,
+        player: null,
+        units: [],
+      });
+      matches[number] ??= { matchId, self: team(1), opponent: team(0) };
+      if (isSelf !== null) matches[number][isSelf === 1 ? 'self' : 'opponent'].player = { firstPick, preBan };
+    },
+    weekOf,
+  );
+  driver.visit(
+    `${COUNTED_CTE}
+     SELECT count(visit(number, side = self_team, template_id, name, fielded, banned_in_draft, roster_index))
+     FROM counted CROSS JOIN match_units USING (match_id)`,
+    (
+      number: number,
+      isSelf: 0 | 1,
+      templateId: number | null,
+      name: string | null,
+      isFielded: 0 | 1,
+      isBanned: 0 | 1,
+      place: number | null,
+    ) => {
+      const team = matches[number]![isSelf === 1 ? 'self' : 'opponent'];
+      team.units.push({ templateId, name, isFielded, isBanned, place });
+    },
+    weekOf,
+  );
+  return matches;
+}
+
+function readOtherNames(driver: SqliteDriver, weekOf: string | null): Map<number, Named> {
+  const rows = driver
+    .prepare<{ templateId: number; name: string }>(
+      `SELECT template_id AS templateId, max(name) AS name
+       FROM matches CROSS JOIN match_units USING (match_id)
+       WHERE week_of IS ? AND ${QUALIFYING_SQL} IS NOT TRUE AND template_id IS NOT NULL AND name IS NOT NULL
+       GROUP BY template_id`,
+    )
+    .all(weekOf);
+  return new Map(rows.map(({ templateId, name }) => [templateId, { name }]));
+}
+
+// ---- Teams. ----
+
+const TEAM_SIZE = 4;
+
+function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
+  const units = new Map<number, UnitUse>();
+  const compositions = new Map<string, Results>();
+  const useOf = (templateId: number) => units.getOrInsertComputed(templateId, unused);
+  for (const team of teams) {
+    const fielded: number[] = [];
+    for (const { templateId, name, isFielded, isBanned, place } of team.units) {
+      if (templateId === null) continue;
+      const use = useOf(templateId);
+      addName(use, name);
+      if (isFielded === 1) {
+        if (!fielded.includes(templateId)) use.teams++;
+        fielded.push(templateId);
+        use.fielded++;
+        countResult(use, team.won);
+      }
+      use.bannedInDraft += isBanned;
+      if (place === null) continue;
+      use.drafted++;
+      use.picks += place + 1;
+      if (place === 0) use.openedWith++;
+    }
+    const preBan = team.player?.preBan ?? null;
+    if (preBan !== null) useOf(preBan).preBanned++;
+    if (fielded.length !== TEAM_SIZE) continue;
+    const composition = fielded.sort((a, b) => a - b).join();
+    countMatch(compositions.getOrInsertComputed(composition, noResults), team.won);
+  }
+  return {
+    units,
+    compositions,
+    draftObserved: teams.filter(isDraftObserved).length,
+    preBanObserved: teams.filter(({ player }) => (player?.preBan ?? null) !== null).length,
+  };
+}
+
+function unused(): UnitUse {
+  return {
+    name: null,
+    fielded: 0,
+    teams: 0,
+    wins: 0,
+    losses: 0,
+    drafted: 0,
+    openedWith: 0,
+    picks: 0,
+    bannedInDraft: 0,
+    preBanned: 0,
+  };
+}
+
+function isDraftObserved({ player, units }: Team): boolean {
+  return player !== null && units.some(({ place }) => place !== null);
+}
+
+// ---- Bans. ----
+
+function sumUpPreBans(matches: readonly Match[]): BanSums {
+  const units: BanTable = new Map();
+  let complete = 0;
+  for (const { self, opponent } of matches) {
+    const own = self.player?.preBan ?? null;
+    const other = opponent.player?.preBan ?? null;
+    if (own === null || other === null) continue;
+    complete++;
+    countBan(units, own, 'self');
+    countBan(units, other, 'opponent');
+  }
+  return { complete, units };
+}
+
+function sumUpDraftBans(matches: readonly Match[]): BanSums {
+  const units: BanTable = new Map();
+  let complete = 0;
+  for (const { self, opponent } of matches) {
+    if (!isDraftObserved(self) || !isDraftObserved(opponent)) continue;
+    complete++;
+    // It is the other side that removes a unit from a team's draft.
+    for (const { templateId, isBanned } of self.units)
+      if (isBanned === 1) countBan(units, templateId, 'opponent');
+    for (const { templateId, isBanned } of opponent.units)
+      if (isBanned === 1) countBan(units, templateId, 'self');
+  }
+  return { complete, units };
+}
+
+type BanTable = Map<number, Record<'self' | 'opponent', number>>;
+
+function countBan(units: BanTable, templateId: number | null, by: 'self' | 'opponent'): void {
+  if (templateId !== null) units.getOrInsertComputed(templateId, () => ({ self: 0, opponent: 0 }))[by]++;
+}
+
+// ---- The first pick. ----
+
+function sumUpFirstPicks(matches: readonly Match[]): Pick<WeekSums, 'firstPicks' | 'openers'> {
+  const firstPicks = new Map<FirstPickRow['firstPick'], Results>();
+  const openers = new Map<number, Results & Named>();
+  for (const { self, opponent } of matches) {
+    const firstPick = self.player?.firstPick ?? null;
+    const picker = firstPick === null ? 'unknown' : firstPick === 1 ? 'self' : 'opponent';
+    countMatch(firstPicks.getOrInsertComputed(picker, noResults), self.won);
+    if (firstPick !== 0) continue;
+    const opener = opponent.units.find(({ templateId, place }) => templateId !== null && place === 0);
+    if (!opener) continue;
+    const row = openers.getOrInsertComputed(opener.templateId!, () => ({ name: null, ...noResults() }));
+    addName(row, opener.name);
+    countMatch(row, self.won);
+  }
+  return { firstPicks, openers };
+}
+
+function noResults(): Results {
+  return { matches: 0, wins: 0, losses: 0 };
+}
+
+function countMatch(results: Results, won: boolean | null): void {
+  results.matches++;
+  countResult(results, won);
+}
+
+function countResult(results: Pick<Results, 'wins' | 'losses'>, won: boolean | null): void {
+  if (won === true) results.wins++;
+  if (won === false) results.losses++;
+}
+
+// ---- Fights. ----
+
+function readFights(driver: SqliteDriver, weekOf: string | null, matches: readonly Match[]): FightUnitOf[] {
+  const units: FightUnitOf[] = [];
+  driver.visit(
+    `${COUNTED_CTE}
+     SELECT count(visit(number, side = self_team, battle_unit_id, template_id, damage, effective, taken,
+       healing_given, unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit, biggest_target,
+       biggest_skill_id))
+     FROM counted CROSS JOIN match_fight_units USING (match_id)`,
+    (
+      number: number,
+      isSelf: 0 | 1,
+      battleUnitId: number,
+      templateId: number | null,
+      damage: number,
+      effective: number,
+      taken: number,
+      healingGiven: number,
+      unknownHealsGiven: number | null,
+      turns: number,
+      kills: number,
+      falls: number | null,
+      hits: number,
+      crits: number,
+      biggest: number | null,
+      targetUnitId: number,
+      skillId: number | null,
+    ) => {
+      units.push({
+        who: isSelf === 1 ? 'self' : 'opponent',
+        matchId: matches[number]!.matchId,
+        battleUnitId,
+        templateId,
+        damage,
+        effective,
+        taken,
+        healingGiven,
+        unknownHealsGiven,
+        turns,
+        kills,
+        falls,
+        hits,
+        crits,
+        biggestHit: biggest === null ? null : { damage: biggest, targetUnitId, skillId },
+      });
+    },
+    weekOf,
+  );
+  return units;
+}
+
+function countFights(driver: SqliteDriver, weekOf: string | null): FightCounts {
+  return driver
+    .prepare<FightCounts>(
+      `${COUNTED_CTE}
+       SELECT
+         count(*) FILTER (WHERE state = 'summarised') AS withFight,
+         count(*) FILTER (WHERE state IS NULL) AS pending,
+         count(*) FILTER (WHERE state <> 'summarised') AS noFight,
+         count(opening_turn_one_team) AS withOpening,
+         count(*) FILTER (WHERE opening_turn_one_team = self_team) AS turnOneSelf,
+         total(iif(self_team = 'Ateam', opening_ateam_chance, 1 - opening_ateam_chance)) AS expectedTurnOneSelf,
+         count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team = self_team) AS flippedFor,
+         count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team <> self_team) AS flippedAgainst
+       FROM counted LEFT JOIN match_fight_state USING (match_id)`,
+    )
+    .get(weekOf)!;
+}
+
+export function noFights(): FightCounts {
+  return {
+    withFight: 0,
+    pending: 0,
+    noFight: 0,
+    withOpening: 0,
+    turnOneSelf: 0,
+    expectedTurnOneSelf: 0,
+    flippedFor: 0,
+    flippedAgainst: 0,
+  };
+}
