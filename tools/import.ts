@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { createCatalog } from '@orvane/catalog';
 import {
   APP_NAME,
   type CaptureStatus,
@@ -16,13 +15,15 @@ import {
 import { Store, StoreError } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
 import { errorMessage } from '../src/main/capture/errors.ts';
-import { decorateDetail, type RatingFacts } from '../src/main/catalog/decorate.ts';
-import { createCatalogView } from '../src/main/catalog/view.ts';
+import type { RatingFacts } from '../src/main/catalog/decorate.ts';
+import { loadMatchCode } from '../src/main/catalog/load.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
 import { matchText } from './match-text.ts';
+
+const { createCatalog, createCatalogView, decorateDetail } = await loadMatchCode();
 
 const USAGE = `Usage: npm start -- [FILE...] [options]
 

@@ -106,9 +106,15 @@ interface Sources {
 /** What gear, sets, potentials, the account and the Journey add. */
 export type Extras = Pick<CombatStatsInput, 'extraFlat' | 'extraRate'>;
 
-export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
+/** What makes up a stat of a unit without any extras. */
+export type SourcesOf = (stat: SheetStat) => Sources;
+
+export function computeCombatStats(
+  input: CombatStatsInput,
+  sourcesOf: SourcesOf = unitSources(input),
+): CombatStatsResult {
   const { scales } = MODE_RULES[input.mode];
-  const sourcesOf = unitSources(input);
+  const exact = exactScales(scales);
   const result: CombatStatsResult = {
     values: {},
     rateBase: { ...ZERO_TRIPLE },
@@ -122,14 +128,14 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     modeBreakdown: {},
   };
   for (const stat of BASE_STAT_KEYS) {
-    const sources = sourcesOf(stat, input);
+    const sources = withExtras(sourcesOf(stat), stat, input);
     result.rateBase[stat] = coreOf(breakdownOf(sources, FULL_SCALES));
     result.rateTotals[stat] = sources.primary + sources.reso;
   }
   for (const key of Object.keys(input.stats)) {
     if (key === 'acc') continue;
     const stat = key as SheetStat;
-    const sources = sourcesOf(stat, input);
+    const sources = withExtras(sourcesOf(stat), stat, input);
     const full = breakdownOf(sources, FULL_SCALES);
     const scaled = isBaseStat(stat) ? breakdownOf(sources, scales) : full;
     result.breakdown[stat] = full;
@@ -139,27 +145,28 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     result.modeRatedBase[stat] = rated(scaled);
     result.modeFlat[stat] = flatOf(scaled);
     if (isBaseStat(stat)) result.modeRateBase[stat] = coreOf(scaled);
-    result.values[stat] = sheetValue(stat, sources, scales);
+    result.values[stat] = sheetValue(stat, sources, exact);
   }
   return result;
 }
 
-/** Gives the values of some stats, and 0 for the others, with any extras in place of the input's. */
+/** Gives the values of some stats, and 0 for the others, with any extras. */
 export function valuesByExtras(
-  input: CombatStatsInput,
+  mode: CalculationMode,
+  sourcesOf: SourcesOf,
   stats: readonly SheetStat[],
 ): (extras: Extras) => StatRecord {
-  const { scales } = MODE_RULES[input.mode];
-  const sourcesOf = unitSources(input);
+  const exact = exactScales(MODE_RULES[mode].scales);
   return (extras) => {
     const values = { ...ZERO_STATS };
-    for (const stat of stats) values[stat] = sheetValue(stat, sourcesOf(stat, extras), scales);
+    for (const stat of stats)
+      values[stat] = sheetValue(stat, withExtras(sourcesOf(stat), stat, extras), exact);
     return values;
   };
 }
 
-/** Sums up the unit once, and tells what it and its extras give to each stat. */
-function unitSources(input: CombatStatsInput): (stat: SheetStat, extras: Extras) => Sources {
+/** Sums up the unit once, and tells what it gives to each stat. */
+export function unitSources(input: CombatStatsInput): SourcesOf {
   const level = MODE_RULES[input.mode].fixedLevel ?? 1;
   const favor = new Map<string, number>();
   for (const step of input.favorStatsPerLevel ?? []) {
@@ -188,21 +195,29 @@ function unitSources(input: CombatStatsInput): (stat: SheetStat, extras: Extras)
   }
 
   const tactics = tacticalAnalysisBonus(input.ta, input.element, input.characterClass);
-  return (stat, { extraFlat, extraRate }) => ({
+  const sourcesOf: SourcesOf = (stat) => ({
     base: input.stats[stat] ?? 0,
     perLevel: input.perLevel[stat] ?? 0,
     ordinary: Math.min(level, STARLINK_LEVEL) - 1,
     beyond: Math.max(level - STARLINK_LEVEL, 0),
     jumps: starLinkJumpBonus(stat, level),
     archive: isBaseStat(stat) ? (input.extraBase?.[stat] ?? 0) : 0,
-    primary: (primary.get(stat) ?? 0) + (isBaseStat(stat) ? (extraRate?.[stat] ?? 0) : 0),
+    primary: primary.get(stat) ?? 0,
     reso: reso.get(stat) ?? 0,
     resoFlat: resoFlat.get(stat) ?? 0,
     favor: favor.get(stat) ?? 0,
-    equip: extraFlat?.[stat] ?? 0,
+    equip: 0,
     ta: isBaseStat(stat) ? tactics[stat] : 0,
     passive: passive.get(stat) ?? 0,
   });
+  const known = new Map<SheetStat, Sources>();
+  return (stat) => known.getOrInsertComputed(stat, sourcesOf);
+}
+
+/** The same sources with the extras among them. */
+function withExtras(sources: Sources, stat: SheetStat, { extraFlat, extraRate }: Extras): Sources {
+  const rate = isBaseStat(stat) ? (extraRate?.[stat] ?? 0) : 0;
+  return { ...sources, primary: sources.primary + rate, equip: extraFlat?.[stat] ?? 0 };
 }
 
 function add(sums: Map<string, number>, key: string, value: number): void {
@@ -239,36 +254,51 @@ function flatOf({ resoFlat, favor, equip, ta, passive }: StatBreakdown): number 
   return resoFlat + favor + equip + ta + passive;
 }
 
-function sheetValue(stat: SheetStat, sources: Sources, scales: SourceScales): number {
-  if (isBaseStat(stat)) return exactValue(sources, scales);
-  if (stat === 'spd') return exactValue(sources, FULL_SCALES);
+function sheetValue(stat: SheetStat, sources: Sources, exact: ExactScales): number {
+  if (isBaseStat(stat)) return exactValue(sources, exact);
+  if (stat === 'spd') return exactValue(sources, EXACT_FULL_SCALES);
   const full = breakdownOf(sources, FULL_SCALES);
   return capped(stat, rated(full) + flatOf(full));
 }
 
+/** Scales in twentieths, which hold them exactly. */
+type ExactScales = Readonly<Record<keyof SourceScales, bigint>>;
+
+function exactScales({ stat, starLink, stellar, equip, tactics }: SourceScales): ExactScales {
+  return {
+    stat: twentieths(stat),
+    starLink: twentieths(starLink),
+    stellar: twentieths(stellar),
+    equip: twentieths(equip),
+    tactics: twentieths(tactics),
+  };
+}
+
+function twentieths(scale: number): bigint {
+  return BigInt(Math.round(scale * 20));
+}
+
+const EXACT_FULL_SCALES = exactScales(FULL_SCALES);
+
 /** The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. */
-function exactValue(sources: Sources, scales: SourceScales): number {
+function exactValue(sources: Sources, scales: ExactScales): number {
   const perLevel = quantInt(sources.perLevel);
   const growth = perLevel * BigInt(sources.ordinary);
   const starLink = perLevel * BigInt(sources.beyond) + quantInt(sources.jumps);
   const core =
     quantInt(sources.base) * 20n +
-    growth * twentieths(scales.stat) +
-    starLink * twentieths(scales.starLink) +
-    quantInt(sources.archive) * twentieths(scales.stellar);
+    growth * scales.stat +
+    starLink * scales.starLink +
+    quantInt(sources.archive) * scales.stellar;
   const flat =
-    quantInt(sources.favor) * twentieths(scales.stat) +
-    quantInt(sources.equip) * twentieths(scales.equip) +
-    quantInt(sources.ta) * twentieths(scales.tactics);
+    quantInt(sources.favor) * scales.stat +
+    quantInt(sources.equip) * scales.equip +
+    quantInt(sources.ta) * scales.tactics;
   const primary = MILLION + quantRate(sources.primary);
   const reso = MILLION + quantRate(sources.reso);
-  const resoFlat = quantInt(sources.resoFlat) * twentieths(scales.stat);
+  const resoFlat = quantInt(sources.resoFlat) * scales.stat;
   const total = core * primary * reso + resoFlat * primary * MILLION + flat * MILLION * MILLION;
   return Number(floorDiv(total, 20n * MILLION * MILLION));
-}
-
-function twentieths(scale: number): bigint {
-  return BigInt(Math.round(scale * 20));
 }
 
 function capped(stat: SheetStat, value: number): number {

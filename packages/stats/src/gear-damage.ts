@@ -100,7 +100,7 @@ export function gearDamageReadout(
   }
   // A sheet that passes with its substats passes without them, so only its values change.
   const stats = statsBehind(skills);
-  const valuesOf = valuesByExtras(build.input, stats);
+  const valuesOf = valuesByExtras(CALCULATION_MODE, build.sourcesOf, stats);
   const contributions = build.contributions.filter(({ stat }) => stats.includes(stat));
   const sheet = (remove: Removal) => valuesOf(sumUp(withoutSubstats(contributions, remove)));
   const gains = computeGearDamage({ sheet, pieces, skills, mode: CALCULATION_MODE });

@@ -2,7 +2,7 @@
 // catalog leaves open adds its sentence, and a sheet with any sentence has no figures.
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
-import { computeCombatStats, type Extras, ZERO_STATS, ZERO_TRIPLE } from './combat-stats.ts';
+import { computeCombatStats, type Extras, unitSources, ZERO_STATS, ZERO_TRIPLE } from './combat-stats.ts';
 import { type IssueCode, issueText, unsupportedContribution } from './holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET } from './stat-keys.ts';
@@ -11,7 +11,6 @@ import type {
   CombatStatsInput,
   Contribution,
   FavorLevel,
-  RankedBuild,
   RankedSheet,
   SheetPiece,
   SheetStatLine,
@@ -117,8 +116,15 @@ export function reconstructRanked(
   sheet.combatPotentials = countPotentials(unit.potentials, catalog, findings);
   sheet.issues = [...findings.issues];
   if (sheet.issues.length > 0 || !journey || !sheet.accountRates) return sheet;
-  const build = rankedBuild(unit, { character, favor, journey, rates: sheet.accountRates }, findings);
-  return { ...sheet, status: 'candidate', result: computeCombatStats(build.input), build };
+  const input = buildInput(unit, { character, favor, journey, rates: sheet.accountRates }, findings);
+  const sourcesOf = unitSources(input);
+  const { contributions } = findings;
+  return {
+    ...sheet,
+    status: 'candidate',
+    result: computeCombatStats(input, sourcesOf),
+    build: { sourcesOf, contributions },
+  };
 }
 
 function checkProgression(
@@ -236,7 +242,7 @@ function countPotentials(
 }
 
 /** What the engine needs to know of a build that passed every check. */
-function rankedBuild(
+function buildInput(
   { progression, stellar_archive }: SheetUnit,
   sources: {
     character: StatCharacter;
@@ -245,7 +251,7 @@ function rankedBuild(
     rates: BaseTriple;
   },
   findings: Findings,
-): RankedBuild {
+): CombatStatsInput {
   const { character, favor, journey, rates } = sources;
   const { strength, vitality, endurance, focus, protection } = stellar_archive;
   findings.contribute('atk_rate', rates.atk / 10_000);
@@ -253,8 +259,7 @@ function rankedBuild(
   findings.contribute('def_rate', rates.def / 10_000);
   findings.contribute('eff_rate', focus! * 0.0004);
   findings.contribute('eff_resist', protection! * 0.0004);
-  const { contributions } = findings;
-  const input: CombatStatsInput = {
+  return {
     stats: character.stats,
     perLevel: character.statPerLevel,
     favorStatsPerLevel: favor,
@@ -265,7 +270,7 @@ function rankedBuild(
       hp: Math.floor(vitality! * 6 * journey.hp),
       def: Math.floor(endurance! * 0.5 * journey.def),
     },
-    ...sumUp(contributions),
+    ...sumUp(findings.contributions),
     ta: { champion: ZERO_TRIPLE, arcana: ZERO_TRIPLE, elements: {}, classes: {} },
     element: character.element,
     characterClass: character.class,
@@ -275,7 +280,6 @@ function rankedBuild(
     facility: 0,
     mode: 'ranked',
   };
-  return { input, contributions };
 }
 
 /** Sums contributions up in their order, as the last digit of a sum hangs on it. */

@@ -1,4 +1,5 @@
 // The records of the stat sheets: the catalog they are computed from, the observed unit, the sheet and what is shown of it.
+import type { SourcesOf } from './combat-stats.ts';
 
 // ---- The stat catalog, as its file holds it. ----
 
@@ -208,8 +209,8 @@ export interface Contribution {
 }
 
 export interface RankedBuild {
-  input: CombatStatsInput;
-  /** What the input's `extraFlat` and `extraRate` are the sums of. */
+  sourcesOf: SourcesOf;
+  /** What the result's extras are the sums of. */
   contributions: readonly Contribution[];
 }
 

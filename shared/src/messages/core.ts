@@ -1,5 +1,6 @@
 // Words a message in the interface language: the catalogs' ICU texts, with English wherever a language lacks one.
 import {
+  createLiteralElement,
   isLiteralElement,
   isPluralElement,
   isSelectElement,
@@ -176,6 +177,9 @@ export function createMessageCore<Key extends string = string>(options: {
   };
 }
 
+/** A text without any of these holds nothing that a parser would find. */
+const SYNTAX = /[{}<>]/;
+
 interface Compiled {
   readonly elements: MessageFormatElement[];
   readonly tags: readonly string[];
@@ -183,10 +187,10 @@ interface Compiled {
 
 /** The message ready to be formatted, or why it does not parse. */
 function compile(source: string, locale: InterfaceLocale, marked: boolean): Compiled | Error {
-  // An apostrophe is plain text in the catalogs; ICU would read one before a brace as the start of a quotation.
-  const text = (marked ? markParticles(source) : source).replaceAll("'", "''");
+  const text = marked ? markParticles(source) : source;
   try {
-    const elements = parse(text);
+    // An apostrophe is plain text in the catalogs; ICU would read one before a brace as the start of a quotation.
+    const elements = SYNTAX.test(text) ? parse(text.replaceAll("'", "''")) : [createLiteralElement(text)];
     const tags = new Set<string>();
     visit(elements, (element) => {
       if (isTagElement(element)) tags.add(element.value);

@@ -114,12 +114,11 @@ export function decorateUnitSummary(unit: UnitSummary, view: CatalogView): UnitS
 
 export function decorateDetail(
   detail: MatchDetail,
-  catalogView: CatalogView,
+  view: CatalogView,
   facts: RatingFacts,
   opponentTags: readonly string[] = [],
 ): MatchDetailView {
   const { mode, conflict, rotation, capture } = detail;
-  const view = answeringOnce(catalogView);
   const context = { mode, conflict, rotationEntries: rotation.entries, view };
   const self = { ...context, rating: ownRating(detail, facts) };
   const opponent = { ...context, rating: detail.opponentRating };
@@ -148,24 +147,6 @@ export function decorateDetail(
     issues: [...detail.issues],
     giveUpAckSeen: detail.giveUpAckSeen,
   };
-}
-
-/** A view for one match, whose units name the same skills, potentials and stats over and over. */
-function answeringOnce(view: CatalogView): CatalogView {
-  return {
-    ...view,
-    unit: once(view.unit),
-    unitRef: once(view.unitRef),
-    skill: once(view.skill),
-    gear: once(view.gear),
-    potential: once(view.potential),
-    statIcon: once(view.statIcon),
-  };
-}
-
-function once<Key, Answer>(answer: (key: Key) => Answer): (key: Key) => Answer {
-  const answers = new Map<Key, Answer>();
-  return (key) => answers.getOrInsertComputed(key, answer);
 }
 
 export function decorateSideDetail(

@@ -5,9 +5,8 @@ import {
   DEFAULT_ICON_BASE_URL,
   DEFAULT_LOCALE,
   findTier,
-  type SetEntry,
 } from '@orvane/catalog';
-import { type CatalogInfo, NO_TERMS, type SetRef } from '@orvane/shared';
+import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
 import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
 import { catalogArt } from './art.ts';
 import { localeTerms } from './game-terms.ts';
@@ -36,7 +35,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
 
   const icon: Catalog['iconUrl'] = (kind, id) => catalog?.iconUrl(kind, id) ?? null;
 
-  const unit: CatalogView['unit'] = (id) => {
+  const unit: CatalogView['unit'] = once((id) => {
     const entry = catalog?.unit(id);
     if (!catalog || !entry) return null;
     const { kind, displayName, displayTitle } = entry;
@@ -52,12 +51,21 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       portraitLarge: icon('unit-portrait', id),
       skills: entry.skills,
     } satisfies UnitView;
-  };
+  });
 
-  const setRef = ({ id, displayName, displayDesc, needParts }: SetEntry): SetRef => {
+  const set: CatalogView['set'] = once((id) => {
+    const entry = catalog?.set(id);
+    if (!entry) return null;
+    const { displayName, displayDesc, needParts } = entry;
     const [firstLine = null] = displayDesc?.split('\n', 1) ?? [];
-    return { id, name: displayName, pieces: needParts, icon: icon('set', id), desc: plainText(firstLine) };
-  };
+    return {
+      id: entry.id,
+      name: displayName,
+      pieces: needParts,
+      icon: icon('set', entry.id),
+      desc: plainText(firstLine),
+    };
+  });
 
   const view: CatalogView = {
     present: catalog !== null,
@@ -71,7 +79,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       const known = unit(templateId);
       return { templateId, name: known?.name ?? null, portrait: known?.portrait ?? null };
     },
-    skill(id) {
+    skill: once((id) => {
       const entry = catalog?.skill(id);
       if (!entry) return null;
       const { displayName, displayDesc, displayLevels, slot, damage } = entry;
@@ -82,18 +90,15 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
         descAt: (level) => plainText(displayLevels.find((row) => row.level === level)?.desc ?? displayDesc),
         ...(damage === undefined ? {} : { damage }),
       };
-    },
-    gear(id) {
+    }),
+    gear: once((id) => {
       const entry = catalog?.equipment(id);
       if (!entry) return null;
-      const { displayName, grade, tier, set } = entry;
-      return { name: displayName, icon: icon('equipment', id), grade, tier, set: set && setRef(set) };
-    },
-    set(id) {
-      const entry = catalog?.set(id);
-      return entry ? setRef(entry) : null;
-    },
-    potential(id) {
+      const { displayName, grade, tier, setId } = entry;
+      return { name: displayName, icon: icon('equipment', id), grade, tier, set: set(setId) };
+    }),
+    set,
+    potential: once((id) => {
       const entry = catalog?.potential(id);
       if (!entry) return null;
       const background = POTENTIAL_BACKGROUND.get(entry.iconCategory);
@@ -104,8 +109,8 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
         background: background === undefined ? null : icon('potential-bg', background),
         effectAt: (level) => effectAt(entry, level),
       };
-    },
-    statIcon: (stat) => icon('stat', stat),
+    }),
+    statIcon: once((stat) => icon('stat', stat)),
     art: () => catalogArt(catalog),
     buff(id) {
       const entry = catalog?.buff(id);
@@ -147,7 +152,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     },
 
     capabilitiesPresent: (catalog?.capabilitiesSource() ?? null) !== null,
-    capabilities: (unitId) => catalog?.capabilities(unitId) ?? null,
+    capabilities: once((unitId) => catalog?.capabilities(unitId) ?? null),
     capabilityNeeds: () => catalog?.capabilityNeeds() ?? [],
     capabilityStatus: (buffStrId) => catalog?.capabilityStatus(buffStrId) ?? null,
 
@@ -169,6 +174,16 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   return view;
 }
 
+/** Keeps what the catalog knows of a thing, as matches name the same few hundred over and over. What it lacks is not kept. */
+function once<Key, Answer>(look: (key: Key) => Answer | null): (key: Key) => Answer | null {
+  const known = new Map<Key, Answer>();
+  return (key) => {
+    const answer = known.get(key) ?? look(key);
+    if (answer !== null) known.set(key, answer);
+    return answer;
+  };
+}
+
 function rankedTierTable(catalog: Catalog): CatalogView['tierTable'] {
   const { rankedGroupId, build } = catalog.data.tiers;
   return tierTableFrom(catalog.tiers(), `catalog tiers.json group ${rankedGroupId} (${build})`);
@@ -179,13 +194,11 @@ function effectAt(
   { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
   level: number | null,
 ): PotentialEffect | null {
-  let best: { text: string; level: number } | null = null;
-  for (const row of displayLevels) {
-    if (level === null || level <= 0 || row.level > level || (best && row.level <= best.level)) continue;
+  const reached = displayLevels.filter((row) => level !== null && level > 0 && row.level <= level);
+  for (const row of reached.sort((a, b) => b.level - a.level)) {
     const text = plainText(row.desc);
-    if (text !== null) best = { text, level: row.level };
+    if (text !== null) return { text, level: row.level };
   }
-  if (best) return best;
   const summary = plainText(displayEffect);
   return summary === null ? null : { text: summary, level: null };
 }
