@@ -45,7 +45,7 @@ export class JsonText {
 
   clear(): void {
     this.length = 0;
-    this.#places.clear();
+    if (this.#places.size > 0) this.#places.clear();
   }
 
   /** A view, which stands until more is written. */
@@ -59,7 +59,10 @@ export class JsonText {
 
   /** Makes room: what is written past the end of an array is lost without a word. */
   #reserve(count: number): void {
-    if (this.length + count <= this.#bytes.length) return;
+    if (this.length + count > this.#bytes.length) this.#grow(count);
+  }
+
+  #grow(count: number): void {
     const grown = Buffer.allocUnsafeSlow(2 * (this.length + count));
     grown.set(this.written());
     this.#bytes = grown;
@@ -223,6 +226,8 @@ function numberText(value: number): string {
 
 function isRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
+  // Nearly every record ends here; asking for the prototype takes longer.
+  if (value.constructor === Object) return true;
   const prototype = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
 }

@@ -1,6 +1,6 @@
 // The two JSON forms whose text is stored or hashed: every byte of them is a format.
 
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { pyFloatRepr, pyTruthy } from '@orvane/capture';
 import { JsonText } from './json-text.ts';
 
@@ -33,7 +33,7 @@ export function dumpsJson(value: unknown): string {
 
 /** The SHA-256 of a value's default form, in hex. */
 export function hashJson(value: unknown): string {
-  return withText(value, (text) => createHash('sha256').update(text.written()).digest('hex'));
+  return withText(value, (text) => hash('sha256', text.written()));
 }
 
 /** The form of the content hashes: members sorted by key, ASCII only, with or without spaces between. */

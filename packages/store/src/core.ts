@@ -1,7 +1,14 @@
 // The core of a match record, which tells whether two copies show the same match, and its hash.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { pyJsonDumps } from '@orvane/engine';
-import type { StoredGear, StoredMatchRecord, StoredSide, StoredStat, StoredUnit } from './record.ts';
+import type {
+  StoredGear,
+  StoredMatchRecord,
+  StoredPotential,
+  StoredSide,
+  StoredStat,
+  StoredUnit,
+} from './record.ts';
 
 /** A match's identity, result and builds, without names, texts or anything about the capture. */
 export interface Core {
@@ -25,7 +32,7 @@ export function coreOf(record: StoredMatchRecord): Core {
 }
 
 export function contentHash(core: Core): string {
-  return createHash('sha256').update(coreText(core)).digest('hex');
+  return hash('sha256', coreText(core));
 }
 
 // ---- The compact form of the core. Members stand in the order of their keys. ----
@@ -54,27 +61,37 @@ function sideText(side: SideCore): string {
 
 /** Two copies may list a unit's gear and potentials in different orders; its place in the team counts. */
 function unitText(unit: StoredUnit): string {
-  return record(
-    `"equipment":${sorted(unit.equipment.map(gearText))}`,
-    `"potentials":${sorted(unit.potentials.map(text))}`,
-    `"progression":${text(unit.progression)}`,
-    `"skill_levels":${text(unit.skill_levels)}`,
-    `"stellar_archive":${text(unit.stellar_archive)}`,
-    `"template_id":${text(unit.template_id)}`,
+  const equipment = sorted(unit.equipment.map(gearText));
+  const potentials = sorted(unit.potentials.map(potentialText));
+  return (
+    `{"equipment":${equipment},"potentials":${potentials},"progression":${text(unit.progression)},` +
+    `"skill_levels":${text(unit.skill_levels)},"stellar_archive":${text(unit.stellar_archive)},` +
+    `"template_id":${number(unit.template_id)}}`
+  );
+}
+
+function potentialText(potential: StoredPotential): string {
+  const { level, potential_id, sale_index, standard_blessing_level } = potential;
+  return (
+    `{"level":${number(level)},"potential_id":${number(potential_id)},` +
+    `"sale_index":${number(sale_index)},"standard_blessing_level":${number(standard_blessing_level)}}`
   );
 }
 
 function gearText({ level, main_stat, substats, template_id }: StoredGear): string {
-  return record(
-    `"level":${text(level)}`,
-    `"main_stat":${statText(main_stat)}`,
-    `"substats":${sorted(substats.map(statText))}`,
-    `"template_id":${text(template_id)}`,
+  return (
+    `{"level":${number(level)},"main_stat":${statText(main_stat)},` +
+    `"substats":${sorted(substats.map(statText))},"template_id":${number(template_id)}}`
   );
 }
 
 function statText({ stat_id, value_raw }: StoredStat): string {
-  return record(`"stat_id":${text(stat_id)}`, `"value_raw":${text(value_raw)}`);
+  return `{"stat_id":${number(stat_id)},"value_raw":${number(value_raw)}}`;
+}
+
+/** A side holds a thousand numbers, and nearly all of them are small integers. */
+function number(value: number | null): string | number {
+  return value !== null && Object.is(value | 0, value) ? value : text(value);
 }
 
 function record(...members: string[]): string {

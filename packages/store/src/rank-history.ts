@@ -1,5 +1,5 @@
 // Entries of the game's own rank history, each stored once for its owner however often it is seen.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { dumpsJson, type GenericForm } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
@@ -214,9 +214,7 @@ const ENTRY_COLUMNS = 'id, raw, match_id, captured_match_id, source';
 
 /** Tells an entry of one owner, or of none, from every other. */
 export function entryHash(uid: bigint | null, raw: string): string {
-  return createHash('sha256')
-    .update(`${uid ?? ''}\n${raw}`)
-    .digest('hex');
+  return hash('sha256', `${uid ?? ''}\n${raw}`);
 }
 
 function entryWithHash({ driver }: StoreContext, hash: string): EntryRow | undefined {

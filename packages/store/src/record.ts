@@ -327,9 +327,9 @@ export function unit(value: unknown): StoredUnit {
     name: label(or(source.display_name, source.name)),
     role: label(character.role),
     element: label(character.adjust_type),
-    progression: integers(PROGRESSION_KEYS, (key) => progression[key]),
+    progression: integers(PROGRESSION_KEYS, progression),
     skill_levels: items(source.skill_levels, 20).map((level) => integer(level)),
-    stellar_archive: integers(ARCHIVE_KEYS, (key) => archive[key]),
+    stellar_archive: integers(ARCHIVE_KEYS, archive),
     potentials: items(potentialList(source), 30).map(potential),
     stat_evidence: statEvidence(source),
     equipment: items(source.equipment, 6).map(gear),
@@ -343,7 +343,14 @@ function potentialList(source: JsonObject): unknown {
 
 function potential(value: unknown): StoredPotential {
   const source = obj(value);
-  return integers(POTENTIAL_KEYS, (key, index) => (key in source ? source[key] : source[`f${index}`]));
+  const read = (key: keyof StoredPotential, numbered: string) =>
+    integer(key in source ? source[key] : source[numbered]);
+  return {
+    potential_id: read('potential_id', 'f0'),
+    level: read('level', 'f1'),
+    sale_index: read('sale_index', 'f2'),
+    standard_blessing_level: read('standard_blessing_level', 'f3'),
+  };
 }
 
 export function gear(value: unknown): StoredGear {
@@ -450,6 +457,7 @@ type JsonObject = Record<string, unknown>;
 
 function obj(value: unknown): JsonObject {
   if (value == null) return {};
+  if (value.constructor === Object) return value as JsonObject;
   if (value instanceof Map) return Object.fromEntries(value);
   if (!isObject(value)) throw new ValueError('Expected an object');
   return value as JsonObject;
@@ -477,14 +485,10 @@ function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null
   return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
 }
 
-function integers<Key extends string>(
-  keys: readonly Key[],
-  read: (key: Key, index: number) => unknown,
-): Record<Key, number | null> {
-  return Object.fromEntries(keys.map((key, index) => [key, integer(read(key, index))])) as Record<
-    Key,
-    number | null
-  >;
+function integers<Key extends string>(keys: readonly Key[], source: JsonObject): Record<Key, number | null> {
+  const values = {} as Record<Key, number | null>;
+  for (const key of keys) values[key] = integer(source[key]);
+  return values;
 }
 
 function number(value: unknown): number | null {
