@@ -1,5 +1,4 @@
 // Measures the road from capture bytes to frames beside sha256sum, which only reads the same file.
-
 import { spawnSync } from 'node:child_process';
 import { closeSync, openSync, readSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';

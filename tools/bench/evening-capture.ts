@@ -1,5 +1,4 @@
 // The large capture that imports are measured with: an evening's matches, among all else that went over the network.
-
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

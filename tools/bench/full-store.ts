@@ -1,5 +1,4 @@
 // Fills a store with any number of matches: a season played and stored for real, then copied with other ids and dates.
-
 import { Store } from '@orvane/store';
 import type { Protocol } from '../../src/main/pipeline/protocol.ts';
 import { storeSeason } from './season-history.ts';

@@ -1,6 +1,5 @@
 // Measures an import, from the capture file to the stored matches, beside two programs that read the same file:
 // sha256sum, which only looks at its bytes, and tshark, which follows its first connection.
-
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,5 +1,4 @@
 // Measures what a live capture costs while a match is played: the processor time of Orvane and of the capture program.
-
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';

@@ -1,5 +1,4 @@
 // Runs all benchmarks of this folder, or those named, and prints how each stands to its bar.
-
 import { readdirSync } from 'node:fs';
 import type { Measurement } from './measurement.ts';
 

@@ -1,5 +1,4 @@
 // The large capture that benchmarks read: months of play, about 300 MB.
-
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

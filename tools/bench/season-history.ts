@@ -1,5 +1,4 @@
 // Plays a season and stores it as the application does: every match through its capture, every fight from its slice.
-
 import { FeederChain } from '@orvane/capture';
 import { Session, type SessionMatch } from '@orvane/engine';
 import type { Store } from '@orvane/store';

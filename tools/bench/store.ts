@@ -1,5 +1,4 @@
 // Measures a store that holds 100,000 matches: opening it, looking at the history and the statistics, adding a match.
-
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,5 +1,4 @@
 // The two lookup files that ship with the protocol: names and roles of units, and names, slots and sets of gear.
-
 import { allGear } from './stats.ts';
 import { term } from './terms.ts';
 import { mannered, word } from './words.ts';

@@ -4,7 +4,6 @@
 // hold its fields in wire order, each line beginning with the position of its first field. A field is written
 // `name:type`, `name:type*n` for n fields of one kind, and `name:type@2` for a field that the second generation
 // of the protocol added. Readers address fields by position alone, so a position never moves once it is in use.
-
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 

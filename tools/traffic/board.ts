@@ -1,5 +1,4 @@
 // The board of a fight: who still stands on it, what the teams have gathered, and how the server shows it.
-
 import { breakSkills } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import { alive, changed, type Fighter, stateOf } from './fighter.ts';

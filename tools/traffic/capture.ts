@@ -1,5 +1,4 @@
 // Writes what was played as a capture file: the packets of every connection, in the order of their times.
-
 import { closeSync, ftruncateSync, openSync, writeSync } from 'node:fs';
 import { Conversation } from './conversation.ts';
 import { PacketFile } from './packet-file.ts';

@@ -1,6 +1,5 @@
 // One TCP connection of the client as a capture sees it: handshake, segments, acknowledgements and farewell, with the
 // faults that were asked for.
-
 import type { PacketFile, PacketRoom } from './packet-file.ts';
 import type { Random } from './random.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';

@@ -1,5 +1,4 @@
 // What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
-
 import type { Outcome } from './damage.ts';
 import type { Value } from './encode.ts';
 import { BUFF, carries, changed, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';

@@ -1,5 +1,4 @@
 // Serialises packets by the positions of their fields, as the game's client and server do.
-
 import { readFileSync } from 'node:fs';
 import { GENERATIONS, PROTOCOL_DIR, type ProtocolFile } from '../gamedata/protocol.ts';
 

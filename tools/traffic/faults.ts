@@ -1,5 +1,4 @@
 // Puts faults into what was played, frame by frame: packets that no longer decode, and packets nobody knows.
-
 import { frameOf } from './frame.ts';
 import type { Played, PlayedConnection, PlayedFrame } from './types.ts';
 

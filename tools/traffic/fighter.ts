@@ -1,5 +1,4 @@
 // One unit in a fight, and the forms in which the server shows it: its state, its team's board, its stats.
-
 import {
   type Champion,
   champions,

@@ -1,5 +1,4 @@
 // Wraps a packet into the game's frame: magics, sequence, packet id, and the masked or compressed body.
-
 import { MASKS } from '../../packages/capture/src/masks.ts';
 import { Output } from './encode.ts';
 import { lz4Frame } from './lz4.ts';

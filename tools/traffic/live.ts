@@ -1,5 +1,4 @@
 // Plays the frames over real sockets on this computer, so that a running capture sees them as the game's traffic.
-
 import { once } from 'node:events';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';

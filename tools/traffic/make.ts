@@ -1,5 +1,4 @@
 // Makes traffic from the command line, into a file or over real sockets.
-
 import { parseArgs } from 'node:util';
 import {
   type CaptureOptions,

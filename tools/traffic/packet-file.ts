@@ -1,5 +1,4 @@
 // A capture file under construction: pcapng or classic pcap, handed on in large pieces.
-
 import type { CaptureOptions } from './types.ts';
 
 const PIECE = 1 << 18;

@@ -1,5 +1,4 @@
 // Plays one attempt at a boss of the Cosmo Gate, on the lobby connection or on another.
-
 import { raidBattleId, raids, raidTurnLimit } from '../gamedata/world.ts';
 import { type Fight, playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';

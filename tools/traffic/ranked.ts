@@ -1,5 +1,4 @@
 // Plays one ranked match: queue, draft, battle and result, with whatever its plan lets go wrong.
-
 import { otherTeam } from './board.ts';
 import { type Draft, playDraft } from './draft.ts';
 import type { Value } from './encode.ts';

@@ -1,5 +1,4 @@
 // The records that several packets carry: players, their Champions, and the state of a battle's end.
-
 import { breakSkills, champions, type Element, type UnitClass } from '../gamedata/world.ts';
 import { Shared, type Value } from './encode.ts';
 import type { Fight } from './fight.ts';

@@ -1,5 +1,4 @@
 // Writes the small capture that ships with the project, for a first look at it with something to see.
-
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeCapture } from './capture.ts';

@@ -1,5 +1,4 @@
 // The scenarios by name, and whole seasons of evenings.
-
 import { raids } from '../gamedata/world.ts';
 import { playEvening } from './evening.ts';
 import { newCareer } from './lobby.ts';

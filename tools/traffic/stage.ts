@@ -1,5 +1,4 @@
 // The stage on which an evening is played: a clock, the client's connections, and the frames sent on them.
-
 import type { Protocol, Value } from './encode.ts';
 import { frameOf } from './frame.ts';
 import type { PlayedConnection, PlayedFrame, Sender } from './types.ts';

@@ -1,5 +1,4 @@
 // Sends what a fight's step tells: the command that led to it and the actions it brought.
-
 import type { FightStep } from './fight.ts';
 import type { Stage } from './stage.ts';
 import type { TeamName } from './types.ts';

@@ -1,5 +1,4 @@
 // Reads a whole capture at once: all its frames in reading order, and what went wrong on the way.
-
 import { FeederChain } from './chain.ts';
 import { pyRepr } from './python.ts';
 import type { TcpFeederOptions } from './reassembly.ts';

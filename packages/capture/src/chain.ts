@@ -1,5 +1,4 @@
 // Joins the capture reader, the TCP reassembly and the frame cutter into one ordered stream of events.
-
 import type { FramerOptions } from './frame-cutter.ts';
 import { Framer } from './framer.ts';
 import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';

@@ -1,6 +1,5 @@
 // Turns a class of the protocol schema into the code that reads it. Written out as source, each class builds its
 // records in one fixed shape, which is several times as fast as filling them field by field.
-
 import { toHex } from './bytes.ts';
 import {
   enumValues,

@@ -1,5 +1,4 @@
 // What is remembered of connections beside their open flows: handshakes, one-sided closes and recent ends.
-
 import { ticksBetween } from './time.ts';
 import type { CapturedPacket } from './types.ts';
 

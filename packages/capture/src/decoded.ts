@@ -1,5 +1,4 @@
 // How packet readers walk a decoded packet: fields by their position in the schema, never by name.
-
 import { PythonError } from './python.ts';
 import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
 

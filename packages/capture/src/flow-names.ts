@@ -1,5 +1,4 @@
 // The names of a packet's flow, found again by its addresses and ports without building a text.
-
 import type { FlowStream } from './flow-stream.ts';
 import {
   connectionKey,

@@ -1,5 +1,4 @@
 // Puts the segments of one flow in order: delivers what is contiguous, holds what lies behind a hole, and gives holes up.
-
 import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';

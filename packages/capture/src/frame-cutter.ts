@@ -1,5 +1,4 @@
 // Cuts the frames out of one flow's bytes, and finds its way back after damage.
-
 import { indexOfBytes, matchesAt } from './byte-search.ts';
 import { DEFAULT_TS_RESOLUTION, START_MAGIC } from './constants.ts';
 import { Frame } from './frame.ts';

@@ -1,5 +1,4 @@
 // The game's frame: its parts, and what can be wrong with one.
-
 import { matchesAt } from './byte-search.ts';
 import { END_MAGIC, MAX_BODY_BYTES } from './constants.ts';
 import type { FrameWarningCode } from './types.ts';

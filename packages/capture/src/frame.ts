@@ -1,6 +1,5 @@
 // One frame of the game, cut out of a flow. Most frames are only counted or passed on, so a body is decoded
 // when somebody first reads it.
-
 import type { FrameParts } from './frame-format.ts';
 import { decodeTransportBody } from './transport.ts';
 import { DecodeError, type Direction, type Flow, type FrameEvent, type Sighting } from './types.ts';

@@ -1,5 +1,4 @@
 // Hands each flow's bytes to the cutter that finds its frames.
-
 import { FrameCutter, type FramerOptions, type FramerStats } from './frame-cutter.ts';
 import { flowDirection, flowKeyString } from './headers.ts';
 import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './types.ts';

@@ -1,5 +1,4 @@
 // Link, IP and TCP headers of a captured packet, and the texts that name its flow and its connection.
-
 import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
 import {
   type CapturedPacket,

@@ -1,5 +1,4 @@
 // The bytes of a flow that wait for the rest of their frame, and the packets that carried them.
-
 import { newBytes } from './byte-pool.ts';
 
 /** A frame of more than this grows its storage as it arrives: its length alone proves nothing. */

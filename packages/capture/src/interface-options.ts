@@ -1,5 +1,4 @@
 // The option records of a capture interface: reading them, and carrying them into a file of our own.
-
 import { viewOf } from './bytes.ts';
 import { DEFAULT_TS_RESOLUTION, OPTION_END, OPTION_TS_RESOLUTION } from './constants.ts';
 import type { InterfaceDescription } from './types.ts';

@@ -1,5 +1,4 @@
 // Decodes LZ4 frames: one standard frame whole, with all its checksums, and never more than a given size.
-
 import { MAX_BODY_BYTES } from './constants.ts';
 import { DecodeError } from './types.ts';
 import { xxhash32 } from './xxhash32.ts';

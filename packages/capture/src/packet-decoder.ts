@@ -1,5 +1,4 @@
 // Decodes packet bodies by the protocol schema.
-
 import { compileClass, type Pass, type Read } from './class-compiler.ts';
 import { type DecodedObject, DecodeError, type NonFiniteCounter, type ProtocolSchema } from './types.ts';
 import { Reader } from './wire-reader.ts';

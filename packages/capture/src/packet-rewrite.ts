@@ -1,5 +1,4 @@
 // Rewrites a captured TCP packet after bytes were cut out of its stream: lengths, numbers and checksums fit again.
-
 import { concatBytes, viewOf } from './bytes.ts';
 import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
 import { IPPROTO_TCP, isVlanTag } from './headers.ts';

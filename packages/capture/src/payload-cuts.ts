@@ -1,5 +1,4 @@
 // Arithmetic of cutting bytes out of TCP streams: which payload stays, and how the sequence numbers close up.
-
 import { signedDistance } from './flow-stream.ts';
 import type { PayloadCut } from './types.ts';
 

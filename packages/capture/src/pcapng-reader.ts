@@ -1,5 +1,4 @@
 // Reads captured packets out of a pcapng or classic pcap byte stream that arrives in chunks cut anywhere.
-
 import { viewOf } from './bytes.ts';
 import {
   BYTE_ORDER_MAGIC,

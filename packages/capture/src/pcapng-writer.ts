@@ -1,5 +1,4 @@
 // Writes captured packets as a small pcapng file: one little-endian section, the packet bytes unchanged.
-
 import { concatBytes, viewOf } from './bytes.ts';
 import {
   BYTE_ORDER_MAGIC,

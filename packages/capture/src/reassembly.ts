@@ -1,5 +1,4 @@
 // Turns captured packets into the in-order byte streams of the game's connections, one for each direction.
-
 import { copyOf } from './byte-pool.ts';
 import { ConnectionBook, isOlder } from './connection-book.ts';
 import { FlowNameCache, type FlowNames } from './flow-names.ts';

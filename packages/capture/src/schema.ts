@@ -1,5 +1,4 @@
 // The generations of the game's protocol and the choice of the one in force at a capture's date.
-
 import { PcapngFeeder } from './pcapng-reader.ts';
 import { ticksToMilliseconds } from './time.ts';
 import type { ProtocolSchema, SchemaSet } from './types.ts';

@@ -1,5 +1,4 @@
 // Makes a match's evidence: picks the packets that carried its frames, cuts what is not its own, and writes a capture file.
-
 import { flowKeyString, parseTcp, reverseFlow, TCP_ACK, TCP_FIN, TCP_RST, TCP_SYN } from './headers.ts';
 import { rewrite } from './packet-rewrite.ts';
 import {

@@ -1,5 +1,4 @@
 // The events by which TCP reassembly tells of a flow: data, warnings and its end.
-
 import type { FlowNames } from './flow-names.ts';
 import type {
   CapturedPacket,

@@ -1,5 +1,4 @@
 // For tests: frames of the game, whole or wrong in one part.
-
 import { xorTransform } from './transport.ts';
 
 export interface FrameRecipe {

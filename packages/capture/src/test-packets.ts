@@ -1,5 +1,4 @@
 // For tests: packets made by hand, and the tools that read captures independently of us.
-
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';

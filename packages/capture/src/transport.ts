@@ -1,5 +1,4 @@
 // Turns the body of a frame as it was sent, masked or compressed, back into the packet's bytes.
-
 import { newBytes } from './byte-pool.ts';
 import { decompressLz4Frame } from './lz4.ts';
 import { MASKS } from './masks.ts';

@@ -1,5 +1,4 @@
 // The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart.
-
 import type { ProtocolSchema } from './types.ts';
 
 const GENERIC = /^(List|HashSet)<(.*)>$/s;

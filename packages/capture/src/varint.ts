@@ -1,5 +1,4 @@
 // Base-128 numbers, least significant group first, as frame headers and packet bodies write them.
-
 import { DecodeError } from './types.ts';
 
 /** What `varintEnd` answers in place of a position: nothing is thrown where damage is common. */

@@ -1,5 +1,4 @@
 // Reads the game's wire primitives off a packet body: a position and a view.
-
 import { viewOf } from './bytes.ts';
 import { DecodeError } from './types.ts';
 import { varintBigInt, varintEnd, varintFault, varintNumber, varintSigned, zigzag32 } from './varint.ts';

@@ -1,5 +1,4 @@
 // The two JSON forms whose text is stored or hashed: every byte of them is a format.
-
 import { hash } from 'node:crypto';
 import { pyFloatRepr, pyTruthy } from '@orvane/capture';
 import { JsonText } from './json-text.ts';

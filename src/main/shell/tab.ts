@@ -1,5 +1,4 @@
 // The one page of the browser that is the window, and the documents in it that the shell listens to.
-
 import type { DevtoolsPipe } from './devtools-pipe.ts';
 import type { CommandName, Commands, EventName, Events } from './devtools-protocol.ts';
 

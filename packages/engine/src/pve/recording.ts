@@ -1,5 +1,4 @@
 // Copies the frames of attempts out of the capture, and hands on what they come to. It never touches a claim.
-
 import {
   type DecodedObject,
   type EnumValue,

@@ -1,5 +1,4 @@
 // The match history: pages of matches, newest first, and everything about one match.
-
 import type { SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
