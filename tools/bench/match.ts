@@ -13,7 +13,7 @@ import type { Measurement } from './measurement.ts';
 import { seasonMatches } from './season-history.ts';
 
 const MATCHES = 60;
-/** The best of these counts, as other programs take their turns on the same computer. */
+/** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 10;
 /** So many new processes open matches, and so many each. */
 const PROCESSES = 9;
@@ -34,10 +34,11 @@ export async function bench(): Promise<Measurement[]> {
     ['its evidence hash', 1.5, () => time(matches, ({ decoded }) => hashJson(decoded))],
     ['its storing', 5, () => withStore((store) => time(matches, (match) => store.ingest(match)))],
   ];
+  const rounds = Array.from({ length: ROUNDS }, () => steps.map(([, , round]) => round()));
   const { first, later } = openingTimes(matches);
   return [
-    ...steps.map(([name, limit, round]) =>
-      within(`a closed match: ${name}`, limit, Math.min(...Array.from({ length: ROUNDS }, round))),
+    ...steps.map(([name, limit], step) =>
+      within(`a closed match: ${name}`, limit, Math.min(...rounds.map((times) => times[step]!))),
     ),
     within('opening a match: the first in a process', 20, first),
     within('opening a match: a later one', 20, later),

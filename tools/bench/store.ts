@@ -9,8 +9,8 @@ import type { Measurement } from './measurement.ts';
 import { seasonMatches } from './season-history.ts';
 
 const MATCHES = 100_000;
-/** The best of these counts, as other programs take their turns on the same computer. */
-const ROUNDS = 5;
+/** The best of these counts: other programs slow the same computer down for seconds at a time. */
+const ROUNDS = 20;
 const ADDED_EACH_ROUND = 10;
 
 export async function bench(): Promise<Measurement[]> {
