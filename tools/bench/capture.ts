@@ -7,7 +7,7 @@ import type { Measurement } from './measurement.ts';
 import { seasonCapture } from './season-capture.ts';
 
 /** In turns, so that both meet the same load; the best of each counts. */
-const ROUNDS = 5;
+const ROUNDS = 8;
 const CHUNK_BYTES = 65_536;
 
 interface Reading {
