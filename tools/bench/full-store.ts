@@ -43,8 +43,6 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
     const [self] = store.knownSelfUids();
     for (let season = SEASONS; season > 0; season--) addSeason(driver, season, self!);
   });
-  // The application does so in the background, as soon as it has read the fights.
-  for (const _ of store.sumUpPastWeeks());
   store.close();
 }
 

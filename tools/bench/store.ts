@@ -34,7 +34,8 @@ function measure(dataDir: string): Measurement[] {
     return result;
   };
 
-  // Each round opens the store anew, so that memory holds nothing of the last one.
+  // Each round opens the store anew, so that memory holds nothing of the last one. The first also sums up all past
+  // weeks; the store keeps these sums.
   for (let round = 0; round < ROUNDS; round++) {
     const store = time('open', () => Store.open({ dataDir, unitName: protocol.unitName }));
     const [newest] = time('page', () => {
@@ -42,7 +43,7 @@ function measure(dataDir: string): Measurement[] {
       return store.listMatches({ limit: 50 });
     });
     time('match', () => store.getMatch(newest!.matchId));
-    time('statistics', () => askForStatistics(store));
+    time(round === 0 ? 'first statistics' : 'statistics', () => askForStatistics(store));
     const matches = added.splice(0, ADDED_EACH_ROUND);
     time('matches', () => {
       for (const match of matches) store.ingest(match);
@@ -64,6 +65,7 @@ function measure(dataDir: string): Measurement[] {
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics', 1000),
+    within('first statistics', 'all statistics, no week summed up yet', 1000),
     within('ingest', 'storing a match', 5),
   ];
 }

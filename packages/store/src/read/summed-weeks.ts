@@ -20,13 +20,13 @@ export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, W
   const { driver } = context;
   return untilChanged(driver, 'sums', () => {
     const past = new Map<string | null, PastWeek>(pastWeeks(driver).map((week) => [week.weekOf, week]));
-    const fresh: [PastWeek, WeekSums][] = [];
+    const fresh: KeptSums[] = [];
     const sums = Array.from(matchWeeks(driver).keys(), (weekOf): [string | null, WeekSums] => {
       const week = past.get(weekOf);
       const kept = week ? keptSums(context, week) : null;
       if (kept !== null) return [weekOf, JSON.parse(kept)];
       const summed = sumUpWeek(driver, weekOf);
-      if (week) fresh.push([week, summed]);
+      if (week) fresh.push(worded(week, summed));
       return [weekOf, summed];
     });
     try {
@@ -68,7 +68,7 @@ export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
   const { driver } = context;
   for (const week of pastWeeks(driver)) {
     if (keptSums(context, week) !== null) continue;
-    keepSums(context, [[week, sumUpWeek(driver, week.weekOf)]]);
+    keepSums(context, [worded(week, sumUpWeek(driver, week.weekOf))]);
     yield;
   }
 }
@@ -101,8 +101,14 @@ function keptSums(context: StoreContext, week: PastWeek): string | null {
   return kept?.startsWith(week.stamp) ? kept.slice(week.stamp.length) : null;
 }
 
-function keepSums(context: StoreContext, weeks: readonly [PastWeek, WeekSums][]): void {
+type KeptSums = [setting: string, text: string];
+
+function worded(week: PastWeek, sums: WeekSums): KeptSums {
+  return [settingOf(week), week.stamp + writeTables(sums)];
+}
+
+function keepSums(context: StoreContext, weeks: readonly KeptSums[]): void {
   context.driver.transaction(() => {
-    for (const [week, sums] of weeks) setSetting(context, settingOf(week), week.stamp + writeTables(sums));
+    for (const [setting, text] of weeks) setSetting(context, setting, text);
   });
 }
