@@ -171,7 +171,7 @@ test('whoever listens hears of a match when its fight is stored and old slices a
   expect(new Map(units.map((unit) => [unit.battleUnitId, unit.hpEnd]))).toEqual(hpEnd);
 });
 
-test('past weeks are summed up once their fights are read, and again after a match was stored', async () => {
+test('past weeks are summed up once their fights are read', async () => {
   {
     await using first = home.start();
     await take(first, playScenario('match'));
@@ -180,14 +180,11 @@ test('past weeks are summed up once their fights are read, and again after a mat
   await using next = home.start();
   const summedUp: unknown[] = [];
   vi.spyOn(next.store, 'sumUpPastWeeks').mockImplementation(function* () {
-    summedUp.push('begun');
     yield;
     summedUp.push(next.store.fightProjectionCounts(1).states);
-    if (summedUp.length > 2) throw new StoreError('database is locked');
+    throw new StoreError('database is locked');
   });
-  await vi.waitFor(() => expect(summedUp).toMatchObject(['begun', { summarised: 1, pending: 0 }]));
-  await take(next, playScenario('match', { seed: 2 }));
-  await vi.waitFor(() => expect(summedUp.slice(2)).toMatchObject(['begun', { summarised: 2, pending: 0 }]));
+  await vi.waitFor(() => expect(summedUp).toMatchObject([{ summarised: 1, pending: 0 }]));
   expect(next.logged('statistics.sums.failed')).toMatchObject([{ error: 'database is locked' }]);
 });
 

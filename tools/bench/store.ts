@@ -34,8 +34,7 @@ function measure(dataDir: string): Measurement[] {
     return result;
   };
 
-  // Each round opens the store anew, so that memory holds nothing of the last one. The first also sums up all past
-  // weeks; the store keeps these sums.
+  // Each round opens the store anew, so that memory holds nothing of the last one.
   for (let round = 0; round < ROUNDS; round++) {
     const store = time('open', () => Store.open({ dataDir, unitName: protocol.unitName }));
     const [newest] = time('page', () => {
@@ -65,7 +64,7 @@ function measure(dataDir: string): Measurement[] {
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics', 1000),
-    within('first statistics', 'all statistics, no week summed up yet', 1000),
+    within('first statistics', 'all statistics, asked for the first time', 1000),
     within('ingest', 'storing a match', 5),
   ];
 }

@@ -246,7 +246,7 @@ export class Store {
     return statsPopulation(this.#context, scope);
   }
 
-  /** Makes the next questions quick: each step sums up one past week that has changed. */
+  /** Makes the next questions quick: each step sums up one past week that changed since its fights were recorded. */
   sumUpPastWeeks(): Generator<void, void> {
     return sumUpPastWeeks(this.#context);
   }

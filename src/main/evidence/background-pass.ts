@@ -19,10 +19,9 @@ export class BackgroundPass {
     this.#options = options;
   }
 
-  /** Begins the pass; one that is under way begins anew with its next step. */
+  /** Runs the pass once, however often it is called. */
   start(): void {
-    this.#pass = null;
-    if (!this.#timer.pending) this.#timer.next(0);
+    if (this.#pass === null && !this.#timer.pending) this.#timer.next(0);
   }
 
   /** For good. */

@@ -66,7 +66,6 @@ export function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMI
 
 export class MatchFramesBackfill {
   readonly #pass: BackgroundPass;
-  #started = false;
 
   constructor(context: PassContext, pauseMs = 50, limit = MATCH_FRAMES_LIMIT) {
     this.#pass = new BackgroundPass(() => matchFramesPass(context, limit), {
@@ -77,8 +76,7 @@ export class MatchFramesBackfill {
 
   /** Runs one pass for as long as the application runs. */
   start(): void {
-    if (!this.#started) this.#pass.start();
-    this.#started = true;
+    this.#pass.start();
   }
 
   stop(): void {

@@ -85,10 +85,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   });
   const fights = new FightBackfill(context, pauseMs, retryMs, () => sums.start());
   pipeline.on('matches-changed', ({ reason, matchIds }) => {
-    if (reason === 'imported' || reason === 'updated') {
-      summarise(matchIds);
-      sums.start();
-    }
+    if (reason === 'imported' || reason === 'updated') summarise(matchIds);
     retain();
   });
   retain();

@@ -19,6 +19,7 @@ import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { TEAMS } from '../hashes.ts';
 import { idOf, idText, requireId } from '../ids.ts';
 import { listLimit } from '../limits.ts';
+import { fightRecorded } from './summed-weeks.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
 
@@ -64,7 +65,8 @@ interface UnitColumns {
 // ---- Recording a fight. ----
 
 /** Replaces what was stored of the match's fight. */
-export function recordFight({ driver, now }: StoreContext, input: FightSummaryInput): void {
+export function recordFight(context: StoreContext, input: FightSummaryInput): void {
+  const { driver, now } = context;
   const { state, detail = null, schemaVersion = null } = input;
   const matchId = requireId(input.matchId);
   if (!OUTCOMES.includes(state)) throw new StoreError(`unknown fight state ${state}`);
@@ -112,6 +114,7 @@ export function recordFight({ driver, now }: StoreContext, input: FightSummaryIn
         .run(...(Object.values(columns) as SqlValue[]));
     }
   });
+  fightRecorded(context, matchId);
 }
 
 function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {

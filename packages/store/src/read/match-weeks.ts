@@ -31,29 +31,31 @@ export interface MatchWeek {
 /** By the week's start; null for the matches without one. */
 export function matchWeeks(driver: SqliteDriver): ReadonlyMap<string | null, MatchWeek> {
   return untilChanged(driver, 'weeks', () => {
-    const weeks = new Map<string | null, MatchWeek>();
-    const groups = driver
-      .prepare<{ weekOf: string | null; fate: Fate; matches: number; versions: string }>(
-        `SELECT week_of AS weekOf, ${FATE_SQL} AS fate, count(*) AS matches,
-           group_concat(concat(match_id, updated_at, summarised_at), '') AS versions
-         FROM matches LEFT JOIN match_fight_state USING (match_id)
-         GROUP BY week_of, fate`,
-      )
+    const weeks = driver
+      .prepare<{ weekOf: string | null }>('SELECT DISTINCT week_of AS weekOf FROM matches ORDER BY week_of')
       .all();
-    for (const { weekOf, fate, matches, versions } of groups) {
-      const week = weeks.getOrInsertComputed(weekOf, emptyWeek);
-      week.fates[fate] = matches;
-      week.matches += matches;
-      week.stamp = hash('sha256', `${week.stamp} ${fate} ${versions}`);
-    }
-    return weeks;
+    return new Map(weeks.map(({ weekOf }) => [weekOf, matchWeek(driver, weekOf)]));
   });
 }
 
-function emptyWeek(): MatchWeek {
-  return {
+export function matchWeek(driver: SqliteDriver, weekOf: string | null): MatchWeek {
+  const week: MatchWeek = {
     fates: { qualifying: 0, unfinished: 0, held: 0, conflicting: 0, notRanked: 0, qualityIssues: 0 },
     matches: 0,
     stamp: '',
   };
+  const groups = driver
+    .prepare<{ fate: Fate; matches: number; versions: string }>(
+      `SELECT ${FATE_SQL} AS fate, count(*) AS matches,
+         group_concat(concat(match_id, updated_at, summarised_at), '') AS versions
+       FROM matches LEFT JOIN match_fight_state USING (match_id)
+       WHERE week_of IS ? GROUP BY fate`,
+    )
+    .all(weekOf);
+  for (const { fate, matches, versions } of groups) {
+    week.fates[fate] = matches;
+    week.matches += matches;
+    week.stamp = hash('sha256', `${week.stamp} ${fate} ${versions}`);
+  }
+  return week;
 }

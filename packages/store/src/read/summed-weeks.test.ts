@@ -6,9 +6,10 @@ import { fightUnit } from './fight-fixtures.ts';
 const PAST_WEEK = '2026-09-20T19:00:00.000Z';
 
 /** A store with 102 matches of a past week, one of them unfinished, and one of the newest week. */
-function filledStore(): Store {
+function filledStore(before = ''): Store {
   let clock = 0;
   const store = memoryStore({ now: () => `now ${++clock}` });
+  store.driver.exec(before);
   store.driver.transaction(() => {
     for (let match = 1; match <= 101; match++) {
       store.ingest(sessionMatch({ matchId: `${match}`, winner: match % 3 === 0 ? 'Ateam' : 'Bteam' }));
@@ -41,10 +42,20 @@ function keptWeeks({ driver }: Store): string[] {
     .map(({ key }) => key.slice('week_sums.'.length));
 }
 
-test('the sums of a past week with many matches are kept, and give the same answers', () => {
+test('a week with many matches is summed up as soon as a fight of another one is recorded', () => {
   const store = filledStore();
-  // Sums that cannot be written are no reason to hold an answer back.
-  store.driver.exec(
+  expect(keptWeeks(store)).toEqual([PAST_WEEK]);
+  expect([...store.sumUpPastWeeks()]).toEqual([]);
+
+  recordFight(store, '7', 20);
+  expect([...store.sumUpPastWeeks()]).toHaveLength(1);
+  recordFight(store, '8', 20);
+  recordFight(store, '200', 20);
+  expect([...store.sumUpPastWeeks()]).toEqual([]);
+});
+
+test('without kept sums the answers are the same, and nothing else is lost', () => {
+  const store = filledStore(
     "CREATE TEMP TRIGGER full BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'the disk is full'); END",
   );
   const before = answers(store);
@@ -56,7 +67,6 @@ test('the sums of a past week with many matches are kept, and give the same answ
   expect([...store.sumUpPastWeeks()]).toHaveLength(1);
   expect(keptWeeks(store)).toEqual([PAST_WEEK]);
   expect(answers(store)).toEqual(before);
-  expect([...store.sumUpPastWeeks()]).toEqual([]);
 });
 
 test('kept sums are read instead of the matches until one of these or its fight changes', () => {

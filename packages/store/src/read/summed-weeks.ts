@@ -4,7 +4,7 @@ import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
 import { ofSide } from './fight-tallies.ts';
-import { matchWeeks } from './match-weeks.ts';
+import { type MatchWeek, matchWeek, matchWeeks } from './match-weeks.ts';
 import { addedUp, type Named, writeTables } from './tables.ts';
 import { untilChanged } from './unchanged.ts';
 import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
@@ -19,7 +19,7 @@ const WORTH_KEEPING = 100;
 export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, WeekSums> {
   const { driver } = context;
   return untilChanged(driver, 'sums', () => {
-    const past = new Map<string | null, PastWeek>(pastWeeks(driver).map((week) => [week.weekOf, week]));
+    const past = new Map<string | null, LargeWeek>(pastWeeks(driver).map((week) => [week.weekOf, week]));
     const fresh: KeptSums[] = [];
     const sums = Array.from(matchWeeks(driver).keys(), (weekOf): [string | null, WeekSums] => {
       const week = past.get(weekOf);
@@ -63,47 +63,77 @@ export function unitNames(context: StoreContext): (templateId: number) => string
   return (templateId) => names.get(templateId)?.name ?? context.unitName(templateId);
 }
 
-/** Sums up the past weeks ahead of the questions, one at a time. */
-export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
+// ---- Ahead of the questions. ----
+
+const LAST_FIGHT_WEEK = 'last_fight_week';
+
+/**
+ * To be called for each match whose fight was recorded, the last thing that is stored of it. The first one of another
+ * week has the last one's summed up, so that questions never find many large weeks to read.
+ */
+export function fightRecorded(context: StoreContext, matchId: bigint): void {
   const { driver } = context;
-  for (const week of pastWeeks(driver)) {
-    if (keptSums(context, week) !== null) continue;
-    keepSums(context, [worded(week, sumUpWeek(driver, week.weekOf))]);
-    yield;
+  try {
+    const match = driver
+      .prepare<{ weekOf: string | null }>('SELECT week_of AS weekOf FROM matches WHERE match_id = ?')
+      .get(matchId);
+    const weekOf = match?.weekOf ?? null;
+    const last = getSetting(context, LAST_FIGHT_WEEK);
+    if (weekOf === null || weekOf === last) return;
+    driver.transaction(() => {
+      const week = last === null ? null : largeWeek(last, matchWeek(driver, last));
+      if (week) sumUpAhead(context, week);
+      setSetting(context, LAST_FIGHT_WEEK, weekOf);
+    });
+  } catch {
+    // The fight is safe all the same. The next one tries again.
   }
+}
+
+/** Sums up, one at a time, the past weeks that changed since: by a repair, say. */
+export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
+  for (const week of pastWeeks(context.driver)) if (sumUpAhead(context, week)) yield;
+}
+
+/** False when the week's sums still hold. */
+function sumUpAhead(context: StoreContext, week: LargeWeek): boolean {
+  if (keptSums(context, week) !== null) return false;
+  keepSums(context, [worded(week, sumUpWeek(context.driver, week.weekOf))]);
+  return true;
 }
 
 // ---- What is kept. ----
 
-interface PastWeek {
+/** A week with so many matches that its sums are worth keeping. */
+interface LargeWeek {
   weekOf: string;
   /** Begins the sums that still hold. */
   stamp: string;
 }
 
-/** The weeks whose sums are kept. */
-function pastWeeks(driver: SqliteDriver): PastWeek[] {
-  const weeks = [...matchWeeks(driver)].flatMap(([weekOf, { matches, stamp }]) => {
-    return weekOf === null ? [] : [{ weekOf, matches, stamp: `${REVISION} ${stamp} ` }];
-  });
-  const newest = weeks
-    .map(({ weekOf }) => weekOf)
-    .sort()
-    .at(-1);
-  return weeks.filter(({ weekOf, matches }) => weekOf !== newest && matches >= WORTH_KEEPING);
+function largeWeek(weekOf: string | null, { matches, stamp }: MatchWeek): LargeWeek | null {
+  return weekOf === null || matches < WORTH_KEEPING ? null : { weekOf, stamp: `${REVISION} ${stamp} ` };
 }
 
-const settingOf = ({ weekOf }: PastWeek) => `week_sums.${weekOf}`;
+/** All but the newest week, which goes on changing. */
+function pastWeeks(driver: SqliteDriver): LargeWeek[] {
+  return [...matchWeeks(driver)]
+    .slice(0, -1)
+    .map(([weekOf, week]) => largeWeek(weekOf, week))
+    .filter((week) => week !== null);
+}
+
+const settingOf = ({ weekOf }: LargeWeek) => `week_sums.${weekOf}`;
 
 /** As they were written; null when there are none, or the week has changed since. */
-function keptSums(context: StoreContext, week: PastWeek): string | null {
+function keptSums(context: StoreContext, week: LargeWeek): string | null {
   const kept = getSetting(context, settingOf(week));
   return kept?.startsWith(week.stamp) ? kept.slice(week.stamp.length) : null;
 }
 
 type KeptSums = [setting: string, text: string];
 
-function worded(week: PastWeek, sums: WeekSums): KeptSums {
+function worded(week: LargeWeek, sums: WeekSums): KeptSums {
   return [settingOf(week), week.stamp + writeTables(sums)];
 }
 
