@@ -41,6 +41,7 @@ const MISHAPS = `
   DELETE FROM match_fight_state WHERE ${at(32)};
   UPDATE match_fight_state SET state = 'no-fight', opening_turn_one_team = NULL, opening_ateam_chance = NULL,
     opening_flipped = NULL WHERE ${at(33)};
+  UPDATE matches SET updated_at = '2027-01-01T00:00:00.000Z';
 `;
 
 /** The matches that count, as anyone would write them down, and what their sides are to the player. */
@@ -70,6 +71,7 @@ beforeAll(() => {
     storeSeason(store, protocol, { matches: 200 });
     store.driver.exec(MISHAPS);
   });
+  expect([...store.sumUpPastWeeks()].length).toBeGreaterThan(2);
 }, 60_000);
 
 afterAll(() => {

@@ -58,7 +58,7 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
-import { sumUpPastWeeks } from './read/summed-weeks.ts';
+import { forgetChangedWeeks, sumUpPastWeeks } from './read/summed-weeks.ts';
 import { buildUnits, latestUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import * as settings from './settings.ts';
@@ -124,6 +124,7 @@ export class Store {
           }
         },
       });
+      forgetChangedWeeks(driver);
       identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);

@@ -3,7 +3,8 @@ import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
 import { isWeekStart } from '../weeks.ts';
-import { type Fate, matchWeeks } from './match-weeks.ts';
+import type { Fate } from './fates.ts';
+import { summedWeeks, sumsOf } from './summed-weeks.ts';
 
 // ---- What a caller may ask for. ----
 
@@ -26,12 +27,11 @@ export function weekOfScope({ weekOf = null }: StatsScope): string | null {
 
 // ---- The matches of each week, by what becomes of them. ----
 
-export function statsPopulation({ driver }: StoreContext, scope: StatsScope = {}): StatsPopulation {
-  const weekOf = weekOfScope(scope);
-  const weeks = [...matchWeeks(driver)].filter(([week]) => weekOf === null || week === weekOf);
-  const total = (fate: Fate) => weeks.reduce((sum, [, { fates }]) => sum + fates[fate], 0);
+export function statsPopulation(context: StoreContext, scope: StatsScope = {}): StatsPopulation {
+  const weeks = sumsOf(context, weekOfScope(scope));
+  const total = (fate: Fate) => weeks.reduce((sum, { fates }) => sum + fates[fate], 0);
   return {
-    matches: weeks.reduce((sum, [, { matches }]) => sum + matches, 0),
+    matches: weeks.reduce((sum, { fates }) => sum + matchesOf(fates), 0),
     qualifying: total('qualifying'),
     excluded: {
       unfinished: total('unfinished'),
@@ -43,15 +43,20 @@ export function statsPopulation({ driver }: StoreContext, scope: StatsScope = {}
   };
 }
 
-export function statsWeeks({ driver }: StoreContext): StatsWeeks {
+export function statsWeeks(context: StoreContext): StatsWeeks {
   const weeks: StatsWeeks = { weeks: [], withoutWeek: { matches: 0, qualifying: 0 } };
-  for (const [weekOf, { matches, fates }] of matchWeeks(driver)) {
+  for (const [weekOf, { fates }] of summedWeeks(context)) {
+    const matches = matchesOf(fates);
     const { qualifying } = fates;
     if (weekOf === null) weeks.withoutWeek = { matches, qualifying };
     else weeks.weeks.push({ weekOf, matches, qualifying });
   }
-  weeks.weeks.sort((a, b) => (a.weekOf < b.weekOf ? 1 : -1));
+  weeks.weeks.reverse();
   return weeks;
+}
+
+function matchesOf(fates: Record<Fate, number>): number {
+  return Object.values(fates).reduce((sum, matches) => sum + matches, 0);
 }
 
 /** How many rosters of the sides asked for the counted matches have. */

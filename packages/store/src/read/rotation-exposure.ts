@@ -2,7 +2,6 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { matchWeeks } from './match-weeks.ts';
 import { statsPopulation, weekOfScope } from './population.ts';
 import { summedWeeks } from './summed-weeks.ts';
 
@@ -17,13 +16,11 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  const sums = summedWeeks(context);
-  for (const [week, { fates }] of matchWeeks(context.driver)) {
+  for (const [week, { fates, self, opponent }] of summedWeeks(context)) {
     const matches = fates.qualifying;
     if (matches === 0 || (weekOf !== null && week !== weekOf)) continue;
     const entries = rotationOf(context.driver, week);
     if (entries === null) continue;
-    const { self, opponent } = sums.get(week)!;
     const [bySelf, byOpponent] = [new Map(self.units), new Map(opponent.units)];
     withRotation += matches;
     weeks++;

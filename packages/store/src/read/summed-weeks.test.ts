@@ -5,17 +5,16 @@ import { fightUnit } from './fight-fixtures.ts';
 
 const PAST_WEEK = '2026-09-20T19:00:00.000Z';
 
-/** A store with 102 matches of a past week, one of them unfinished, and one of the newest week. */
+/** A store with eleven matches of a past week, one of them unfinished, and one of the newest week. */
 function filledStore(before = ''): Store {
-  let clock = 0;
-  const store = memoryStore({ now: () => `now ${++clock}` });
+  const store = memoryStore();
   store.driver.exec(before);
   store.driver.transaction(() => {
-    for (let match = 1; match <= 101; match++) {
+    for (let match = 1; match <= 10; match++) {
       store.ingest(sessionMatch({ matchId: `${match}`, winner: match % 3 === 0 ? 'Ateam' : 'Bteam' }));
       recordFight(store, `${match}`, 10);
     }
-    store.ingest(sessionMatch({ matchId: '102', status: 'unfinished', winner: null }));
+    store.ingest(sessionMatch({ matchId: '11', status: 'unfinished', winner: null }));
     store.ingest(sessionMatch({ matchId: '200', startedAt: '2026-09-30T18:00:00.000Z' }));
     recordFight(store, '200', 10);
   });
@@ -42,7 +41,7 @@ function keptWeeks({ driver }: Store): string[] {
     .map(({ key }) => key.slice('week_sums.'.length));
 }
 
-test('a week with many matches is summed up as soon as a fight of another one is recorded', () => {
+test('a past week is summed up as soon as a fight of another one is recorded', () => {
   const store = filledStore();
   expect(keptWeeks(store)).toEqual([PAST_WEEK]);
   expect([...store.sumUpPastWeeks()]).toEqual([]);
@@ -59,7 +58,7 @@ test('without kept sums the answers are the same, and nothing else is lost', () 
     "CREATE TEMP TRIGGER full BEFORE INSERT ON settings BEGIN SELECT RAISE(ABORT, 'the disk is full'); END",
   );
   const before = answers(store);
-  expect(before[0]).toMatchObject({ denominators: { matches: 103, qualifying: 102 } });
+  expect(before[0]).toMatchObject({ denominators: { matches: 12, qualifying: 11 } });
   expect(keptWeeks(store)).toEqual([]);
   expect(() => store.sumUpPastWeeks().next()).toThrow('the disk is full');
 
@@ -75,17 +74,21 @@ test('kept sums are read instead of the matches until one of these or its fight 
     store
       .fightStats({ side: 'self' })
       .rows.reduce((sum, { fights, avgDamage }) => Math.round(sum + fights * avgDamage), 0);
-  expect(damage()).toBe(1020);
-  store.driver.exec(`UPDATE settings SET value = replace(value, '"damage":1010', '"damage":5010')`);
-  expect(damage()).toBe(5020);
+  expect(damage()).toBe(110);
+  store.driver.exec(`UPDATE settings SET value = replace(value, '"damage":100', '"damage":500')`);
+  expect(damage()).toBe(510);
   recordFight(store, '200', 20);
-  expect(damage()).toBe(5030);
+  expect(damage()).toBe(520);
 
+  store.markFightChecked('7', 1);
+  expect(damage()).toBe(520);
   recordFight(store, '7', 20);
-  expect(damage()).toBe(1040);
+  expect(damage()).toBe(130);
   store.driver.exec('UPDATE matches SET conflict = 1 WHERE match_id = 7');
-  expect(damage()).toBe(1020);
-  store.ingest(sessionMatch({ matchId: '102' }));
-  recordFight(store, '102', 70);
-  expect(damage()).toBe(1090);
+  expect(damage()).toBe(110);
+  store.ingest(sessionMatch({ matchId: '11' }));
+  recordFight(store, '11', 70);
+  expect(damage()).toBe(180);
+  store.ingest(sessionMatch({ matchId: '12' }));
+  expect(store.statsPopulation()).toMatchObject({ matches: 13, qualifying: 12 });
 });

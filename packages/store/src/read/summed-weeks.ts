@@ -4,33 +4,36 @@ import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
 import { ofSide } from './fight-tallies.ts';
-import { type MatchWeek, matchWeek, matchWeeks } from './match-weeks.ts';
 import { addedUp, type Named, writeTables } from './tables.ts';
-import { untilChanged } from './unchanged.ts';
+import { othersVersion, untilChanged } from './unchanged.ts';
 import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
 
 /** Raise it with every change to what is summed up: older sums are then worked out anew. */
-const REVISION = 1;
+const REVISION = 2;
 
-/** Fewer matches are read as quickly as their sums. */
-const WORTH_KEEPING = 100;
-
-/** The sums of every week that has matches; null names the matches without a week. */
+/** The sums of every week that has matches, the oldest first; null names the matches without a week. */
 export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, WeekSums> {
   const { driver } = context;
   return untilChanged(driver, 'sums', () => {
-    const past = new Map<string | null, LargeWeek>(pastWeeks(driver).map((week) => [week.weekOf, week]));
-    const fresh: KeptSums[] = [];
-    const sums = Array.from(matchWeeks(driver).keys(), (weekOf): [string | null, WeekSums] => {
-      const week = past.get(weekOf);
-      const kept = week ? keptSums(context, week) : null;
-      if (kept !== null) return [weekOf, JSON.parse(kept)];
-      const summed = sumUpWeek(driver, weekOf);
-      if (week) fresh.push(worded(week, summed));
-      return [weekOf, summed];
+    const version = othersVersion(driver);
+    const weeks = matchWeeks(driver);
+    const newest = weeks.at(-1);
+    const fresh: [MatchWeek, WeekSums][] = [];
+    const sums = weeks.map((week): [string | null, WeekSums] => {
+      const kept = keptSums(context, week);
+      if (kept !== null) return [week.weekOf, JSON.parse(kept)];
+      const summed = sumUpWeek(driver, week.weekOf);
+      if (week !== newest && week.weekOf !== null) fresh.push([week, summed]);
+      return [week.weekOf, summed];
     });
     try {
-      if (fresh.length > 0) keepSums(context, fresh);
+      if (fresh.length > 0) {
+        driver.transaction(() => {
+          // What another program stored in the meantime may be missing in them.
+          if (othersVersion(driver) !== version) return;
+          for (const [week, summed] of fresh) keepSums(context, week, summed);
+        });
+      }
     } catch {
       // A locked database or a full disk takes nothing from the answer. The sums are written with the next one.
     }
@@ -69,7 +72,7 @@ const LAST_FIGHT_WEEK = 'last_fight_week';
 
 /**
  * To be called for each match whose fight was recorded, the last thing that is stored of it. The first one of another
- * week has the last one's summed up, so that questions never find many large weeks to read.
+ * week has the last one's summed up, so that questions never find many weeks to read.
  */
 export function fightRecorded(context: StoreContext, matchId: bigint): void {
   const { driver } = context;
@@ -81,8 +84,10 @@ export function fightRecorded(context: StoreContext, matchId: bigint): void {
     const last = getSetting(context, LAST_FIGHT_WEEK);
     if (weekOf === null || weekOf === last) return;
     driver.transaction(() => {
-      const week = last === null ? null : largeWeek(last, matchWeek(driver, last));
-      if (week) sumUpAhead(context, week);
+      const { matches } = driver
+        .prepare<{ matches: number }>('SELECT count(*) AS matches FROM matches WHERE week_of = ?')
+        .get(last)!;
+      sumUpAhead(context, { weekOf: last, matches });
       setSetting(context, LAST_FIGHT_WEEK, weekOf);
     });
   } catch {
@@ -92,53 +97,64 @@ export function fightRecorded(context: StoreContext, matchId: bigint): void {
 
 /** Sums up, one at a time, the past weeks that changed since: by a repair, say. */
 export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
-  for (const week of pastWeeks(context.driver)) if (sumUpAhead(context, week)) yield;
+  for (const week of matchWeeks(context.driver).slice(0, -1)) if (sumUpAhead(context, week)) yield;
 }
 
-/** False when the week's sums still hold. */
-function sumUpAhead(context: StoreContext, week: LargeWeek): boolean {
-  if (keptSums(context, week) !== null) return false;
-  keepSums(context, [worded(week, sumUpWeek(context.driver, week.weekOf))]);
+/** False when there is nothing to do. */
+function sumUpAhead(context: StoreContext, week: MatchWeek): boolean {
+  if (week.weekOf === null || keptSums(context, week) !== null) return false;
+  const { driver } = context;
+  driver.transaction(() => keepSums(context, week, sumUpWeek(driver, week.weekOf)));
   return true;
 }
 
 // ---- What is kept. ----
 
-/** A week with so many matches that its sums are worth keeping. */
-interface LargeWeek {
-  weekOf: string;
-  /** Begins the sums that still hold. */
-  stamp: string;
+const SETTING = 'week_sums.';
+
+interface MatchWeek {
+  /** Null for the matches without a week. */
+  weekOf: string | null;
+  matches: number;
 }
 
-function largeWeek(weekOf: string | null, { matches, stamp }: MatchWeek): LargeWeek | null {
-  return weekOf === null || matches < WORTH_KEEPING ? null : { weekOf, stamp: `${REVISION} ${stamp} ` };
+/** The newest week is the last. */
+function matchWeeks(driver: SqliteDriver): MatchWeek[] {
+  return driver
+    .prepare<MatchWeek>(
+      'SELECT week_of AS weekOf, count(*) AS matches FROM matches GROUP BY week_of ORDER BY week_of',
+    )
+    .all();
 }
 
-/** All but the newest week, which goes on changing. */
-function pastWeeks(driver: SqliteDriver): LargeWeek[] {
-  return [...matchWeeks(driver)]
-    .slice(0, -1)
-    .map(([weekOf, week]) => largeWeek(weekOf, week))
-    .filter((week) => week !== null);
-}
-
-const settingOf = ({ weekOf }: LargeWeek) => `week_sums.${weekOf}`;
+/** Begins the sums that still hold: a new match changes the number, and any other change deletes the sums. */
+const stampOf = ({ matches }: MatchWeek) => `${REVISION} ${matches} `;
 
 /** As they were written; null when there are none, or the week has changed since. */
-function keptSums(context: StoreContext, week: LargeWeek): string | null {
-  const kept = getSetting(context, settingOf(week));
-  return kept?.startsWith(week.stamp) ? kept.slice(week.stamp.length) : null;
+function keptSums(context: StoreContext, week: MatchWeek): string | null {
+  const stamp = stampOf(week);
+  const kept = getSetting(context, SETTING + week.weekOf);
+  return kept?.startsWith(stamp) ? kept.slice(stamp.length) : null;
 }
 
-type KeptSums = [setting: string, text: string];
-
-function worded(week: LargeWeek, sums: WeekSums): KeptSums {
-  return [settingOf(week), week.stamp + writeTables(sums)];
+function keepSums(context: StoreContext, week: MatchWeek, sums: WeekSums): void {
+  setSetting(context, SETTING + week.weekOf, stampOf(week) + writeTables(sums));
 }
 
-function keepSums(context: StoreContext, weeks: readonly KeptSums[]): void {
-  context.driver.transaction(() => {
-    for (const [setting, text] of weeks) setSetting(context, setting, text);
-  });
+/**
+ * From now on every change that this connection makes to a stored match, or to its fight, deletes the sums of its week
+ * in the same transaction. A change to nothing but the players or units has to come with a new `updated_at`.
+ */
+export function forgetChangedWeeks(driver: SqliteDriver): void {
+  driver.exec(`
+    CREATE TEMP TRIGGER IF NOT EXISTS match_changed
+    AFTER UPDATE OF week_of, status, conflict, mode, issues, holds, self_team, winner_team, updated_at ON matches
+    BEGIN
+      DELETE FROM settings WHERE key IN ('${SETTING}' || old.week_of, '${SETTING}' || new.week_of);
+    END;
+    CREATE TEMP TRIGGER IF NOT EXISTS fight_changed AFTER INSERT ON match_fight_state
+    BEGIN
+      DELETE FROM settings
+      WHERE key = (SELECT '${SETTING}' || week_of FROM matches WHERE match_id = new.match_id);
+    END;`);
 }

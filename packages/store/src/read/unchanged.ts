@@ -29,9 +29,11 @@ export function untilChanged<Answer>(driver: SqliteDriver, question: string, wor
 }
 
 function counters(driver: SqliteDriver): { others: number; own: number } {
-  return driver
-    .prepare<{ others: number; own: number }>(
-      'SELECT data_version AS others, total_changes() AS own FROM pragma_data_version',
-    )
-    .get()!;
+  const { own } = driver.prepare<{ own: number }>('SELECT total_changes() AS own').get()!;
+  return { others: othersVersion(driver), own };
+}
+
+/** Another number after each commit of another connection. */
+export function othersVersion(driver: SqliteDriver): number {
+  return driver.prepare<{ data_version: number }>('PRAGMA data_version').get()!.data_version;
 }

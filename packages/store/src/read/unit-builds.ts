@@ -4,7 +4,7 @@ import type { BuildGear, StatRef, StoredUnitBuild, UnitBuildRef, UnitBuilds } fr
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf, idText } from '../ids.ts';
-import { QUALIFYING_SQL } from './match-weeks.ts';
+import { QUALIFYING_SQL } from './fates.ts';
 import { statsPopulation } from './population.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, listOf, numbersOf } from './values.ts';

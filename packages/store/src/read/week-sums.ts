@@ -1,11 +1,13 @@
 // Sums up the counted matches of one week for all statistics.
 import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
+import { countFates, type Fate, QUALIFYING_SQL } from './fates.ts';
 import { type FightTallies, type FightUnitOf, tallyFights } from './fight-tallies.ts';
-import { QUALIFYING_SQL } from './match-weeks.ts';
 import { addName, type Named, type Table } from './tables.ts';
 
 export interface WeekSums {
+  /** How many matches met each. */
+  fates: Record<Fate, number>;
   /** What the matches that do not count call each unit. */
   otherNames: Table<number, Named>;
   self: SideSums;
@@ -71,6 +73,7 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
   const matches = readMatches(driver, weekOf);
   const fights = tallyFights(readFights(driver, weekOf, matches));
   return {
+    fates: countFates(driver, weekOf),
     otherNames: readOtherNames(driver, weekOf),
     self: { ...sumUpTeams(matches.map((match) => match.self)), fights: fights.self },
     opponent: { ...sumUpTeams(matches.map((match) => match.opponent)), fights: fights.opponent },
