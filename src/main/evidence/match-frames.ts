@@ -64,22 +64,11 @@ export function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMI
   log('info', 'matchFrames.backfill', { ...report });
 }
 
-export class MatchFramesBackfill {
-  readonly #pass: BackgroundPass;
-
+export class MatchFramesBackfill extends BackgroundPass {
   constructor(context: PassContext, pauseMs = 50, limit = MATCH_FRAMES_LIMIT) {
-    this.#pass = new BackgroundPass(() => matchFramesPass(context, limit), {
+    super(() => matchFramesPass(context, limit), {
       pauseMs,
       failed: (error) => context.log('warn', 'matchFrames.backfill.failed', { error }),
     });
-  }
-
-  /** Runs one pass for as long as the application runs. */
-  start(): void {
-    this.#pass.start();
-  }
-
-  stop(): void {
-    this.#pass.stop();
   }
 }

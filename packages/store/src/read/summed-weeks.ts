@@ -8,7 +8,10 @@ import { addedUp, type Named, writeTables } from './tables.ts';
 import { othersVersion, untilChanged } from './unchanged.ts';
 import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
 
-/** Raise it with every change to what is summed up: older sums are then worked out anew. */
+/**
+ * Raise it with every change to what is summed up, and with a migration that changes stored matches or fights: older
+ * sums are then worked out anew.
+ */
 const REVISION = 2;
 
 /** The sums of every week that has matches, the oldest first; null names the matches without a week. */

@@ -22,7 +22,7 @@ export function untilChanged<Answer>(driver: SqliteDriver, question: string, wor
   }
   if (!current.answers.has(question)) {
     current.answers.set(question, work());
-    // The work may have filled a temporary table.
+    // The work may have stored its answer, which is no change to what it came from.
     current.own = counters(driver).own;
   }
   return current.answers.get(question) as Answer;
