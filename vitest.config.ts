@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
-    include: ['{shared,packages,src,tools,test}/**/*.test.ts'],
+    include: ['{shared,packages,src,tools,test}/**/*.test.{ts,tsx}'],
     testTimeout: 30_000,
   },
 });

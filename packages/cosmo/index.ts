@@ -1,0 +1,2 @@
+// The record of Cosmo Gate attempts. What others use is exported here.
+export {};

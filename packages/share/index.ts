@@ -1,0 +1,2 @@
+// Signed contributions of ranked matches. What others use is exported here.
+export {};
