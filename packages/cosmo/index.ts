@@ -1,2 +1,2 @@
-// The record of Cosmo Gate attempts. What others use is exported here.
-export {};
+export type { CosmoStore, CosmoStoreOptions } from './src/store.ts';
+export type * from './src/types.ts';

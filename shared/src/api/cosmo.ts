@@ -15,6 +15,19 @@ export interface BestAttempt {
   turns: number | null;
 }
 
+/** The game's own record of the player's best result against a boss. */
+export interface CosmoRaidRecord {
+  raidGroup: number | null;
+  gradeRaw: number | null;
+  score: number | null;
+  exStage: number | null;
+  addedIntRaw: number | null;
+  templates: number[];
+  /** The templates with their names, in the same order. */
+  team: UnitRef[];
+  gearUidCount: number;
+}
+
 export interface CosmoBossSummary {
   mode: string;
   raidGroup: number | null;
@@ -22,13 +35,7 @@ export interface CosmoBossSummary {
   attempts: number;
   lastAt: string | null;
   boss: UnitRef | null;
-  record: {
-    score: number | null;
-    exStage: number | null;
-    team: UnitRef[];
-    seenAt: string | null;
-    source: 'attempt' | 'info';
-  } | null;
+  record: (CosmoRaidRecord & { seenAt: string | null; source: 'attempt' | 'info' }) | null;
   bests: {
     step: number | null;
     exStage: number | null;
@@ -74,7 +81,7 @@ export interface CosmoAttemptRow {
     templateId: number | null;
     name: string | null;
     portrait: string | null;
-    slot: number;
+    slot: number | null;
     leader: boolean | null;
   }[];
   newBest: boolean;
@@ -96,8 +103,8 @@ export type CosmoCheck = 'C1' | 'C2' | 'C3' | 'C4' | 'C5' | 'C6' | 'C7' | 'C8-tu
 
 export interface CosmoUnit {
   side: 'A' | 'B';
-  slot: number;
-  battleUnitId: number;
+  slot: number | null;
+  battleUnitId: number | null;
   templateId: number | null;
   level: number | null;
   leader: boolean | null;
@@ -108,31 +115,36 @@ export interface CosmoUnit {
   dealt: number | null;
   taken: number | null;
   healed: number | null;
-  element: string | null;
+  /** The game's own number. */
+  element: number | null;
   name: string | null;
   portrait: string | null;
 }
 
 export interface CosmoAttemptDetail extends CosmoAttemptRow {
   season: CosmoSeason | null;
+  battleType: number | null;
+  exEcho: number | null;
   turnLimit: number | null;
+  endReasonRaw: number | null;
+  winnerRaw: number | null;
+  retreatTurn: number | null;
+  startAckCode: number | null;
+  enemyTemplates: { atStart: number[]; joining: number[] } | null;
+  /** How many frames of each other packet id the battle had. */
+  otherIds: Record<string, number>;
+  derivedRevision: number;
+  truncated: boolean;
   importedAt: string;
+  updatedAt: string;
   undecodableFrames: number;
   unknownIds: number;
+  unnamedEnums: number;
   warnings: string[];
   schemaVersion: string | null;
   checks: Record<CosmoCheck, boolean | null>;
   units: CosmoUnit[];
-  record: {
-    raidGroup: number | null;
-    gradeRaw: number | null;
-    score: number | null;
-    exStage: number | null;
-    addedIntRaw: number | null;
-    templates: number[];
-    team: UnitRef[];
-    gearUidCount: number;
-  } | null;
+  record: CosmoRaidRecord | null;
   best: BestAttempt | null;
 }
 

@@ -1,0 +1,246 @@
+// What the store of Cosmo Gate attempts keeps and answers with. Absent is null, and every record carries every field.
+import type {
+  PveChecks,
+  PveCloseReason,
+  PveFight,
+  PveOrphan,
+  PveOutcome,
+  PveSide,
+  PveStatus,
+  PveWarning,
+  RaidRecord,
+} from '@orvane/engine';
+
+// ---- Settings. ----
+
+/** How long attempts keep the frames that they were derived from. */
+export type FrameRetention =
+  { kind: 'keep-all' } | { kind: 'keep-days'; days: number } | { kind: 'keep-count'; count: number };
+
+export interface CosmoStoreSettings {
+  sectionEnabled: boolean;
+  recording: boolean;
+  retention: FrameRetention;
+  secureDelete: boolean;
+}
+
+// ---- What recording answers. ----
+
+export interface CosmoIngestResult {
+  status: 'imported' | 'duplicate' | 'conflict' | 'updated' | 'merged';
+  battleUid: string;
+}
+
+/** Whether a record was new. */
+export type CosmoRecordStatus = 'imported' | 'duplicate';
+
+// ---- Attempts. ----
+
+/** A fight's totals as they are stored; "joined": the attempt was put together from two copies. */
+export interface StoredFight extends Omit<PveFight, 'partial'> {
+  partial: PveFight['partial'] | 'joined';
+}
+
+export type StoredWarning = PveWarning | PveCloseReason | 'joined' | 'merged-checks';
+
+export interface CosmoPartyMember {
+  templateId: number | null;
+  slot: number | null;
+  leader: boolean | null;
+}
+
+export interface CosmoAttemptSummary {
+  battleUid: string;
+  mode: string;
+  raidGroup: number | null;
+  battleId: number | null;
+  step: number | null;
+  exStage: number | null;
+  status: PveStatus;
+  outcome: PveOutcome;
+  gaveUp: boolean;
+  cleared: boolean | null;
+  turns: number | null;
+  bossTurns: number | null;
+  /** In 1/10000. */
+  damageShareBp: number | null;
+  score: number | null;
+  requestedAt: string | null;
+  startedAt: string | null;
+  endedAt: string | null;
+  frames: number;
+  framesPrunedAt: string | null;
+  conflict: boolean;
+  checksFailed: number;
+  party: CosmoPartyMember[];
+  /** Whether it scored above every earlier attempt at the same boss, step and EX stage. */
+  newBest: boolean;
+}
+
+export interface CosmoUnit {
+  side: PveSide;
+  slot: number | null;
+  battleUnitId: number | null;
+  templateId: number | null;
+  level: number | null;
+  leader: boolean | null;
+  boss: boolean | null;
+  hpEnd: number | null;
+  hpMax: number | null;
+  down: boolean | null;
+  dealt: number | null;
+  taken: number | null;
+  healed: number | null;
+  /** The game's own number. */
+  element: number | null;
+}
+
+export interface CosmoBestRef {
+  battleUid: string;
+  score: number;
+  damageShareBp: number | null;
+  turns: number | null;
+}
+
+export interface CosmoStoredAttempt extends CosmoAttemptSummary {
+  battleType: number | null;
+  exEcho: number | null;
+  turnLimit: number | null;
+  endReasonRaw: number | null;
+  winnerRaw: number | null;
+  retreatTurn: number | null;
+  startAckCode: number | null;
+  /** The pseudonym of the game account. */
+  account: string | null;
+  enemyTemplates: { atStart: number[]; joining: number[] } | null;
+  otherIds: Record<string, number>;
+  checks: PveChecks;
+  schemaVersion: string | null;
+  derivedRevision: number;
+  contentHash: string;
+  framesHash: string;
+  undecodableFrames: number;
+  unknownIds: number;
+  unnamedEnums: number;
+  truncated: boolean;
+  warnings: StoredWarning[];
+  importedAt: string;
+  updatedAt: string;
+  units: CosmoUnit[];
+  record: RaidRecord | null;
+  /** The best at the same boss, step and EX stage. */
+  best: CosmoBestRef | null;
+  fight: StoredFight | null;
+}
+
+/** Which attempts are asked for. */
+export interface CosmoAttemptFilter {
+  mode?: string;
+  raidGroup?: number;
+  exStage?: number;
+  outcome?: PveOutcome;
+  status?: PveStatus;
+}
+
+export interface CosmoAttemptsOptions extends CosmoAttemptFilter {
+  /** Only attempts that stand after this one in the list. */
+  before?: string;
+  limit?: number;
+  offset?: number;
+}
+
+// ---- Bosses. ----
+
+export interface CosmoBossLine {
+  mode: string;
+  raidGroup: number | null;
+  attempts: number;
+  complete: number;
+  gaveUp: number;
+  cleared: number;
+  bestScore: number | null;
+  bestExStage: number | null;
+  lastAt: string | null;
+  bossTemplateId: number | null;
+  record: CosmoSeenRecord | null;
+  /** One for each step and EX stage that was played. */
+  bests: CosmoStageLine[];
+}
+
+/** The game's own record of the player's best result, as it was last told. */
+export interface CosmoSeenRecord extends RaidRecord {
+  seenAt: string | null;
+  source: 'attempt' | 'info';
+}
+
+export interface CosmoStageLine {
+  step: number | null;
+  exStage: number | null;
+  attempts: number;
+  /** Attempts with a score that were not given up. */
+  scored: number;
+  gaveUp: number;
+  best: CosmoBestRef | null;
+  medianGiveUpTurn: number | null;
+  lastAt: string | null;
+}
+
+// ---- The rest. ----
+
+export interface CosmoInfoEntry {
+  mode: string;
+  observedAt: string;
+  resultRaw: number | null;
+  seasonHigh: number | null;
+  total: number | null;
+  f2Raw: number | null;
+  f4Raw: number | null;
+  f5Raw: number | null;
+  unexpectedFields: number;
+  afterBattleUid: string | null;
+  records: RaidRecord[];
+}
+
+export type CosmoOrphanKind = PveOrphan['kind'] | 'superseded' | 'truncated' | 'conflict';
+
+export interface CosmoStoreHealth {
+  attempts: number;
+  byStatus: Record<PveStatus, number>;
+  /** Kept frames of all attempts. */
+  frames: number;
+  /** Attempts whose frames were dropped. */
+  framesPruned: number;
+  truncated: number;
+  conflicts: number;
+  undecodableFrames: number;
+  checksFailing: number;
+  infos: number;
+  orphans: Record<CosmoOrphanKind, number>;
+}
+
+// ---- Upkeep. ----
+
+export interface CosmoRederiveResult {
+  changed: number;
+  unchanged: number;
+  /** Attempts that keep no frames to derive from. */
+  pruned: number;
+  failed: number;
+  /** Attempts of a protocol generation that this build lacks. */
+  noSchema: number;
+  /** Attempts left for the next call. */
+  remaining: number;
+}
+
+export interface CosmoPruneResult {
+  attempts: number;
+  frames: number;
+}
+
+export interface CosmoBossErasure {
+  attempts: number;
+  infos: number;
+  orphans: number;
+  /** Copies of the database from before a migration. */
+  copies: number;
+}
