@@ -1,0 +1,48 @@
+// The marks by which a screenshot run finds its way through the page. Both sides take their names from here alone.
+
+export const MARKS = {
+  /** The navigation rail, and the name of the screen on each of its buttons. */
+  rail: 'data-rail',
+  screen: 'data-screen',
+  /** Text that reads the same in every language. */
+  verbatim: 'data-verbatim',
+
+  /** The choice between the views of a unit's stats. */
+  statView: 'data-stat-view',
+  ledger: 'data-ledger',
+  /** A line of the gear readout that has a tip. */
+  gearReadout: 'data-gear-readout',
+
+  field: 'data-field',
+  chart: 'data-chart',
+  hero: 'data-hero',
+  figure: 'data-figure',
+  table: 'data-table',
+  session: 'data-session',
+  sort: 'data-sort',
+  picker: 'data-picker',
+  /** What the builds table says of the Champions below the gate. */
+  belowGate: 'data-below-gate',
+
+  attempt: 'data-attempt',
+  outcome: 'data-outcome',
+  run: 'data-run',
+  back: 'data-back',
+} as const;
+
+export type Mark = keyof typeof MARKS;
+
+/** The mark as an element's attribute. */
+export function mark(name: Mark, value = ''): Record<string, string> {
+  return { [MARKS[name]]: value };
+}
+
+/** The selector of what carries the mark, with this value if one is given. */
+export function marked(name: Mark, value?: string): string {
+  return value === undefined ? `[${MARKS[name]}]` : `[${MARKS[name]}="${value}"]`;
+}
+
+/** What the id of a tab ends in. */
+export function tabEnding(key: string): string {
+  return `-tab-${key}`;
+}

@@ -1,0 +1,42 @@
+// What the command line asks of a launch.
+import { type LaunchLocale, launchLocale } from './locale.ts';
+
+export interface LaunchOptions {
+  /** Null for the folder of this user's applications. */
+  dataDir: string | null;
+  /** What `--locale=` names, and the languages it stands for when it names any. */
+  localeValue: string | null;
+  locale: LaunchLocale | null;
+  /** Runs on sample data in place of the player's own. */
+  fixture: boolean;
+  fixtureSeed: number | null;
+  fixtureDrift: boolean;
+  smoke: boolean;
+  screenshotDir: string | null;
+  screenshotWalk: string | null;
+  /** Lets a build that is not packaged upload. */
+  allowUpload: boolean;
+  /** False for runs that leave the system alone: they neither capture nor ask nor upload. */
+  captureAllowed: boolean;
+}
+
+export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
+  const value = (name: string) => args.findLast((arg) => arg.startsWith(`${name}=`))?.slice(name.length + 1);
+  const localeValue = value('--locale') ?? null;
+  const seed = value('--fixture-seed') ?? '';
+  const smoke = args.includes('--smoke');
+  const screenshotDir = value('--screenshot-dir') || null;
+  return {
+    dataDir: value('--data-dir') || null,
+    localeValue,
+    locale: localeValue === null ? null : launchLocale(localeValue),
+    fixture: args.includes('--fixture'),
+    fixtureSeed: /^\d+$/.test(seed) && Number.isSafeInteger(Number(seed)) ? Number(seed) : null,
+    fixtureDrift: args.includes('--fixture-drift'),
+    smoke,
+    screenshotDir,
+    screenshotWalk: value('--screenshot-walk') || null,
+    allowUpload: args.includes('--allow-upload'),
+    captureAllowed: !smoke && screenshotDir === null,
+  };
+}
