@@ -1,0 +1,167 @@
+// The player's settings as text rows of the store. What cannot be read counts as its default.
+import {
+  effectiveSharing,
+  isLocale,
+  PLAY_REGIONS,
+  type PlayRegion,
+  type RetentionPolicy,
+  SETTINGS_BOUNDS,
+  type Settings,
+  type SettingsPatch,
+  type SharingAnswers,
+  sharingChoiceAfter,
+} from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import { type LaunchLocale, localeFromSystem } from '../app/locale.ts';
+import { isFeedAddress } from './feed-address.ts';
+
+export const SETTINGS_KEYS = {
+  evidenceRetention: 'desktop.evidence_retention',
+  launchCaptureOnStart: 'desktop.launch_capture_on_start',
+  interfaceOverride: 'desktop.interface_override',
+  locale: 'desktop.locale',
+  updateFeedUrl: 'desktop.update_feed_url',
+  checkUpdatesOnLaunch: 'desktop.check_updates_on_launch',
+  checkCatalogOnLaunch: 'desktop.check_catalog_on_launch',
+  shareMatches: 'desktop.share_matches',
+  playRegion: 'desktop.play_region',
+  ageConfirmed: 'desktop.age_confirmed',
+  uiDrafts: 'desktop.ui_drafts',
+} as const satisfies Record<keyof SettingsPatch, string>;
+
+/** Which words of the consent question a yes to sharing was given under. */
+const SHARE_WORDS = 'desktop.share_words';
+/** Raised whenever the words of the question say something new: a yes counts only for the words it was given to. */
+export const SHARE_WORDS_VERSION = 2;
+
+const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
+
+export interface SettingsSurroundings {
+  dataDir: string;
+  systemLanguages: readonly string[];
+  /** Languages that the launch fixed: a saved one is ignored then. */
+  launchLocale: LaunchLocale | null;
+}
+
+interface SharingChoice {
+  chosen: boolean;
+  words: string | null;
+}
+
+export class StoredSettings {
+  readonly #store: Pick<Store, 'getSetting' | 'setSetting' | 'driver'>;
+  readonly #surroundings: SettingsSurroundings;
+
+  constructor(
+    store: Pick<Store, 'getSetting' | 'setSetting' | 'driver'>,
+    surroundings: SettingsSurroundings,
+  ) {
+    this.#store = store;
+    this.#surroundings = surroundings;
+  }
+
+  read(): Settings {
+    const { dataDir, systemLanguages, launchLocale } = this.#surroundings;
+    const locale = this.#text('locale') ?? '';
+    const feed = this.#text('updateFeedUrl') ?? '';
+    const answers = this.#answers();
+    return {
+      dataDir,
+      evidenceRetention: readRetention(this.#text('evidenceRetention')),
+      launchCaptureOnStart: this.#flag('launchCaptureOnStart'),
+      interfaceOverride: this.#text('interfaceOverride') || null,
+      locale: launchLocale?.data ?? (isLocale(locale) ? locale : localeFromSystem(systemLanguages)),
+      updateFeedUrl: isFeedAddress(feed) ? feed : null,
+      checkUpdatesOnLaunch: this.#flag('checkUpdatesOnLaunch'),
+      checkCatalogOnLaunch: this.#flag('checkCatalogOnLaunch'),
+      shareMatches: isInEffect(this.#choice(), answers),
+      ...answers,
+      uiDrafts: this.#flag('uiDrafts'),
+    };
+  }
+
+  /** Whether sharing would be in effect after the patch. Saves nothing. */
+  sharingAfter(patch: SettingsPatch): boolean {
+    const answers = this.#answersAfter(patch);
+    return isInEffect(this.#choiceAfter(patch, answers), answers);
+  }
+
+  /** Writes every field of the patch, or none. */
+  save(patch: SettingsPatch): Settings {
+    this.#store.driver.transaction(() => {
+      const { chosen, words } = this.#choiceAfter(patch, this.#answersAfter(patch));
+      for (const [field, key] of Object.entries(SETTINGS_KEYS) as [keyof SettingsPatch, string][]) {
+        const value = patch[field];
+        if (value === undefined || field === 'shareMatches') continue;
+        if (field === 'locale' && this.#surroundings.launchLocale !== null) continue;
+        this.#store.setSetting(
+          key,
+          typeof value === 'object' && value !== null ? JSON.stringify(value) : `${value ?? ''}`,
+        );
+      }
+      if (chosen !== this.#flag('shareMatches'))
+        this.#store.setSetting(SETTINGS_KEYS.shareMatches, `${chosen}`);
+      if (words !== null) this.#store.setSetting(SHARE_WORDS, words);
+    });
+    return this.read();
+  }
+
+  #text(field: keyof typeof SETTINGS_KEYS): string | null {
+    return this.#store.getSetting(SETTINGS_KEYS[field]);
+  }
+
+  #flag(field: keyof typeof SETTINGS_KEYS): boolean {
+    return this.#text(field) === 'true';
+  }
+
+  #answers(): SharingAnswers {
+    const region = this.#text('playRegion') as PlayRegion;
+    return {
+      playRegion: PLAY_REGIONS.includes(region) ? region : null,
+      ageConfirmed: this.#flag('ageConfirmed'),
+    };
+  }
+
+  #answersAfter({ playRegion, ageConfirmed }: SettingsPatch): SharingAnswers {
+    const now = this.#answers();
+    return {
+      playRegion: playRegion === undefined ? now.playRegion : playRegion,
+      ageConfirmed: ageConfirmed ?? now.ageConfirmed,
+    };
+  }
+
+  #choice(): SharingChoice {
+    return { chosen: this.#flag('shareMatches'), words: this.#store.getSetting(SHARE_WORDS) };
+  }
+
+  #choiceAfter(patch: SettingsPatch, answers: SharingAnswers): SharingChoice {
+    const { chosen, words } = this.#choice();
+    const after = sharingChoiceAfter(chosen, patch, answers);
+    return { chosen: after, words: patch.shareMatches === true && after ? `${SHARE_WORDS_VERSION}` : words };
+  }
+}
+
+function isInEffect({ chosen, words }: SharingChoice, answers: SharingAnswers): boolean {
+  return words === `${SHARE_WORDS_VERSION}` && effectiveSharing(chosen, answers);
+}
+
+function readRetention(text: string | null): RetentionPolicy {
+  let stored: unknown = null;
+  try {
+    stored = JSON.parse(text ?? 'null');
+  } catch {
+    // Nothing that this application wrote: the default holds.
+  }
+  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return DEFAULT_RETENTION;
+  const { mode, days, count } = stored as Partial<Record<keyof RetentionPolicy, unknown>>;
+  const { retentionDays, retentionCount } = SETTINGS_BOUNDS;
+  return {
+    mode: mode === 'keep-days' || mode === 'keep-count' ? mode : DEFAULT_RETENTION.mode,
+    days: within(days, retentionDays, DEFAULT_RETENTION.days),
+    count: within(count, retentionCount, DEFAULT_RETENTION.count),
+  };
+}
+
+function within(value: unknown, { min, max }: { min: number; max: number }, otherwise: number): number {
+  return Number.isInteger(value) ? Math.min(max, Math.max(min, value as number)) : otherwise;
+}
