@@ -107,8 +107,10 @@ const window: AppWindow = await shell.openWindow({
   hidden: picture !== undefined,
   page: (path) => files[path] ?? null,
   assets: (path) => (path === 'icons/ring.svg' ? { type: 'image/svg+xml', body: RING } : null),
-  answer: (channel) => answer(window, channel),
+  // The page shows whatever it is answered.
+  answer: (channel) => answer(window, channel) as Promise<never>,
   onConsoleError: ({ message, source, line }) => console.error(`${message} (${source}:${line})`),
+  onFailure: console.error,
 });
 window.setMenu(MENU);
 const stopHearing = shell.onEnding(() => void window.close());

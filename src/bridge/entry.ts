@@ -1,8 +1,8 @@
 // Runs in the page's frame before the page's own scripts, and hands the page exactly one thing: `orvane`.
 import { type BridgePrimitives, createBridge } from './bridge.ts';
+import { leaveBrowserHabits } from './browser-habits.ts';
+import { keepFocus } from './kept-focus.ts';
 import type { Heard, Road, Told } from './road.ts';
-import { leaveBrowserHabits } from './window/browser-habits.ts';
-import { keepFocus } from './window/kept-focus.ts';
 
 /** Stands around this script, out of the page's reach. */
 declare const road: Road;

@@ -66,7 +66,8 @@ function sourceOf(address: string, { window, page, assets }: Sources): Source | 
   if (address.startsWith(ASSET_SCHEME))
     return { serve: assets, path: address.slice(ASSET_SCHEME.length), policy: PAGE_POLICY };
   const url = URL.parse(address);
-  if (url?.origin === PAGE_ORIGIN) return { serve: page, path: url.pathname, policy: PAGE_POLICY };
+  if (url?.origin === PAGE_ORIGIN)
+    return { serve: page, path: url.pathname + url.search, policy: PAGE_POLICY };
   if (url?.origin === WINDOW_ORIGIN) return { serve: window, path: url.pathname, policy: WINDOW_POLICY };
   return null;
 }

@@ -1,7 +1,16 @@
 // The main process's end of the bridge: takes the page's requests to the application and its answers back.
+import {
+  type Channel,
+  COSMO_IPC_CHANNELS,
+  type EventContract,
+  type EventName,
+  IPC_CHANNELS,
+} from '@orvane/shared';
 import type { Heard, Told } from '../../bridge/road.ts';
 import type { AnswerRequest } from './shell.ts';
 import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
+
+const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHANNELS]);
 
 /** What the page waits for when its request failed: the shell's wrapper, then the handler's own message. */
 export function refusalMessage(channel: string, error: unknown): string {
@@ -21,7 +30,7 @@ export class PageRoad {
     this.#event = event;
   }
 
-  push(event: string, payload: unknown): void {
+  push<E extends EventName>(event: E, payload: EventContract[E]): void {
     if (this.#documents.page !== null) this.#send(this.#documents.page, { kind: 'event', event, payload });
   }
 
@@ -30,6 +39,7 @@ export class PageRoad {
     const page = this.#documents.page;
     if (page === null) return;
     try {
+      if (!isChannel(channel)) throw new Error('There is no such channel');
       this.#send(page, { kind: 'answer', id, answer: await answer(channel, ...request) });
     } catch (error) {
       this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
@@ -45,6 +55,10 @@ export class PageRoad {
     // A page that goes away with a message on its road has no more use for it.
     this.#tab.call('Runtime.evaluate', { expression, contextId: page }).catch(() => undefined);
   }
+}
+
+function isChannel(name: string): name is Channel {
+  return CHANNELS.has(name);
 }
 
 /**

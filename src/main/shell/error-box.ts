@@ -26,7 +26,13 @@ export async function showInBrowser(
   // A full disk may be what the message is about.
   const profile = await mkdtemp(join(tmpdir(), 'orvane-message-')).catch(() => null);
   if (profile === null) return false;
-  const nothing = { page: null, assets: () => null, answer: () => null, onConsoleError: () => undefined };
+  const nothing = {
+    page: null,
+    assets: () => null,
+    answer: () => Promise.reject(new Error('There is no page')),
+    onConsoleError: () => undefined,
+    onFailure: () => undefined,
+  };
   try {
     const window = await open({ title, ...SIZE, profile, ...nothing }, programs);
     await window.ask({ title, message: content, buttons: ['OK'], default: 0, cancel: 0 });

@@ -20,8 +20,9 @@ const window = await shell.openWindow({
   hidden: true,
   page: () => ({ type: 'text/html', body: '<!doctype html><h1>Launch</h1>' }),
   assets: () => null,
-  answer: () => null,
+  answer: () => Promise.reject(new Error('The page asks nothing')),
   onConsoleError: ({ message }) => console.error(message),
+  onFailure: (problem) => console.error(problem),
 });
 shell.onEnding(() => void window.close());
 console.log('open');

@@ -16,9 +16,11 @@ import type { LifeOptions } from './window-life.ts';
 const folder = mkdtempSync(join(tmpdir(), 'orvane-launch-'));
 const programs = findBrowsers({ ...thisUser, isFile }, null);
 
+const problems: string[] = [];
+
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-function options(name: string, answer: LifeOptions['answer'] = () => null): LifeOptions {
+function options(name: string, onAsked = () => {}): LifeOptions {
   const files: Record<string, { type: string; body: string }> = {
     '/': { type: 'text/html', body: '<!doctype html><script src="/page.js"></script>' },
     '/page.js': { type: 'text/javascript', body: 'orvane.app.info()' },
@@ -31,8 +33,9 @@ function options(name: string, answer: LifeOptions['answer'] = () => null): Life
     hidden: true,
     page: (path) => files[path] ?? null,
     assets: () => null,
-    answer,
+    answer: (() => onAsked()) as LifeOptions['answer'],
     onConsoleError: () => undefined,
+    onFailure: (problem) => problems.push(problem),
   };
 }
 
@@ -107,15 +110,16 @@ test('from launch to a page that has its first answer takes less than a second',
 });
 
 test('a page or a browser that fails gets a new window once, and then the main process is told', async () => {
-  const answer = vi.fn(() => null);
-  const window = await openWindow(options('failing', answer), programs);
-  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(1), { timeout: 5_000 });
+  const asked = vi.fn();
+  const window = await openWindow(options('failing', asked), programs);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), { timeout: 5_000 });
   const tab = window.life.tab as unknown as { call(method: string, params: object): Promise<unknown> };
   tab.call('Page.crash', {}).catch(() => undefined);
-  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(2), { timeout: 5_000 });
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), { timeout: 5_000 });
   await vi.waitFor(() => window.life, { timeout: 5_000 });
   window.life.browser.kill();
   expect(await window.ended).toBe('failed');
+  expect(problems).toEqual(['The page crashed', 'The browser ended by itself']);
 });
 
 test('a browser that is too old, broken or gone is passed over for the next, and says what to do when it is the last', async () => {

@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, resolve } from 'node:path';
-import type { Question, SaveChoice, SaveStep } from '../../bridge/window/boxes.ts';
+import type { Question, SaveChoice, SaveStep } from '../../window/boxes.ts';
 import type { SaveOptions } from './shell.ts';
 
 export interface SaveBox {

@@ -1,5 +1,6 @@
 // What the main process needs of a desktop shell, and nothing about how one is made.
-import type { Question } from '../../bridge/window/boxes.ts';
+import type { AnswerOf, Channel, EventContract, EventName } from '@orvane/shared';
+import type { Question } from '../../window/boxes.ts';
 
 export type { Question };
 
@@ -38,10 +39,17 @@ export interface ServedFile {
   body: Uint8Array | string;
 }
 
+/** The path comes with its query, as "/app.css?t=5"; null when there is no such file. */
 export type Serve = (path: string) => ServedFile | null | Promise<ServedFile | null>;
 
-/** A request through the bridge. The argument list is empty when the page sent none, and has one item otherwise. */
-export type AnswerRequest = (channel: string, ...request: [unknown?]) => unknown;
+/**
+ * Answers a request through the bridge. What the page sent is not checked yet: the argument list is empty when it
+ * sent nothing, and has one item otherwise.
+ */
+export type AnswerRequest = <C extends Channel>(
+  channel: C,
+  ...request: [unknown?]
+) => AnswerOf<C> | Promise<AnswerOf<C>>;
 
 /** An error-level line of the page's console. */
 export interface ConsoleLine {
@@ -63,6 +71,8 @@ export interface WindowOptions {
   assets: Serve;
   answer: AnswerRequest;
   onConsoleError(line: ConsoleLine): void;
+  /** The browser, or the page in it, has failed by itself. A new window follows, or the end as `failed`. */
+  onFailure(problem: string): void;
   /** Without a window on the screen, for smoke and screenshot runs. */
   hidden?: boolean;
 }
@@ -78,7 +88,7 @@ export interface AppWindow {
   /** Settles once the window is gone for good: the main process has nothing to show itself with any more. */
   readonly ended: Promise<WindowEnd>;
   /** Sends an event to the page. */
-  push(event: string, payload: unknown): void;
+  push<E extends EventName>(event: E, payload: EventContract[E]): void;
   setTitle(title: string): void;
   setMenu(menu: readonly Menu[]): void;
   resize(width: number, height: number): Promise<void>;

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Told } from '../../bridge/road.ts';
-import type { WindowPart } from '../../bridge/window/boxes.ts';
+import type { WindowPart } from '../../window/boxes.ts';
 import { answerRequests } from './asset-requests.ts';
 import { PageRoad, pageScript } from './bridge-calls.ts';
 import { type BrowserProcess, startBrowser } from './browser-process.ts';
@@ -16,8 +16,8 @@ const BINDING = 'orvaneTell';
 const CALL_PART = 'function (name, ...values) { return part[name](...values); }';
 
 const BRIDGE_SCRIPT = new URL('../../bridge/entry.ts', import.meta.url);
-const WINDOW_SCRIPT = new URL('../../bridge/window/window.ts', import.meta.url);
-const WINDOW_PAGE = new URL('../../bridge/window/window.html', import.meta.url);
+const WINDOW_SCRIPT = new URL('../../window/window.ts', import.meta.url);
+const WINDOW_PAGE = new URL('../../window/window.html', import.meta.url);
 
 /** Without a page, the window only has its boxes. */
 export type LifeOptions = Omit<WindowOptions, 'page'> & { page: WindowOptions['page'] | null };

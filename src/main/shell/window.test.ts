@@ -36,6 +36,14 @@ const programs = findBrowsers({ ...thisUser, isFile }, null);
 const requests: unknown[][] = [];
 const lines: ConsoleLine[] = [];
 
+/** Most channels answer what they were asked, so that a test sees how it arrived. */
+function answerWithRequest(...request: unknown[]): unknown {
+  requests.push(request);
+  if (request[0] === 'matches.get') throw new TypeError('orvane-error:{"code":"a","text":"b"}');
+  if (request[0] === 'matches.ratingTimeline') return { ticks: 1n };
+  return request[0] === 'app.rendererReady' ? undefined : { asked: request };
+}
+
 function optionsFor(profile: string): LifeOptions {
   return {
     title: 'Shell',
@@ -45,13 +53,9 @@ function optionsFor(profile: string): LifeOptions {
     hidden: true,
     page: (path) => files[path] ?? null,
     assets: (path) => (path === 'icons/dot.svg' ? { type: 'image/svg+xml', body: DOT } : null),
-    answer(...request) {
-      requests.push(request);
-      if (request[0] === 'matches.get') throw new TypeError('orvane-error:{"code":"a","text":"b"}');
-      if (request[0] === 'matches.ratingTimeline') return { ticks: 1n };
-      return request[0] === 'app.rendererReady' ? undefined : { asked: request };
-    },
+    answer: answerWithRequest as LifeOptions['answer'],
     onConsoleError: (line) => lines.push(line),
+    onFailure: (problem) => expect.fail(problem),
   };
 }
 
@@ -120,9 +124,10 @@ test('the page asks and hears', async () => {
   expect(await inPage('orvane.app.info()')).toEqual({ asked: ['app.info'] });
   expect(await inPage('String(await orvane.app.rendererReady())')).toBe('undefined');
   expect(await inPage('Object.keys(globalThis).filter((name) => /orvane/i.test(name))')).toEqual(['orvane']);
-  window.push('drift', { active: true, text: '\u2028"é' });
-  window.push('app:locale', 'not subscribed');
-  expect(await inPage('seen')).toEqual([{ active: true, text: '\u2028"é' }]);
+  const drift = { active: true, since: null, reasons: ['\u2028"é'], kinds: [], heldMatches: 0 };
+  window.push('drift', drift);
+  window.push('matches:changed', { reason: 'reset', matchIds: [] });
+  expect(await inPage('seen')).toEqual([drift]);
   expect(await inPage('picture.naturalWidth')).toBe(40);
 });
 

@@ -1,6 +1,7 @@
 // The application's window, through the lives of more than one browser if need be.
+import type { EventContract, EventName } from '@orvane/shared';
 import type { Told } from '../../bridge/road.ts';
-import type { Question } from '../../bridge/window/boxes.ts';
+import type { Question } from '../../window/boxes.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
 import type { WindowBounds } from './devtools-protocol.ts';
 import { type BuiltMenu, buildMenu, type MenuAction } from './menu.ts';
@@ -12,6 +13,7 @@ import { beginLife, type Life, type LifeOptions } from './window-life.ts';
 
 /** A browser that fails again within this time will not be helped by another window. */
 const FAILURE_SPAN_MS = 60_000;
+const BROWSER_ENDED = 'The browser ended by itself';
 
 /** Opens the window with the first of the browser's programs that can show it. */
 export async function openWindow(options: LifeOptions, programs: readonly string[]): Promise<BrowserWindow> {
@@ -49,6 +51,7 @@ export class BrowserWindow implements AppWindow {
   #title: string;
   #menu: BuiltMenu = buildMenu([], process.platform);
   #closing = false;
+  #problem = BROWSER_ENDED;
   #failedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: LifeOptions, program: string) {
@@ -61,7 +64,10 @@ export class BrowserWindow implements AppWindow {
     const life = await beginLife(this.#program, { ...this.#options, title: this.#title }, this.#hear);
     this.#life = life;
     life.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
-    life.tab.on('Inspector.targetCrashed', life.browser.kill);
+    life.tab.on('Inspector.targetCrashed', () => {
+      this.#problem = 'The page crashed';
+      life.browser.kill();
+    });
     life.browser.pipe.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === life.tab.id) void this.close();
     });
@@ -77,7 +83,7 @@ export class BrowserWindow implements AppWindow {
     return this.#life;
   }
 
-  push(event: string, payload: unknown): void {
+  push<E extends EventName>(event: E, payload: EventContract[E]): void {
     this.#life?.road.push(event, payload);
   }
 
@@ -153,11 +159,24 @@ export class BrowserWindow implements AppWindow {
 
   async #browserEnded(inOrder: boolean): Promise<void> {
     this.#life = null;
+    if (this.#closing || inOrder) {
+      this.#end.resolve('closed');
+      return;
+    }
+    this.#options.onFailure(this.#problem);
+    this.#problem = BROWSER_ENDED;
     const lastFailure = this.#failedAt;
     this.#failedAt = performance.now();
-    if (this.#closing || inOrder) this.#end.resolve('closed');
-    else if (this.#failedAt - lastFailure < FAILURE_SPAN_MS) this.#end.resolve('failed');
-    else await this.open().catch(() => this.#end.resolve('failed'));
+    if (this.#failedAt - lastFailure < FAILURE_SPAN_MS) {
+      this.#end.resolve('failed');
+      return;
+    }
+    try {
+      await this.open();
+    } catch (error) {
+      this.#options.onFailure(error instanceof Error ? error.message : String(error));
+      this.#end.resolve('failed');
+    }
   }
 
   readonly #hear = (told: Told): void => {

@@ -1,8 +1,9 @@
 // The document of the application's window: the menu bar, the page in its frame, and the boxes over it.
 // The page stands at another address, so it can neither touch nor read any of this.
-import type { Road, Told } from '../road.ts';
+
+import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
+import type { Road, Told } from '../bridge/road.ts';
 import type { Place, WindowPart } from './boxes.ts';
-import { leaveBrowserHabits } from './browser-habits.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';

@@ -17,7 +17,8 @@ const TYPES: Readonly<Record<string, string>> = {
 
 /** "/" stands for the folder's index.html. A path that names no file of a known kind is not answered. */
 export function serveFolder(folder: string): Serve {
-  return async (path) => {
+  return async (address) => {
+    const path = address.split('?', 1)[0]!;
     const type = TYPES[extname(path === '/' ? 'index.html' : path)];
     if (!type) return null;
     try {
