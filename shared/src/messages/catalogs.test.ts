@@ -10,9 +10,10 @@ import {
 import { describe, expect, it } from 'vitest';
 import { SHARE_ACCEPT_LABEL } from '../app/constants.ts';
 import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
-import { MESSAGES, type MessageKey, NAMESPACES } from './catalogs.ts';
+import { MESSAGES } from './catalogs.ts';
 import { createMessageCore, visit } from './core.ts';
 import { EN } from './en.ts';
+import { type MessageKey, NAMESPACES } from './english.ts';
 
 const KEYS_BY_NAMESPACE = {
   battle: 187,

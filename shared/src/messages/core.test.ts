@@ -2,8 +2,9 @@ import { describe, expect, it } from 'vitest';
 import { TEXT_HOSTS } from '../app/build-values.ts';
 import type { CodedMessage, CodedParams } from '../app/coded-message.ts';
 import type { InterfaceLocale } from '../app/locales.ts';
-import { MESSAGES, type MessageKey } from './catalogs.ts';
+import { MESSAGES } from './catalogs.ts';
 import { type Catalogs, createMessageCore, type MessageFailure } from './core.ts';
+import type { MessageKey } from './english.ts';
 import { coded, has } from './messages.ts';
 
 function coreFor(locale: InterfaceLocale, catalogs: Catalogs = MESSAGES) {

@@ -1,8 +1,9 @@
 // This process's words: one message core over the catalogs, which follows the active interface language.
 import { activeLocale } from '../app/active-locale.ts';
 import type { CodedMessage, CodedParams } from '../app/coded-message.ts';
-import { MESSAGES, type MessageKey } from './catalogs.ts';
+import { MESSAGES } from './catalogs.ts';
 import { createMessageCore } from './core.ts';
+import type { MessageKey } from './english.ts';
 
 export const messages = createMessageCore<MessageKey>({
   catalogs: MESSAGES,

@@ -1,0 +1,13 @@
+// What the English catalog settles for all languages: which messages there are, and the program's own game terms.
+import { EN } from './en.ts';
+
+export type Namespace = keyof typeof EN;
+export const NAMESPACES = Object.keys(EN) as Namespace[];
+
+type KeysOf<N extends Namespace> = `${N}.${keyof (typeof EN)[N] & string}`;
+
+/** A namespace, a dot and a key. Game terms are no messages: the page takes them from the game data first. */
+export type MessageKey = { [N in Exclude<Namespace, 'term'>]: KeysOf<N> }[Exclude<Namespace, 'term'>];
+
+/** Game-term id to the English word that the program prefers to the game data's. */
+export const TERM_OVERRIDES: Readonly<Record<string, string>> = EN.term;

@@ -1,0 +1,26 @@
+// Words for the codes of enumerations: a new code never breaks a screen, it shows as it is.
+import type { CodedParams, MessageKey } from '@orvane/shared';
+import { has, t } from './messages.tsx';
+
+type EnumGroup = Extract<MessageKey, `enum.${string}`> extends `enum.${infer G}.${string}` ? G : never;
+
+/** The code itself when there is a word for it, else null. */
+export function enumValue(group: EnumGroup, code: string): string | null {
+  return has(`enum.${group}.${code}`) ? code : null;
+}
+
+/** The word for a code, or null when there is none. */
+export function enumWord(group: EnumGroup, code: string, params?: CodedParams): string | null {
+  const key = `enum.${group}.${code}`;
+  return has(key) ? t(key, params) : null;
+}
+
+/** A read-only map whose words are computed at every read, so that they follow the language. */
+export function wordsOf<K extends string>(
+  keys: readonly K[],
+  wordOf: (key: K) => string,
+): Readonly<Record<K, string>> {
+  const words = {} as Record<K, string>;
+  for (const key of keys) Object.defineProperty(words, key, { enumerable: true, get: () => wordOf(key) });
+  return words;
+}

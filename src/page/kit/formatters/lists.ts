@@ -1,0 +1,56 @@
+// Lists and sentences put together as the interface language joins them.
+import { english, englishUi, t } from '../messages.tsx';
+import { cached, current, pseudoWords } from './record.ts';
+
+/** "and" and "or" put their word before the last item; "plain" only separates. */
+export type ListKind = 'and' | 'or' | 'plain';
+
+export function formatList(items: readonly string[], kind: ListKind = 'and'): string {
+  if (kind === 'plain') return items.join(plainSeparator());
+  return listFormat(kind)
+    .formatToParts(items)
+    .map((part) => (part.type === 'literal' ? pseudoWords(part.value) : part.value))
+    .join('');
+}
+
+/** What stands between the items of a list whose items are elements: separator i follows item i. */
+export function listSeparators(count: number, kind: ListKind = 'and'): string[] {
+  if (count < 2) return [];
+  if (kind === 'plain') return Array(count - 1).fill(plainSeparator());
+  const separators: string[] = [];
+  let items = 0;
+  for (const part of listFormat(kind).formatToParts(Array(count).fill('x'))) {
+    if (part.type === 'element') items++;
+    else if (items > 0 && items < count) separators[items - 1] = pseudoWords(part.value);
+  }
+  return separators;
+}
+
+/** Sentences in one line, with the gap that the script sets between them; absent ones are left out. */
+export function joinSentences(parts: readonly (string | null)[]): string {
+  const gap = /^(ja|zh)/.test(current().ui) ? '' : ' ';
+  return parts.filter((part) => part !== null && part !== '').join(gap);
+}
+
+function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
+  const { lists, tag } = current();
+  const type = kind === 'and' ? 'conjunction' : 'disjunction';
+  // British English sets no comma before the last "and".
+  return cached(lists, kind, () => new Intl.ListFormat(englishUi() ? 'en-GB' : tag, { type, style: 'long' }));
+}
+
+// Marks that no text holds cut the separator out of its message.
+const LIST_HEAD = '\u0001';
+const LIST_ITEM = '\u0002';
+const SEPARATOR = new RegExp(`${LIST_HEAD}(.*?)${LIST_ITEM}`, 's');
+
+function plainSeparator(): string {
+  const formatters = current();
+  formatters.plain ??= separatorBy(t) ?? separatorBy(english) ?? '';
+  return formatters.plain;
+}
+
+function separatorBy(say: typeof t): string | null {
+  const text = say('format.listSeparator', { list: LIST_HEAD, item: LIST_ITEM });
+  return SEPARATOR.exec(text)?.[1] ?? null;
+}

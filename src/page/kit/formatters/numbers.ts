@@ -1,0 +1,120 @@
+// Numbers, percentages and byte sizes in the forms of the interface language.
+import { t } from '../messages.tsx';
+import { cached, current } from './record.ts';
+
+export interface NumberOptions {
+  /** Exactly this many fraction digits; wins over `maxDecimals`. */
+  decimals?: number;
+  /** At most this many fraction digits: 3 unless given, and none for percentages. */
+  maxDecimals?: number;
+  /** Group separators are on unless this is false. */
+  grouping?: boolean;
+  /** "always" writes a plus before a percentage that carries no minus. */
+  sign?: 'always' | 'auto';
+}
+
+/** The true minus sign. */
+export const MINUS = '\u2212';
+
+export function formatNumber(value: number, options: NumberOptions = {}): string {
+  const { min, max } = digitsOf(options, 3);
+  return write(rounded(value, max), min, max, options.grouping !== false);
+}
+
+export function formatInteger(value: number): string {
+  return formatNumber(value, { decimals: 0 });
+}
+
+export function formatFixed(value: number, decimals: number): string {
+  return formatNumber(value, { decimals, grouping: false });
+}
+
+/** With its sign, which a value that rounds to zero has not. */
+export function formatSigned(value: number, options: NumberOptions = {}): string {
+  const { min, max } = digitsOf(options, 3);
+  const magnitude = rounded(Math.abs(value), max);
+  const sign = magnitude === 0 ? '' : value < 0 ? MINUS : '+';
+  return sign + write(magnitude, min, max, options.grouping !== false);
+}
+
+/** A rating change. */
+export function formatDelta(delta: number | null): string {
+  return delta === null ? t('format.delta.none') : formatSigned(delta, { grouping: false });
+}
+
+/** A value that is in percent already: 12.5 is "13%". */
+export function formatPercentValue(value: number, options: NumberOptions = {}): string {
+  const { min, max } = digitsOf(options, 0);
+  const magnitude = rounded(Math.abs(value), max);
+  const plus = options.sign === 'always' ? '+' : '';
+  const sign = value < 0 && magnitude !== 0 ? MINUS : plus;
+  const { prefix, suffix } = percentAffixes();
+  return sign + prefix + write(magnitude, min, max, options.grouping !== false) + suffix;
+}
+
+/** A ratio: 0.125 is "13%". */
+export function formatPercent(ratio: number, options?: NumberOptions): string {
+  return formatPercentValue(ratio * 100, options);
+}
+
+const KB = 1024;
+const MB = KB * 1024;
+const GB = MB * 1024;
+
+export function formatBytes(bytes: number): string {
+  if (bytes < KB) return t('format.bytes.b', { n: formatNumber(bytes) });
+  if (bytes < MB) return t('format.bytes.kb', { n: formatFixed(bytes / KB, 1) });
+  if (bytes < GB) return t('format.bytes.mb', { n: formatFixed(bytes / MB, 1) });
+  return t('format.bytes.gb', { n: formatFixed(bytes / GB, 2) });
+}
+
+/** "1st", "2nd", "11th". */
+export function formatOrdinal(n: number): string {
+  return t('format.ordinal', { n });
+}
+
+function digitsOf({ decimals, maxDecimals }: NumberOptions, most: number): { min: number; max: number } {
+  return decimals === undefined ? { min: 0, max: maxDecimals ?? most } : { min: decimals, max: decimals };
+}
+
+/** Rounds as `toFixed` does, so that the sign and the digits always speak of the same number. */
+function rounded(value: number, decimals: number): number {
+  return Number(value.toFixed(decimals));
+}
+
+function write(value: number, min: number, max: number, grouping: boolean): string {
+  const { numbers, numberTag } = current();
+  const format = cached(
+    numbers,
+    `${min} ${max} ${grouping}`,
+    () =>
+      new Intl.NumberFormat(numberTag, {
+        minimumFractionDigits: min,
+        maximumFractionDigits: max,
+        useGrouping: grouping,
+        // No sign for a negative value that was rounded to zero.
+        signDisplay: 'negative',
+      }),
+  );
+  return format.format(value);
+}
+
+const DIGITS: readonly string[] = ['integer', 'group', 'decimal', 'fraction'];
+
+function percentAffixes(): { readonly prefix: string; readonly suffix: string } {
+  const formatters = current();
+  if (formatters.percent === null) {
+    const parts = new Intl.NumberFormat(formatters.numberTag, { style: 'percent' }).formatToParts(1);
+    const textOf = (some: Intl.NumberFormatPart[]) => some.map((part) => part.value).join('');
+    formatters.percent = {
+      prefix: textOf(
+        parts.slice(
+          0,
+          parts.findIndex((part) => DIGITS.includes(part.type)),
+        ),
+      ),
+      suffix: textOf(parts.slice(parts.findLastIndex((part) => DIGITS.includes(part.type)) + 1)),
+    };
+  }
+  return formatters.percent;
+}
