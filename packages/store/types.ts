@@ -221,6 +221,23 @@ export interface RatingPoint {
   pseudonym: string | null;
 }
 
+/** One stored row of a rating. The same rating may stand in two. */
+export interface RatingSighting {
+  observedAt: string | null;
+  rating: number;
+  matchId: string | null;
+  /** The packet that carried it and its place on the connection, which tell two sightings apart. */
+  frame: string;
+  fromPacket: boolean;
+  /** The lobby connection, where it is known. */
+  connection: string | null;
+  /** Written with its match, at the match's start instead of the time at which it was seen. */
+  ofMatch: boolean;
+  /** How that match ended for the collecting player, and the pseudonym under which they played it. */
+  selfWon: boolean | null;
+  account: string | null;
+}
+
 /** What is known of an opponent, and how the player's matches against them went. */
 interface Opponent {
   pseudonym: string;

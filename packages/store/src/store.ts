@@ -19,6 +19,7 @@ import type {
   OpponentNoteRecord,
   OpponentRecord,
   RatingPoint,
+  RatingSighting,
   RecordedSlice,
   RotationExposure,
   SideFilter,
@@ -56,7 +57,7 @@ import * as fights from './read/fights.ts';
 import { getMatch, listMatches, type MatchListOptions } from './read/matches.ts';
 import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
-import { ratingTimeline } from './read/ratings.ts';
+import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
 import { forgetChangedWeeks, sumUpPastWeeks } from './read/summed-weeks.ts';
 import { buildUnits, latestUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
@@ -219,6 +220,14 @@ export class Store {
 
   ratingTimeline(): RatingPoint[] {
     return ratingTimeline(this.#context);
+  }
+
+  ratingSightings(span: { from: string; to: string }): RatingSighting[] {
+    return ratingSightings(this.#context, span);
+  }
+
+  ratingSightingBefore(before: string, account: string | null): RatingSighting | null {
+    return ratingSightingBefore(this.#context, before, account);
   }
 
   opponentHistory(pseudonym: string): OpponentHistory | null {

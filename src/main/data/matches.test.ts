@@ -1,0 +1,57 @@
+import { createCatalog } from '@orvane/catalog';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createCatalogView } from '../catalog/view.ts';
+import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
+import type { RecordContext } from './context.ts';
+import { getMatch, listMatches } from './matches.ts';
+
+let evening: TestPipeline;
+let context: RecordContext;
+
+beforeAll(async () => {
+  evening = openPipeline();
+  await evening.pipeline.runFile(SAMPLE);
+  const view = createCatalogView(createCatalog('en'));
+  context = { store: evening.store, view: () => view };
+});
+
+afterAll(() => evening[Symbol.asyncDispose]());
+
+test('the history goes page by page to its very first match', () => {
+  const pages = [listMatches(context, { limit: 2 })];
+  for (let before = pages[0]!.nextBefore; before !== null; before = pages.at(-1)!.nextBefore) {
+    pages.push(listMatches(context, { limit: 2, before }));
+  }
+  expect(pages.map(({ matches, total }) => [matches.length, total])).toEqual([
+    [2, 5],
+    [2, 5],
+    [1, 5],
+  ]);
+  expect(pages.flatMap(({ matches }) => matches)).toEqual(listMatches(context, {}).matches);
+  expect(listMatches(context, { before: '1' })).toEqual({ matches: [], nextBefore: null, total: 5 });
+});
+
+test('each match tells the ratings that the lobby showed before and after it', () => {
+  const shown = evening.store.driver
+    .prepare<{ before: number; after: number }>(
+      `SELECT (SELECT rating FROM rating_observations
+               WHERE ingest_copy = 0 AND observed_at < started_at ORDER BY observed_at DESC) AS before,
+              (SELECT rating FROM rating_observations
+               WHERE ingest_copy = 0 AND observed_at > ended_at ORDER BY observed_at) AS after
+       FROM matches ORDER BY started_at DESC`,
+    )
+    .all();
+  const { matches } = listMatches(context, {});
+  expect(matches.map(({ selfRating, ratingDelta }) => ({ selfRating, ratingDelta }))).toEqual(
+    shown.map(({ before, after }) => ({ selfRating: before, ratingDelta: after - before })),
+  );
+});
+
+test('an opened match says what its row says, and carries the tags of the opponent’s note', () => {
+  const [row] = listMatches(context, { limit: 1 }).matches;
+  evening.store.setOpponentNote(row!.opponent.pseudonym, { note: '', tags: ['cleave'] });
+  const tagged = { ...row, opponent: { ...row!.opponent, tags: ['cleave'] } };
+  expect(getMatch(context, row!.matchId)).toMatchObject(tagged);
+  expect(listMatches(context, { limit: 1 }).matches).toEqual([tagged]);
+  expect(getMatch(context, '1')).toBeNull();
+});

@@ -1,0 +1,69 @@
+// The history and one match of it, as the page shows them.
+import type { MatchDetailView, MatchesListRequest, MatchesPage, MatchSummaryView } from '@orvane/shared';
+import type { MatchSummary } from '@orvane/store/types';
+import { decorateDetail, decorateSummary, type RatingFacts } from '../catalog/decorate.ts';
+import type { RecordContext } from './context.ts';
+import { ratingFactsFor, ratingMoments, SAME_RATING_MS, type SeenRating } from './rating-moments.ts';
+
+const DEFAULT_PAGE = 50;
+
+export function listMatches(context: RecordContext, request: MatchesListRequest): MatchesPage {
+  const { store } = context;
+  const { limit = DEFAULT_PAGE, before } = request;
+  // One more than asked for tells whether the history goes on.
+  const matches = store.listMatches({ limit: limit + 1, beforeId: before ?? null });
+  const page = matches.slice(0, limit);
+  return {
+    matches: matchRows(context, page),
+    nextBefore: matches.length > limit ? page.at(-1)!.matchId : null,
+    total: store.matchCount(),
+  };
+}
+
+export function getMatch(context: RecordContext, matchId: string): MatchDetailView | null {
+  const { store, view } = context;
+  const match = store.getMatch(matchId);
+  return (
+    match && decorateDetail(match, view(), ratingFactsOf(context, [match])(match), tagsOf(context)(match))
+  );
+}
+
+/** Stored matches as rows of a list. */
+export function matchRows(context: RecordContext, matches: readonly MatchSummary[]): MatchSummaryView[] {
+  const view = context.view();
+  const factsOf = ratingFactsOf(context, matches);
+  const tags = tagsOf(context);
+  return matches.map((match) => decorateSummary(match, view, factsOf(match), tags(match)));
+}
+
+function tagsOf({ store }: RecordContext): (match: MatchSummary) => string[] {
+  const known = new Map<string, string[]>();
+  return ({ opponent: { pseudonym } }) =>
+    known.getOrInsertComputed(pseudonym, () => store.getOpponentNote(pseudonym)?.tags ?? []);
+}
+
+/**
+ * Reads only the ratings around the given matches. The whole timeline would have to be read anew after each stored
+ * match.
+ */
+function ratingFactsOf(
+  { store }: RecordContext,
+  matches: readonly MatchSummary[],
+): (match: MatchSummary) => RatingFacts {
+  const starts = matches.flatMap(({ playedAt }) => playedAt ?? []).sort();
+  const around = (start: string | undefined, by: number) =>
+    start === undefined ? '' : new Date(Date.parse(start) + by).toISOString();
+  const from = around(starts[0], -SAME_RATING_MS);
+  const moments = ratingMoments(
+    store.ratingSightings({ from, to: around(starts.at(-1), 2 * SAME_RATING_MS) }),
+  );
+  const byAccount = new Map<string, SeenRating[]>();
+  const momentsOf = (account: string) =>
+    byAccount.getOrInsertComputed(account, () => {
+      const earlier = store.ratingSightingBefore(from, account === '' ? null : account);
+      const own = moments.filter((moment) => moment.account === null || moment.account === account);
+      return [...(earlier ? ratingMoments([earlier]) : []), ...own];
+    });
+  return ({ matchId, playedAt, selfWon, selfTeam, self }) =>
+    ratingFactsFor(momentsOf(selfTeam === null ? '' : self.pseudonym), matchId, playedAt, selfWon !== null);
+}
