@@ -200,6 +200,7 @@ describe('a new match', () => {
 describe('another copy', () => {
   test('of the same capture changes no row', () => {
     const session = sessionMatch({ slice: slice('1.pcapng') });
+    session.evidence.bytes = '1.pcapng'.length;
     store.ingest(session);
     const before = snapshot();
     expect(statusOf(structuredClone(session))).toBe('duplicate');

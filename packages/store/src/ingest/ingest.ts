@@ -30,7 +30,7 @@ import {
 } from './decide.ts';
 import { evidenceHashOf } from './evidence-hash.ts';
 import { sideUid } from './plan.ts';
-import { sliceDigest } from './slices.ts';
+import { recordSlice, sliceDigest, sliceStands } from './slices.ts';
 import { type StoredMatch, storedMatch } from './stored-match.ts';
 import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write.ts';
 
@@ -113,6 +113,7 @@ function takeCopy(
     if (unplaced && session.status === 'complete' && provenance.attribution === 'verify') {
       rememberSelf(context, session, selfTeam);
     }
+    if (takeSlice(context, write, stored)) return 'updated';
   } else if (decision === 'conflict') {
     recordConflict(context, write, stored);
   } else {
@@ -166,6 +167,33 @@ function incomingProvenance(
 
 function tellsIncompleteSlice(warnings: readonly string[]): boolean {
   return warnings.some((warning) => warning.startsWith(EVIDENCE_SLICE_INCOMPLETE));
+}
+
+/**
+ * A match whose slice could not be written, or was lost since, takes that of a copy that tells the same. Its fight,
+ * of which there was nothing to read, is then to be read.
+ */
+function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch): boolean {
+  const { session, record, matchId, now } = write;
+  const { evidence, status, warnings } = session;
+  const tellsTheSame = status === stored.status && (record?.content_hash ?? null) === stored.content_hash;
+  const holdsNoLess = !tellsIncompleteSlice(warnings) || tellsIncompleteSlice(textList(stored.warnings));
+  if (evidence.path === null || !tellsTheSame || !holdsNoLess) return false;
+  if (stored.evidence_path !== null && sliceStands(context, matchId, stored.evidence_path)) return false;
+
+  const { driver, dataDir } = context;
+  const path = storedEvidencePath(dataDir, evidence.path);
+  driver
+    .prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?')
+    .run(matchId, stored.evidence_path);
+  driver
+    .prepare('UPDATE matches SET evidence_path = ?, updated_at = ? WHERE match_id = ?')
+    .run(path, now, matchId);
+  driver
+    .prepare("DELETE FROM match_fight_state WHERE match_id = ? AND state <> 'summarised'")
+    .run(matchId);
+  recordSlice(context, matchId, path, evidence, now, undefined);
+  return true;
 }
 
 /** A copy that stays out can still show whose the unplaced match is. */

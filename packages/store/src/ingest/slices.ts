@@ -1,8 +1,8 @@
 // Records the evidence slice of a match as it lies on the disk.
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import type { StoreContext } from '../context.ts';
-import { resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { resolveEvidencePath, resolveStoredEvidencePath } from '../evidence-paths.ts';
 
 export interface SliceFacts {
   bytes: number;
@@ -32,6 +32,15 @@ export function recordSlice(
        VALUES (?, ?, ?, ?, ?, ?)`,
     )
     .run(matchId, path, bytes, packets, sha256, unchanged ? before.recorded_at : now);
+}
+
+/** Whether a match's slice lies on the disk. One of another size than recorded was cut short, or is another match's. */
+export function sliceStands({ driver, dataDir }: StoreContext, matchId: bigint, path: string): boolean {
+  const recorded = driver
+    .prepare<{ bytes: number | null }>('SELECT bytes FROM evidence_files WHERE match_id = ? AND path = ?')
+    .get(matchId, path);
+  const file = statSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
+  return file !== undefined && file.size === (recorded?.bytes ?? file.size);
 }
 
 /** The SHA-256 of a stored slice; null when the file is gone or cannot be read. */
