@@ -171,6 +171,18 @@ test('whoever listens hears of a match when its fight is stored and old slices a
   expect(new Map(units.map((unit) => [unit.battleUnitId, unit.hpEnd]))).toEqual(hpEnd);
 });
 
+test('no slice goes before its fight was read, and then those that are too many', async () => {
+  const matchIds: string[] = [];
+  {
+    await using first = home.start();
+    for (const seed of [1, 2, 3]) matchIds.push(...(await take(first, playScenario('match', { seed }))));
+    first.store.driver.exec('DELETE FROM match_fight_state');
+  }
+  await using next = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
+  await vi.waitFor(() => expect(evidence()).toHaveLength(1));
+  expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
+});
+
 test('past weeks are summed up once their fights are read', async () => {
   {
     await using first = home.start();

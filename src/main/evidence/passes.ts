@@ -83,7 +83,10 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     pauseMs,
     failed: (error) => log('warn', 'statistics.sums.failed', { error }),
   });
-  const fights = new FightBackfill(context, pauseMs, retryMs, () => sums.start());
+  const fights = new FightBackfill(context, pauseMs, retryMs, () => {
+    retain();
+    sums.start();
+  });
   pipeline.on('matches-changed', ({ reason, matchIds }) => {
     if (reason === 'imported' || reason === 'updated') summarise(matchIds);
     retain();

@@ -39,6 +39,7 @@ function put(name: string, days: number): string {
 function storeMatch(id: number, slice: string, days: number, status: 'complete' | 'held' = 'complete'): void {
   clock = daysAgo(days);
   store.ingest(sessionMatch({ matchId: `${id}`, slice, status }));
+  store.recordFight({ matchId: `${id}`, revision: 1, state: 'no-fight', detail: '' });
 }
 
 /** Five matches, one a day, and one of everything else that can lie in the folder. */

@@ -32,6 +32,8 @@ interface CountedSlice {
   path: string;
   /** Not a number when the time cannot be read. */
   recordedMs: number;
+  /** Whether nobody has read the match's fight in it yet. */
+  isUnread: boolean;
 }
 
 interface UnnamedFile extends FolderFile {
@@ -76,24 +78,27 @@ export function applyEvidenceRetention(
 /** Newest first. The slices of held matches stay out of it: they may decode one day. */
 function countedSlices({ driver }: Store): CountedSlice[] {
   return driver
-    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string }>(
-      `SELECT match_id, path, recorded_at FROM evidence_files JOIN matches USING (match_id)
+    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string; is_unread: number }>(
+      `SELECT match_id, path, recorded_at, path = evidence_path AND state IS NULL AS is_unread
+       FROM evidence_files JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
        WHERE status <> 'held' ORDER BY recorded_at DESC, match_id DESC, path DESC`,
     )
     .all()
-    .map(({ match_id, path, recorded_at }) => {
-      return { matchId: match_id, path, recordedMs: Date.parse(recorded_at) };
+    .map(({ match_id, path, recorded_at, is_unread }) => {
+      return { matchId: match_id, path, recordedMs: Date.parse(recorded_at), isUnread: is_unread === 1 };
     });
 }
 
+/** A slice that nobody has read stays for the pass that does. */
 function retiredSlices(
   counted: readonly CountedSlice[],
   { mode, days, count }: RetentionPolicy,
   nowMs: number,
 ): CountedSlice[] {
-  if (mode === 'keep-count') return counted.slice(count);
   const oldest = nowMs - days * DAY_MS;
-  return counted.filter(({ recordedMs }) => recordedMs < oldest);
+  const due =
+    mode === 'keep-count' ? counted.slice(count) : counted.filter(({ recordedMs }) => recordedMs < oldest);
+  return due.filter(({ isUnread }) => !isUnread);
 }
 
 /** The time before which files that nothing names go too; null while the policy has nothing to say about them. */

@@ -50,7 +50,12 @@ test('a match that lacks its slice takes the one of the next import', async () =
   const { matches } = await pipeline.runFile(SAMPLE);
   expect(slices()).toEqual(Array(5).fill(null));
   const [matchId] = matches.map((match) => match.matchId) as [string];
-  store.recordFight({ matchId, revision: 3, state: 'no-evidence', detail: 'This match has no evidence slice.' });
+  store.recordFight({
+    matchId,
+    revision: 3,
+    state: 'no-evidence',
+    detail: 'This match has no evidence slice.',
+  });
 
   rmSync(folder);
   mkdirSync(folder);

@@ -189,9 +189,7 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
   driver
     .prepare('UPDATE matches SET evidence_path = ?, updated_at = ? WHERE match_id = ?')
     .run(path, now, matchId);
-  driver
-    .prepare("DELETE FROM match_fight_state WHERE match_id = ? AND state <> 'summarised'")
-    .run(matchId);
+  driver.prepare("DELETE FROM match_fight_state WHERE match_id = ? AND state <> 'summarised'").run(matchId);
   recordSlice(context, matchId, path, evidence, now, undefined);
   return true;
 }
