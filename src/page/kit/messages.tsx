@@ -10,6 +10,7 @@ import {
   isCoded,
   type LocaleState,
   type MessageKey,
+  mark,
   PSEUDO_LOCALE,
   setActiveLocale,
   type TagRenderer,
@@ -90,7 +91,7 @@ export function codedNode(message: string | CodedMessage): TextNode {
 /** A text that is shown unchanged in every language: a path, an identifier, a technical line. */
 export function englishNode(text: string): ReactElement {
   return (
-    <span data-verbatim="" lang={englishUi() ? undefined : 'en'}>
+    <span {...mark('verbatim')} lang={englishUi() ? undefined : 'en'}>
       {text}
     </span>
   );

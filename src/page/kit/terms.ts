@@ -1,5 +1,5 @@
 // The game's own words: taken from the game data in the player's data language, and marked with that language.
-import { activeLocale, type Locale, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
+import { activeLocale, mark, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
 import { englishUi } from './messages.tsx';
 
 export const STAT_TERM = selfNamed([
@@ -156,15 +156,10 @@ export function fillGameTemplate(
   return template.replace(/\{(\d+)\}/g, (hole, index) => String(values[Number(index)] ?? hole));
 }
 
-export interface GameTextMarks {
-  'data-verbatim': '';
-  lang?: Locale;
-}
-
 /** The marks of an element that shows a game term, or without an id a name from the game data. */
-export function gameText(id?: string): GameTextMarks {
+export function gameText(id?: string): Readonly<Record<string, string>> {
   const { ui, data } = activeLocale();
   const lang = id === undefined || dataTerm(id).fromCatalog ? data : 'en';
   const documentLanguage = ui === PSEUDO_LOCALE ? 'en' : ui;
-  return lang === documentLanguage ? { 'data-verbatim': '' } : { 'data-verbatim': '', lang };
+  return lang === documentLanguage ? mark('verbatim') : { ...mark('verbatim'), lang };
 }

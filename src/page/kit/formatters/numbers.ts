@@ -62,7 +62,7 @@ const MB = KB * 1024;
 const GB = MB * 1024;
 
 export function formatBytes(bytes: number): string {
-  if (bytes < KB) return t('format.bytes.b', { n: formatNumber(bytes) });
+  if (bytes < KB) return t('format.bytes.b', { n: formatNumber(bytes, { grouping: false }) });
   if (bytes < MB) return t('format.bytes.kb', { n: formatFixed(bytes / KB, 1) });
   if (bytes < GB) return t('format.bytes.mb', { n: formatFixed(bytes / MB, 1) });
   return t('format.bytes.gb', { n: formatFixed(bytes / GB, 2) });
