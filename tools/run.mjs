@@ -2,7 +2,7 @@
 // then goes on with the Node version that the project pins.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -47,6 +47,34 @@ function installPackages() {
   writeFileSync(STAMP, lock);
   // Compiling every source for the first time takes 40 MB, which the first import should not carry.
   spawnSync(pinnedNode(), ['tools/import.ts', '--help'], { cwd: ROOT, stdio: 'ignore', env: environment() });
+}
+
+/** What the built page is made from. */
+const PAGE_SOURCES = ['src/page', 'shared', 'tools/page/config.ts', 'tools/page/build.ts', 'package-lock.json'];
+const PAGE_STAMP = join(ROOT, 'dist', 'page', '.built-from');
+
+/** One text that differs whenever a source of the page does. */
+function pageSources() {
+  const hash = createHash('sha256');
+  const add = (path) => {
+    const { mtimeMs, size } = statSync(join(ROOT, path));
+    hash.update(`${path} ${mtimeMs} ${size}\n`);
+  };
+  for (const source of PAGE_SOURCES) {
+    if (!statSync(join(ROOT, source)).isDirectory()) add(source);
+    else for (const file of readdirSync(join(ROOT, source), { recursive: true }).sort()) add(join(source, file));
+  }
+  return hash.digest('hex');
+}
+
+/** Builds the page when a source of it has changed since the last time. */
+async function buildPage() {
+  const sources = pageSources();
+  if (existsSync(PAGE_STAMP) && readFileSync(PAGE_STAMP, 'utf8') === sources) return 0;
+  console.log('Building the page ...');
+  const code = await node('tools/page/build.ts', []);
+  if (code === 0) writeFileSync(PAGE_STAMP, sources);
+  return code;
 }
 
 /** True when a program of this name is on PATH. */
@@ -126,6 +154,7 @@ const commands = {
   start: () => node('tools/import.ts', args, LEAN),
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
+  build: buildPage,
   bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),
 };

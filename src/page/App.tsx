@@ -1,0 +1,145 @@
+// The root of the page: which screen stands in the window, what stays alive behind it, and what all screens share.
+import { subscribeActiveLocale } from '@orvane/shared';
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { AttemptsScreen } from './cosmo/Attempts.tsx';
+import { useSharedFacts } from './facts.ts';
+import { ArtContext } from './kit/art.ts';
+import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
+import { t } from './kit/messages.tsx';
+import { Rail } from './kit/Rail.tsx';
+import { orvane } from './kit/requests.ts';
+import { TipLayer } from './kit/tips.ts';
+import { localeVersion } from './locale.ts';
+import { DriftBanner } from './ranked/Diagnostics.tsx';
+import { HistoryScreen } from './ranked/History.tsx';
+import { screenOf, type Ways } from './screens.tsx';
+import { Toasts, useToasts } from './toasts.tsx';
+import {
+  attemptFrom,
+  backFrom,
+  isCosmoView,
+  keepsCosmoAttempts,
+  keepsHistory,
+  matchFrom,
+  railScreen,
+  START,
+  type View,
+  viewKey,
+} from './view.ts';
+import './App.css';
+
+export function App() {
+  return globalThis.orvane === undefined ? <OutsideWindow /> : <Inside />;
+}
+
+/** The page in a plain browser tab: there is nobody to ask for anything. */
+function OutsideWindow() {
+  return (
+    <main className="outside">
+      <h1>{t('shell.bridgeMissing.title')}</h1>
+      <p>{t('shell.bridgeMissing.body')}</p>
+    </main>
+  );
+}
+
+function Inside() {
+  const version = useSyncExternalStore(subscribeActiveLocale, localeVersion);
+  const facts = useSharedFacts();
+  const [toasts, toast] = useToasts();
+  const [asked, setView] = useState<View>(START);
+  // The Cosmo Gate's screens go with their section.
+  const view = !facts.cosmoSection && isCosmoView(asked) ? START : asked;
+  useEffect(() => {
+    if (view !== asked) setView(view);
+  }, [view, asked]);
+
+  const ways = useMemo<Ways>(
+    () => ({
+      navigate: (screen) => setView({ screen }),
+      openMatch: (matchId) => setView((from) => matchFrom(from, matchId)),
+      openOpponent: (pseudonym) => setView({ screen: 'opponent', pseudonym }),
+      openCosmoAttempt: (battleUid) => setView((from) => attemptFrom(from, battleUid)),
+      back: () => setView(backFrom),
+      toast,
+    }),
+    [toast],
+  );
+
+  const told = useRef(false);
+  const onFirstData = useCallback(() => {
+    if (told.current) return;
+    told.current = true;
+    void orvane().app.rendererReady();
+  }, []);
+
+  const contained = (children: ReactNode, key: string) => (
+    <ErrorBoundary
+      key={key}
+      fallback={(error, retry) => (
+        <ScreenFailure
+          error={error}
+          retry={retry}
+          onBack={view.screen === 'match' || view.screen === 'opponent' ? ways.back : null}
+          onDiagnostics={view.screen === 'diagnostics' ? null : () => ways.navigate('diagnostics')}
+        />
+      )}
+    >
+      {children}
+    </ErrorBoundary>
+  );
+
+  const screen = screenOf(view, ways, facts);
+  return (
+    <ArtContext value={facts.art}>
+      <div className="window">
+        <Rail
+          key={`rail-${version}`}
+          current={railScreen(view)}
+          capture={facts.capture}
+          fixture={facts.info?.dataSource === 'fixture'}
+          cosmo={facts.cosmoSection}
+          onNavigate={ways.navigate}
+        />
+        <main key={version}>
+          {facts.drift?.active && view.screen !== 'diagnostics' && <DriftBanner drift={facts.drift} />}
+          {keepsHistory(view) && (
+            <Pane hidden={view.screen !== 'history'}>
+              {contained(
+                <HistoryScreen
+                  visible={view.screen === 'history'}
+                  onOpen={ways.openMatch}
+                  onFirstData={onFirstData}
+                  onImported={toast}
+                />,
+                'history',
+              )}
+            </Pane>
+          )}
+          {keepsCosmoAttempts(view) && (
+            <Pane hidden={view.screen !== 'cosmo-attempts'}>
+              <CosmoBoundary>
+                <AttemptsScreen visible={view.screen === 'cosmo-attempts'} onOpen={ways.openCosmoAttempt} />
+              </CosmoBoundary>
+            </Pane>
+          )}
+          {screen !== null && (
+            <Pane key={viewKey(view)}>
+              {isCosmoView(view) ? <CosmoBoundary>{screen}</CosmoBoundary> : contained(screen, viewKey(view))}
+            </Pane>
+          )}
+        </main>
+        <Toasts toasts={toasts} />
+      </div>
+      <TipLayer key={`tips-${version}`} />
+    </ArtContext>
+  );
+}
+
+/** One screen's place: it scrolls by itself, so that each keeps its own position. */
+function Pane({ hidden = false, children }: { hidden?: boolean; children: ReactNode }) {
+  return (
+    <div className="pane" hidden={hidden}>
+      {children}
+    </div>
+  );
+}

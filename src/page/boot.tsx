@@ -1,0 +1,23 @@
+// Starts the page: first its language, then everything else.
+import { createRoot } from 'react-dom/client';
+import { App } from './App.tsx';
+import { onCaughtRenderError, onUncaughtRenderError, WindowBoundary } from './kit/boundaries.tsx';
+import { loadLocale } from './locale.ts';
+import './style/values.css';
+import './style/base.css';
+
+export async function boot(): Promise<void> {
+  await loadLocale();
+  const root = document.getElementById('root');
+  if (root === null) throw new Error('renderer: #root missing');
+  createRoot(root, {
+    onCaughtError: onCaughtRenderError,
+    onUncaughtError: onUncaughtRenderError,
+  }).render(
+    <WindowBoundary>
+      <App />
+    </WindowBoundary>,
+  );
+}
+
+void boot();

@@ -1,0 +1,63 @@
+// The few facts of the main process that several screens share, from the first answer on.
+import type { AppInfo, CaptureStatus, CatalogArt, DriftStatus } from '@orvane/shared';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { NO_ART } from './kit/art.ts';
+import { errorLine, orvane, useIpcEvent } from './kit/requests.ts';
+import { applyLocale } from './locale.ts';
+
+export interface SharedFacts {
+  info: AppInfo | null;
+  art: CatalogArt;
+  capture: CaptureStatus | null;
+  drift: DriftStatus | null;
+  cosmoSection: boolean;
+  setCosmoSection(on: boolean): void;
+}
+
+/** Makes the failure handler of a start-up request. */
+export function startupFailed(what: string): (cause: unknown) => void {
+  return (cause) => console.error(`renderer: ${what} failed at startup: ${errorLine(cause)}`);
+}
+
+export function useSharedFacts(): SharedFacts {
+  const [info, setInfo] = useState<AppInfo | null>(null);
+  const [art, setArt] = useState(NO_ART);
+  // An event is newer than any answer that was asked for before it: what the events said stays.
+  const [capture, setCapture] = useState<CaptureStatus | null>(null);
+  const [drift, setDrift] = useState<DriftStatus | null>(null);
+  const [cosmoSection, setSection] = useState(false);
+
+  const newestSection = useRef(0);
+  const setCosmoSection = useCallback((on: boolean) => {
+    newestSection.current += 1;
+    setSection(on);
+  }, []);
+  const askCosmoSection = useCallback(() => {
+    newestSection.current += 1;
+    const mine = newestSection.current;
+    orvane()
+      .cosmo.settings.get()
+      .then(({ sectionEnabled }) => mine === newestSection.current && setSection(sectionEnabled))
+      .catch(() => undefined);
+  }, []);
+
+  useEffect(() => {
+    const bridge = orvane();
+    bridge.app.info().then(setInfo, startupFailed('app.info'));
+    bridge.catalog.info().then((catalog) => setArt(catalog.art), startupFailed('catalog.info'));
+    bridge.capture
+      .status()
+      .then((answer) => setCapture((known) => known ?? answer), startupFailed('capture.status'));
+    bridge.diagnostics
+      .get()
+      .then((answer) => setDrift((known) => known ?? answer.drift), startupFailed('diagnostics.get'));
+    askCosmoSection();
+  }, [askCosmoSection]);
+
+  useIpcEvent('capture:status', setCapture);
+  useIpcEvent('drift', setDrift);
+  useIpcEvent('app:locale', (state) => void applyLocale(state));
+  useIpcEvent('cosmo:changed', askCosmoSection);
+
+  return { info, art, capture, drift, cosmoSection, setCosmoSection };
+}

@@ -1,0 +1,94 @@
+// The column at the left of the window: the screens by section, and the state of the capture.
+import { APP_NAME, activeLocale, type CaptureState, type CaptureStatus, isUiLocale, UI_LOCALE_STATUS } from '@orvane/shared';
+import { captureStateLabel } from './labels.ts';
+import { t } from './messages.tsx';
+import { term } from './terms.ts';
+import './Rail.css';
+
+export const GROUPS = [
+  { group: 'ranked', screens: ['history', 'stats', 'rating', 'opponents', 'share'] },
+  { group: 'cosmo', screens: ['cosmo-bosses', 'cosmo-attempts'] },
+  { group: 'app', screens: ['capture', 'diagnostics', 'settings'] },
+] as const;
+
+export type RailGroup = (typeof GROUPS)[number]['group'];
+export type RailScreen = (typeof GROUPS)[number]['screens'][number];
+
+export interface RailProps {
+  /** The screen to mark as the one shown. */
+  current: RailScreen;
+  capture: CaptureStatus | null;
+  /** The window shows sample data. */
+  fixture: boolean;
+  /** The Cosmo Gate section is on. */
+  cosmo?: boolean;
+  onNavigate(screen: RailScreen): void;
+}
+
+/** The Cosmo Gate goes by the game's own name for it. */
+export function groupHeading(group: RailGroup): string {
+  return group === 'cosmo' ? term('SI_COSMO_GATE') : t(`nav.group.${group}`);
+}
+
+/** Whether the player reads a translation that nobody has reviewed. */
+export function unreviewedWords(): boolean {
+  const { ui } = activeLocale();
+  return isUiLocale(ui) && UI_LOCALE_STATUS[ui] !== 'released';
+}
+
+const TONES: Readonly<Record<CaptureState, string>> = {
+  capturing: 'live',
+  failed: 'defeat',
+  idle: 'dim',
+  unavailable: 'dim',
+  starting: 'hold',
+  restarting: 'hold',
+  stopping: 'hold',
+};
+
+export function Rail({ current, capture, fixture, cosmo = false, onNavigate }: RailProps) {
+  const state = capture?.state ?? 'unavailable';
+  const adapter = state === 'capturing' ? (capture?.interfaceId ?? null) : null;
+  return (
+    <nav className="rail" data-rail="" aria-label={t('nav.screens.aria')}>
+      <p className="rail__name" data-verbatim="">
+        {APP_NAME}
+      </p>
+      {GROUPS.filter(({ group }) => group !== 'cosmo' || cosmo).map(({ group, screens }) => (
+        <div key={group} className="rail__group">
+          <h2>{groupHeading(group)}</h2>
+          {screens.map((screen) => (
+            <button
+              key={screen}
+              type="button"
+              data-screen={screen}
+              aria-current={screen === current ? 'page' : undefined}
+              onClick={() => onNavigate(screen)}
+            >
+              {t(`common.screen.${screen}`)}
+            </button>
+          ))}
+        </div>
+      ))}
+      <div className="rail__foot">
+        {fixture && <p>{t('nav.fixture')}</p>}
+        {unreviewedWords() && <p>{t('nav.preview')}</p>}
+        <button
+          type="button"
+          className="rail__capture"
+          aria-live="polite"
+          data-tone={TONES[state]}
+          onClick={() => onNavigate('capture')}
+        >
+          <span className="rail__dot" aria-hidden="true" />
+          <span>{captureStateLabel(state)}</span>
+          {adapter !== null && (
+            <span className="rail__adapter" data-verbatim="">
+              {adapter}
+            </span>
+          )}
+        </button>
+      </div>
+    </nav>
+  );
+}

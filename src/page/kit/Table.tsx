@@ -1,0 +1,39 @@
+// The frame of every table: it alone scrolls sideways when its columns need more room than there is.
+import type { ComponentProps } from 'react';
+import './Table.css';
+
+export interface TableProps extends ComponentProps<'table'> {
+  /** The accessible name, where no caption says it. */
+  label?: string;
+  /** The name by which styles and tools find this table. */
+  name?: string;
+}
+
+/** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. */
+export function Table({ label, name, children, className = '', ...rest }: TableProps) {
+  return (
+    <div className="table-frame">
+      <table {...rest} className={`table ${className}`} aria-label={label} data-table={name}>
+        {children}
+      </table>
+    </div>
+  );
+}
+
+export interface SortHeadProps extends Omit<ComponentProps<'th'>, 'onClick'> {
+  column: string;
+  /** Null when the table is sorted by another column. */
+  sorted: 'ascending' | 'descending' | null;
+  onSort(column: string): void;
+}
+
+/** The head of a column by which the player can sort. */
+export function SortHead({ column, sorted, onSort, children, ...rest }: SortHeadProps) {
+  return (
+    <th {...rest} scope="col" aria-sort={sorted ?? undefined} data-sort={column}>
+      <button type="button" onClick={() => onSort(column)}>
+        {children}
+      </button>
+    </th>
+  );
+}

@@ -1,0 +1,115 @@
+// Keeps a fault in one screen from taking the window with it, and says what happened.
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Button } from './controls.tsx';
+import { Notice } from './layout.tsx';
+import { t } from './messages.tsx';
+import { errorMessage, orvane } from './requests.ts';
+import './boundaries.css';
+
+export interface ErrorBoundaryProps {
+  /** What stands in place of the children; `retry` builds them again from scratch. */
+  fallback(error: string, retry: () => void): ReactNode;
+  children: ReactNode;
+}
+
+export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: string | null }> {
+  override state: { error: string | null } = { error: null };
+
+  static getDerivedStateFromError(cause: unknown) {
+    return { error: errorMessage(cause) || t('shell.error.noMessage') };
+  }
+
+  readonly retry = () => this.setState({ error: null });
+
+  override render(): ReactNode {
+    const { error } = this.state;
+    return error === null ? this.props.children : this.props.fallback(error, this.retry);
+  }
+}
+
+export interface ScreenFailureProps {
+  error: string;
+  retry(): void;
+  onBack: (() => void) | null;
+  onDiagnostics: (() => void) | null;
+}
+
+export function ScreenFailure({ error, retry, onBack, onDiagnostics }: ScreenFailureProps) {
+  return (
+    <div className="failure">
+      <Notice tone="error">
+        <p>{t('shell.screenFailure.title', { error })}</p>
+        <p className="dim">{t('shell.screenFailure.unaffected')}</p>
+      </Notice>
+      <div className="failure__buttons">
+        <Button onClick={retry}>{t('common.tryAgain')}</Button>
+        {onBack !== null && <Button onClick={onBack}>{t('common.back')}</Button>}
+        {onDiagnostics !== null && (
+          <Button onClick={onDiagnostics}>{t('shell.screenFailure.openDiagnostics')}</Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+export function WindowFailure({ error, onRestart }: { error: string; onRestart(): void }) {
+  return (
+    <main className="window-failure">
+      <h1>{t('shell.windowFailure.title')}</h1>
+      <p>{error}</p>
+      <p className="mute">{t('shell.windowFailure.body')}</p>
+      <Button onClick={onRestart}>{t('shell.windowFailure.restart')}</Button>
+    </main>
+  );
+}
+
+export function WindowBoundary({ children }: { children: ReactNode }) {
+  return (
+    <ErrorBoundary fallback={(error, retry) => <WindowFailure error={error} onRestart={retry} />}>
+      {children}
+    </ErrorBoundary>
+  );
+}
+
+/** Around each Cosmo Gate view: shows nothing of the failure and reports no more than a code. */
+export class CosmoBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError() {
+    return { failed: true };
+  }
+
+  override componentDidCatch(): void {
+    // Nobody waits for the answer, and without a bridge there is nobody to tell.
+    Promise.try(() => orvane().cosmo.renderError({ code: 'render' })).catch(() => undefined);
+  }
+
+  override render(): ReactNode {
+    if (!this.state.failed) return this.props.children;
+    return (
+      <div className="failure">
+        <Notice tone="error">
+          <p>{t('cosmo.renderFailed.title')}</p>
+          <p className="dim">{t('cosmo.renderFailed.body')}</p>
+        </Notice>
+        <div className="failure__buttons">
+          <Button onClick={() => this.setState({ failed: false })}>{t('common.tryAgain')}</Button>
+        </div>
+      </div>
+    );
+  }
+}
+
+/** The rendering root's hook for failures that a boundary caught. The Cosmo Gate keeps its own to itself. */
+export function onCaughtRenderError(
+  error: unknown,
+  info: Pick<ErrorInfo, 'componentStack'> & { errorBoundary?: Component<unknown> | null | undefined },
+): void {
+  if (info.errorBoundary instanceof CosmoBoundary) return;
+  console.error('renderer: a render error was caught', error, info.componentStack ?? 'no component stack');
+}
+
+/** The rendering root's hook for failures that reached no boundary. */
+export function onUncaughtRenderError(error: unknown, info: Pick<ErrorInfo, 'componentStack'>): void {
+  console.error('renderer: an uncaught render error', error, info.componentStack ?? 'no component stack');
+}

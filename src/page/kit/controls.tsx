@@ -1,0 +1,168 @@
+// What a player presses, switches, chooses from and types into.
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import './controls.css';
+
+export interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
+  /** `main`: the one thing that the screen is for. `danger`: what cannot be undone. */
+  look?: 'plain' | 'main' | 'danger' | 'quiet';
+  type?: 'button' | 'submit';
+  small?: boolean;
+}
+
+export function Button({ look = 'plain', type = 'button', small, className = '', ...rest }: ButtonProps) {
+  return (
+    <button {...rest} type={type} className={`button ${className}`} data-look={look} data-small={small || undefined} />
+  );
+}
+
+export interface CheckProps {
+  checked: boolean;
+  onChange(checked: boolean): void;
+  children: ReactNode;
+  /** Explains the choice, small below it. */
+  help?: ReactNode;
+  disabled?: boolean;
+}
+
+/** A switch with its words beside it. */
+export function Check({ checked, onChange, children, help, disabled }: CheckProps) {
+  const helpId = useId();
+  return (
+    <div className="option">
+      <label>
+        <input
+          type="checkbox"
+          checked={checked}
+          disabled={disabled}
+          aria-describedby={help === undefined ? undefined : helpId}
+          onChange={(event) => onChange(event.target.checked)}
+        />
+        <span>{children}</span>
+      </label>
+      {help !== undefined && (
+        <p id={helpId} className="help">
+          {help}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export interface RadiosProps<K extends string> {
+  /** The accessible name of the group. */
+  label: string;
+  options: readonly { value: K; label: ReactNode; help?: ReactNode; /** Fields of this option alone. */ more?: ReactNode }[];
+  selected: K | null;
+  onSelect(value: K): void;
+  disabled?: boolean;
+}
+
+/** One of a few, each with its explanation. */
+export function Radios<K extends string>({ label, options, selected, onSelect, disabled }: RadiosProps<K>) {
+  const name = useId();
+  return (
+    <div role="radiogroup" aria-label={label} className="options">
+      {options.map(({ value, label: words, help, more }) => (
+        <div key={value} className="option">
+          <label>
+            <input
+              type="radio"
+              name={name}
+              checked={value === selected}
+              disabled={disabled}
+              aria-describedby={help === undefined ? undefined : `${name}-${value}`}
+              onChange={() => onSelect(value)}
+            />
+            <span>{words}</span>
+          </label>
+          {help !== undefined && (
+            <p id={`${name}-${value}`} className="help">
+              {help}
+            </p>
+          )}
+          {more !== undefined && more !== null && <div className="option__more">{more}</div>}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export interface SwitchProps<K extends string> {
+  /** The accessible name of the row. */
+  label: string;
+  options: readonly { value: K; label: ReactNode; side?: 'self' | 'opponent' }[];
+  selected: K;
+  onSelect(value: K): void;
+  /** The name by which styles and tools find this switch. */
+  name?: string;
+}
+
+/** A few views of the same thing, side by side: one is pressed. */
+export function Switch<K extends string>({ label, options, selected, onSelect, name }: SwitchProps<K>) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lay out as a row
+    <div role="group" aria-label={label} className="switch" data-switch={name}>
+      {options.map(({ value, label: words, side }) => (
+        <button
+          key={value}
+          type="button"
+          aria-pressed={value === selected}
+          data-side={side}
+          onClick={() => onSelect(value)}
+        >
+          {words}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export interface FieldProps {
+  label: ReactNode;
+  help?: ReactNode;
+  /** Why the value was refused. */
+  error?: string | null;
+  /** The label beside the control instead of above it. */
+  inline?: boolean;
+  /** Receives what ties the control to its label, help and error. */
+  children(control: { id: string; 'aria-describedby': string | undefined; 'aria-invalid': boolean | undefined }): ReactNode;
+}
+
+/** The frame of one control: its label, its explanation and what was wrong with it. */
+export function Field({ label, help, error = null, inline, children }: FieldProps) {
+  const id = useId();
+  const described = [help !== undefined && `${id}-help`, error !== null && `${id}-error`].filter(Boolean);
+  return (
+    <div className="field" data-inline={inline || undefined}>
+      <label htmlFor={id}>{label}</label>
+      {children({
+        id,
+        'aria-describedby': described.length > 0 ? described.join(' ') : undefined,
+        'aria-invalid': error !== null || undefined,
+      })}
+      {error !== null && (
+        <p id={`${id}-error`} className="field__error">
+          {error}
+        </p>
+      )}
+      {help !== undefined && (
+        <p id={`${id}-help`} className="help">
+          {help}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** One line of text; give it `type="number"` for a figure. */
+export function TextInput({ className = '', ...rest }: ComponentProps<'input'>) {
+  return <input type="text" {...rest} className={`input ${className}`} />;
+}
+
+export function TextArea({ className = '', ...rest }: ComponentProps<'textarea'>) {
+  return <textarea {...rest} className={`input ${className}`} />;
+}
+
+export function Select({ className = '', ...rest }: ComponentProps<'select'>) {
+  return <select {...rest} className={`input select ${className}`} />;
+}

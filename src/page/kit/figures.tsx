@@ -1,0 +1,64 @@
+// Small drawings beside figures: what compares is seen before it is read.
+import type { SideName } from '@orvane/shared';
+import type { CSSProperties, ReactNode } from 'react';
+import './figures.css';
+
+export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'ink';
+
+/** A place on a bar as CSS takes it; what lies outside the scale stands at its end. */
+const share = (part: number) => `${Math.max(0, Math.min(1, Number.isFinite(part) ? part : 0)) * 100}%`;
+
+export interface BarProps {
+  /** From 0 to 1, on the scale that all bars of the table share. */
+  value: number;
+  /** From 0 to 1: what the odds, the best or the plain value would have been. */
+  tick?: number | null;
+  /** From 0 to 1: a further part in the defeat tone, for what was just lost. */
+  lost?: number;
+  side?: SideName;
+  tone?: Tone;
+  /** `thin` for a figure that already stands beside it. */
+  size?: 'thin' | 'thick';
+}
+
+/** A decorative bar: the figure itself stands in words beside it. */
+export function Bar({ value, tick = null, lost = 0, side, tone, size = 'thin' }: BarProps) {
+  const style = { '--value': share(value), '--lost': share(lost) } as CSSProperties;
+  return (
+    <span className="bar" aria-hidden="true" data-side={side} data-tone={tone} data-size={size} style={style}>
+      {tick !== null && <span className="bar__tick" style={{ left: share(tick) }} />}
+    </span>
+  );
+}
+
+/** Won is a thick bar, lost a thin line; a rule marks the half. */
+export function WinBar({ ratio }: { ratio: number }) {
+  return <span className="win-bar" aria-hidden="true" style={{ '--value': share(ratio) } as CSSProperties} />;
+}
+
+/** Counted marks, the first `on` of them full. `groups` parts them, as a gauge does. */
+export function Pips({ on, of, group = of, side }: { on: number; of: number; group?: number; side?: SideName }) {
+  return (
+    <span className="pips" aria-hidden="true" data-side={side}>
+      {Array.from({ length: of }, (_, at) => (
+        <i key={at} data-on={at < on || undefined} data-gap={(at > 0 && at % group === 0) || undefined} />
+      ))}
+    </span>
+  );
+}
+
+export interface ChipProps {
+  children: ReactNode;
+  /** `open`: a need that is not met, or a mark that is not set. */
+  look?: 'full' | 'open' | 'line';
+  tone?: Tone;
+  side?: SideName;
+}
+
+export function Chip({ children, look = 'full', tone, side }: ChipProps) {
+  return (
+    <span className="chip" data-look={look} data-tone={tone} data-side={side}>
+      {children}
+    </span>
+  );
+}

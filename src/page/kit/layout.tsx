@@ -1,0 +1,104 @@
+// The frames that every screen is built from: its header, sections, facts, empty states and notices.
+import { type ReactNode, useEffect, useState } from 'react';
+import './layout.css';
+
+export interface ScreenHeaderProps {
+  title: ReactNode;
+  /** The screen's own controls, at the far end. */
+  aside?: ReactNode;
+  /** One intro line under the title. */
+  children?: ReactNode;
+}
+
+export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
+  return (
+    <header className="screen-header">
+      <div className="screen-header__words">
+        <h1>{title}</h1>
+        {children !== undefined && children !== null && <p className="screen-header__intro">{children}</p>}
+      </div>
+      {aside !== undefined && aside !== null && <div className="screen-header__aside">{aside}</div>}
+    </header>
+  );
+}
+
+export interface SectionProps {
+  title: ReactNode;
+  children?: ReactNode;
+  /** Stands at the far end of the heading's line. */
+  aside?: ReactNode;
+}
+
+export function Section({ title, aside, children }: SectionProps) {
+  return (
+    <section className="section">
+      <div className="section__head">
+        <h2>{title}</h2>
+        {aside !== undefined && aside !== null && <div className="section__aside">{aside}</div>}
+      </div>
+      {children}
+    </section>
+  );
+}
+
+/** Rows of a label and its value. Labels may be worded alike in a translation, so a row goes by its place. */
+export function Facts({ rows }: { rows: readonly (readonly [label: ReactNode, value: ReactNode])[] }) {
+  return (
+    <dl className="facts">
+      {rows.map(([label, value], at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a fact keeps no state, and its place names it
+        <div key={at} className="facts__row">
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+export function Empty({ title, children }: { title: ReactNode; children?: ReactNode }) {
+  return (
+    <div className="empty">
+      <p className="empty__title">{title}</p>
+      {children !== undefined && children !== null && <div className="empty__words">{children}</div>}
+    </div>
+  );
+}
+
+export type NoticeTone = 'error' | 'warn' | 'info';
+
+/** Errors are read out at once, all else when the reader pauses. */
+export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNode }) {
+  return (
+    <div className="notice" data-tone={tone} role={tone === 'error' ? 'alert' : 'status'}>
+      {children}
+    </div>
+  );
+}
+
+export interface IconProps {
+  src: string | null;
+  className?: string;
+}
+
+/** A decorative picture of the game. Nothing at all when there is none or it does not load. */
+export function Icon({ src, className }: IconProps) {
+  // A picture of another address is another picture: it gets a try of its own.
+  return src === null ? null : <LoadedIcon key={src} src={src} className={className} />;
+}
+
+function LoadedIcon({ src, className }: { src: string; className: string | undefined }) {
+  const [failed, setFailed] = useState(false);
+  if (failed) return null;
+  return <img src={src} alt="" draggable={false} className={className} onError={() => setFailed(true)} />;
+}
+
+/** The present time in milliseconds, read again at every interval, for texts that grow old. */
+export function useNow(intervalMs = 30_000): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), intervalMs);
+    return () => clearInterval(timer);
+  }, [intervalMs]);
+  return now;
+}

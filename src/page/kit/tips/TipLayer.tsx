@@ -1,0 +1,54 @@
+// The one bubble of the window, in which every tip is shown.
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { keepTips, type OpenTip } from './keeper.ts';
+import { placeTip } from './place.ts';
+import './tips.css';
+
+export function TipLayer() {
+  const [tip, setTip] = useState<OpenTip | null>(null);
+  const bubble = useRef<HTMLDivElement>(null);
+  useEffect(() => keepTips(() => bubble.current, setTip), []);
+
+  useLayoutEffect(() => {
+    const element = bubble.current;
+    if (tip === null || element === null) return;
+    element.showPopover();
+    const viewport = { width: innerWidth, height: innerHeight };
+    const place = placeTip(tip.trigger.getBoundingClientRect(), element.getBoundingClientRect(), viewport);
+    element.style.left = `${place.left}px`;
+    element.style.top = `${place.top}px`;
+  }, [tip]);
+
+  // The trigger stays marked, so that the eye finds its way back.
+  useLayoutEffect(() => {
+    const trigger = tip?.trigger;
+    trigger?.setAttribute('data-tip-open', '');
+    return () => trigger?.removeAttribute('data-tip-open');
+  }, [tip?.trigger]);
+
+  return (
+    <div aria-live="polite">
+      {tip !== null && (
+        <div
+          ref={bubble}
+          popover="manual"
+          role="tooltip"
+          className="tip"
+          data-pinned={tip.pinned}
+          data-tone={tip.shown.tone ?? undefined}
+        >
+          {tip.shown.title !== null && <p className="tip__title">{tip.shown.title}</p>}
+          {tip.shown.meta.length > 0 && (
+            <ul className="tip__facts">
+              {tip.shown.meta.map((fact, at) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two facts may read alike
+                <li key={at}>{fact}</li>
+              ))}
+            </ul>
+          )}
+          {tip.shown.body !== null && <p className="tip__body">{tip.shown.body}</p>}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+// What a tip says, and the attributes by which its trigger carries it.
+import { formatList } from '../formatters.ts';
+
+export type TipTone = 'buff' | 'debuff' | 'unknown';
+
+export interface TipContent {
+  title?: string | null;
+  /** Facts, a line each. What is no text is left out, so conditions may stand in the list. */
+  meta?: readonly (string | false | null | undefined)[];
+  body?: string | null;
+  tone?: TipTone | null;
+  /** A click on a control inside the trigger pins the tip too. */
+  pin?: boolean;
+}
+
+export interface TipAttributes {
+  'data-tip'?: string;
+  'data-tip-title'?: string;
+  'data-tip-meta'?: string;
+  'data-tip-tone'?: TipTone;
+  'data-tip-pin'?: 'true';
+}
+
+/** The content of a tip as it is read back from its trigger. */
+export interface ShownTip {
+  title: string | null;
+  meta: readonly string[];
+  body: string | null;
+  tone: TipTone | null;
+}
+
+const TONES: readonly string[] = ['buff', 'debuff', 'unknown'] satisfies TipTone[];
+
+function facts({ meta = [] }: TipContent): string[] {
+  return meta.filter((fact) => typeof fact === 'string' && fact !== '');
+}
+
+/** Spread over any element, makes it the trigger of this tip. */
+export function tipProps(content: TipContent): TipAttributes {
+  const { title, body, tone, pin } = content;
+  const meta = facts(content);
+  if (!title && !body && meta.length === 0) return {};
+  return {
+    'data-tip': body ?? '',
+    ...(title && { 'data-tip-title': title }),
+    ...(meta.length > 0 && { 'data-tip-meta': meta.join('\n') }),
+    ...(tone && { 'data-tip-tone': tone }),
+    ...(pin && { 'data-tip-pin': 'true' }),
+  };
+}
+
+/** The tip that an element carries, given a reader of its attributes; null when it has none. */
+export function readTip(get: (attribute: string) => string | null): ShownTip | null {
+  const body = get('data-tip');
+  if (body === null) return null;
+  const title = get('data-tip-title');
+  const meta = (get('data-tip-meta') ?? '').split('\n').filter((fact) => fact !== '');
+  if (!body && !title && meta.length === 0) return null;
+  const tone = get('data-tip-tone');
+  return {
+    title: title || null,
+    meta,
+    body: body || null,
+    tone: tone !== null && TONES.includes(tone) ? (tone as TipTone) : null,
+  };
+}
+
+/** The whole tip in one line: the accessible name of a trigger that is a picture. */
+export function tipText(content: TipContent): string {
+  const texts = [content.title, ...facts(content), content.body].filter((text) => typeof text === 'string');
+  return formatList(texts.filter(Boolean), 'plain');
+}

@@ -1,0 +1,148 @@
+// Decides when a tip opens, moves, stays and closes, from what happens anywhere on the page.
+import { readTip, type ShownTip } from './content.ts';
+
+/** How long the pointer rests on a trigger before the first tip opens. */
+export const HOVER_INTENT_MS = 250;
+/** For so long after a tip has closed, the next one opens at once. */
+export const SCAN_WINDOW_MS = 400;
+
+/** What a click operates instead of pinning a tip. */
+export const TIP_CONTROLS =
+  'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"]';
+
+const TIP_ATTRIBUTES = ['data-tip', 'data-tip-title', 'data-tip-meta', 'data-tip-tone'];
+
+export interface OpenTip {
+  trigger: Element;
+  shown: ShownTip;
+  pinned: boolean;
+}
+
+const triggerOf = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target.closest('[data-tip]') : null;
+
+const contentOf = (trigger: Element): ShownTip | null => readTip((name) => trigger.getAttribute(name));
+
+const inside = (element: Element | null, target: EventTarget | null): boolean =>
+  target instanceof Node && element !== null && element.contains(target);
+
+function operatesControl(target: Element): boolean {
+  if (target.closest(TIP_CONTROLS)) return true;
+  const control = target.closest('label')?.control;
+  return control !== null && control !== undefined && !control.matches(':disabled');
+}
+
+function overlapsWindow(element: Element): boolean {
+  const { top, right, bottom, left } = element.getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+}
+
+/**
+ * Watches the page until the answer is called. `onChange` receives the tip to show, or null; a tip that is given
+ * again has to be placed again. `bubble` is the element in which it is shown.
+ */
+export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip | null) => void): () => void {
+  let tip: OpenTip | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let closedAt = 0;
+  const watcher = new MutationObserver(follow);
+
+  function show(next: OpenTip): void {
+    if (tip === null)
+      watcher.observe(document, {
+        childList: true,
+        subtree: true,
+        attributes: true,
+        attributeFilter: TIP_ATTRIBUTES,
+      });
+    tip = next;
+    onChange(tip);
+  }
+
+  function open(trigger: Element, pinned: boolean): void {
+    const shown = contentOf(trigger);
+    if (shown !== null) show({ trigger, shown, pinned });
+  }
+
+  function close(): void {
+    clearTimeout(timer);
+    if (tip === null) return;
+    closedAt = performance.now();
+    tip = null;
+    watcher.disconnect();
+    onChange(null);
+  }
+
+  /** Keeps the open tip true to what its trigger says now. */
+  function follow(): void {
+    if (tip === null) return;
+    const shown = tip.trigger.isConnected ? contentOf(tip.trigger) : null;
+    if (shown === null) close();
+    else if (JSON.stringify(shown) !== JSON.stringify(tip.shown)) show({ ...tip, shown });
+  }
+
+  function pointerOver({ pointerType, target }: PointerEvent): void {
+    const trigger = pointerType === 'mouse' ? triggerOf(target) : null;
+    if (trigger === null || trigger === tip?.trigger) return;
+    clearTimeout(timer);
+    if (tip?.pinned) return;
+    const scanning = tip !== null || (closedAt > 0 && performance.now() - closedAt < SCAN_WINDOW_MS);
+    if (scanning) open(trigger, false);
+    else timer = setTimeout(open, HOVER_INTENT_MS, trigger, false);
+  }
+
+  function pointerOut({ pointerType, target, relatedTarget }: PointerEvent): void {
+    const trigger = pointerType === 'mouse' ? triggerOf(target) : null;
+    if (trigger === null || inside(trigger, relatedTarget)) return;
+    clearTimeout(timer);
+    if (tip?.trigger === trigger && !tip.pinned) close();
+  }
+
+  function click({ target }: MouseEvent): void {
+    const trigger = triggerOf(target);
+    if (trigger === null) {
+      if (!inside(bubble(), target)) close();
+      return;
+    }
+    clearTimeout(timer);
+    const operates = operatesControl(target as Element) && !trigger.hasAttribute('data-tip-pin');
+    if (operates || (tip?.pinned && tip.trigger === trigger)) close();
+    else open(trigger, true);
+  }
+
+  function focusIn({ target }: FocusEvent): void {
+    const trigger = triggerOf(target);
+    if (trigger !== null && (target as Element).matches(':focus-visible')) open(trigger, false);
+  }
+
+  function focusOut({ target }: FocusEvent): void {
+    if (tip !== null && !tip.pinned && inside(tip.trigger, target)) close();
+  }
+
+  function keyDown({ key }: KeyboardEvent): void {
+    if (key === 'Escape') close();
+  }
+
+  function moved({ type, target }: Event): void {
+    if (tip === null || (type === 'scroll' && inside(bubble(), target))) return;
+    const focused = tip.trigger.matches(':focus-visible, :has(:focus-visible)');
+    if (!tip.pinned && focused && overlapsWindow(tip.trigger)) open(tip.trigger, false);
+    else close();
+  }
+
+  const hearing = new AbortController();
+  const { signal } = hearing;
+  document.addEventListener('pointerover', pointerOver, { signal });
+  document.addEventListener('pointerout', pointerOut, { signal });
+  document.addEventListener('click', click, { signal });
+  document.addEventListener('focusin', focusIn, { signal });
+  document.addEventListener('focusout', focusOut, { signal });
+  document.addEventListener('keydown', keyDown, { signal });
+  addEventListener('scroll', moved, { signal, capture: true, passive: true });
+  addEventListener('resize', moved, { signal });
+  return () => {
+    hearing.abort();
+    clearTimeout(timer);
+    watcher.disconnect();
+  };
+}

@@ -1,0 +1,125 @@
+// A unit, a roster, a match's status and an opponent's tags, drawn the same way on every screen.
+import type { MatchStatus, SideName, UnitRef, UnitSummaryView } from '@orvane/shared';
+import { useId, useState } from 'react';
+import { formatInteger, formatList } from './formatters.ts';
+import { matchStatusLabel, monogram, type SideRef, sideSelect, unitLabel } from './labels.ts';
+import { t } from './messages.tsx';
+import { gameText } from './terms.ts';
+import { tipProps } from './tips.ts';
+import './units.css';
+
+export interface PortraitProps {
+  src: string | null;
+  name: string | null;
+  templateId: number;
+}
+
+/** A unit's picture, or its monogram where there is none. */
+export function Portrait({ src, name, templateId }: PortraitProps) {
+  const [failed, setFailed] = useState<string | null>(null);
+  if (src !== null && src !== failed)
+    return <img className="portrait" src={src} alt="" draggable={false} onError={() => setFailed(src)} />;
+  return (
+    <span className="portrait" data-monogram="" aria-hidden="true" {...gameText()}>
+      {monogram(name, templateId)}
+    </span>
+  );
+}
+
+/** The marks of game text for a unit's name; a unit without a name is worded by the page itself. */
+const nameMarks = ({ name }: UnitRef) => (name === null ? {} : gameText());
+
+function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
+  if (bannedInDraft) return t('match.unit.removed');
+  return fielded ? t('match.unit.fielded') : t('match.unit.notFielded');
+}
+
+/** One unit of a roster. */
+export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName }) {
+  const levelId = useId();
+  const label = unitLabel(unit);
+  const state = draftState(unit);
+  const level = unit.levelObserved
+    ? t('unit.level', { level: formatInteger(unit.level) })
+    : t('match.unit.levelNotObserved');
+  return (
+    <div
+      className="unit-tile"
+      data-side={side}
+      data-removed={unit.bannedInDraft || undefined}
+      role="img"
+      aria-label={formatList([label, state], 'plain')}
+      aria-describedby={levelId}
+      {...tipProps({ title: label, meta: [level, state] })}
+    >
+      <span className="plate">
+        <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
+      </span>
+      <span className="unit-tile__name" aria-hidden="true" {...nameMarks(unit)}>
+        {label}
+      </span>
+      <span id={levelId} hidden>
+        {level}
+      </span>
+    </div>
+  );
+}
+
+export interface RosterStripProps {
+  roster: readonly UnitSummaryView[];
+  side: SideName;
+  owner: SideRef;
+}
+
+/** A side's roster in one row; the opponent's is mirrored, so that both begin at the outer edge. */
+export function RosterStrip({ roster, side, owner }: RosterStripProps) {
+  if (roster.length === 0) return <p className="dim">{t('match.roster.notCaptured')}</p>;
+  const units = side === 'self' ? roster : roster.toReversed();
+  return (
+    <ul className="roster" data-side={side} aria-label={t('match.roster.aria', sideSelect(owner))}>
+      {units.map((unit, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a roster may hold a unit twice, and its order never changes
+        <li key={at}>
+          <UnitTile unit={unit} side={side} />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** A unit inline in a sentence or a cell. */
+export function UnitBadge({ unit, side, note }: { unit: UnitRef; side: SideName; note?: string }) {
+  return (
+    <span className="unit-badge" data-side={side}>
+      <span className="plate">
+        <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
+      </span>
+      <span {...nameMarks(unit)}>{unitLabel(unit)}</span>
+      {note !== undefined && <span className="dim">{note}</span>}
+    </span>
+  );
+}
+
+/** Nothing for a complete match. */
+export function StatusBadge({ status }: { status: MatchStatus }) {
+  if (status === 'complete') return null;
+  return (
+    <span className="badge" data-tone={status === 'held' ? 'hold' : 'mute'}>
+      {matchStatusLabel(status)}
+    </span>
+  );
+}
+
+/** The player's tags of an opponent, as they were typed. */
+export function TagChips({ tags, small = false }: { tags: readonly string[]; small?: boolean }) {
+  if (tags.length === 0) return null;
+  return (
+    <ul className="tags" aria-label={t('opponents.tags.aria')} data-small={small || undefined}>
+      {tags.map((tag) => (
+        <li key={tag} className="chip" data-verbatim="">
+          {tag}
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,17 @@
+// The language of the page: asked for before the first word is drawn, changed when the main process says so.
+import { activeLocale, ENGLISH_STATE, type LocaleState } from '@orvane/shared';
+import { documentLang, enterLocale } from './kit/messages.tsx';
+
+export async function applyLocale(state: LocaleState): Promise<void> {
+  if (await enterLocale(state)) document.documentElement.lang = documentLang(activeLocale().ui);
+}
+
+/** Never fails: English stands in where the main process cannot say. */
+export async function loadLocale(): Promise<void> {
+  const state = await Promise.try(() => globalThis.orvane?.locale.get()).catch(() => undefined);
+  await applyLocale(state ?? ENGLISH_STATE);
+}
+
+export function localeVersion(): number {
+  return activeLocale().version;
+}

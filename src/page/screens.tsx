@@ -1,0 +1,58 @@
+// The one table of screens: what the window shows for each view, and what it hands to it.
+import type { ReactNode } from 'react';
+import { AttemptScreen } from './cosmo/AttemptScreen.tsx';
+import { BossesScreen } from './cosmo/Bosses.tsx';
+import type { SharedFacts } from './facts.ts';
+import { MatchScreen } from './match/MatchScreen.tsx';
+import { CaptureScreen } from './ranked/Capture.tsx';
+import { DiagnosticsScreen } from './ranked/Diagnostics.tsx';
+import { OpponentScreen, OpponentsScreen } from './ranked/Opponents.tsx';
+import { RatingScreen } from './ranked/Rating.tsx';
+import { SettingsScreen } from './ranked/Settings.tsx';
+import { ShareScreen } from './ranked/Share.tsx';
+import { StatsScreen } from './stats/Stats.tsx';
+import type { RailScreen } from "./kit/Rail.tsx";
+import type { View } from './view.ts';
+
+/** What a screen can ask of the window. */
+export interface Ways {
+  navigate(screen: RailScreen): void;
+  openMatch(matchId: string): void;
+  openOpponent(pseudonym: string): void;
+  openCosmoAttempt(battleUid: string): void;
+  back(): void;
+  toast(text: string): void;
+}
+
+/** The screens that stay alive behind a detail are mounted by the window itself. */
+export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode {
+  switch (view.screen) {
+    case 'history':
+    case 'cosmo-attempts':
+      return null;
+    case 'match':
+      return <MatchScreen matchId={view.matchId} onBack={ways.back} />;
+    case 'stats':
+      return <StatsScreen />;
+    case 'rating':
+      return <RatingScreen onOpenMatch={ways.openMatch} />;
+    case 'opponents':
+      return <OpponentsScreen onOpen={ways.openOpponent} />;
+    case 'opponent':
+      return (
+        <OpponentScreen pseudonym={view.pseudonym} onBack={ways.back} onOpenMatch={ways.openMatch} />
+      );
+    case 'share':
+      return <ShareScreen onExported={ways.toast} />;
+    case 'capture':
+      return <CaptureScreen capture={facts.capture} />;
+    case 'diagnostics':
+      return <DiagnosticsScreen drift={facts.drift} onCopied={ways.toast} />;
+    case 'settings':
+      return <SettingsScreen onSaved={ways.toast} onCosmoSection={facts.setCosmoSection} />;
+    case 'cosmo-bosses':
+      return <BossesScreen onOpen={ways.openCosmoAttempt} onSettings={() => ways.navigate('settings')} />;
+    case 'cosmo-attempt':
+      return <AttemptScreen battleUid={view.battleUid} onBack={ways.back} onOpen={ways.openCosmoAttempt} />;
+  }
+}

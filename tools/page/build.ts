@@ -1,0 +1,23 @@
+// Builds the page into `dist/page`. Whoever reads that folder meanwhile sees the old page or the new one whole.
+import { renameSync, rmSync } from 'node:fs';
+import { build } from 'vite';
+import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
+
+const fresh = `${BUILT_PAGE}.${process.pid}`;
+const old = `${fresh}.old`;
+try {
+  await build({
+    ...PAGE_CONFIG,
+    logLevel: 'warn',
+    build: { ...PAGE_CONFIG.build, outDir: fresh, emptyOutDir: true },
+  });
+  try {
+    renameSync(BUILT_PAGE, old);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  renameSync(fresh, BUILT_PAGE);
+} finally {
+  rmSync(old, { recursive: true, force: true });
+  rmSync(fresh, { recursive: true, force: true });
+}

@@ -1,0 +1,19 @@
+// How the page is put together, for the built page and for the development server alike.
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import type { InlineConfig } from 'vite';
+
+export const PAGE_SOURCES = fileURLToPath(new URL('../../src/page', import.meta.url));
+export const BUILT_PAGE = fileURLToPath(new URL('../../dist/page', import.meta.url));
+
+export const PAGE_CONFIG: InlineConfig = {
+  configFile: false,
+  root: PAGE_SOURCES,
+  plugins: [react()],
+  build: {
+    // The window shows itself in a browser that is new enough, and its policy forbids inline scripts.
+    target: 'chrome128',
+    modulePreload: { polyfill: false },
+    reportCompressedSize: false,
+  },
+};
