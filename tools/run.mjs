@@ -50,7 +50,13 @@ function installPackages() {
 }
 
 /** What the built page is made from. */
-const PAGE_SOURCES = ['src/page', 'shared', 'tools/page/config.ts', 'tools/page/build.ts', 'package-lock.json'];
+const PAGE_SOURCES = [
+  'src/page',
+  'shared',
+  'tools/page/config.ts',
+  'tools/page/build.ts',
+  'package-lock.json',
+];
 const PAGE_STAMP = join(ROOT, 'dist', 'page', '.built-from');
 
 /** One text that differs whenever a source of the page does. */
@@ -62,7 +68,8 @@ function pageSources() {
   };
   for (const source of PAGE_SOURCES) {
     if (!statSync(join(ROOT, source)).isDirectory()) add(source);
-    else for (const file of readdirSync(join(ROOT, source), { recursive: true }).sort()) add(join(source, file));
+    else
+      for (const file of readdirSync(join(ROOT, source), { recursive: true }).sort()) add(join(source, file));
   }
   return hash.digest('hex');
 }

@@ -1,6 +1,14 @@
 // The root of the page: which screen stands in the window, what stays alive behind it, and what all screens share.
 import { subscribeActiveLocale } from '@orvane/shared';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { useSharedFacts } from './facts.ts';
 import { ArtContext } from './kit/art.ts';

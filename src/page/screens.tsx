@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { AttemptScreen } from './cosmo/AttemptScreen.tsx';
 import { BossesScreen } from './cosmo/Bosses.tsx';
 import type { SharedFacts } from './facts.ts';
+import type { RailScreen } from './kit/Rail.tsx';
 import { MatchScreen } from './match/MatchScreen.tsx';
 import { CaptureScreen } from './ranked/Capture.tsx';
 import { DiagnosticsScreen } from './ranked/Diagnostics.tsx';
@@ -11,7 +12,6 @@ import { RatingScreen } from './ranked/Rating.tsx';
 import { SettingsScreen } from './ranked/Settings.tsx';
 import { ShareScreen } from './ranked/Share.tsx';
 import { StatsScreen } from './stats/Stats.tsx';
-import type { RailScreen } from "./kit/Rail.tsx";
 import type { View } from './view.ts';
 
 /** What a screen can ask of the window. */
@@ -39,9 +39,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'opponents':
       return <OpponentsScreen onOpen={ways.openOpponent} />;
     case 'opponent':
-      return (
-        <OpponentScreen pseudonym={view.pseudonym} onBack={ways.back} onOpenMatch={ways.openMatch} />
-      );
+      return <OpponentScreen pseudonym={view.pseudonym} onBack={ways.back} onOpenMatch={ways.openMatch} />;
     case 'share':
       return <ShareScreen onExported={ways.toast} />;
     case 'capture':

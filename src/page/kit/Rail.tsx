@@ -1,5 +1,12 @@
 // The column at the left of the window: the screens by section, and the state of the capture.
-import { APP_NAME, activeLocale, type CaptureState, type CaptureStatus, isUiLocale, UI_LOCALE_STATUS } from '@orvane/shared';
+import {
+  APP_NAME,
+  activeLocale,
+  type CaptureState,
+  type CaptureStatus,
+  isUiLocale,
+  UI_LOCALE_STATUS,
+} from '@orvane/shared';
 import { captureStateLabel } from './labels.ts';
 import { t } from './messages.tsx';
 import { term } from './terms.ts';

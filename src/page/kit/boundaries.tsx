@@ -1,5 +1,6 @@
 // Keeps a fault in one screen from taking the window with it, and says what happened.
-import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { Component, type ReactNode } from 'react';
+import type { RootOptions } from 'react-dom/client';
 import { Button } from './controls.tsx';
 import { Notice } from './layout.tsx';
 import { t } from './messages.tsx';
@@ -100,16 +101,13 @@ export class CosmoBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 }
 
-/** The rendering root's hook for failures that a boundary caught. The Cosmo Gate keeps its own to itself. */
-export function onCaughtRenderError(
-  error: unknown,
-  info: Pick<ErrorInfo, 'componentStack'> & { errorBoundary?: Component<unknown> | null | undefined },
-): void {
-  if (info.errorBoundary instanceof CosmoBoundary) return;
-  console.error('renderer: a render error was caught', error, info.componentStack ?? 'no component stack');
-}
+/** Writes the failures that a boundary caught to the console. The Cosmo Gate keeps its own to itself. */
+export const onCaughtError: RootOptions['onCaughtError'] = (error, { componentStack, errorBoundary }) => {
+  if (errorBoundary instanceof CosmoBoundary) return;
+  console.error('renderer: a render error was caught', error, componentStack ?? 'no component stack');
+};
 
-/** The rendering root's hook for failures that reached no boundary. */
-export function onUncaughtRenderError(error: unknown, info: Pick<ErrorInfo, 'componentStack'>): void {
-  console.error('renderer: an uncaught render error', error, info.componentStack ?? 'no component stack');
-}
+/** Writes the failures that reached no boundary. */
+export const onUncaughtError: RootOptions['onUncaughtError'] = (error, { componentStack }) => {
+  console.error('renderer: an uncaught render error', error, componentStack ?? 'no component stack');
+};

@@ -11,7 +11,13 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
 
 export function Button({ look = 'plain', type = 'button', small, className = '', ...rest }: ButtonProps) {
   return (
-    <button {...rest} type={type} className={`button ${className}`} data-look={look} data-small={small || undefined} />
+    <button
+      {...rest}
+      type={type}
+      className={`button ${className}`}
+      data-look={look}
+      data-small={small || undefined}
+    />
   );
 }
 
@@ -51,7 +57,12 @@ export function Check({ checked, onChange, children, help, disabled }: CheckProp
 export interface RadiosProps<K extends string> {
   /** The accessible name of the group. */
   label: string;
-  options: readonly { value: K; label: ReactNode; help?: ReactNode; /** Fields of this option alone. */ more?: ReactNode }[];
+  options: readonly {
+    value: K;
+    label: ReactNode;
+    help?: ReactNode /** Fields of this option alone. */;
+    more?: ReactNode;
+  }[];
   selected: K | null;
   onSelect(value: K): void;
   disabled?: boolean;
@@ -125,7 +136,11 @@ export interface FieldProps {
   /** The label beside the control instead of above it. */
   inline?: boolean;
   /** Receives what ties the control to its label, help and error. */
-  children(control: { id: string; 'aria-describedby': string | undefined; 'aria-invalid': boolean | undefined }): ReactNode;
+  children(control: {
+    id: string;
+    'aria-describedby': string | undefined;
+    'aria-invalid': boolean | undefined;
+  }): ReactNode;
 }
 
 /** The frame of one control: its label, its explanation and what was wrong with it. */

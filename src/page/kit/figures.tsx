@@ -37,10 +37,21 @@ export function WinBar({ ratio }: { ratio: number }) {
 }
 
 /** Counted marks, the first `on` of them full. `groups` parts them, as a gauge does. */
-export function Pips({ on, of, group = of, side }: { on: number; of: number; group?: number; side?: SideName }) {
+export function Pips({
+  on,
+  of,
+  group = of,
+  side,
+}: {
+  on: number;
+  of: number;
+  group?: number;
+  side?: SideName;
+}) {
   return (
     <span className="pips" aria-hidden="true" data-side={side}>
       {Array.from({ length: of }, (_, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
         <i key={at} data-on={at < on || undefined} data-gap={(at > 0 && at % group === 0) || undefined} />
       ))}
     </span>

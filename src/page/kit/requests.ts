@@ -4,11 +4,6 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
-declare global {
-  /** Handed over by the bridge script; missing in a plain browser tab. */
-  var orvane: OrvaneBridge | undefined;
-}
-
 export const IPC_ERROR_PREFIX = 'orvane-error:';
 
 /** What the desktop shell puts before the main process's own message of a refused request. */
@@ -132,7 +127,10 @@ export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> 
 }
 
 /** Hears one pushed event for the component's life, always with the newest handler. */
-export function useIpcEvent<E extends EventName>(event: E, handler: (payload: EventContract[E]) => void): void {
+export function useIpcEvent<E extends EventName>(
+  event: E,
+  handler: (payload: EventContract[E]) => void,
+): void {
   const newest = useRef(handler);
   newest.current = handler;
   useEffect(() => globalThis.orvane?.on(event, (payload) => newest.current(payload)), [event]);

@@ -32,7 +32,7 @@ export interface ShownTip {
 const TONES: readonly string[] = ['buff', 'debuff', 'unknown'] satisfies TipTone[];
 
 function facts({ meta = [] }: TipContent): string[] {
-  return meta.filter((fact) => typeof fact === 'string' && fact !== '');
+  return meta.filter((fact): fact is string => typeof fact === 'string' && fact !== '');
 }
 
 /** Spread over any element, makes it the trigger of this tip. */
