@@ -1,0 +1,126 @@
+// Answers every request of the page from sample data in a plain process, so that the page can be drawn without the application.
+import {
+  type AnswerOf,
+  APP_NAME,
+  type CatalogPackStatus,
+  type Channel,
+  type CosmoSettings,
+  coded,
+  type RequestOf,
+  type UpdaterStatus,
+  type UploadStatus,
+} from '@orvane/shared';
+import type { DataListener } from '../../src/main/app/data-source.ts';
+import { runtimeFacts } from '../../src/main/app/runtime.ts';
+import { FixtureDataSource, type FixtureSourceOptions } from '../../src/main/fixture/fixture-data-source.ts';
+
+export interface SampleAnswers {
+  answer<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>>;
+  /** Calls the listener with each pushed event, until the returned function is called. */
+  subscribe(listener: DataListener): () => void;
+  close(): void;
+}
+
+type Handlers = { [C in Channel]: (request: RequestOf<C>) => AnswerOf<C> | Promise<AnswerOf<C>> };
+
+export function sampleAnswers(options: FixtureSourceOptions = {}): SampleAnswers {
+  const source = new FixtureDataSource(options);
+  const handlers = handlersOf(source);
+  return {
+    answer: async (channel, request) => handlers[channel](request as never),
+    subscribe: (listener) => source.subscribe(listener),
+    close: () => source.close(),
+  };
+}
+
+function handlersOf(source: FixtureDataSource): Handlers {
+  const runtime = runtimeFacts(() => null);
+  const updater: UpdaterStatus = {
+    state: 'disabled',
+    reason: coded('updater.disabled.development'),
+    feedUrl: null,
+    feedSource: null,
+    buildFeedUrl: null,
+    currentVersion: runtime.version,
+    available: null,
+    progress: null,
+    lastCheckedAt: null,
+    error: null,
+  };
+  const catalogPack: CatalogPackStatus = {
+    state: 'idle',
+    inUse: { source: 'bundled', sequence: 0, build: source.catalogInfo().build },
+    installed: null,
+    message: null,
+    lastCheckedAt: null,
+  };
+  const upload: UploadStatus = {
+    state: 'unavailable',
+    sharing: false,
+    queued: null,
+    sent: { bundles: 0, matches: 0 },
+    lastUploadedAt: null,
+    staged: 0,
+    progress: null,
+    refused: 0,
+    message: coded('upload.unavailable.fixture'),
+  };
+  const cosmoSettings: CosmoSettings = {
+    available: false,
+    sectionEnabled: false,
+    recording: false,
+    retention: { kind: 'keep-all' },
+    secureDelete: true,
+  };
+  return {
+    'app.info': () => {
+      const { version, build, versions, platform } = runtime;
+      return { appName: APP_NAME, version, build, versions, platform, smoke: false, dataSource: source.kind };
+    },
+    'app.rendererReady': () => undefined,
+    'locale.get': () => source.localeState(),
+    'matches.list': (request) => source.listMatches(request ?? {}),
+    'matches.get': ({ matchId }) => source.getMatch(matchId),
+    'matches.battleLog': ({ matchId }) => source.battleLog(matchId),
+    'matches.ratingTimeline': () => source.ratingTimeline(),
+    'matches.compareBuild': (request) => source.compareBuild(request),
+    'opponents.list': () => source.listOpponents(),
+    'opponents.get': ({ pseudonym }) => source.getOpponent(pseudonym),
+    'opponents.setNote': ({ pseudonym, text, tags }) => source.setOpponentNote(pseudonym, text, tags),
+    'catalog.info': () => source.catalogInfo(),
+    'stats.get': () => source.stats(),
+    'builds.get': () => source.builds(),
+    'share.preview': () => source.sharePreview(),
+    'share.export': () => source.shareExport(),
+    'share.log': () => source.shareLog(),
+    'updater.status': () => updater,
+    'updater.check': () => updater,
+    'updater.download': () => updater,
+    'updater.install': () => updater,
+    'catalogPack.status': () => catalogPack,
+    'catalogPack.check': () => catalogPack,
+    'upload.status': () => upload,
+    'upload.now': () => upload,
+    'capture.status': () => source.captureStatus(),
+    'capture.interfaces': () => source.captureInterfaces(),
+    'capture.start': (request) => source.captureStart(request?.interfaceId ?? null),
+    'capture.stop': () => source.captureStop(),
+    'capture.preflight': () => source.capturePreflight(),
+    'import.pcapng': () => source.importPcapng('/captures/evening.pcapng'),
+    'diagnostics.get': () => ({ ...source.diagnostics(), updater, catalogPack, upload }),
+    'diagnostics.copy': () => ({ copied: true, bytes: source.diagnosticsReport().length }),
+    'settings.get': () => source.getSettings(),
+    'settings.set': (patch) => source.setSettings(patch),
+    'cosmo.bosses': () => [],
+    'cosmo.attempts': () => ({ attempts: [], nextBefore: null, total: 0 }),
+    'cosmo.attempt': () => null,
+    'cosmo.battleLog': () => ({ log: null, unavailable: coded('battlelog.unavailable.cosmo.gone') }),
+    'cosmo.health': () => {
+      throw new Error('not there yet');
+    },
+    'cosmo.settings.get': () => cosmoSettings,
+    'cosmo.settings.set': () => cosmoSettings,
+    'cosmo.erase': () => ({ state: 'confirm', token: '0'.repeat(32) }),
+    'cosmo.renderError': () => undefined,
+  };
+}
