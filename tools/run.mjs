@@ -148,7 +148,7 @@ function node(script, args, options = {}) {
 async function check() {
   const typescript = 'node_modules/typescript/bin/tsc';
   const codes = await Promise.all([
-    ...['.', 'shared', 'src/page'].map((project) => node(typescript, ['-p', project])),
+    ...['.', 'shared', 'src/page', 'tools/page'].map((project) => node(typescript, ['-p', project])),
     node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
   ]);
   return Math.max(...codes);
@@ -162,6 +162,7 @@ const commands = {
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
   build: buildPage,
+  picture: async () => (await buildPage()) || node('tools/page/picture.ts', args),
   bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),
 };

@@ -1,0 +1,126 @@
+// The built page in a browser without a window, behind the real bridge script: for pictures, tests and measurements.
+import { homedir } from 'node:os';
+import { catalogIconsDir } from '@orvane/catalog';
+import type { Channel, EventContract, EventName } from '@orvane/shared';
+import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
+import type { Heard, Told } from '../../src/bridge/road.ts';
+import { PAGE_POLICY } from '../../src/main/shell/asset-requests.ts';
+import { refusalMessage } from '../../src/main/shell/bridge-calls.ts';
+import { browserScript } from '../../src/main/shell/browser-scripts.ts';
+import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
+import { serveFolder } from '../../src/main/shell/served-folder.ts';
+import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
+import { PAGE_ORIGIN } from '../../src/main/shell/tab.ts';
+import { BUILT_PAGE } from './config.ts';
+
+export interface OpenedPage {
+  page: Page;
+  /** Sends a pushed event to the page. */
+  push<E extends EventName>(event: E, payload: EventContract[E]): Promise<void>;
+  /** Waits until the page has every answer it asked for and has drawn it, pictures included. */
+  settled(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface PageOptions {
+  answer: AnswerRequest;
+  width?: number;
+  height?: number;
+  theme?: 'dark' | 'light';
+  reducedMotion?: 'reduce' | 'no-preference';
+  /** Leaves the bridge out, as in a plain browser tab. */
+  bridge?: boolean;
+  files?: Serve;
+}
+
+export async function startBrowser(): Promise<Browser> {
+  const computer = { platform: process.platform, env: process.env, home: homedir(), isFile };
+  const [executablePath] = findBrowsers(computer, process.env.ORVANE_BROWSER ?? null);
+  if (!executablePath) throw new Error('No browser of the Chromium family was found on this computer');
+  const args = ['--disable-background-networking', '--host-resolver-rules=MAP * ~NOTFOUND'];
+  return chromium.launch({ executablePath, args, chromiumSandbox: process.getuid?.() !== 0 });
+}
+
+/** Opens the page and leaves it to the caller to wait for what it is to show. */
+export async function openPage(browser: Browser, options: PageOptions): Promise<OpenedPage> {
+  const { width = 1280, height = 860, theme = 'dark', reducedMotion = 'no-preference' } = options;
+  const look: BrowserContextOptions = { viewport: { width, height }, colorScheme: theme, reducedMotion };
+  const context = await browser.newContext(look);
+  const page = await context.newPage();
+  await context.route('**', answerFiles(options.files ?? serveFolder(BUILT_PAGE)));
+  const send = (heard: Heard) =>
+    page.evaluate((data) => {
+      dispatchEvent(new MessageEvent('orvane-heard', { data }));
+    }, JSON.stringify(heard));
+
+  let asked = 0;
+  let answered = 0;
+  async function hear(text: string): Promise<void> {
+    const told = JSON.parse(text) as Told;
+    if (told.kind !== 'request') return;
+    asked += 1;
+    await answer(told).finally(() => {
+      answered += 1;
+    });
+  }
+
+  async function answer(told: Told & { kind: 'request' }): Promise<void> {
+    const { id, channel, request } = told;
+    try {
+      await send({ kind: 'answer', id, answer: await options.answer(channel as Channel, ...request) });
+    } catch (error) {
+      // A page that has gone has no use for its answer.
+      if (!page.isClosed()) await send({ kind: 'refusal', id, message: refusalMessage(channel, error) });
+    }
+  }
+
+  if (options.bridge !== false) {
+    await page.exposeFunction('tellOrvane', (text: string) => void hear(text).catch(() => undefined));
+    const bridge = await browserScript(new URL('../../src/bridge/entry.ts', import.meta.url));
+    await page.addInitScript(`(() => {
+      const road = { tell: globalThis.tellOrvane, event: 'orvane-heard' };
+      ${bridge}
+    })();`);
+  }
+  await page.goto(`${PAGE_ORIGIN}/`);
+  return {
+    page,
+    push: (event, payload) => send({ kind: 'event', event, payload }),
+    async settled() {
+      for (let seen = -1; seen !== asked || answered !== asked; ) {
+        seen = asked;
+        await page.evaluate(drawn);
+      }
+    },
+    close: () => context.close(),
+  };
+}
+
+/** Runs in the page: settles after the next frame, once all pictures are there or have failed. */
+async function drawn(): Promise<void> {
+  const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+  await frame();
+  await frame();
+  await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
+}
+
+/** Answers the page's files and the game's pictures, and nothing else. */
+function answerFiles(files: Serve) {
+  const pictures = serveFolder(catalogIconsDir());
+  return async (route: Route) => {
+    const url = new URL(route.request().url());
+    const file =
+      url.protocol === 'orvane-asset:'
+        ? await pictures(url.pathname)
+        : url.origin === PAGE_ORIGIN
+          ? await files(url.pathname + url.search)
+          : null;
+    if (file === null) return route.abort();
+    const { type, body } = file;
+    return route.fulfill({
+      contentType: type.startsWith('text/') ? `${type}; charset=utf-8` : type,
+      headers: { 'Content-Security-Policy': PAGE_POLICY },
+      body: Buffer.from(body as string),
+    });
+  };
+}

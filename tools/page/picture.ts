@@ -1,0 +1,144 @@
+// Takes pictures of the page over the sample data: `node tools/run.mjs picture --help` tells what can be chosen.
+import { mkdirSync } from 'node:fs';
+import { dirname, parse, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import type { Page } from 'playwright-core';
+import { launchLocale } from '../../src/main/app/locale.ts';
+import type { AnswerRequest } from '../../src/main/shell/shell.ts';
+import { openPage, startBrowser } from './opened-page.ts';
+import { sampleAnswers } from './sample-answers.ts';
+
+const HELP = `node tools/run.mjs picture [options] [steps]
+
+  --out=FILE          where to save it (picture.png); with more than one width, theme or language
+                      the name gets them as an ending
+  --screen=NAME       a screen of the rail, or: match, battle, opponent, cosmo-attempt (history)
+  --width=1280,960    one picture for each (1280)
+  --height=860        of the window (860)
+  --theme=dark,light  one picture for each (dark)
+  --lang=en,ko,en-XA  one picture for each (en); the game data follows
+  --full              as high as the screen's content
+  --matches=28        how many matches the sample has
+  --no-catalog        without names and pictures of the game
+  --drift             as if the game had changed
+
+Steps are taken in their order, each as often as needed, before the picture:
+  --click=SELECTOR  --hover=SELECTOR  --press=KEY  --type=TEXT  --scroll=SELECTOR
+
+A selector is one of Playwright: "text=Battle", "#id", ".row >> nth=2".`;
+
+const { values, tokens } = parseArgs({
+  tokens: true,
+  options: {
+    help: { type: 'boolean' },
+    out: { type: 'string', default: 'picture.png' },
+    screen: { type: 'string', default: 'history' },
+    width: { type: 'string', default: '1280' },
+    height: { type: 'string', default: '860' },
+    theme: { type: 'string', default: 'dark' },
+    lang: { type: 'string', default: 'en' },
+    full: { type: 'boolean', default: false },
+    matches: { type: 'string', default: '28' },
+    'no-catalog': { type: 'boolean', default: false },
+    drift: { type: 'boolean', default: false },
+    click: { type: 'string', multiple: true },
+    hover: { type: 'string', multiple: true },
+    press: { type: 'string', multiple: true },
+    type: { type: 'string', multiple: true },
+    scroll: { type: 'string', multiple: true },
+  },
+});
+
+type Step = (page: Page, value: string) => Promise<unknown>;
+
+/** A control that cannot be found is a mistake to hear of soon. */
+const SOON = { timeout: 3_000 };
+const STEPS: Readonly<Record<string, Step>> = {
+  click: (page, value) => page.locator(value).first().click(SOON),
+  hover: async (page, value) => {
+    await page.locator(value).first().hover(SOON);
+    if (await page.locator(value).first().getAttribute('data-tip')) await page.locator('.tip').waitFor(SOON);
+  },
+  press: (page, value) => page.keyboard.press(value),
+  type: (page, value) => page.keyboard.insertText(value),
+  scroll: (page, value) => page.locator(value).first().scrollIntoViewIfNeeded(SOON),
+};
+
+const FIRST_ROW = 'main > :not([hidden]) ul li button';
+/** The way to a screen that is not in the rail. */
+const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
+  match: { from: 'history', clicks: [FIRST_ROW] },
+  battle: { from: 'history', clicks: [FIRST_ROW, '[role="tab"][id$="-tab-battle"]'] },
+  opponent: { from: 'opponents', clicks: [FIRST_ROW] },
+  'cosmo-attempt': { from: 'cosmo-attempts', clicks: [FIRST_ROW] },
+};
+
+/** Makes the window as high as what scrolls in it. */
+async function showAll(page: Page, width: number): Promise<void> {
+  const height = await page.evaluate(() => {
+    const scrollers = [...document.querySelectorAll('main, main *')].filter(
+      (element) => getComputedStyle(element).overflowY === 'auto',
+    );
+    const beyond = scrollers.map(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight);
+    return innerHeight + Math.max(0, ...beyond);
+  });
+  await page.setViewportSize({ width, height });
+}
+
+if (values.help) {
+  console.log(HELP);
+  process.exit();
+}
+const browser = await startBrowser();
+const all = (list: string) => list.split(',');
+const several = [values.width, values.theme, values.lang].some((list) => all(list).length > 1);
+
+async function take(lang: string, theme: string, width: number): Promise<void> {
+  const localeOverride = launchLocale(lang);
+  if (localeOverride === null) throw new Error(`There is no language "${lang}"`);
+  const sample = sampleAnswers({
+    localeOverride,
+    count: Number(values.matches),
+    drift: values.drift,
+    ...(values['no-catalog'] && { catalog: null }),
+  });
+  const opened = await openPage(browser, {
+    answer: sample.answer as AnswerRequest,
+    width,
+    height: Number(values.height),
+    theme: theme === 'light' ? 'light' : 'dark',
+  });
+  const { page, settled } = opened;
+  page.on('console', (line) => line.type() === 'error' && console.error(line.text()));
+  const { from, clicks } = DETAILS[values.screen] ?? { from: values.screen, clicks: [] };
+  await page.locator('[data-rail]').waitFor();
+  if (from !== 'history') await page.locator(`[data-rail] [data-screen="${from}"]`).click(SOON);
+  await settled();
+  for (const click of clicks) {
+    await page.locator(click).first().click(SOON);
+    await settled();
+  }
+  for (const token of tokens) {
+    const step = token.kind === 'option' ? STEPS[token.name] : undefined;
+    if (step === undefined || token.kind !== 'option') continue;
+    await step(page, token.value ?? '');
+    await settled();
+  }
+  if (values.full) await showAll(page, width);
+  await settled();
+  const { dir, name } = parse(resolve(values.out));
+  const file = `${dir}/${name}${several ? `-${width}-${theme}-${lang}` : ''}.png`;
+  mkdirSync(dirname(file), { recursive: true });
+  await page.screenshot({ path: file });
+  console.log(file);
+  await opened.close();
+  sample.close();
+}
+
+try {
+  for (const lang of all(values.lang))
+    for (const theme of all(values.theme))
+      for (const width of all(values.width)) await take(lang, theme, Number(width));
+} finally {
+  await browser.close();
+}
