@@ -2,6 +2,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { FIXTURE_GEAR_SLOTS, FIXTURE_SETS, FIXTURE_UNITS } from '../../src/main/fixture/tables.ts';
+import { buildGearId } from '../../src/main/fixture/unit-builds.ts';
 import { locales } from './words.ts';
 
 const root = resolve(import.meta.dirname, '../..');
@@ -32,41 +34,6 @@ const icons = read('packages/catalog/icons/manifest.json');
 const champions = Object.values<Json>(units).filter(({ kind }) => kind === 'champion');
 const missing = (keys: readonly unknown[], table: Json) =>
   keys.filter((key) => !Object.hasOwn(table, String(key)));
-
-// What the sample history, its fights and its boss attempts play with.
-const sampleUnits = {
-  striker: {
-    1001: 'Alder',
-    1010: 'Gentian',
-    1014: 'Juniper',
-    1016: 'Maple',
-    1025: 'Saffron',
-    1033: 'Violet',
-    1044: 'Basil',
-    1051: 'Heather',
-  },
-  ranger: {
-    1002: 'Briar',
-    1008: 'Elm',
-    1017: 'Myrtle',
-    1027: 'Sorrel',
-    1034: 'Willow',
-    1042: 'Aster',
-    1049: 'Cypress',
-  },
-  caster: { 1003: 'Clover', 1005: 'Dahlia', 1021: 'Poppy', 1023: 'Quince' },
-  defender: { 1009: 'Fern', 1011: 'Hazel', 1018: 'Nettle', 1041: 'Yarrow', 1045: 'Clover (Summer)' },
-  supporter: { 1013: 'Iris', 1019: 'Olive', 1024: 'Rowan', 1054: 'Alder (Formal)' },
-  assassin: { 1015: 'Linden', 1029: 'Tansy', 1030: 'Thistle', 1053: 'Laurel' },
-};
-const sampleSets = [
-  { id: 1, name: 'Speed Set', pieces: 4, digits: [309, 310, 311, 312, 325, 361] },
-  { id: 5, name: 'Attack Set', pieces: 4, digits: [962, 963, 964, 965, 970, 988] },
-  { id: 2, name: 'Defense Set', pieces: 2, digits: [313, 314, 315, 316, 334, 370] },
-  { id: 3, name: 'Hit Set', pieces: 2, digits: [317, 318, 319, 320, 343, 379] },
-  { id: 4, name: 'Resistance Set', pieces: 2, digits: [321, 322, 323, 324, 352, 388] },
-];
-const slots = ['weapon', 'gloves', 'armor', 'shoes', 'necklace', 'ring'];
 
 describe('the data files', () => {
   it('have every text in all eight languages', () => {
@@ -196,7 +163,8 @@ describe('the data files', () => {
       expect(info).toMatchObject({ tier, grade });
       expect(equipSets.models[info.model].name.en).toBeTruthy();
       expect(info.model.split('_').at(-1).toLowerCase()).toBe(slot);
-      if (id > 100_000_000) expect(slots[(Math.floor(id / 10_000_000) % 10) - 1]).toBe(slot);
+      if (id > 100_000_000)
+        expect(FIXTURE_GEAR_SLOTS[(Math.floor(id / 10_000_000) % 10) - 1]!.toLowerCase()).toBe(slot);
     }
 
     expect(Object.keys(stats.potentials)).toEqual(Object.keys(potentials));
@@ -206,12 +174,8 @@ describe('the data files', () => {
   });
 
   it('hold what the sample data plays with', () => {
-    const sample = Object.entries(sampleUnits).flatMap(([role, named]) =>
-      Object.entries(named).map(([id, name]) => ({ id: Number(id), name, role })),
-    );
-    expect(sample).toHaveLength(32);
-    for (const { id, name, role } of sample) {
-      expect(units[id]).toMatchObject({ kind: 'champion', class: role });
+    for (const { templateId: id, name, role } of FIXTURE_UNITS) {
+      expect(units[id]).toMatchObject({ kind: 'champion', class: role.toLowerCase() });
       expect(units[id].skills.map((skill: number) => skills[skill].slot)).toEqual([
         'basic',
         'special',
@@ -223,17 +187,15 @@ describe('the data files', () => {
       expect(stats.characters[id].bloom).toBeUndefined();
       expect(stats.characters[id].passiveStatsByStar).toHaveLength(4);
     }
-    for (const { id, name, pieces, digits } of sampleSets) {
-      expect(sets[id]).toMatchObject({ needParts: pieces, name: { en: name } });
-      digits.forEach((digit, place) => {
-        for (const item of [
-          800_000 + digit,
-          900_000 + digit,
-          400_000_000 + (place + 1) * 10_000_000 + id * 1000 + digit,
-        ]) {
-          expect(items[item], `item ${item}`).toMatchObject({ setId: id, slot: slots[place] });
+    for (const { setId, name, pieces, items: pairs } of FIXTURE_SETS) {
+      expect(sets[setId]).toMatchObject({ needParts: pieces, name: { en: name } });
+      for (const [place, pair] of pairs.entries()) {
+        const slot = FIXTURE_GEAR_SLOTS[place]!;
+        const [templateId] = pair;
+        for (const item of [...pair, buildGearId({ slot, templateId, setId })]) {
+          expect(items[item], `item ${item}`).toMatchObject({ setId, slot: slot.toLowerCase() });
         }
-      });
+      }
     }
     for (let id = 20001; id <= 20008; id += 1) {
       expect(Object.values<Json>(stats.potentials[id])).toHaveLength(5);
