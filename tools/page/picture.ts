@@ -1,10 +1,14 @@
 // Takes pictures of the page over the sample data: `node tools/run.mjs picture --help` tells what can be chosen.
 import { mkdirSync } from 'node:fs';
 import { dirname, parse, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
+import { build } from 'vite';
 import { launchLocale } from '../../src/main/app/locale.ts';
-import type { AnswerRequest } from '../../src/main/shell/shell.ts';
+import { serveFolder } from '../../src/main/shell/served-folder.ts';
+import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
+import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 import { openPage, startBrowser } from './opened-page.ts';
 import { sampleAnswers } from './sample-answers.ts';
 
@@ -21,6 +25,7 @@ const HELP = `node tools/run.mjs picture [options] [steps]
   --matches=28        how many matches the sample has
   --no-catalog        without names and pictures of the game
   --drift             as if the game had changed
+  --gallery           every piece of the kit on one page, instead of a screen
 
 Steps are taken in their order, each as often as needed, before the picture:
   --click=SELECTOR  --hover=SELECTOR  --press=KEY  --type=TEXT  --scroll=SELECTOR
@@ -41,6 +46,7 @@ const { values, tokens } = parseArgs({
     matches: { type: 'string', default: '28' },
     'no-catalog': { type: 'boolean', default: false },
     drift: { type: 'boolean', default: false },
+    gallery: { type: 'boolean', default: false },
     click: { type: 'string', multiple: true },
     hover: { type: 'string', multiple: true },
     press: { type: 'string', multiple: true },
@@ -85,10 +91,23 @@ async function showAll(page: Page, width: number): Promise<void> {
   await page.setViewportSize({ width, height });
 }
 
+/** Built anew for each picture: it is for the eyes of those who change the pieces. */
+async function galleryFiles(): Promise<Serve> {
+  const outDir = `${BUILT_PAGE}.gallery`;
+  await build({
+    ...PAGE_CONFIG,
+    root: fileURLToPath(new URL('./gallery', import.meta.url)),
+    logLevel: 'warn',
+    build: { ...PAGE_CONFIG.build, outDir, emptyOutDir: true },
+  });
+  return serveFolder(outDir);
+}
+
 if (values.help) {
   console.log(HELP);
   process.exit();
 }
+const files = values.gallery ? await galleryFiles() : null;
 const browser = await startBrowser();
 const all = (list: string) => list.split(',');
 const several = [values.width, values.theme, values.lang].some((list) => all(list).length > 1);
@@ -107,6 +126,7 @@ async function take(lang: string, theme: string, width: number): Promise<void> {
     width,
     height: Number(values.height),
     theme: theme === 'light' ? 'light' : 'dark',
+    ...(files && { files }),
   });
   const { page, settled } = opened;
   page.on('console', (line) => line.type() === 'error' && console.error(line.text()));

@@ -5,7 +5,7 @@ import './Tabs.css';
 export interface TabsProps<K extends string> {
   tabs: readonly K[];
   selected: K;
-  onSelect(key: K): void;
+  onSelect(key: NoInfer<K>): void;
   /** The stem of the element ids, unique on the page. */
   idBase: string;
   label(key: K): string;

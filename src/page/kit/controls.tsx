@@ -64,7 +64,7 @@ export interface RadiosProps<K extends string> {
     more?: ReactNode;
   }[];
   selected: K | null;
-  onSelect(value: K): void;
+  onSelect(value: NoInfer<K>): void;
   disabled?: boolean;
 }
 
@@ -103,7 +103,7 @@ export interface SwitchProps<K extends string> {
   label: string;
   options: readonly { value: K; label: ReactNode; side?: 'self' | 'opponent' }[];
   selected: K;
-  onSelect(value: K): void;
+  onSelect(value: NoInfer<K>): void;
   /** The name by which styles and tools find this switch. */
   name?: string;
 }

@@ -1,0 +1,356 @@
+// Every piece of the kit on one page, to look at them together.
+import type { MatchSummaryView } from '@orvane/shared';
+import { type ReactNode, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { ScreenFailure } from '../../../src/page/kit/boundaries.tsx';
+import {
+  Button,
+  Check,
+  Field,
+  Radios,
+  Select,
+  Switch,
+  TextArea,
+  TextInput,
+} from '../../../src/page/kit/controls.tsx';
+import { Fold } from '../../../src/page/kit/Fold.tsx';
+import { Bar, Chip, Pips, type Tone, WinBar } from '../../../src/page/kit/figures.tsx';
+import { sideRef } from '../../../src/page/kit/labels.ts';
+import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/kit/layout.tsx';
+import { Rail } from '../../../src/page/kit/Rail.tsx';
+import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
+import { SortHead, Table } from '../../../src/page/kit/Table.tsx';
+import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
+import { TipLayer, tipProps } from '../../../src/page/kit/tips.ts';
+import { Portrait, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
+import { loadLocale } from '../../../src/page/locale.ts';
+import '../../../src/page/style/values.css';
+import '../../../src/page/style/base.css';
+import '../../../src/page/App.css';
+import './gallery.css';
+
+const TONES: readonly Tone[] = ['ink', 'mute', 'dim', 'victory', 'defeat', 'live', 'hold'];
+const ROLES = ['self', 'foe', 'common', 'uncommon', 'rare', 'unique', 'legendary'];
+const WORDS = 'The quick match, 1,284 times, 69%';
+
+function Row({ children }: { children: ReactNode }) {
+  return <div className="gallery-row">{children}</div>;
+}
+
+function Text() {
+  return (
+    <Section title="Text and tones">
+      {['ground', 'panel', 'raised'].map((ground) => (
+        <div key={ground} className="gallery-ground" style={{ background: `var(--${ground})` }}>
+          <Row>
+            {TONES.map((tone) => (
+              <span key={tone} className="tone" data-tone={tone}>
+                {tone}
+              </span>
+            ))}
+            {ROLES.map((role) => (
+              <span key={role} style={{ color: `var(--${role})` }}>
+                {role}
+              </span>
+            ))}
+          </Row>
+        </div>
+      ))}
+      <p>{WORDS}</p>
+      <p className="small mute">{WORDS}</p>
+      <p className="caption">
+        Over your 24 rosters from 24 qualifying matches. Wins and losses are the fielding side's.
+      </p>
+      <p className="code">/home/larkspur/.config/Orvane</p>
+    </Section>
+  );
+}
+
+function Controls() {
+  const [on, setOn] = useState(true);
+  const [mode, setMode] = useState<'all' | 'days'>('days');
+  const [view, setView] = useState<'ranked' | 'game'>('ranked');
+  const [side, setSide] = useState<'self' | 'opponent'>('self');
+  return (
+    <Section title="Controls" aside={<Button>Check now</Button>}>
+      <Row>
+        <Button look="main">Start capture</Button>
+        <Button look="main" disabled>
+          Start capture
+        </Button>
+        <Button>Import a capture</Button>
+        <Button disabled>Importing</Button>
+        <Button look="danger">Erase all</Button>
+        <Button look="quiet">Close</Button>
+        <Button small>Compare build</Button>
+      </Row>
+      <Row>
+        <Switch
+          label="View"
+          selected={view}
+          onSelect={setView}
+          options={[
+            { value: 'ranked', label: 'Ranked' },
+            { value: 'game', label: 'In-game' },
+          ]}
+        />
+        <Switch
+          label="Side"
+          selected={side}
+          onSelect={setSide}
+          options={[
+            { value: 'self', label: 'Your side', side: 'self' },
+            { value: 'opponent', label: 'Opponents', side: 'opponent' },
+          ]}
+        />
+        <Select aria-label="Week">
+          <option>This week, 15 Nov – 22 Nov · 24 matches</option>
+        </Select>
+        <Select aria-label="Week" disabled>
+          <option>All weeks</option>
+        </Select>
+      </Row>
+      <div className="gallery-halves">
+        <Radios
+          label="Retention"
+          selected={mode}
+          onSelect={setMode}
+          options={[
+            { value: 'all', label: 'Keep every evidence slice', help: 'About 130 KB per match.' },
+            {
+              value: 'days',
+              label: 'Keep slices for a number of days',
+              help: 'Older slices are removed; the match record itself stays.',
+              more: (
+                <Field
+                  label="Days to keep"
+                  inline
+                  error="Days to keep must be a whole number from 1 to 3,650."
+                >
+                  {(control) => <TextInput {...control} type="number" defaultValue="0" />}
+                </Field>
+              ),
+            },
+          ]}
+        />
+        <div className="gallery-stack">
+          <Check checked={on} onChange={setOn} help="Only if preflight passes.">
+            Start capture when Orvane opens
+          </Check>
+          <Check checked={!on} onChange={(off) => setOn(!off)}>
+            chance events only
+          </Check>
+          <Check checked disabled onChange={setOn}>
+            cannot be changed now
+          </Check>
+          <Field label="Update feed" help="Leave it empty to use the feed this build was made with.">
+            {(control) => <TextInput {...control} placeholder="https://updates.example/orvane" size={34} />}
+          </Field>
+          <Field label="Note">{(control) => <TextArea {...control} rows={2} cols={36} />}</Field>
+        </div>
+      </div>
+    </Section>
+  );
+}
+
+function Figures() {
+  return (
+    <Section title="Figures">
+      <Row>
+        <span className="gallery-bar">
+          <Bar value={0.7} side="self" />
+        </span>
+        <span className="gallery-bar">
+          <Bar value={0.55} tick={0.48} side="self" />
+        </span>
+        <span className="gallery-bar">
+          <Bar value={0.85} tick={0.7} side="opponent" />
+        </span>
+        <span className="gallery-bar">
+          <Bar value={0.6} lost={0.15} side="self" size="thick" />
+        </span>
+        <span className="gallery-bar">
+          <Bar value={0.4} size="thick" />
+        </span>
+        <Pips on={2} of={12} group={4} side="self" />
+        <Pips on={3} of={12} group={4} side="opponent" />
+      </Row>
+      <Row>
+        <Chip>Heal</Chip>
+        <Chip>Gauge push</Chip>
+        <Chip look="open">Stun</Chip>
+        <Chip look="line">crit</Chip>
+        <Chip tone="hold">ban −15</Chip>
+        <Chip side="self">first pick</Chip>
+        <StatusBadge status="held" />
+        <StatusBadge status="unfinished" />
+        <TagChips tags={['speed team', 'cleave']} />
+        <TagChips tags={['speed team', 'cleave']} small />
+      </Row>
+    </Section>
+  );
+}
+
+function Units({ match }: { match: MatchSummaryView }) {
+  const [unit] = match.self.roster;
+  const [foe] = match.opponent.roster;
+  if (!unit || !foe) return null;
+  const unknown = { ...unit, name: null, portrait: null };
+  return (
+    <Section title="Units">
+      <Row>
+        <RosterStrip roster={match.self.roster} side="self" owner={sideRef('self', 'Ateam')} />
+        <RosterStrip roster={match.opponent.roster} side="opponent" owner={sideRef('opponent', 'Ateam')} />
+        <RosterStrip
+          roster={match.self.roster.map((one) => ({ ...one, portrait: null }))}
+          side="self"
+          owner={sideRef('self', 'Ateam')}
+        />
+      </Row>
+      <Row>
+        <span className="plate" data-side="self" style={{ '--plate': '64px' } as object}>
+          <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
+        </span>
+        <span className="plate" data-side="opponent" style={{ '--plate': '64px' } as object}>
+          <Portrait src={null} name={foe.name} templateId={foe.templateId} />
+        </span>
+        <UnitBadge unit={unit} side="self" />
+        <UnitBadge unit={foe} side="opponent" note="18%" />
+        <UnitBadge unit={unknown} side="self" />
+        <RosterStrip roster={[]} side="self" owner={sideRef('self', 'Ateam')} />
+      </Row>
+      <Table name="units" label="Units">
+        <thead>
+          <tr>
+            <th scope="col">Unit</th>
+            <th scope="col" className="num">
+              Fielded
+            </th>
+            <th scope="col" aria-label="Record" />
+            <SortHead column="winRate" sorted="descending" onSort={() => undefined} className="num">
+              Win rate
+            </SortHead>
+            <SortHead column="pick" sorted={null} onSort={() => undefined} className="num">
+              Avg. pick
+            </SortHead>
+            <th scope="col" className="num">
+              Damage / fight
+            </th>
+          </tr>
+        </thead>
+        <tbody>
+          {match.self.roster.map((one, at) => (
+            <tr key={one.templateId} data-thin={at > 3 || undefined}>
+              <td>
+                <UnitBadge unit={one} side="self" />
+              </td>
+              <td className="num">{17 - at * 4}</td>
+              <td>
+                <WinBar ratio={at > 3 ? 1 : 0.7 - at * 0.11} />
+              </td>
+              <td className="num strong">{at > 3 ? 100 : 70 - at * 11}%</td>
+              <td className="num">{(2.4 + at / 5).toFixed(1)}</td>
+              <td className="num">
+                {(17_640 - at * 3_117).toLocaleString('en')}
+                <span className="gallery-bar">
+                  <Bar value={1 - at * 0.2} side="self" />
+                </span>
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </Table>
+    </Section>
+  );
+}
+
+function Words() {
+  return (
+    <Section title="Notices, facts and folds">
+      <Notice tone="error">
+        Settings were not saved: Days to keep must be a whole number from 1 to 3,650.
+      </Notice>
+      <Notice tone="warn">
+        Two matches were held: the game sent something that Orvane does not know yet.
+      </Notice>
+      <Notice tone="info">Imported: 7 matches.</Notice>
+      <Facts
+        rows={[
+          ['State', 'Capturing'],
+          ['Evidence', '/home/larkspur/.config/Orvane/evidence/2026/11/7193402218475520.pcapng'],
+          ['Since', 'Wed 18 Nov, 20:02'],
+        ]}
+      />
+      <Fold title="Equipment" readout="6 · substats +39.5% damage" open>
+        <p>Harrow Weapon, T2 · Legendary</p>
+      </Fold>
+      <Fold title="How ATK is built">
+        <p>Level-1 base</p>
+      </Fold>
+      <Row>
+        <span {...tipProps({ title: 'Linden', meta: ['Crit rate 28%'], body: 'Chance stats at this step.' })}>
+          A tip
+        </span>
+        <span
+          id="tip"
+          {...tipProps({
+            title: 'Burn',
+            meta: ['2 turns left', 'applied on turn 4 by Dahlia'],
+            body: 'Takes damage at the start of each turn.',
+            tone: 'debuff',
+          })}
+        >
+          A debuff
+        </span>
+      </Row>
+      <ScreenFailure
+        error="row is undefined"
+        retry={() => undefined}
+        onBack={null}
+        onDiagnostics={() => undefined}
+      />
+      <Empty title="Nothing written down yet.">
+        Start capture before your next ranked session, or import a capture file you already have.
+      </Empty>
+    </Section>
+  );
+}
+
+function Gallery() {
+  const matches = useAsync(() => orvane().matches.list({ limit: 1 }), 'gallery');
+  const capture = useAsync(() => orvane().capture.status(), 'capture');
+  const [tab, setTab] = useState<'all' | 'none'>('all');
+  const [match] = matches.data?.matches ?? [];
+  const running = capture.data && { ...capture.data, state: 'capturing' as const, interfaceId: 'enp3s0' };
+  return (
+    <div className="window">
+      <Rail current="history" capture={running} fixture={false} cosmo onNavigate={() => undefined} />
+      <main>
+        <div className="pane">
+          <ScreenHeader title="All pieces" aside={<Button look="main">Save changes</Button>}>
+            One quiet set: every screen is built from these.
+          </ScreenHeader>
+          <Tabs
+            tabs={['all', 'none'] as const}
+            selected={tab}
+            onSelect={setTab}
+            idBase="gallery"
+            label={(key) => (key === 'all' ? 'Overview' : 'Builds')}
+            ariaLabel="Parts"
+          />
+          <div {...panelProps('gallery', tab)}>
+            <Text />
+            <Controls />
+            <Figures />
+            {match && <Units match={match} />}
+            <Words />
+          </div>
+        </div>
+      </main>
+      <TipLayer />
+    </div>
+  );
+}
+
+await loadLocale();
+createRoot(document.getElementById('root')!).render(<Gallery />);
