@@ -1,2 +1,6 @@
-export type { CosmoStore, CosmoStoreOptions } from './src/store.ts';
+export { COSMO_REVISION } from './src/attempt-row.ts';
+export { EraseIncompleteError } from './src/erase.ts';
+export type { RederiveOptions } from './src/rederive.ts';
+export { DEFAULT_COSMO_SETTINGS } from './src/settings.ts';
+export { CosmoStore, type CosmoStoreOptions, LOCAL_ONLY_DIR, removeLocalOnly } from './src/store.ts';
 export type * from './src/types.ts';

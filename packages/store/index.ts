@@ -10,7 +10,9 @@ export {
   IDENTITY_DIGEST_SETTING,
   identityKeyDigest,
 } from './src/identity.ts';
+export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
+export { utcNow } from './src/instants.ts';
 export {
   applyMigrations,
   type Migration,
@@ -30,6 +32,7 @@ export {
   keepPreMigrationCopy,
   listPreMigrationCopies,
   type PreMigrationCopy,
+  restrictToOwner,
 } from './src/pre-migration-copies.ts';
 export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';

@@ -1,5 +1,34 @@
 // The store of Cosmo Gate attempts: a database of its own, in a folder that nothing else reads.
+import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
+import {
+  applyMigrations,
+  checkIdentityDigest,
+  IDENTITY_DIGEST_SETTING,
+  identityKeyDigest,
+  keepPreMigrationCopy,
+  type MigrationOutcome,
+  openDriver,
+  restrictToOwner,
+  StoreError,
+  utcNow,
+} from '@orvane/store';
+import { cosmoAccountKey } from './account.ts';
+import { exactUid } from './arguments.ts';
+import type { CosmoContext } from './context.ts';
+import { eraseBoss } from './erase.ts';
+import { readFrames } from './frames.ts';
+import { health } from './health.ts';
+import { infos, ingestInfo } from './infos.ts';
+import { ingest } from './ingest.ts';
+import { COSMO_MIGRATIONS } from './migrations.ts';
+import { ingestOrphan } from './orphans.ts';
+import { attempt, attemptCount, attempts } from './read/attempts.ts';
+import { bosses } from './read/bosses.ts';
+import { type RederiveOptions, rederive } from './rederive.ts';
+import { pruneFrames } from './retention.ts';
+import { applySecureDelete, DEFAULT_COSMO_SETTINGS, readSettings, saveSettings } from './settings.ts';
 import type {
   CosmoAttemptFilter,
   CosmoAttemptSummary,
@@ -10,10 +39,15 @@ import type {
   CosmoIngestResult,
   CosmoPruneResult,
   CosmoRecordStatus,
+  CosmoRederiveResult,
   CosmoStoredAttempt,
   CosmoStoreHealth,
   CosmoStoreSettings,
+  FrameRetention,
 } from './types.ts';
+
+export const LOCAL_ONLY_DIR = 'local-only';
+export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
 
 export interface CosmoStoreOptions {
   dataDir: string;
@@ -24,29 +58,183 @@ export interface CosmoStoreOptions {
   now?: () => string;
 }
 
-export interface CosmoStore {
+export class CosmoStore {
+  /** The folder that holds everything of this store. */
   readonly directory: string;
   readonly databasePath: string;
-  readonly isOpen: boolean;
-  close(): void;
+  /** What this open migrated. */
+  readonly migrations: MigrationOutcome;
+  /** The copy of the database that this open made before it migrated. */
+  readonly preMigrationCopy: string | null;
+  readonly #options: CosmoStoreOptions;
+  #context: CosmoContext | null;
 
-  ingest(attempt: PveAttempt): CosmoIngestResult;
-  ingestInfo(info: PveInfo): CosmoRecordStatus;
-  ingestOrphan(orphan: PveOrphan): CosmoRecordStatus;
+  private constructor(
+    options: CosmoStoreOptions,
+    directory: string,
+    context: CosmoContext,
+    migrations: MigrationOutcome,
+    preMigrationCopy: string | null,
+  ) {
+    this.directory = directory;
+    this.databasePath = context.databasePath;
+    this.migrations = migrations;
+    this.preMigrationCopy = preMigrationCopy;
+    this.#options = options;
+    this.#context = context;
+  }
 
-  bosses(): CosmoBossLine[];
-  attempts(options?: CosmoAttemptsOptions): CosmoAttemptSummary[];
-  attemptCount(filter?: CosmoAttemptFilter): number;
-  attempt(battleUid: string | bigint): CosmoStoredAttempt | null;
-  frames(battleUid: string | bigint): HeldFrame[];
-  infos(options?: { limit?: number }): CosmoInfoEntry[];
+  static open(options: CosmoStoreOptions): CosmoStore {
+    const { dataDir, identityKey, defaults, now = utcNow } = options;
+    const directory = join(dataDir, LOCAL_ONLY_DIR);
+    makePrivateFolder(directory);
+    const databasePath = join(directory, COSMO_DATABASE_FILE);
+    const databaseExists = existsSync(databasePath);
+    const driver = openDriver(databasePath);
+    try {
+      const digest = identityKeyDigest(identityKey);
+      let preMigrationCopy: string | null = null;
+      checkIdentityDigest(driver, digest, 'the Cosmo database');
+      const migrations = applyMigrations(driver, {
+        migrations: COSMO_MIGRATIONS,
+        beforeApply: (current) => {
+          if (databaseExists && current > 0) {
+            preMigrationCopy = keepPreMigrationCopy(driver, databasePath, current);
+          }
+        },
+      });
+      checkIdentityDigest(driver, digest, 'the Cosmo database');
+      driver
+        .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
+        .run(IDENTITY_DIGEST_SETTING, digest);
+      restrictToOwner(databasePath);
+      // A commit syncs one file once instead of two files and their folder.
+      driver.exec('PRAGMA journal_mode = WAL');
+      const context: CosmoContext = {
+        driver,
+        databasePath,
+        accountKey: cosmoAccountKey(identityKey),
+        defaults: { ...DEFAULT_COSMO_SETTINGS, ...defaults },
+        now,
+      };
+      applySecureDelete(context, readSettings(context).secureDelete);
+      return new CosmoStore(options, directory, context, migrations, preMigrationCopy);
+    } catch (error) {
+      driver.close();
+      throw error;
+    }
+  }
 
-  health(): CosmoStoreHealth;
-  settings(): CosmoStoreSettings;
-  setSettings(change: Partial<CosmoStoreSettings>): CosmoStoreSettings;
+  get isOpen(): boolean {
+    return this.#context !== null;
+  }
 
-  pruneFrames(): CosmoPruneResult;
-  eraseBoss(raidGroup: number): CosmoBossErasure;
-  /** Closes this store and gives an empty one with the same settings. */
-  eraseAll(): CosmoStore;
+  close(): void {
+    this.#context?.driver.close();
+    this.#context = null;
+  }
+
+  get #opened(): CosmoContext {
+    if (this.#context === null) throw new StoreError('The Cosmo store is closed');
+    return this.#context;
+  }
+
+  // ---- What capture runs bring. ----
+
+  ingest(attempt: PveAttempt): CosmoIngestResult {
+    return ingest(this.#opened, attempt);
+  }
+
+  ingestInfo(info: PveInfo): CosmoRecordStatus {
+    return ingestInfo(this.#opened, info);
+  }
+
+  ingestOrphan(orphan: PveOrphan): CosmoRecordStatus {
+    return ingestOrphan(this.#opened, orphan);
+  }
+
+  // ---- What is stored. ----
+
+  bosses(): CosmoBossLine[] {
+    return bosses(this.#opened);
+  }
+
+  attempts(options?: CosmoAttemptsOptions): CosmoAttemptSummary[] {
+    return attempts(this.#opened, options);
+  }
+
+  attemptCount(filter?: CosmoAttemptFilter): number {
+    return attemptCount(this.#opened, filter);
+  }
+
+  attempt(battleUid: string | bigint): CosmoStoredAttempt | null {
+    return attempt(this.#opened, battleUid);
+  }
+
+  frames(battleUid: string | bigint): HeldFrame[] {
+    return readFrames(this.#opened.driver, exactUid(battleUid));
+  }
+
+  infos(options?: { limit?: number }): CosmoInfoEntry[] {
+    return infos(this.#opened, options);
+  }
+
+  // ---- Health and settings. ----
+
+  health(): CosmoStoreHealth {
+    return health(this.#opened);
+  }
+
+  settings(): CosmoStoreSettings {
+    return readSettings(this.#opened);
+  }
+
+  setSettings(change: Partial<CosmoStoreSettings>): CosmoStoreSettings {
+    return saveSettings(this.#opened, change);
+  }
+
+  // ---- Upkeep. ----
+
+  rederive(options: RederiveOptions): CosmoRederiveResult {
+    return rederive(this.#opened, options);
+  }
+
+  /** By the player's own setting when no other retention is given. */
+  pruneFrames(retention: FrameRetention = this.settings().retention, revision?: number): CosmoPruneResult {
+    return pruneFrames(this.#opened, retention, revision);
+  }
+
+  eraseBoss(raidGroup: number): CosmoBossErasure {
+    return eraseBoss(this.#opened, raidGroup);
+  }
+
+  /** Closes this store, removes its folder, and gives an empty store with the same settings. */
+  eraseAll(): CosmoStore {
+    const settings = this.settings();
+    this.close();
+    removeLocalOnly(this.#options.dataDir);
+    const store = CosmoStore.open(this.#options);
+    try {
+      store.setSettings(settings);
+    } catch (error) {
+      store.close();
+      throw error;
+    }
+    return store;
+  }
+}
+
+function makePrivateFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  if (process.platform === 'win32') return;
+  try {
+    chmodSync(path, 0o700);
+  } catch {
+    // A file system without modes is no reason to stop.
+  }
+}
+
+/** Removes everything of the Cosmo Gate side. Files that are briefly in use are tried again. */
+export function removeLocalOnly(dataDir: string): void {
+  rmSync(join(dataDir, LOCAL_ONLY_DIR), { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 }

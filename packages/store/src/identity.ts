@@ -64,7 +64,7 @@ export function identityKeyDigest(key: Uint8Array): string {
 }
 
 /** Refuses a database whose pseudonyms were made with another key. A new database has no digest yet. */
-export function checkIdentityDigest(driver: SqliteDriver, digest: string): void {
+export function checkIdentityDigest(driver: SqliteDriver, digest: string, database = 'the database'): void {
   const settings = driver.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'settings'");
   if (!settings.get()) return;
   const stored = driver
@@ -72,7 +72,7 @@ export function checkIdentityDigest(driver: SqliteDriver, digest: string): void 
     .get(IDENTITY_DIGEST_SETTING);
   if (stored && stored.value !== digest) {
     throw new StoreError(
-      'Identity key does not match the database; restore the matching private backup',
+      `Identity key does not match ${database}; restore the matching private backup`,
       'identity-key-mismatch',
     );
   }

@@ -1,0 +1,220 @@
+// How an attempt's record becomes its row, and the hashes that tell whether two copies are the same.
+import { createHash } from 'node:crypto';
+import { ticksToIsoString } from '@orvane/capture';
+import type { HeldFrame, PveAttempt, PveChecks, PveOutcome, PveStatus } from '@orvane/engine';
+import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import { exactUid } from './arguments.ts';
+import { canonicalJson, sha256 } from './canonical.ts';
+
+/** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
+export const COSMO_REVISION = 3;
+
+type Flag = 0 | 1;
+
+export interface AttemptRow {
+  battle_uid: SqlInteger;
+  mode: string;
+  battle_type: number | null;
+  raid_group: number | null;
+  battle_id: number | null;
+  step: number | null;
+  ex_stage: number | null;
+  ex_echo: number | null;
+  turn_limit: number | null;
+  status: PveStatus;
+  outcome: PveOutcome;
+  end_reason_raw: number | null;
+  gave_up: Flag;
+  cleared: Flag | null;
+  winner_raw: number | null;
+  turns: number | null;
+  boss_turns: number | null;
+  retreat_turn: number | null;
+  damage_share_bp: number | null;
+  score: number | null;
+  start_ack_code: number | null;
+  requested_at: string | null;
+  started_at: string | null;
+  ended_at: string | null;
+  account: string | null;
+  enemy_templates: string | null;
+  other_ids: string;
+  checks: string;
+  schema_version: string | null;
+  derived_revision: number;
+  content_hash: string;
+  frames_hash: string;
+  frames: number;
+  undecodable_frames: number;
+  unknown_ids: number;
+  unnamed_enums: number;
+  truncated: Flag;
+  warnings: string;
+  conflict: Flag;
+  frames_pruned_at: string | null;
+  imported_at: string;
+  updated_at: string;
+}
+
+export function attemptRow(attempt: PveAttempt, account: string | null, at: string): AttemptRow {
+  const { start, end, tsResolution } = attempt;
+  const instant = (ticks: bigint | null | undefined) =>
+    ticks === null || ticks === undefined ? null : ticksToIsoString(ticks, tsResolution);
+  return {
+    battle_uid: exactUid(attempt.battleUid),
+    mode: attempt.mode,
+    battle_type: (attempt.battleType ?? end?.battleType)?.value ?? null,
+    raid_group: attempt.raidGroup,
+    battle_id: attempt.battleId,
+    step: attempt.step,
+    ex_stage: start?.exStage ?? null,
+    ex_echo: attempt.exEcho,
+    turn_limit: attempt.turnLimit,
+    status: attempt.status,
+    outcome: attempt.outcome,
+    end_reason_raw: end?.reason?.value ?? null,
+    gave_up: attempt.gaveUp ? 1 : 0,
+    cleared: flag(end?.cleared),
+    winner_raw: end?.winner?.value ?? null,
+    turns: end?.turns ?? null,
+    boss_turns: end?.teamBTurns ?? null,
+    retreat_turn: attempt.giveUp?.turn ?? null,
+    damage_share_bp: end?.shareBp ?? null,
+    score: end?.score ?? null,
+    start_ack_code: start?.result?.value ?? null,
+    requested_at: instant(start?.requestedTicks),
+    started_at: instant(attempt.startedTicks),
+    ended_at: instant(end?.arrivalTicks),
+    account,
+    enemy_templates: enemyText(attempt.enemyTemplates),
+    other_ids: JSON.stringify(attempt.otherIds),
+    checks: checksText(attempt.checks),
+    schema_version: attempt.schemaVersion,
+    derived_revision: COSMO_REVISION,
+    content_hash: contentHash(attempt, account),
+    frames_hash: framesHash(attempt.frames),
+    frames: attempt.frames.length,
+    undecodable_frames: attempt.undecodableFrames,
+    unknown_ids: attempt.unknownIds,
+    unnamed_enums: attempt.unnamedEnums,
+    truncated: attempt.overflow > 0 ? 1 : 0,
+    warnings: JSON.stringify(attempt.warnings),
+    conflict: 0,
+    frames_pruned_at: null,
+    imported_at: at,
+    updated_at: at,
+  };
+}
+
+export function flag(value: boolean | null | undefined): Flag | null {
+  return value === null || value === undefined ? null : value ? 1 : 0;
+}
+
+function enemyText(templates: PveAttempt['enemyTemplates']): string | null {
+  return templates && JSON.stringify({ atStart: templates.atStart, joining: templates.joining });
+}
+
+const CHECKS: readonly (keyof PveChecks)[] = [
+  'C1',
+  'C2',
+  'C3',
+  'C4',
+  'C5',
+  'C6',
+  'C7',
+  'C8-turns',
+  'C8-hp',
+  'C8-share',
+];
+
+/** The checks in their fixed order, so that equal checks have equal texts. */
+export function checksText(checks: PveChecks): string {
+  return JSON.stringify(Object.fromEntries(CHECKS.map((name) => [name, checks[name]])));
+}
+
+// ---- What tells copies apart. ----
+
+/** Two captures of an attempt differ in it as soon as they differ in any fact or capture time. */
+export function contentHash(attempt: PveAttempt, account: string | null): string {
+  return sha256(canonicalJson({ ...attempt, frames: null, selfUid: account }));
+}
+
+/** The same for the same kept frames, whenever and on whatever connection they were captured. */
+export function framesHash(frames: readonly HeldFrame[]): string {
+  const digest = createHash('sha256');
+  for (const frame of frames.toSorted((a, b) => a.ordinal - b.ordinal)) {
+    const { ordinal, packetId, sequence, compressed, body } = frame;
+    digest.update(`${ordinal}|${packetId}|${sequence}|${compressed ? 1 : 0}|${body.length}|`).update(body);
+  }
+  return digest.digest('hex');
+}
+
+/** What a row tells about its attempt, without what the store did with it. */
+export function rowFacts(row: AttemptRow): string {
+  const { imported_at, updated_at, conflict, frames_pruned_at, ...facts } = row;
+  return canonicalJson({ ...facts, battle_uid: String(row.battle_uid) });
+}
+
+// ---- Reading and writing. ----
+
+export const ATTEMPT_COLUMNS = [
+  'battle_uid',
+  'mode',
+  'battle_type',
+  'raid_group',
+  'battle_id',
+  'step',
+  'ex_stage',
+  'ex_echo',
+  'turn_limit',
+  'status',
+  'outcome',
+  'end_reason_raw',
+  'gave_up',
+  'cleared',
+  'winner_raw',
+  'turns',
+  'boss_turns',
+  'retreat_turn',
+  'damage_share_bp',
+  'score',
+  'start_ack_code',
+  'requested_at',
+  'started_at',
+  'ended_at',
+  'account',
+  'enemy_templates',
+  'other_ids',
+  'checks',
+  'schema_version',
+  'derived_revision',
+  'content_hash',
+  'frames_hash',
+  'frames',
+  'undecodable_frames',
+  'unknown_ids',
+  'unnamed_enums',
+  'truncated',
+  'warnings',
+  'conflict',
+  'frames_pruned_at',
+  'imported_at',
+  'updated_at',
+] as const satisfies readonly (keyof AttemptRow)[];
+
+const VALUES = ATTEMPT_COLUMNS.map(() => '?').join(', ');
+const INSERT = `INSERT INTO cosmo_attempts (${ATTEMPT_COLUMNS.join(', ')}) VALUES (${VALUES})`;
+const UPDATE = `UPDATE cosmo_attempts SET ${ATTEMPT_COLUMNS.map((name) => `${name} = ?`).join(', ')} WHERE battle_uid = ?`;
+
+export function readAttemptRow(driver: SqliteDriver, uid: SqlInteger): AttemptRow | null {
+  return driver.prepare<AttemptRow>('SELECT * FROM cosmo_attempts WHERE battle_uid = ?').get(uid) ?? null;
+}
+
+export function insertAttemptRow(driver: SqliteDriver, row: AttemptRow): void {
+  driver.prepare(INSERT).run(...ATTEMPT_COLUMNS.map((name) => row[name]));
+}
+
+/** Writes every column of the row that is stored under the same battle uid. */
+export function updateAttemptRow(driver: SqliteDriver, row: AttemptRow): void {
+  driver.prepare(UPDATE).run(...ATTEMPT_COLUMNS.map((name) => row[name]), row.battle_uid);
+}

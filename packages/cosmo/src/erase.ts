@@ -1,0 +1,71 @@
+// Erases a boss so that nothing of its attempts is left on the disk.
+import { rmSync } from 'node:fs';
+import { listPreMigrationCopies, type SqliteDriver } from '@orvane/store';
+import { wholeNumber } from './arguments.ts';
+import type { CosmoContext } from './context.ts';
+import { applySecureDelete, readSettings } from './settings.ts';
+import type { CosmoBossErasure } from './types.ts';
+
+/** The rows are deleted, but something that may still hold them could not be cleared away. */
+export class EraseIncompleteError extends Error {
+  override readonly name = 'EraseIncompleteError';
+  readonly erased: CosmoBossErasure;
+
+  constructor(erased: CosmoBossErasure, cause: unknown) {
+    super('The boss was erased, but traces of it may be left on the disk', { cause });
+    this.erased = erased;
+  }
+}
+
+export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
+  const { driver, databasePath } = context;
+  wholeNumber('raidGroup', raidGroup);
+  applySecureDelete(context, true);
+  try {
+    const erased = { ...driver.transaction(() => deleteBoss(driver, raidGroup)), copies: 0 };
+    // All of these are tried, whatever becomes of the others: the rows can't be asked for a second time.
+    const failures: unknown[] = [];
+    const attempt = (work: () => void) => {
+      try {
+        work();
+      } catch (error) {
+        failures.push(error);
+      }
+    };
+    attempt(() => driver.exec('VACUUM'));
+    attempt(() => emptyLog(driver));
+    for (const { path } of listPreMigrationCopies(databasePath)) {
+      attempt(() => {
+        rmSync(path, { force: true });
+        erased.copies += 1;
+      });
+    }
+    if (failures.length > 0) throw new EraseIncompleteError(erased, failures[0]);
+    return erased;
+  } finally {
+    applySecureDelete(context, readSettings(context).secureDelete);
+  }
+}
+
+function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossErasure, 'copies'> {
+  const deleted = (sql: string, ...params: number[]) => driver.prepare(sql).run(...params).changes;
+  const ofBoss = 'SELECT battle_uid FROM cosmo_attempts WHERE raid_group = ?';
+  deleted(`UPDATE cosmo_info SET after_battle_uid = NULL WHERE after_battle_uid IN (${ofBoss})`, raidGroup);
+  const infos = deleted(
+    'DELETE FROM cosmo_info WHERE id IN (SELECT info_id FROM cosmo_info_records WHERE raid_group = ?)',
+    raidGroup,
+  );
+  const orphans = deleted(
+    `DELETE FROM cosmo_orphans WHERE raid_group = ? OR battle_uid IN (${ofBoss})`,
+    raidGroup,
+    raidGroup,
+  );
+  const attempts = deleted('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
+  return { attempts, infos, orphans };
+}
+
+/** The log beside the database still holds pages as they were before. */
+function emptyLog(driver: SqliteDriver): void {
+  const { busy } = driver.prepare<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE)').get()!;
+  if (busy !== 0) throw new Error('another program is reading the database');
+}

@@ -1,0 +1,104 @@
+// What the game told of the player's standing in the raid, kept once however many captures saw it.
+import { ticksToIsoString } from '@orvane/capture';
+import type { PveInfo } from '@orvane/engine';
+import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import { exactUid } from './arguments.ts';
+import { canonicalJson, sha256 } from './canonical.ts';
+import type { CosmoContext } from './context.ts';
+import { recordValues } from './end-rows.ts';
+import { type RecordRow, recordOf } from './read/records.ts';
+import type { CosmoInfoEntry, CosmoRecordStatus } from './types.ts';
+
+/** How far apart two captures may date the same acknowledgement. */
+export const INFO_TWIN_MS = 2000;
+
+interface InfoRow {
+  id: number;
+  mode: string;
+  result_raw: number | null;
+  season_high: number | null;
+  total: number | null;
+  f2_raw: number | null;
+  f4_raw: number | null;
+  f5_raw: number | null;
+  unexpected_fields: number;
+  observed_at: string;
+  after_battle_uid: SqlInteger | null;
+}
+
+export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoRecordStatus {
+  const { mode, result, seasonHigh, total, f2Raw, f4Raw, f5Raw, records, unexpectedFields } = info;
+  const observedAt = ticksToIsoString(info.arrivalTicks, info.tsResolution);
+  const after = info.afterBattleUid === null ? null : exactUid(info.afterBattleUid);
+  const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
+  const contentHash = sha256(canonicalJson(info));
+  const key = recordsKey(records.map(recordValues));
+
+  return driver.transaction(() => {
+    const twin = driver
+      .prepare<Pick<InfoRow, 'id' | 'after_battle_uid'>>(
+        `SELECT id, after_battle_uid FROM cosmo_info
+         WHERE mode = ? AND result_raw IS ? AND season_high IS ? AND total IS ? AND f2_raw IS ?
+           AND f4_raw IS ? AND f5_raw IS ? AND unexpected_fields = ? AND observed_at BETWEEN ? AND ?
+         ORDER BY id`,
+      )
+      .all(...figures, shifted(observedAt, -INFO_TWIN_MS), shifted(observedAt, INFO_TWIN_MS))
+      .find(({ id }) => recordsKey(storedRecords(driver, id).map(Object.values)) === key);
+    if (twin !== undefined) {
+      if (twin.after_battle_uid === null && after !== null) {
+        driver.prepare('UPDATE cosmo_info SET after_battle_uid = ? WHERE id = ?').run(after, twin.id);
+      }
+      return 'duplicate';
+    }
+    const { changes, lastInsertRowid } = driver
+      .prepare(
+        `INSERT OR IGNORE INTO cosmo_info (mode, result_raw, season_high, total, f2_raw, f4_raw, f5_raw,
+           unexpected_fields, observed_at, after_battle_uid, content_hash, imported_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(...figures, observedAt, after, contentHash, now());
+    if (changes === 0) return 'duplicate';
+    const insert = driver.prepare('INSERT INTO cosmo_info_records VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)');
+    for (const [ordinal, record] of records.entries()) {
+      insert.run(lastInsertRowid, ordinal, ...recordValues(record));
+    }
+    return 'imported';
+  });
+}
+
+function shifted(at: string, milliseconds: number): string {
+  return new Date(Date.parse(at) + milliseconds).toISOString();
+}
+
+/** Tells lists of records apart, stored or not. */
+function recordsKey(records: readonly unknown[][]): string {
+  return JSON.stringify(records.map((values) => values.map((value) => (value === null ? null : `${value}`))));
+}
+
+function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
+  return driver
+    .prepare<RecordRow>(
+      `SELECT raid_group, grade_raw, score, ex_stage, added_int_raw, templates, gear_uid_count
+       FROM cosmo_info_records WHERE info_id = ? ORDER BY ordinal`,
+    )
+    .all(infoId);
+}
+
+export function infos({ driver }: CosmoContext, { limit }: { limit?: number } = {}): CosmoInfoEntry[] {
+  return driver
+    .prepare<InfoRow>('SELECT * FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?')
+    .all(limit ?? -1)
+    .map((row) => ({
+      mode: row.mode,
+      observedAt: row.observed_at,
+      resultRaw: row.result_raw,
+      seasonHigh: row.season_high,
+      total: row.total,
+      f2Raw: row.f2_raw,
+      f4Raw: row.f4_raw,
+      f5Raw: row.f5_raw,
+      unexpectedFields: row.unexpected_fields,
+      afterBattleUid: row.after_battle_uid === null ? null : String(row.after_battle_uid),
+      records: storedRecords(driver, row.id).map(recordOf),
+    }));
+}

@@ -1,0 +1,91 @@
+// Records that belong to no attempt of their own: refused starts, and copies that gave way or contradicted.
+import { ticksToIsoString } from '@orvane/capture';
+import type { PveOrphan } from '@orvane/engine';
+import type { SqlInteger } from '@orvane/store';
+import { type AttemptRow, rowFacts } from './attempt-row.ts';
+import { canonicalJson, sha256 } from './canonical.ts';
+import type { CosmoContext } from './context.ts';
+import type { CosmoOrphanKind, CosmoRecordStatus } from './types.ts';
+
+interface OrphanRow {
+  kind: CosmoOrphanKind;
+  mode: string;
+  raidGroup: number | null;
+  battleUid?: SqlInteger;
+  codeRaw?: number | null;
+  count?: number;
+  facts?: string;
+  observedAt: string | null;
+  contentHash: string;
+}
+
+export function ingestOrphan(context: CosmoContext, orphan: PveOrphan): CosmoRecordStatus {
+  const { kind, mode, raidGroup, code, arrivalTicks, tsResolution } = orphan;
+  const row: OrphanRow = {
+    kind,
+    mode,
+    raidGroup,
+    codeRaw: code?.value ?? null,
+    observedAt: ticksToIsoString(arrivalTicks, tsResolution),
+    contentHash: sha256(canonicalJson(orphan)),
+  };
+  return context.driver.transaction(() => insertOrphan(context, row)) ? 'imported' : 'duplicate';
+}
+
+/** Notes that a copy lost frames past the limit of what an attempt keeps. */
+export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: number): void {
+  insertOrphan(context, {
+    kind: 'truncated',
+    mode: row.mode,
+    raidGroup: row.raid_group,
+    battleUid: row.battle_uid,
+    count: overflow,
+    observedAt: lastSeen(row),
+    contentHash: sha256(['truncated', row.battle_uid, row.frames_hash, overflow].join('|')),
+  });
+}
+
+/** Keeps the facts of a stored row that is about to give way to a better copy. */
+export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void {
+  insertOrphan(context, {
+    kind: 'superseded',
+    mode: stored.mode,
+    raidGroup: stored.raid_group,
+    battleUid: stored.battle_uid,
+    facts: rowFacts(stored),
+    observedAt: lastSeen(stored),
+    contentHash: sha256(['superseded', stored.content_hash, stored.frames_hash].join('|')),
+  });
+}
+
+/** Keeps the facts of a copy that contradicts the stored row. */
+export function noteConflict(context: CosmoContext, stored: AttemptRow, incoming: AttemptRow): void {
+  insertOrphan(context, {
+    kind: 'conflict',
+    mode: stored.mode,
+    raidGroup: incoming.raid_group,
+    battleUid: incoming.battle_uid,
+    facts: rowFacts(incoming),
+    observedAt: lastSeen(incoming),
+    contentHash: sha256(['conflict', incoming.content_hash].join('|')),
+  });
+}
+
+function lastSeen({ ended_at, started_at }: AttemptRow): string | null {
+  return ended_at ?? started_at;
+}
+
+/** Whether it was not there yet. */
+function insertOrphan({ driver, now }: CosmoContext, row: OrphanRow): boolean {
+  const { kind, mode, raidGroup, battleUid = null, codeRaw = null, count = null, facts = null } = row;
+  return (
+    driver
+      .prepare(
+        `INSERT OR IGNORE INTO cosmo_orphans (kind, mode, raid_group, battle_uid, code_raw, count, facts,
+           observed_at, content_hash, imported_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(kind, mode, raidGroup, battleUid, codeRaw, count, facts, row.observedAt, row.contentHash, now())
+      .changes > 0
+  );
+}

@@ -1,0 +1,202 @@
+// Pages of attempts, and one attempt in full.
+import type { SqlInteger, SqliteDriver, SqlValue } from '@orvane/store';
+import { exactUid } from '../arguments.ts';
+import { type AttemptRow, readAttemptRow } from '../attempt-row.ts';
+import type { CosmoContext } from '../context.ts';
+import type {
+  CosmoAttemptFilter,
+  CosmoAttemptSummary,
+  CosmoAttemptsOptions,
+  CosmoPartyMember,
+  CosmoStoredAttempt,
+  CosmoUnit,
+} from '../types.ts';
+import { bestOf } from './best.ts';
+import { readFight } from './fights.ts';
+import { ATTEMPT_ORDER_KEY } from './order.ts';
+import { type RecordRow, recordOf } from './records.ts';
+
+const FILTERS = {
+  mode: 'mode = ?',
+  raidGroup: 'raid_group = ?',
+  exStage: 'ex_stage = ?',
+  outcome: 'outcome = ?',
+  status: 'status = ?',
+} as const satisfies Record<keyof CosmoAttemptFilter, string>;
+
+export function attemptWhere(filter: CosmoAttemptFilter): { terms: string[]; params: SqlValue[] } {
+  const given = (Object.keys(FILTERS) as (keyof CosmoAttemptFilter)[]).filter(
+    (name) => filter[name] !== undefined,
+  );
+  return { terms: given.map((name) => FILTERS[name]), params: given.map((name) => filter[name]!) };
+}
+
+function whereText(terms: readonly string[]): string {
+  return terms.length === 0 ? '' : `WHERE ${terms.join(' AND ')}`;
+}
+
+/** The latest first. */
+export function attempts(
+  { driver }: CosmoContext,
+  options: CosmoAttemptsOptions = {},
+): CosmoAttemptSummary[] {
+  const { before, limit = -1, offset = 0, ...filter } = options;
+  const { terms, params } = attemptWhere(filter);
+  if (before !== undefined) {
+    terms.push(
+      `(${ATTEMPT_ORDER_KEY}, battle_uid) <
+         (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`,
+    );
+    params.push(exactUid(before));
+  }
+  return driver
+    .prepare<{ battle_uid: SqlInteger }>(
+      `SELECT battle_uid FROM cosmo_attempts ${whereText(terms)}
+       ORDER BY ${ATTEMPT_ORDER_KEY} DESC, battle_uid DESC LIMIT ? OFFSET ?`,
+    )
+    .all(...params, limit, offset)
+    .map(({ battle_uid }) => summaryOf(driver, readAttemptRow(driver, battle_uid)!));
+}
+
+export function attemptCount({ driver }: CosmoContext, filter: CosmoAttemptFilter = {}): number {
+  const { terms, params } = attemptWhere(filter);
+  return driver
+    .prepare<{ count: number }>(`SELECT count(*) AS count FROM cosmo_attempts ${whereText(terms)}`)
+    .get(...params)!.count;
+}
+
+export function attempt({ driver }: CosmoContext, battleUid: string | bigint): CosmoStoredAttempt | null {
+  const uid = exactUid(battleUid);
+  const row = readAttemptRow(driver, uid);
+  if (row === null) return null;
+  const record = driver.prepare<RecordRow>('SELECT * FROM cosmo_records WHERE battle_uid = ?').get(uid);
+  return {
+    ...summaryOf(driver, row),
+    battleType: row.battle_type,
+    exEcho: row.ex_echo,
+    turnLimit: row.turn_limit,
+    endReasonRaw: row.end_reason_raw,
+    winnerRaw: row.winner_raw,
+    retreatTurn: row.retreat_turn,
+    startAckCode: row.start_ack_code,
+    account: row.account,
+    enemyTemplates: row.enemy_templates && JSON.parse(row.enemy_templates),
+    otherIds: JSON.parse(row.other_ids),
+    checks: JSON.parse(row.checks),
+    schemaVersion: row.schema_version,
+    derivedRevision: row.derived_revision,
+    contentHash: row.content_hash,
+    framesHash: row.frames_hash,
+    undecodableFrames: row.undecodable_frames,
+    unknownIds: row.unknown_ids,
+    unnamedEnums: row.unnamed_enums,
+    truncated: row.truncated === 1,
+    warnings: JSON.parse(row.warnings),
+    importedAt: row.imported_at,
+    updatedAt: row.updated_at,
+    units: driver
+      .prepare<UnitRow>('SELECT * FROM cosmo_attempt_units WHERE battle_uid = ? ORDER BY ordinal')
+      .all(uid)
+      .map(unitOf),
+    record: record === undefined ? null : recordOf(record),
+    best: bestOf(driver, row),
+    fight: readFight(driver, uid),
+  };
+}
+
+// ---- From rows to records. ----
+
+function summaryOf(driver: SqliteDriver, row: AttemptRow): CosmoAttemptSummary {
+  return {
+    battleUid: String(row.battle_uid),
+    mode: row.mode,
+    raidGroup: row.raid_group,
+    battleId: row.battle_id,
+    step: row.step,
+    exStage: row.ex_stage,
+    status: row.status,
+    outcome: row.outcome,
+    gaveUp: row.gave_up === 1,
+    cleared: booleanOf(row.cleared),
+    turns: row.turns,
+    bossTurns: row.boss_turns,
+    damageShareBp: row.damage_share_bp,
+    score: row.score,
+    requestedAt: row.requested_at,
+    startedAt: row.started_at,
+    endedAt: row.ended_at,
+    frames: row.frames,
+    framesPrunedAt: row.frames_pruned_at,
+    conflict: row.conflict === 1,
+    checksFailed: Object.values(JSON.parse(row.checks)).filter((check) => check === false).length,
+    party: partyOf(driver, row.battle_uid),
+    newBest: isNewBest(driver, row),
+  };
+}
+
+function partyOf(driver: SqliteDriver, uid: SqlInteger): CosmoPartyMember[] {
+  return driver
+    .prepare<Pick<UnitRow, 'template_id' | 'slot' | 'leader'>>(
+      `SELECT template_id, slot, leader FROM cosmo_attempt_units
+       WHERE battle_uid = ? AND side = 'A' ORDER BY ordinal`,
+    )
+    .all(uid)
+    .map(({ template_id, slot, leader }) => ({ templateId: template_id, slot, leader: booleanOf(leader) }));
+}
+
+/** Looks for an earlier attempt that scored as much: most attempts have a recent one, so this ends soon. */
+function isNewBest(driver: SqliteDriver, row: AttemptRow): boolean {
+  if (row.gave_up === 1 || row.score === null) return false;
+  const earlier = driver
+    .prepare(
+      `SELECT 1 FROM cosmo_attempts
+       WHERE mode = ? AND raid_group IS ? AND step IS ? AND ex_stage IS ? AND gave_up = 0 AND score >= ?
+         AND (${ATTEMPT_ORDER_KEY}, battle_uid) < (?, ?) LIMIT 1`,
+    )
+    .get(
+      ...[row.mode, row.raid_group, row.step, row.ex_stage, row.score],
+      row.requested_at ?? row.started_at ?? row.ended_at ?? '',
+      row.battle_uid,
+    );
+  return earlier === undefined;
+}
+
+interface UnitRow {
+  side: 'A' | 'B';
+  slot: number | null;
+  battle_unit_id: number | null;
+  template_id: number | null;
+  level: number | null;
+  leader: number | null;
+  boss: number | null;
+  hp_end: number | null;
+  hp_max: number | null;
+  down: number | null;
+  dealt: number | null;
+  taken: number | null;
+  healed: number | null;
+  element: number | null;
+}
+
+function unitOf(row: UnitRow): CosmoUnit {
+  return {
+    side: row.side,
+    slot: row.slot,
+    battleUnitId: row.battle_unit_id,
+    templateId: row.template_id,
+    level: row.level,
+    leader: booleanOf(row.leader),
+    boss: booleanOf(row.boss),
+    hpEnd: row.hp_end,
+    hpMax: row.hp_max,
+    down: booleanOf(row.down),
+    dealt: row.dealt,
+    taken: row.taken,
+    healed: row.healed,
+    element: row.element,
+  };
+}
+
+function booleanOf(column: number | null): boolean | null {
+  return column === null ? null : column === 1;
+}

@@ -1,0 +1,42 @@
+// Drops the frames of old attempts, as the player chose. What was derived from them stays.
+import { COSMO_REVISION } from './attempt-row.ts';
+import type { CosmoContext } from './context.ts';
+import { deleteFrames } from './frames.ts';
+import { LAST_SEEN } from './read/order.ts';
+import type { CosmoPruneResult, FrameRetention } from './types.ts';
+
+const DAY_MS = 86_400_000;
+
+/** Leaves the frames of attempts at another revision: they have yet to be derived again. */
+export function pruneFrames(
+  { driver, now }: CosmoContext,
+  retention: FrameRetention,
+  revision = COSMO_REVISION,
+): CosmoPruneResult {
+  if (retention.kind === 'keep-all') return { attempts: 0, frames: 0 };
+  const at = now();
+  const due = 'SELECT battle_uid FROM cosmo_attempts WHERE frames_pruned_at IS NULL AND derived_revision = ?';
+  const old =
+    retention.kind === 'keep-days'
+      ? driver
+          .prepare(`${due} AND ${LAST_SEEN} < ?`)
+          .all(revision, new Date(Math.max(0, Date.parse(at) - retention.days * DAY_MS)).toISOString())
+      : driver
+          .prepare(
+            `${due} AND battle_uid NOT IN (
+               SELECT battle_uid FROM cosmo_attempts ORDER BY ${LAST_SEEN} DESC, battle_uid DESC LIMIT ?
+             )`,
+          )
+          .all(revision, retention.count);
+  if (old.length === 0) return { attempts: 0, frames: 0 };
+  return driver.transaction(() => {
+    let frames = 0;
+    for (const { battle_uid } of old) {
+      frames += deleteFrames(driver, battle_uid as bigint);
+      driver
+        .prepare('UPDATE cosmo_attempts SET frames_pruned_at = ?, updated_at = ? WHERE battle_uid = ?')
+        .run(at, at, battle_uid!);
+    }
+    return { attempts: old.length, frames };
+  });
+}

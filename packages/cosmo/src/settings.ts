@@ -1,0 +1,73 @@
+// The player's four switches over the Cosmo Gate records.
+import { StoreError } from '@orvane/store';
+import type { CosmoContext } from './context.ts';
+import type { CosmoStoreSettings, FrameRetention } from './types.ts';
+
+export const DEFAULT_COSMO_SETTINGS: CosmoStoreSettings = {
+  sectionEnabled: false,
+  recording: false,
+  retention: { kind: 'keep-all' },
+  secureDelete: true,
+};
+
+const KEYS = {
+  sectionEnabled: 'section_enabled',
+  recording: 'recording',
+  retention: 'frame_retention',
+  secureDelete: 'secure_delete',
+} as const satisfies Record<keyof CosmoStoreSettings, string>;
+
+export function readSettings({ driver, defaults }: CosmoContext): CosmoStoreSettings {
+  const rows = driver.prepare<{ key: string; value: string }>('SELECT key, value FROM settings').all();
+  const stored = new Map(rows.map(({ key, value }) => [key, value]));
+  const flag = (name: 'sectionEnabled' | 'recording' | 'secureDelete') => {
+    const value = stored.get(KEYS[name]);
+    return value === undefined ? defaults[name] : value === '1';
+  };
+  const retention = stored.get(KEYS.retention);
+  return {
+    sectionEnabled: flag('sectionEnabled'),
+    recording: flag('recording'),
+    retention: retention === undefined ? defaults.retention : JSON.parse(retention),
+    secureDelete: flag('secureDelete'),
+  };
+}
+
+export function saveSettings(context: CosmoContext, change: Partial<CosmoStoreSettings>): CosmoStoreSettings {
+  const { driver } = context;
+  const { retention } = change;
+  if (retention !== undefined && !isRetention(retention)) {
+    throw new StoreError(`Not a frame retention: ${JSON.stringify(retention)}`);
+  }
+  driver.transaction(() => {
+    for (const name of Object.keys(KEYS) as (keyof CosmoStoreSettings)[]) {
+      const value = change[name];
+      if (value === undefined) continue;
+      driver
+        .prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
+        .run(KEYS[name], typeof value === 'boolean' ? (value ? '1' : '0') : JSON.stringify(value));
+    }
+  });
+  const saved = readSettings(context);
+  applySecureDelete(context, saved.secureDelete);
+  return saved;
+}
+
+function isRetention(retention: FrameRetention): boolean {
+  const isCount = (value: number) => Number.isSafeInteger(value) && value > 0;
+  switch (retention?.kind) {
+    case 'keep-all':
+      return true;
+    case 'keep-days':
+      return isCount(retention.days);
+    case 'keep-count':
+      return isCount(retention.count);
+    default:
+      return false;
+  }
+}
+
+/** Whether deleted rows are overwritten. SQLite forgets it with the connection. */
+export function applySecureDelete({ driver }: CosmoContext, on: boolean): void {
+  driver.exec(`PRAGMA secure_delete = ${on ? 'ON' : 'OFF'}`);
+}
