@@ -5,6 +5,7 @@ export {
   CERTAIN,
   DOMAIN_TURNS,
   PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_START_NOT,
   PVE_DEF_CONSTANT,
   PVP_DEF_CONSTANT,
 } from './src/battle/constants.ts';

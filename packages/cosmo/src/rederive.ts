@@ -40,6 +40,8 @@ export interface RederiveOptions {
   schema: (version: string | null) => ProtocolSchema | null;
   /** The most attempts to derive; all when absent. */
   limit?: number;
+  /** No further attempt is begun after so many milliseconds. */
+  turnMs?: number;
   revision?: number;
 }
 
@@ -50,7 +52,7 @@ const CLOSE_REASONS: readonly string[] = ['timeout', 'capped', 'stream-end'] sat
 
 export function rederive(
   context: CosmoContext,
-  { schema, limit, revision = COSMO_REVISION }: RederiveOptions,
+  { schema, limit, turnMs = Infinity, revision = COSMO_REVISION }: RederiveOptions,
 ): CosmoRederiveResult {
   const { driver } = context;
   const result = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: 0, remaining: 0 };
@@ -64,12 +66,14 @@ export function rederive(
   }
   if (result.remaining === 0) return result;
   const batch = dueAttempts(driver, revision, ready, limit);
-  result.remaining -= batch.length;
+  const end = performance.now() + turnMs;
   // One transaction for the batch: each of its own would wait for the disk.
   driver.transaction(() => {
     for (const { battle_uid } of batch) {
-      const row = readAttemptRow(driver, battle_uid);
-      if (row !== null) result[renew(context, row, schema(row.schema_version)!, revision)] += 1;
+      const row = readAttemptRow(driver, battle_uid)!;
+      result[renew(context, row, schema(row.schema_version)!, revision)] += 1;
+      result.remaining -= 1;
+      if (performance.now() > end) break;
     }
   });
   return result;

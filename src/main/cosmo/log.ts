@@ -1,5 +1,8 @@
 // The log of the Cosmo Gate side, kept beside its store: nothing of it reaches the application's own log.
-import type { Log } from '../log/json-lines.ts';
+import { appendFileSync, chmodSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { LOCAL_ONLY_DIR } from '@orvane/cosmo';
+import { cleanFields, endsMidLine, fileLine, type Log } from '../log/json-lines.ts';
 
 export interface LocalOnlyLog {
   log: Log;
@@ -9,3 +12,43 @@ export interface LocalOnlyLog {
 
 /** Used until the log is open, and with sample data. */
 export const NO_LOCAL_LOG: LocalOnlyLog = { log: () => {}, dropped: () => 0 };
+
+export const COSMO_LOG_DIR = 'logs';
+export const COSMO_LOG_FILE = 'cosmo.jsonl';
+const OLDER_FILE = 'cosmo.1.jsonl';
+const MAX_BYTES = 1024 * 1024;
+
+/** The folder is made anew for each line if need be: erasing everything removes it. */
+export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Date()): LocalOnlyLog {
+  const folder = join(dataDir, LOCAL_ONLY_DIR, COSMO_LOG_DIR);
+  const path = join(folder, COSMO_LOG_FILE);
+  let dropped = 0;
+  let failed = false;
+  return {
+    log: (level, event, fields = {}) => {
+      try {
+        const line = fileLine({ ts: now().toISOString(), level, event, fields: cleanFields(fields) });
+        mkdirSync(folder, { recursive: true, mode: 0o700 });
+        rotate(path, join(folder, OLDER_FILE));
+        // A disk that ran full leaves half a line.
+        const text = failed && endsMidLine(path) ? `\n${line}` : line;
+        appendFileSync(path, text, { mode: 0o600 });
+        if (process.platform !== 'win32') chmodSync(path, 0o600);
+        failed = false;
+      } catch {
+        // A log that can't be written has nowhere to tell so but this count.
+        dropped += 1;
+        failed = true;
+      }
+    },
+    dropped: () => dropped,
+  };
+}
+
+function rotate(path: string, older: string): void {
+  try {
+    if (statSync(path).size > MAX_BYTES) renameSync(path, older);
+  } catch {
+    // There is no file yet, or it can't be moved: then it grows on.
+  }
+}

@@ -1,7 +1,17 @@
 // The service behind the page's Cosmo Gate screens. It owns the store of attempts, or the reason why none is open.
+import { randomBytes } from 'node:crypto';
 import type { ProtocolSchema } from '@orvane/capture';
 import type { RaidLookup } from '@orvane/catalog';
-import type { CosmoRederiveResult, CosmoStore } from '@orvane/cosmo';
+import {
+  type CosmoRederiveResult,
+  type CosmoStore,
+  type CosmoStoreHealth,
+  type CosmoStoreSettings,
+  DEFAULT_COSMO_SETTINGS,
+  EraseIncompleteError,
+  type RederiveOptions,
+  removeLocalOnly,
+} from '@orvane/cosmo';
 import type { BattleLogRecord } from '@orvane/engine';
 import type {
   BattleLogResult,
@@ -15,17 +25,15 @@ import type {
   CosmoHealth,
   CosmoSettings,
   CosmoSettingsPatch,
-  CosmoStoreFailure,
 } from '@orvane/shared';
+import { listPreMigrationCopies } from '@orvane/store';
+import { emptyCatalogView } from '../catalog/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import { readCosmoBattleLog } from './battle-log.ts';
 import type { LocalOnlyLog } from './log.ts';
-import type { CosmoSink } from './sink.ts';
-
-/** What opening the store came to: a store, or why there is none. */
-export interface CosmoOpened {
-  store: CosmoStore | null;
-  failure: CosmoStoreFailure | null;
-}
+import type { CosmoOpened } from './open.ts';
+import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';
+import { CosmoSink } from './sink.ts';
 
 export interface CosmoSourceOptions {
   opened: CosmoOpened;
@@ -47,12 +55,6 @@ export interface CosmoSourceOptions {
   raids: RaidLookup | null;
 }
 
-export interface RederiveOptions {
-  schema: (version: string | null) => ProtocolSchema | null;
-  batch: number;
-  revision?: number;
-}
-
 /** Thrown by what would change a store that is not open. */
 export class CosmoUnavailableError extends Error {
   override readonly name = 'CosmoUnavailableError';
@@ -62,23 +64,272 @@ export class CosmoUnavailableError extends Error {
   }
 }
 
-export interface CosmoSource {
+/** How long an erase can be confirmed. */
+export const ERASE_TOKEN_MS = 60_000;
+const COSMO_ATTEMPTS_PAGE = 50;
+
+type Erased = Extract<CosmoEraseAnswer, { state: 'erased' }>;
+
+const UNKNOWN_COUNTS = { attempts: null, infos: null, orphans: null, copies: null };
+
+const NOTHING_HELD: CosmoStoreHealth = {
+  attempts: 0,
+  byStatus: { complete: 0, unfinished: 0, 'end-only': 0 },
+  frames: 0,
+  framesPruned: 0,
+  truncated: 0,
+  conflicts: 0,
+  undecodableFrames: 0,
+  checksFailing: 0,
+  infos: 0,
+  orphans: { refused: 0, 'tag-mismatch': 0, superseded: 0, truncated: 0, conflict: 0 },
+};
+
+export class CosmoSource {
   /** Takes the records of every capture run. */
   readonly sink: CosmoSink;
+  readonly #options: CosmoSourceOptions;
+  readonly #listeners = new Set<(change: CosmoChange) => void>();
+  #store: CosmoOpened['store'];
+  #failure: CosmoOpened['failure'];
+  #pendingErase: { token: string; request: CosmoEraseRequest; until: number } | null = null;
 
-  bosses(): CosmoBossSummary[];
-  attempts(request?: CosmoAttemptsRequest): CosmoAttemptsPage;
-  attempt(battleUid: string): CosmoAttemptDetail | null;
-  battleLog(battleUid: string): BattleLogResult;
-  health(): CosmoHealth;
-  settings(): CosmoSettings;
-  setSettings(patch: CosmoSettingsPatch): CosmoSettings;
-  erase(request: CosmoEraseRequest): CosmoEraseAnswer;
+  constructor(options: CosmoSourceOptions) {
+    this.#options = options;
+    this.#store = options.opened.store;
+    this.#failure = options.opened.failure;
+    this.sink = new CosmoSink({
+      store: () => this.#store,
+      log: options.log.log,
+      changed: (change) => {
+        this.applyRetention();
+        this.#publish(change);
+      },
+    });
+  }
+
+  // ---- What the page asks for. ----
+
+  bosses(): CosmoBossSummary[] {
+    const names = this.#names();
+    return (this.#store?.bosses() ?? []).map((line) => bossInfo(line, names, this.#options.raids));
+  }
+
+  attempts(request: CosmoAttemptsRequest = {}): CosmoAttemptsPage {
+    if (this.#store === null) return { attempts: [], nextBefore: null, total: 0 };
+    const { limit = COSMO_ATTEMPTS_PAGE, before, ...filter } = request;
+    // One more than asked for tells whether there is another page.
+    const found = this.#store.attempts({ ...request, limit: limit + 1 });
+    const page = found.slice(0, limit);
+    const names = this.#names();
+    return {
+      attempts: page.map((summary) => attemptRow(summary, names)),
+      nextBefore: found.length > limit ? page.at(-1)!.battleUid : null,
+      total: this.#store.attemptCount(filter),
+    };
+  }
+
+  attempt(battleUid: string): CosmoAttemptDetail | null {
+    const stored = this.#store?.attempt(battleUid) ?? null;
+    return stored && attemptInfo(stored, this.#names(), this.#options.raids);
+  }
+
+  battleLog(battleUid: string): BattleLogResult {
+    const { schema, fixtureLog } = this.#options;
+    const attempt = this.#store?.attempt(battleUid) ?? null;
+    return readCosmoBattleLog({
+      attempt,
+      frames: (attempt && this.#store?.frames(battleUid)) ?? [],
+      schema: (attempt && schema?.(attempt.schemaVersion)) ?? null,
+      view: this.#view(),
+      ...(fixtureLog && { fixtureLog: fixtureLog(battleUid) }),
+    });
+  }
+
+  health(): CosmoHealth {
+    const { notRecorded } = this.sink;
+    if (this.#store === null) {
+      return { available: false, failure: this.#failure, ...NOTHING_HELD, orphans: {}, notRecorded };
+    }
+    return { available: true, failure: null, ...this.#store.health(), notRecorded };
+  }
+
+  settings(): CosmoSettings {
+    return settingsInfo(this.#store?.settings() ?? DEFAULT_COSMO_SETTINGS, this.#store !== null);
+  }
+
+  setSettings(patch: CosmoSettingsPatch): CosmoSettings {
+    const saved = this.#openStore().setSettings(patch);
+    this.#options.log.log('info', 'cosmo.settings', { recording: saved.recording });
+    if (patch.retention !== undefined) this.applyRetention();
+    this.#publish({ reason: 'settings', count: 0 });
+    return settingsInfo(saved, true);
+  }
+
+  /** Erases when the same request comes again in time with the token that it was answered with. */
+  erase(request: CosmoEraseRequest): CosmoEraseAnswer {
+    const { now = Date.now, token = () => randomBytes(16).toString('hex') } = this.#options;
+    const pending = this.#pendingErase;
+    const isConfirmed =
+      pending !== null &&
+      request.token === pending.token &&
+      request.scope === pending.request.scope &&
+      request.raidGroup === pending.request.raidGroup &&
+      now() <= pending.until;
+    if (!isConfirmed) {
+      this.#pendingErase = { token: token(), request, until: now() + ERASE_TOKEN_MS };
+      return { state: 'confirm', token: this.#pendingErase.token };
+    }
+    this.#pendingErase = null;
+    return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup);
+  }
 
   /** Adds a listener for "cosmo:changed" and returns what removes it. */
-  subscribe(listener: (change: CosmoChange) => void): () => void;
+  subscribe(listener: (change: CosmoChange) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  // ---- Upkeep. ----
+
   /** Derives one batch of stored attempts again; null when no store is open. */
-  rederive(options: RederiveOptions): CosmoRederiveResult | null;
-  applyRetention(): void;
-  close(): void;
+  rederive(options: RederiveOptions): CosmoRederiveResult | null {
+    const result = this.#store?.rederive(options) ?? null;
+    if (result !== null && result.changed > 0) {
+      this.#publish({ reason: 'rederived', count: result.changed });
+    }
+    return result;
+  }
+
+  /** Drops the frames that the player doesn't want to keep any longer. */
+  applyRetention(): void {
+    const { log } = this.#options.log;
+    try {
+      if (this.#store === null || this.#options.drift()) return;
+      const { attempts, frames } = this.#store.pruneFrames();
+      if (attempts > 0) log('info', 'cosmo.pruned', { attempts, frames });
+    } catch {
+      log('warn', 'cosmo.pruned', { code: 'unexpected' });
+    }
+  }
+
+  close(): void {
+    this.#listeners.clear();
+    this.#store?.close();
+    this.#store = null;
+  }
+
+  // ---- Erasing. ----
+
+  #eraseBoss(raidGroup: number | undefined): Erased {
+    const store = this.#openStore();
+    if (raidGroup === undefined) throw new CosmoUnavailableError();
+    this.sink.erasing({ raidGroup });
+    try {
+      return this.#tellErased('boss', store.eraseBoss(raidGroup));
+    } catch (error) {
+      // The attempts are gone, so the page must know.
+      if (error instanceof EraseIncompleteError) this.#tellErased('boss', error.erased);
+      throw error;
+    }
+  }
+
+  #eraseAll(): Erased {
+    this.sink.erasing('all');
+    const store = this.#store;
+    const held = store && holdingsOf(store);
+    this.#store = null;
+    const emptied = held && emptiedStore(store);
+    if (emptied) {
+      this.#store = emptied;
+      this.#failure = null;
+    } else {
+      store?.close();
+      this.#recover(held?.settings ?? null);
+    }
+    return this.#tellErased('all', held?.counts ?? UNKNOWN_COUNTS);
+  }
+
+  /** Removes the folder and opens what is there then. Throws when something of it could not be removed. */
+  #recover(settings: CosmoStoreSettings | null): void {
+    const { dataDir, reopen } = this.#options;
+    let failure: { error: unknown } | null = null;
+    try {
+      if (dataDir !== null) removeLocalOnly(dataDir);
+    } catch (error) {
+      failure = { error };
+    }
+    const opened = reopen();
+    this.#store = opened.store;
+    this.#failure = opened.failure ?? (opened.store === null && dataDir !== null ? 'damaged' : null);
+    try {
+      if (settings !== null) this.#store?.setSettings(settings);
+    } catch {
+      // The player finds the defaults, and can set them again.
+    }
+    if (failure !== null) throw failure.error;
+  }
+
+  #tellErased(scope: 'all' | 'boss', counts: Omit<Erased, 'state'>): Erased {
+    const known = scope === 'boss' ? counts : { attempts: counts.attempts ?? undefined };
+    this.#options.log.log('info', 'cosmo.erased', { scope, ...known });
+    this.#publish({ reason: 'erased', count: counts.attempts ?? 0 });
+    return { state: 'erased', ...counts };
+  }
+
+  // ---- What the operations share. ----
+
+  #openStore(): CosmoStore {
+    if (this.#store === null) throw new CosmoUnavailableError();
+    return this.#store;
+  }
+
+  #view(): CatalogView {
+    return this.#options.catalog?.() ?? emptyCatalogView();
+  }
+
+  #names(): Names {
+    const view = this.#view();
+    return (templateId) => view.unitRef(templateId);
+  }
+
+  /** What was stored stays stored, whatever becomes of those who are told. */
+  #publish(change: CosmoChange): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(change);
+      } catch {
+        this.#options.log.log('error', 'cosmo.listener-failed', { reason: change.reason });
+      }
+    }
+  }
+}
+
+/** What an erase of everything takes and what it keeps; null for a store that can't be read. */
+function holdingsOf(
+  store: CosmoStore,
+): { counts: Omit<Erased, 'state'>; settings: CosmoStoreSettings } | null {
+  try {
+    const { attempts, infos, orphans } = store.health();
+    return {
+      counts: {
+        attempts,
+        infos,
+        orphans: Object.values(orphans).reduce((sum, count) => sum + count, 0),
+        copies: listPreMigrationCopies(store.databasePath).length,
+      },
+      settings: store.settings(),
+    };
+  } catch {
+    return null;
+  }
+}
+
+/** Null when the store could not do it by itself: then it is done from outside, so that a damaged one can go too. */
+function emptiedStore(store: CosmoStore): CosmoStore | null {
+  try {
+    return store.eraseAll();
+  } catch {
+    return null;
+  }
 }

@@ -118,7 +118,7 @@ interface WriteFailure {
 const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Whether the file ends in the middle of a line, as a disk that ran full leaves it. */
-function endsMidLine(path: string): boolean {
+export function endsMidLine(path: string): boolean {
   let file: number;
   try {
     file = openSync(path, 'r');

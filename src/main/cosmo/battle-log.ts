@@ -1,0 +1,64 @@
+// Reads the fight of an attempt back from the frames it keeps, or tells why that cannot be done.
+import type { ProtocolSchema } from '@orvane/capture';
+import type { CosmoStoredAttempt } from '@orvane/cosmo';
+import { type BattleLogRecord, buildBattleLog, type HeldFrame, PID_BATTLE_START_NOT } from '@orvane/engine';
+import { type BattleLogResult, type CodedParams, coded, type MessageKey } from '@orvane/shared';
+import { lostFight } from '../battle/read.ts';
+import { buildBattleLogView } from '../battle/view.ts';
+import { errorMessage } from '../capture/errors.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+
+export interface CosmoBattleLogInput {
+  attempt: CosmoStoredAttempt | null;
+  frames: readonly HeldFrame[];
+  /** The protocol generation that the attempt was captured in. */
+  schema: ProtocolSchema | null;
+  view: CatalogView;
+  /** Takes the place of the frames when it is given, also when it is null. */
+  fixtureLog?: BattleLogRecord | null;
+}
+
+export function readCosmoBattleLog(input: CosmoBattleLogInput): BattleLogResult {
+  const { attempt, frames, schema, view, fixtureLog } = input;
+  if (attempt === null) return unavailable('gone');
+  if (fixtureLog !== undefined) return show(fixtureLog, attempt, view);
+  if (attempt.framesPrunedAt !== null) return unavailable('pruned');
+  if (!frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT)) return unavailable('noFight');
+  if (schema === null) return unavailable('noSchema', { version: attempt.schemaVersion ?? '?' });
+  let log: BattleLogRecord | null;
+  try {
+    log = buildBattleLog(frames, schema, { mode: 'pve' });
+  } catch (error) {
+    return unavailable('unreadable', { detail: errorMessage(error) });
+  }
+  return show(log, attempt, view);
+}
+
+function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: CatalogView): BattleLogResult {
+  if (log === null) return unavailable('noFight');
+  const lost = lostFight(log);
+  if (lost !== null) return unavailable('undecodable', { packet: `${lost.packetId}`, detail: lost.error });
+  const { battleUid, outcome, retreatTurn, turns, units } = attempt;
+  const templates = new Map(units.map(({ battleUnitId, templateId }) => [battleUnitId, templateId]));
+  const fight = buildBattleLogView(log, {
+    matchId: battleUid,
+    selfTeam: 'Ateam',
+    view,
+    foe: 'boss',
+    templateOf: (unitId) => templates.get(unitId) ?? null,
+    pveEnd: { outcome, giveUpTurn: outcome === 'gave-up' ? retreatTurn : null, turns },
+  });
+  return { log: fight, unavailable: null };
+}
+
+type Reason =
+  Extract<
+    MessageKey,
+    `battlelog.unavailable.cosmo.${string}`
+  > extends `battlelog.unavailable.cosmo.${infer Key}`
+    ? Key
+    : never;
+
+function unavailable(reason: Reason, params?: CodedParams): BattleLogResult {
+  return { log: null, unavailable: coded(`battlelog.unavailable.cosmo.${reason}`, params) };
+}
