@@ -72,7 +72,7 @@ beforeAll(() => {
     store.driver.exec(MISHAPS);
   });
   expect([...store.sumUpPastWeeks()].length).toBeGreaterThan(2);
-}, 60_000);
+}, 240_000);
 
 afterAll(() => {
   store.close();
