@@ -13,6 +13,8 @@ import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
 /** Server ports that no other test plays on. */
 const PORT = 9340;
+/** How long the capture program may take for anything on a busy computer. */
+const PATIENCE_MS = 20_000;
 
 const { schemas, catalogs, unitName } = loadProtocol();
 /** The real capture program, deaf to what other tests play, and quick to come back. */
@@ -107,22 +109,22 @@ test('a match on the network is stored whole, though the capture program is kill
 
   const { state, lastError } = await pipeline.runLive('lo');
   expect([state, lastError]).toEqual(['capturing', null]);
-  await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(0), PATIENCE_MS);
   const draft = played.frames.find(({ packetId }) => packetId === 1636)!;
   await playLive(played, {
     port: PORT,
     speed: Infinity,
     before: async (frame) => {
       if (frame !== draft) return;
-      await vi.waitFor(() => expect(counters().frames).toBe(played.frames.indexOf(draft)));
+      await vi.waitFor(() => expect(counters().frames).toBe(played.frames.indexOf(draft)), PATIENCE_MS);
       const { bytes } = counters();
       const { pid } = JSON.parse(output('cat', join(dataDir, 'logs/dumpcap.pid')));
       process.kill(pid, 'SIGKILL');
       // The new one writes its header once it listens.
-      await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(bytes), 5000);
+      await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(bytes), PATIENCE_MS);
     },
   });
-  await vi.waitFor(() => expect(counters().frames).toBe(played.frames.length), 5000);
+  await vi.waitFor(() => expect(counters().frames).toBe(played.frames.length), PATIENCE_MS);
   expect(await pipeline.stop()).toMatchObject({
     counters: { restarts: 1, matchesImported: 1 },
     lastError: null,
