@@ -1,0 +1,224 @@
+// The statistics of the sample history are those that the store gives once the same matches are stored.
+import type {
+  DecodedMatch,
+  GearRecord,
+  SessionMatch,
+  SideRecord,
+  StatRecord,
+  UnitRecord,
+} from '@orvane/engine';
+import type { Store } from '@orvane/store';
+import type {
+  MatchDetail,
+  SideDetail,
+  SideFilter,
+  StatLine,
+  StoredUnitBuild,
+  StoredUnitDetail,
+} from '@orvane/store/types';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { memoryStore, sessionMatch } from '../packages/store/src/fixtures.ts';
+import { createCatalogView } from '../src/main/catalog/view.ts';
+import { generateFixtureHistory } from '../src/main/fixture/history.ts';
+import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
+import { hashOf } from '../src/main/fixture/players.ts';
+import { FixtureStats } from '../src/main/fixture/stats.ts';
+import { buildGearId } from '../src/main/fixture/unit-builds.ts';
+import type { CountQueries } from '../src/main/reports/queries.ts';
+
+const VIEW = createCatalogView(null);
+const { matches } = generateFixtureHistory({
+  seed: 20260913,
+  count: 60,
+  now: new Date('2026-09-30T12:00:00.000Z'),
+  dataDir: '/data',
+});
+const RATING = 2400;
+const fights = new Map(matches.map((match) => [match.matchId, fightSumsOf(match, VIEW)]));
+const sample = new FixtureStats({
+  matches: () => matches,
+  fightsOf: ({ matchId }) => fights.get(matchId)?.units ?? null,
+  openingOf: ({ matchId }) => fights.get(matchId)?.opening ?? null,
+  selfRatingOf: () => RATING,
+});
+
+/** Sample matches have no uid, and the store knows players by nothing else. */
+const uidOf = ({ pseudonym }: SideDetail) => BigInt(hashOf(pseudonym));
+
+let store: Store;
+
+beforeAll(() => {
+  store = memoryStore();
+  for (const match of matches) {
+    const { matchId, selfTeam } = match;
+    expect(store.ingest(sessionOf(match)).status).toBe('imported');
+    const fight = fights.get(matchId);
+    if (!fight) continue;
+    const { units, opening } = fight;
+    const { selfChance = 0, flipped = false, turnOne = 'self' } = opening ?? {};
+    const isAteam = selfTeam === 'Ateam';
+    store.recordFight({
+      matchId,
+      state: 'summarised',
+      units,
+      opening: opening && {
+        turnOneTeam: (turnOne === 'self') === isAteam ? 'Ateam' : 'Bteam',
+        ateamChance: isAteam ? selfChance : 1 - selfChance,
+        flipped,
+      },
+    });
+  }
+});
+
+afterAll(() => {
+  store.close();
+});
+
+const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
+const weeks = sample.statsWeeks().weeks.map(({ weekOf }) => weekOf);
+
+/**
+ * The store sums fractions up week by week, so their last digits can differ, and it names units that it knows from
+ * elsewhere than the matches counted.
+ */
+function comparable(value: unknown): unknown {
+  const text = JSON.stringify(value, (key, part) => {
+    if (key === 'name') return null;
+    return typeof part === 'number' ? Number(part.toFixed(9)) : part;
+  });
+  return JSON.parse(text);
+}
+
+function everyCount(queries: CountQueries, weekOf: string | null) {
+  const scope = { weekOf };
+  return {
+    population: queries.statsPopulation(scope),
+    weeks: queries.statsWeeks(),
+    units: SIDES.map((side) => queries.unitStats({ ...scope, side })),
+    compositions: SIDES.map((side) => queries.compositionStats({ ...scope, side })),
+    bans: queries.banStats(scope),
+    firstPick: queries.firstPickStats(scope),
+    rotation: queries.rotationExposure(scope),
+    fights: queries.fightStatsAll(scope),
+    opening: queries.openingStats(scope),
+  };
+}
+
+it.each([null, ...weeks])('the counts are the same in week %s', (weekOf) => {
+  expect(comparable(everyCount(sample, weekOf))).toEqual(comparable(everyCount(store, weekOf)));
+});
+
+it('the builds are the same', () => {
+  const unowned = ({ player: _, ...build }: StoredUnitBuild) => build;
+  const [ours, theirs] = [sample.buildUnits(), store.buildUnits()];
+  expect(ours.rows.map(unowned)).toEqual(theirs.rows.map(unowned));
+  expect(ours.denominators).toEqual(theirs.denominators);
+});
+
+// ---- A sample match as a capture would give it. ----
+
+function sessionOf(match: MatchDetail): SessionMatch {
+  const { matchId, playedAt, status, mode, selfTeam, selfAttribution, winnerTeam, sides, rotation } = match;
+  const [a, b] = sides.self.team === 'Ateam' ? [sides.self, sides.opponent] : [sides.opponent, sides.self];
+  const playerOf = (side: SideDetail) => ({
+    uid: uidOf(side),
+    name: side.displayName!,
+    roster: side.roster.map(({ templateId }) => templateId),
+  });
+  const session = sessionMatch({
+    matchId,
+    startedAt: playedAt!,
+    status: status!,
+    mode,
+    selfTeam,
+    selfAttribution: selfAttribution ?? 'verify',
+    winner: winnerTeam,
+    players: { Ateam: playerOf(a), Bteam: playerOf(b) },
+    firstPicker: a.firstPick ? 'Ateam' : 'Bteam',
+    rating: RATING,
+    rotation: rotation.entries!.map(({ gameId, level }) => ({ game_id: gameId, level })),
+  });
+  const decoded = session.decoded!;
+  const { opponentRating, holds } = match;
+  const sidesRead = { Ateam: sideRecord(decoded, a), Bteam: sideRecord(decoded, b) };
+  const [self, opponent] =
+    selfTeam === null
+      ? [null, null]
+      : selfTeam === 'Ateam'
+        ? [sidesRead.Ateam, sidesRead.Bteam]
+        : [sidesRead.Bteam, sidesRead.Ateam];
+  return {
+    ...session,
+    holds: status === 'held' ? holds : [],
+    decoded: {
+      ...decoded,
+      self,
+      opponent,
+      sides: sidesRead,
+      opponent_rating_candidate:
+        opponentRating === null ? null : { value: opponentRating, source: '', verified: false },
+      draft_evidence: {
+        ...decoded.draft_evidence,
+        final_snapshot: {
+          phase: 'Finish',
+          active_team: null,
+          participants: [a, b].map(({ team, preBanTemplateId, roster }) => ({
+            team,
+            f2: [preBanTemplateId],
+            f5: 0,
+            f6: 0,
+            f3: roster.map(({ templateId, limitBreak, sigil }) => {
+              return { f0: templateId, f1: 200, f2: limitBreak, f3: sigil, f4: 0, f5: [] };
+            }),
+            f4: [],
+          })),
+        },
+      },
+    },
+  };
+}
+
+function sideRecord({ sides }: DecodedMatch, { team, units }: SideDetail): SideRecord {
+  const side = sides[team] as SideRecord;
+  const [model] = side.units as UnitRecord[];
+  return { ...side, units: units.map((unit) => unitRecord(model!, unit)) };
+}
+
+function unitRecord(model: UnitRecord, unit: StoredUnitDetail): UnitRecord {
+  const [modelPiece] = model.equipment as GearRecord[];
+  return {
+    ...model,
+    template_id: unit.templateId,
+    name: unit.name,
+    display_name: unit.name,
+    progression: {
+      level: unit.level,
+      limit_break: unit.limitBreak,
+      stellar_sigil_stage: unit.sigil,
+      resonance_stage: unit.resonance,
+      affection_level: unit.favor,
+    },
+    skill_levels: unit.skillLevels,
+    stellar_archive_journey_stats: { ...model.stellar_archive_journey_stats!, ...unit.journey },
+    potentials_raw: unit.potentials.map(({ potentialId, level }) => ({
+      f0: potentialId,
+      f1: level,
+      f2: 0,
+      f3: 0,
+    })),
+    equipment: unit.equipment.map((piece) => ({
+      ...modelPiece!,
+      template_id: buildGearId(piece),
+      name: piece.name,
+      slot: piece.slot,
+      level: piece.level,
+      set: { id: piece.setId, name: '', pieces_required: 4 },
+      main_stat: statRecord(piece.mainStat!),
+      substats: piece.substats.map(statRecord),
+    })),
+  };
+}
+
+function statRecord({ statId, stat, value, valueRaw }: StatLine): StatRecord {
+  return { stat_id: statId, stat, name: stat, value, unit: null, value_raw: valueRaw };
+}
