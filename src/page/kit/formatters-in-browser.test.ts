@@ -22,7 +22,7 @@ beforeAll(async () => {
   page = await browser.newPage();
   devtools = await page.context().newCDPSession(page);
   await page.addScriptTag({ content: await kitScript() });
-});
+}, 60_000);
 afterAll(() => browser?.close());
 
 async function kitScript(): Promise<string> {

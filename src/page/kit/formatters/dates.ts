@@ -1,6 +1,7 @@
 // Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC.
+import { remember } from '../look-up.ts';
 import { englishUi, t } from '../messages.tsx';
-import { cached, current, type LocaleFormatters, pseudoWords } from './record.ts';
+import { current, type LocaleFormatters, pseudoWords } from './record.ts';
 
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
@@ -118,7 +119,7 @@ function localFormat(pattern: DatePattern, withYear: boolean, now: number): Intl
   watchTimeZone(formatters, now);
   const fields: Intl.DateTimeFormatOptions = DATE_PATTERNS[pattern];
   const options = withYear && pattern !== 'clock' ? { ...fields, year: 'numeric' as const } : fields;
-  return cached(
+  return remember(
     formatters.dates,
     JSON.stringify(options),
     () => new Intl.DateTimeFormat(formatters.tag, options),
@@ -137,5 +138,5 @@ function watchTimeZone(formatters: LocaleFormatters, now: number): void {
 function utcFormat(fields: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const { utc, tag } = current();
   const options: Intl.DateTimeFormatOptions = { ...fields, timeZone: 'UTC' };
-  return cached(utc, JSON.stringify(options), () => new Intl.DateTimeFormat(tag, options));
+  return remember(utc, JSON.stringify(options), () => new Intl.DateTimeFormat(tag, options));
 }

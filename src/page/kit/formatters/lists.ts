@@ -1,6 +1,7 @@
 // Lists and sentences put together as the interface language joins them.
+import { remember } from '../look-up.ts';
 import { english, englishUi, t } from '../messages.tsx';
-import { cached, current, pseudoWords } from './record.ts';
+import { current, pseudoWords } from './record.ts';
 
 /** "and" and "or" put their word before the last item; "plain" only separates. */
 export type ListKind = 'and' | 'or' | 'plain';
@@ -36,7 +37,11 @@ function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
   const { lists, tag } = current();
   const type = kind === 'and' ? 'conjunction' : 'disjunction';
   // British English sets no comma before the last "and".
-  return cached(lists, kind, () => new Intl.ListFormat(englishUi() ? 'en-GB' : tag, { type, style: 'long' }));
+  return remember(
+    lists,
+    kind,
+    () => new Intl.ListFormat(englishUi() ? 'en-GB' : tag, { type, style: 'long' }),
+  );
 }
 
 // Marks that no text holds cut the separator out of its message.

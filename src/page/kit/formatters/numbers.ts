@@ -1,6 +1,7 @@
 // Numbers, percentages and byte sizes in the forms of the interface language.
+import { remember } from '../look-up.ts';
 import { t } from '../messages.tsx';
-import { cached, current } from './record.ts';
+import { current } from './record.ts';
 
 export interface NumberOptions {
   /** Exactly this many fraction digits; wins over `maxDecimals`. */
@@ -84,7 +85,7 @@ function rounded(value: number, decimals: number): number {
 
 function write(value: number, min: number, max: number, grouping: boolean): string {
   const { numbers, numberTag } = current();
-  const format = cached(
+  const format = remember(
     numbers,
     `${min} ${max} ${grouping}`,
     () =>

@@ -85,13 +85,3 @@ export function pseudoWords(text: string): string {
   if (current().ui !== PSEUDO_LOCALE || !/[A-Za-z]/.test(text)) return text;
   return PSEUDO_OPEN + accent(text) + PSEUDO_CLOSE;
 }
-
-/** The value of a cache, made when it is first asked for. */
-export function cached<T>(cache: Map<string, T>, key: string, make: () => T): T {
-  let value = cache.get(key);
-  if (value === undefined) {
-    value = make();
-    cache.set(key, value);
-  }
-  return value;
-}

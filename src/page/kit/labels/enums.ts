@@ -1,6 +1,6 @@
 // Words for the codes of enumerations: a new code never breaks a screen, it shows as it is.
 import type { CodedParams, MessageKey } from '@orvane/shared';
-import { has, t } from './messages.tsx';
+import { has, t } from '../messages.tsx';
 
 type EnumGroup = Extract<MessageKey, `enum.${string}`> extends `enum.${infer G}.${string}` ? G : never;
 

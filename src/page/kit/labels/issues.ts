@@ -1,0 +1,29 @@
+// What was wrong with the data of a match.
+import type { SideName, TeamName } from '@orvane/shared';
+import { enumWord } from './enums.ts';
+import { sideRef, sideSelect } from './sides.ts';
+
+/** Data-quality issues that concern one side, and arrive with "self_" or "opponent_" before them. */
+export const SIDE_ISSUES: ReadonlySet<string> = new Set([
+  'identity_unknown',
+  'duplicate_units',
+  'team_incomplete',
+  'unit_unknown',
+  'equipment_incomplete',
+  'equipment_slots_unknown',
+  'equipment_fields_unknown',
+  'progression_incomplete',
+  'duplicate_equipment_slot',
+]);
+
+const SIDE_ISSUE = /^(self|opponent)_(.+)$/;
+
+export function issueLabel(code: string, selfTeam: TeamName | null): string {
+  const [, side, issue = ''] = SIDE_ISSUE.exec(code) ?? [];
+  if (SIDE_ISSUES.has(issue)) {
+    const words = enumWord('issue', issue, sideSelect(sideRef(side as SideName, selfTeam)));
+    if (words !== null) return words;
+  }
+  // A side's issue that does not name its side has no words that would be true.
+  return SIDE_ISSUES.has(code) ? code : (enumWord('issue', code) ?? code);
+}

@@ -1,0 +1,60 @@
+// Skill slots and attack types, by their names in the game data and in the battle packets.
+import { lookUp } from '../look-up.ts';
+import { t } from '../messages.tsx';
+import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
+import { enumWord } from './enums.ts';
+
+/** The skill slots of the game data. */
+export const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
+
+export function skillSlotTerm(slot: string | null): string | null {
+  return slot !== null && CATALOG_SLOTS.has(slot) ? lookUp(SKILL_SLOT_TERM, slot) : null;
+}
+
+export function skillSlotLabel(slot: string | null): string {
+  if (slot === null) return t('format.slot.unknown');
+  const id = skillSlotTerm(slot);
+  return id === null ? (enumWord('slot', slot) ?? slot) : term(id);
+}
+
+const WIRE_SLOTS = Object.keys(WIRE_SLOT_TERM);
+
+/** The term of a skill slot that the battle packets give by its number or its name. */
+export function wireSlotTerm(slot: number | string | null): string | null {
+  if (slot === null) return null;
+  const name = typeof slot === 'number' ? WIRE_SLOTS[slot - 1] : slot;
+  return name === undefined ? null : lookUp(WIRE_SLOT_TERM, name);
+}
+
+export function wireSlotLabel(slot: number | string | null): string | null {
+  if (slot === null) return null;
+  const id = wireSlotTerm(slot);
+  if (id !== null) return term(id);
+  return typeof slot === 'number' ? t('format.slot.numbered', { n: slot }) : slot;
+}
+
+const SLOT_RANKS: Readonly<Record<string, number>> = {
+  passive: 0,
+  astand: 0,
+  basic: 1,
+  attack2: 1,
+  special: 2,
+  special2: 2,
+  hyper: 3,
+  hyper2: 3,
+};
+
+/** The place of a skill in a list of skills; unknown slots come last. */
+export function skillSlotRank(slot: string | null): number {
+  return (slot === null ? null : lookUp(SLOT_RANKS, slot)) ?? 9;
+}
+
+/** The word of an attack type that is no game term. */
+export function attackTypeLabel(type: string): string | null {
+  return enumWord('attackType', type);
+}
+
+export function breakSkillLevel(level: number, maxLevel: number | null): string {
+  const full = maxLevel !== null && level >= maxLevel;
+  return t(full ? 'format.breakSkill.max' : 'format.breakSkill.asRecorded', { level: String(level) });
+}

@@ -1,0 +1,28 @@
+// What capture, updates and exports report, in words.
+import type { CaptureState } from '@orvane/shared';
+import { formatList } from '../formatters.ts';
+import { t } from '../messages.tsx';
+import { enumValue, enumWord } from './enums.ts';
+
+export function captureStateLabel(state: CaptureState): string {
+  return t(`enum.captureState.${state}`);
+}
+
+export function updaterWord(state: string): string {
+  return enumWord('updater', state) ?? state;
+}
+
+export function shortHash(hex: string | null, length = 12): string {
+  return hex === null || hex === '' ? t('format.hash.none') : hex.slice(0, length);
+}
+
+/** How many matches were left out for which reasons; an empty text when none was. */
+export function skipsSentence(skipped: readonly { reason: string; count: number }[]): string {
+  return formatList(
+    skipped.map(
+      ({ reason, count }) =>
+        (enumValue('skip', reason) && enumWord('skipCount', reason, { n: count })) ??
+        t('format.skipped.unknown', { n: count, reason }),
+    ),
+  );
+}

@@ -1,0 +1,19 @@
+// How a unit is called, and the letters that stand for its picture.
+import type { UnitRef } from '@orvane/shared';
+import { firstGrapheme, graphemes, isWide } from '../formatters.ts';
+import { t } from '../messages.tsx';
+
+export function unitLabel({ name, templateId }: Pick<UnitRef, 'name' | 'templateId'>): string {
+  return name ?? t('format.unit.unnamed', { id: String(templateId) });
+}
+
+/** The letters that a portrait shows when it has no picture. */
+export function monogram(name: string | null, templateId: number): string {
+  if (name === null || name.trim() === '') return `#${String(templateId).slice(-2)}`;
+  const variant = /[(（](.*?)[)）]/s.exec(name)?.[1]?.trim() ?? '';
+  const base = name.replace(/\s*[(（].*[)）]\s*/s, '').trim();
+  const [first = '', second = ''] = graphemes(base);
+  const head = first.toUpperCase();
+  if (isWide(head)) return head;
+  return head + (variant === '' ? second.toLowerCase() : firstGrapheme(variant).toUpperCase());
+}
