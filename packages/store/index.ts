@@ -38,6 +38,12 @@ export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
 export type { MatchListOptions } from './src/read/matches.ts';
+export {
+  type NewestBuild,
+  type NewestBuilds,
+  newestBuilds,
+  unknownPotentials,
+} from './src/read/newest-builds.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
 export { QUALITY_ISSUES, type QualityIssue, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/record.ts';
 export type {

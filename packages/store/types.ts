@@ -169,6 +169,12 @@ export interface StoredUnitBuild {
   equipment: BuildGear[];
 }
 
+/** A unit's build with its whole side, as the cards of the Champions read it. */
+export interface LinedUpBuild extends StoredUnitBuild {
+  /** The templates of all units that its side fielded. */
+  lineup: readonly number[];
+}
+
 export interface BuildGear {
   templateId: number | null;
   level: number;
@@ -198,6 +204,15 @@ export interface BuildDenominators extends StatsPopulation {
   sidesWithPlayer: number;
 }
 
+/** How much the builds of the counted matches cover. */
+export interface BuildReach {
+  counted: number;
+  units: number;
+  sides: number;
+  sidesWithPlayer: number;
+  knownPlayers: number;
+}
+
 export interface UnitBuilds {
   rows: StoredUnitBuild[];
   denominators: BuildDenominators;
@@ -223,18 +238,19 @@ export interface RatingPoint {
 
 /** One stored row of a rating. The same rating may stand in two. */
 export interface RatingSighting {
-  observedAt: string | null;
+  observedAt: string;
   rating: number;
   matchId: string | null;
-  /** The packet that carried it and its place on the connection, which tell two sightings apart. */
-  frame: string;
-  fromPacket: boolean;
-  /** The lobby connection, where it is known. */
+  /** The packet that carried it, and its place on the connection. */
+  sourcePacket: number | null;
+  sequence: string | null;
+  /** The ports of the lobby connection; null when they were not recorded. */
   connection: string | null;
-  /** Written with its match, at the match's start instead of the time at which it was seen. */
+  /** Written with its match: it bears the match's start instead of the time at which it was seen. */
   ofMatch: boolean;
-  /** How that match ended for the collecting player, and the pseudonym under which they played it. */
+  /** How that match ended for the collecting player. */
   selfWon: boolean | null;
+  /** The pseudonym of the collecting player, where it is known. */
   account: string | null;
 }
 

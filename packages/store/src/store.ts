@@ -60,6 +60,7 @@ import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
 import { forgetChangedWeeks, sumUpPastWeeks } from './read/summed-weeks.ts';
+import { storeVersion } from './read/unchanged.ts';
 import { buildUnits, latestUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import * as settings from './settings.ts';
@@ -151,6 +152,11 @@ export class Store {
     return this.#context.identityKey;
   }
 
+  /** Another text after each change of what is stored. */
+  get version(): string {
+    return storeVersion(this.driver);
+  }
+
   get isOpen(): boolean {
     return this.#open;
   }
@@ -222,7 +228,7 @@ export class Store {
     return ratingTimeline(this.#context);
   }
 
-  ratingSightings(span: { from: string; to: string }): RatingSighting[] {
+  ratingSightings(span: { from: string; to: string }): Generator<RatingSighting[], void> {
     return ratingSightings(this.#context, span);
   }
 

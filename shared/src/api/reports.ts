@@ -170,7 +170,7 @@ export interface BuildCard {
   };
   limitBreak: { dist: ValueCount[]; mode: number | null; modeShare: number };
   sigil: { dist: ValueCount[]; avg: number };
-  journey: { atCap: number };
+  journey: { atCap: boolean };
   teamedWith: { unit: UnitRef; count: number }[];
 }
 
@@ -208,7 +208,8 @@ export interface BuildsReport {
     top: number;
     ess: number;
     status: 'below' | 'thin' | 'full';
-    tier: string;
+    /** How much data stands behind the card; null without one. */
+    tier: string | null;
     card: BuildCard | null;
   }[];
   population: Denominators;

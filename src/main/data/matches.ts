@@ -3,7 +3,7 @@ import type { MatchDetailView, MatchesListRequest, MatchesPage, MatchSummaryView
 import type { MatchSummary } from '@orvane/store/types';
 import { decorateDetail, decorateSummary, type RatingFacts } from '../catalog/decorate.ts';
 import type { RecordContext } from './context.ts';
-import { ratingFactsFor, ratingMoments, SAME_RATING_MS, type SeenRating } from './rating-moments.ts';
+import { type RatingMoment, RatingMoments, ratingFactsFor, SAME_RATING_MS } from './rating-moments.ts';
 
 const DEFAULT_PAGE = 50;
 
@@ -51,19 +51,23 @@ function ratingFactsOf(
   matches: readonly MatchSummary[],
 ): (match: MatchSummary) => RatingFacts {
   const starts = matches.flatMap(({ playedAt }) => playedAt ?? []).sort();
-  const around = (start: string | undefined, by: number) =>
-    start === undefined ? '' : new Date(Date.parse(start) + by).toISOString();
-  const from = around(starts[0], -SAME_RATING_MS);
-  const moments = ratingMoments(
-    store.ratingSightings({ from, to: around(starts.at(-1), 2 * SAME_RATING_MS) }),
-  );
-  const byAccount = new Map<string, SeenRating[]>();
-  const momentsOf = (account: string) =>
+  if (starts.length === 0) return () => ({ selfRating: null, ratingDelta: null });
+  const from = later(starts[0]!, -SAME_RATING_MS);
+  const around = new RatingMoments();
+  for (const page of store.ratingSightings({ from, to: later(starts.at(-1)!, 2 * SAME_RATING_MS) }))
+    around.add(page);
+  const moments = around.inOrder();
+  const byAccount = new Map<string | null, RatingMoment[]>();
+  const momentsOf = (account: string | null) =>
     byAccount.getOrInsertComputed(account, () => {
-      const earlier = store.ratingSightingBefore(from, account === '' ? null : account);
-      const own = moments.filter((moment) => moment.account === null || moment.account === account);
-      return [...(earlier ? ratingMoments([earlier]) : []), ...own];
+      const earlier = store.ratingSightingBefore(from, account);
+      const own = moments.filter((moment) => [null, account].includes(moment.account));
+      return earlier ? [earlier, ...own] : own;
     });
   return ({ matchId, playedAt, selfWon, selfTeam, self }) =>
-    ratingFactsFor(momentsOf(selfTeam === null ? '' : self.pseudonym), matchId, playedAt, selfWon !== null);
+    ratingFactsFor(momentsOf(selfTeam && self.pseudonym), matchId, playedAt, selfWon !== null);
+}
+
+function later(instant: string, byMs: number): string {
+  return new Date(Date.parse(instant) + byMs).toISOString();
 }

@@ -1,6 +1,6 @@
 import type { RatingSighting } from '@orvane/store/types';
 import { describe, expect, test } from 'vitest';
-import { ratingFactsFor, ratingMoments } from './rating-moments.ts';
+import { RatingMoments, ratingFactsFor } from './rating-moments.ts';
 
 const EVENING = '2026-11-18T20:';
 
@@ -8,8 +8,8 @@ const seen = (time: string, rating: number, changes: Partial<RatingSighting> = {
   observedAt: `${EVENING}${time}.000Z`,
   rating,
   matchId: null,
-  frame: '1673|4',
-  fromPacket: true,
+  sourcePacket: 1673,
+  sequence: '4',
   connection: '49940,9301',
   ofMatch: false,
   selfWon: null,
@@ -26,31 +26,32 @@ const ofMatch = (matchId: string) => ({
 });
 
 const short = (sightings: RatingSighting[]) =>
-  ratingMoments(sightings).map(({ observedAt, rating, matchId }) => [
-    observedAt.slice(EVENING.length, -5),
-    rating,
-    matchId,
-  ]);
+  new RatingMoments()
+    .add(sightings)
+    .inOrder()
+    .map(({ observedAt, rating, matchId }) => [observedAt.slice(EVENING.length, -5), rating, matchId]);
 
 describe('the sightings of one rating', () => {
   test('become one moment, with the lobby’s time and the match’s id', () => {
     const before = [seen('30:07', 3080), seen('30:11', 3080, ofMatch('1'))];
     const after = [
-      seen('30:11', 3098, { ...ofMatch('1'), frame: '1673|59' }),
-      seen('38:41', 3098, { frame: '1673|59' }),
+      seen('30:11', 3098, { ...ofMatch('1'), sequence: '59' }),
+      seen('38:41', 3098, { sequence: '59' }),
     ];
     expect(short([...before, ...after])).toEqual([
       ['30:07', 3080, '1'],
       ['38:41', 3098, '1'],
     ]);
-    expect(ratingMoments(before)).toMatchObject([{ selfWon: true, account: 'me', connection: '49940,9301' }]);
+    expect(new RatingMoments().add(before).inOrder()).toMatchObject([
+      { selfWon: true, account: 'me', connection: '49940,9301' },
+    ]);
   });
 
   test('stay apart on two connections, for another frame, and after an hour', () => {
     const apart = [
       seen('00:00', 3000),
       seen('01:00', 3000, { connection: '50000,9301' }),
-      seen('02:00', 3000, { frame: '1673|5' }),
+      seen('02:00', 3000, { sequence: '5' }),
       seen('02:00', 3001),
       { ...seen('', 3000), observedAt: '2026-11-18T21:00:00.001Z' },
     ];

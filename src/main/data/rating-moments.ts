@@ -10,56 +10,55 @@ export interface RatingMoment {
   matchId: string | null;
 }
 
-/** A moment with what its sightings tell beside it. */
-export interface SeenRating extends RatingMoment {
-  fromPacket: boolean;
-  connection: string | null;
-  selfWon: boolean | null;
-  account: string | null;
-}
-
 /** How far the two sightings of one rating can lie apart. */
 export const SAME_RATING_MS = 3_600_000;
 
-interface OpenMoment extends SeenRating {
+interface TimedSighting extends RatingSighting {
   at: number;
-  ofMatch: boolean;
 }
 
-/** The ratings behind a list of sightings in their order. The lobby's own sighting knows the time, a match's the match. */
-export function ratingMoments(sightings: readonly RatingSighting[]): SeenRating[] {
-  const moments: OpenMoment[] = [];
-  const lastOf = new Map<string, OpenMoment[]>();
-  for (const { frame, observedAt, ...sighting } of sightings) {
-    if (observedAt === null) continue;
-    const moment = { ...sighting, observedAt, at: Date.parse(observedAt) };
-    const alike = lastOf.getOrInsertComputed(`${frame}|${sighting.rating}`, () => []);
-    const same = alike.findLast((earlier) => isSame(earlier, moment));
-    if (same) join(same, moment);
-    else {
-      alike.push(moment);
-      moments.push(moment);
+/** Joins the sightings of one rating. They are added in the order in which they are stored. */
+export class RatingMoments {
+  readonly #moments: TimedSighting[] = [];
+  readonly #alike = new Map<string, TimedSighting[]>();
+
+  add(sightings: readonly RatingSighting[]): this {
+    for (const sighting of sightings) {
+      const next = { ...sighting, at: Date.parse(sighting.observedAt) };
+      const { sourcePacket, sequence, rating } = next;
+      const alike = this.#alike.getOrInsertComputed(`${sourcePacket} ${sequence} ${rating}`, () => []);
+      const same = alike.findLast((earlier) => isSame(earlier, next));
+      if (same) join(same, next);
+      else {
+        alike.push(next);
+        this.#moments.push(next);
+      }
     }
+    return this;
   }
-  return moments.sort((a, b) => a.at - b.at).map(({ at: _at, ofMatch: _ofMatch, ...moment }) => moment);
+
+  /** One sighting for each rating: with the lobby's time, and the match that any of them names. */
+  inOrder(): readonly RatingSighting[] {
+    return this.#moments.sort((a, b) => a.at - b.at);
+  }
 }
 
-function isSame(a: OpenMoment, b: OpenMoment): boolean {
+function isSame(a: TimedSighting, b: TimedSighting): boolean {
   const onOneConnection = a.connection === null || b.connection === null || a.connection === b.connection;
   return onOneConnection && Math.abs(a.at - b.at) <= SAME_RATING_MS;
 }
 
-function join(moment: OpenMoment, other: OpenMoment): void {
+function join(moment: TimedSighting, other: TimedSighting): void {
   if (moment.ofMatch && !other.ofMatch) {
     moment.at = other.at;
     moment.observedAt = other.observedAt;
     moment.ofMatch = false;
   }
   moment.connection ??= other.connection;
+  moment.account ??= other.account;
   if (moment.matchId === null) {
     moment.matchId = other.matchId;
     moment.selfWon = other.selfWon;
-    moment.account = other.account;
   }
 }
 

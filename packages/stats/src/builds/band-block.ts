@@ -8,13 +8,13 @@ import { hasSixPieces, SUBSTATS } from './rows.ts';
 import { isTrajectoryId } from './trajectories.ts';
 import type {
   BandBlock,
-  BoardTeam,
   BuildUnit,
   ItemInfo,
   ItemToSet,
   JourneyRowKey,
   PotentialCount,
   SubstatBlock,
+  UsableTeam,
 } from './types.ts';
 
 /** The journey stats by their names in a build row and in a document, in the order in which they are written. */
@@ -86,7 +86,12 @@ export function newBandAcc(): BandAcc {
   };
 }
 
-export function addUnitRow(acc: BandAcc, unit: BuildUnit, team: BoardTeam, context: RowContext): void {
+export function addUnitRow(
+  acc: BandAcc,
+  unit: BuildUnit,
+  team: Pick<UsableTeam, 'characters'>,
+  context: RowContext,
+): void {
   acc.n++;
   if (unit.stars !== null) inc(acc.limitBreak, unit.stars);
   if (unit.sigil !== null) inc(acc.sigil, unit.sigil);

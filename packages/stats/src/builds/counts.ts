@@ -23,6 +23,14 @@ export function addCounts(counts: Counts, added: Readonly<CountRecord>, factor =
   for (const [key, count] of Object.entries(added)) inc(counts, key, count * factor);
 }
 
+/** Adds the counts of one record to those of another. */
+export function addToRecord<Key extends string>(
+  sums: Partial<Record<Key, number>>,
+  counts: Partial<Record<Key, number>>,
+): void {
+  for (const key of Object.keys(counts) as Key[]) sums[key] = (sums[key] ?? 0) + (counts[key] ?? 0);
+}
+
 export function sumOf(counts: ReadonlyMap<string, number>): number {
   let sum = 0;
   for (const count of counts.values()) sum += count;

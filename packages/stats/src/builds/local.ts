@@ -57,8 +57,8 @@ export interface LocalMatches {
   unknownPotentials: number;
 }
 
-export interface KeptUnit {
-  unit: StoredUnitBuild;
+export interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
+  unit: Unit;
   band: Band;
 }
 
@@ -182,10 +182,10 @@ export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: Local
 }
 
 /** The builds that the fold keeps, as their stored rows and before any check, in the order in which their keys came up. */
-export function keptBuilds(
-  rows: readonly StoredUnitBuild[],
+export function keptBuilds<Unit extends StoredUnitBuild>(
+  rows: readonly Unit[],
   options: Pick<LocalFoldOptions, 'seasonOf' | 'topMinRating'> = {},
-): KeptUnit[] {
+): KeptUnit<Unit>[] {
   const { seasonOf = localSeason, topMinRating = RANKED_TOP_BAND_MIN_RATING } = options;
   const ratings = new Map<string, Pick<WireSide, 'rating' | 'ratingCandidate'>>();
   const sideKeyOf = ({ matchId, team }: StoredUnitBuild) => `${matchId}|${team}`;
@@ -194,7 +194,7 @@ export function keptBuilds(
     if (row.ratingSource === 'observed') side.rating ??= row.rating;
     if (row.ratingSource === 'candidate') side.ratingCandidate ??= row.rating;
   }
-  const kept = new Map<string, { unit: StoredUnitBuild; playedMs: number; matchId: string }>();
+  const kept = new Map<string, { unit: Unit; playedMs: number; matchId: string }>();
   for (const unit of rows) {
     const key = `${seasonOf(unit.playedAt)}|${playerTextOf(unit)}|${unit.templateId}`;
     const build = { unit, playedMs: Date.parse(unit.playedAt), matchId: unit.matchId };

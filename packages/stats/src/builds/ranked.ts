@@ -3,7 +3,7 @@ import { canonicalText, sha256Hex } from '../canonical-json.ts';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
 import { computeCosmoBuilds } from './cells.ts';
-import { textAsc } from './counts.ts';
+import { addToRecord, textAsc } from './counts.ts';
 import {
   blowsFuse,
   checkInvariants,
@@ -83,11 +83,11 @@ export interface RankedFoldReport {
   };
 }
 
-/** One kept build, with the builds of its whole side. */
+/** One kept build, with the units of its whole side. */
 export interface BuildRow {
   band: Band;
   unit: BuildUnit;
-  mates: BuildUnit[];
+  mates: readonly Pick<BuildUnit, 'gameId'>[];
 }
 
 export interface SeasonRows {
@@ -239,7 +239,7 @@ export function rankedBuildRows(
   return { seasons: rowsBySeason, report };
 }
 
-function emptyReport(): RankedFoldReport {
+export function emptyReport(): RankedFoldReport {
   return {
     matches: 0,
     used: 0,
@@ -272,9 +272,18 @@ export function computeRankedBuilds(
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
   const { seasonOrder = [], topMinRating = RANKED_TOP_BAND_MIN_RATING } = context;
   const { seasons, report } = rankedBuildRows(matches, { topMinRating });
+  return { ...foldSeasons(seasons, { ...context, seasonOrder }, report), report };
+}
+
+/** Folds the kept builds into cards, and counts in the report what it finds wrong with them. */
+export function foldSeasons(
+  seasons: ReadonlyMap<string, SeasonRows>,
+  context: RankedContext & { seasonOrder: readonly string[] },
+  report: Pick<RankedFoldReport, 'unknownSeasons' | 'dropped' | 'invariants'>,
+): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
   const cells: SeasonCellDoc[] = [];
   for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
-    const place = seasonOrder.indexOf(seasonKey);
+    const place = context.seasonOrder.indexOf(seasonKey);
     if (rows.length === 0) continue;
     if (place < 0) {
       report.unknownSeasons.push(seasonKey);
@@ -287,7 +296,7 @@ export function computeRankedBuilds(
   }
   const { total, hard } = report.invariants;
   report.invariants.fuse = blowsFuse(hard, total);
-  return { ...computeCharacterBuilds(cells, context), report };
+  return computeCharacterBuilds(cells, context);
 }
 
 /** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
@@ -295,7 +304,7 @@ function seasonCells(
   rows: readonly BuildRow[],
   seasonId: number,
   { itemToSet = {}, itemInfo = null }: RankedContext,
-  { invariants, dropped }: RankedFoldReport,
+  { invariants, dropped }: Pick<RankedFoldReport, 'invariants' | 'dropped'>,
 ): ReturnType<typeof computeCosmoBuilds> {
   const teams = rows.map(
     ({ band, unit }, index): BoardTeam => ({
@@ -313,17 +322,10 @@ function seasonCells(
   invariants.total += found.total;
   invariants.violating += found.violating;
   invariants.hard += new Set(hard.map(({ bossRank }) => bossRank)).size;
-  addTo(invariants.byKind, found.byKind);
+  addToRecord(invariants.byKind, found.byKind);
   const filtered = filterBuildRows(teams, found);
-  addTo(dropped, filtered.dropped);
+  addToRecord(dropped, filtered.dropped);
   // Compositions and teammates come from the whole side.
   const ranked = filtered.teams.map((team, index) => ({ ...team, characters: rows[index]!.mates }));
   return computeCosmoBuilds({ ranked }, { seasonId, view: 'overall', itemToSet, itemInfo });
-}
-
-function addTo<Key extends string>(
-  sums: Partial<Record<Key, number>>,
-  counts: Partial<Record<Key, number>>,
-): void {
-  for (const key of Object.keys(counts) as Key[]) sums[key] = (sums[key] ?? 0) + (counts[key] ?? 0);
 }

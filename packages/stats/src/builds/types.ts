@@ -102,7 +102,8 @@ export interface BoardTeam {
   characters: BuildUnit[];
 }
 
-export interface UsableTeam extends BoardTeam {
+export interface UsableTeam extends Omit<BoardTeam, 'characters'> {
+  characters: readonly Pick<BuildUnit, 'gameId'>[];
   /** The units whose builds count. */
   usable: BuildUnit[];
 }

@@ -1,7 +1,7 @@
 // Every rating that was observed, in the order of time.
 import type { RatingPoint, RatingSighting } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqlInteger, SqlValue } from '../driver.ts';
+import type { SqlInteger } from '../driver.ts';
 import { idText } from '../ids.ts';
 import { flagOf } from './values.ts';
 
@@ -27,15 +27,29 @@ export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
   return points;
 }
 
-/** The sightings as they are stored: most ratings stand there twice, once more for the match that they belong to. */
-export function ratingSightings(
+/** Where a reading of all sightings goes on. */
+type Place = [observedAt: string, id: SqlInteger];
+
+const PAGE = 2_000;
+
+/**
+ * The sightings of a span of time as they are stored, page by page: most ratings stand there twice, once more for the
+ * match that they belong to. What has no time is left out.
+ */
+export function* ratingSightings(
   { driver }: StoreContext,
   { from, to }: { from: string; to: string },
-): RatingSighting[] {
-  return driver
-    .prepare<SightingRow>(`${SIGHTINGS} WHERE observed_at BETWEEN ? AND ? ORDER BY seen.observed_at, seen.id`)
-    .all(from, to)
-    .map(sightingOf);
+): Generator<RatingSighting[], void> {
+  const select = driver.prepare<SightingRow>(
+    `${SIGHTINGS} WHERE (observed_at, id) > (?, ?) AND observed_at <= ? ORDER BY observed_at, id LIMIT ${PAGE}`,
+  );
+  for (let place: Place = [from, 0]; ; ) {
+    const rows = select.all(...place, to);
+    yield rows.map(sightingOf);
+    const last = rows[PAGE - 1];
+    if (!last) return;
+    place = [last.observed_at, last.id];
+  }
 }
 
 /** The newest sighting before an instant; of one account, or of one that is not known, when an account is given. */
@@ -44,47 +58,45 @@ export function ratingSightingBefore(
   before: string,
   account: string | null,
 ): RatingSighting | null {
-  const ofAccount = account === null ? '' : 'AND coalesce(account, ?) = ?';
-  const params: SqlValue[] = account === null ? [] : [account, account];
+  const ofAccount = account === null ? '' : 'AND (pseudonym IS NULL OR pseudonym = ?)';
   const row = driver
     .prepare<SightingRow>(
-      `SELECT * FROM (${SIGHTINGS}) WHERE observed_at < ? ${ofAccount} ORDER BY observed_at DESC, id DESC LIMIT 1`,
+      `${SIGHTINGS} WHERE observed_at < ? ${ofAccount} ORDER BY observed_at DESC, id DESC LIMIT 1`,
     )
-    .get(before, ...params);
+    .get(before, ...(account === null ? [] : [account]));
   return row ? sightingOf(row) : null;
 }
 
 const SIGHTINGS = `
-  SELECT seen.id, seen.observed_at, seen.rating, seen.match_id, seen.source_packet, seen.sequence,
-         seen.lobby_client_port, seen.lobby_server_port, seen.ingest_copy, self_won,
-         (SELECT pseudonym FROM match_players JOIN players USING (uid)
-          WHERE match_players.match_id = matches.match_id AND side = self_team) AS account
-  FROM rating_observations AS seen LEFT JOIN matches USING (match_id)`;
+  SELECT id, observed_at, rating, match_id, source_packet, sequence, ingest_copy, pseudonym,
+         sighting.lobby_client_port, sighting.lobby_server_port, self_won
+  FROM rating_observations AS sighting LEFT JOIN players USING (uid) LEFT JOIN matches USING (match_id)`;
 
 interface SightingRow {
-  observed_at: string | null;
+  id: SqlInteger;
+  observed_at: string;
   rating: number;
   match_id: SqlInteger | null;
   source_packet: number | null;
   sequence: SqlInteger | null;
+  ingest_copy: 0 | 1;
+  pseudonym: string | null;
   lobby_client_port: number | null;
   lobby_server_port: number | null;
-  ingest_copy: 0 | 1;
   self_won: 0 | 1 | null;
-  account: string | null;
 }
 
 function sightingOf(row: SightingRow): RatingSighting {
-  const ports = [row.lobby_client_port, row.lobby_server_port];
+  const { lobby_client_port: clientPort, lobby_server_port: serverPort } = row;
   return {
     observedAt: row.observed_at,
     rating: row.rating,
     matchId: idText(row.match_id),
-    frame: `${row.source_packet}|${row.sequence}`,
-    fromPacket: row.source_packet !== null,
-    connection: ports.includes(null) ? null : ports.join(),
+    sourcePacket: row.source_packet,
+    sequence: idText(row.sequence),
+    connection: clientPort === null || serverPort === null ? null : `${clientPort}:${serverPort}`,
     ofMatch: row.ingest_copy === 1,
     selfWon: flagOf(row.self_won),
-    account: row.account,
+    account: row.pseudonym,
   };
 }

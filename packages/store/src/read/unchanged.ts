@@ -28,6 +28,12 @@ export function untilChanged<Answer>(driver: SqliteDriver, question: string, wor
   return current.answers.get(question) as Answer;
 }
 
+/** Another text after each change, by whichever connection. */
+export function storeVersion(driver: SqliteDriver): string {
+  const { others, own } = counters(driver);
+  return `${others} ${own}`;
+}
+
 function counters(driver: SqliteDriver): { others: number; own: number } {
   const { own } = driver.prepare<{ own: number }>('SELECT total_changes() AS own').get()!;
   return { others: othersVersion(driver), own };

@@ -1,0 +1,63 @@
+// The network adapters and the state of the capture program as the capture screen shows them.
+import { type CaptureInterface, type CapturePreflight, CodedError, type MessageKey } from '@orvane/shared';
+import { adviceCoded, CaptureError, captureCoded, captureText } from '../capture/errors.ts';
+import { installSentence } from '../capture/preflight.ts';
+import { findDefaultRouteInterface, orderCandidates } from '../capture/select.ts';
+import type { CaptureFactory, DumpcapInterface } from '../capture/types.ts';
+import { english } from '../words.ts';
+
+export async function captureInterfaces(
+  factory: CaptureFactory,
+  platform: NodeJS.Platform = process.platform,
+): Promise<CaptureInterface[]> {
+  const found = await factory.discover();
+  if (found === null) throw new CodedError(adviceCoded(installSentence(platform)));
+  const [listed, hint] = await Promise.all([
+    factory.listInterfaces(found.path).catch(refuseInWords),
+    factory.defaultRouteHint(),
+  ]);
+  const adapters = listed.filter(({ kind }) => kind !== 'extcap');
+  const defaultRoute = findDefaultRouteInterface(adapters, hint);
+  const [suggested] = orderCandidates(adapters, hint);
+  return adapters.map((adapter) => ({
+    id: adapter.name,
+    ...shownName(adapter, platform),
+    isDefaultRoute: adapter === defaultRoute,
+    suggested: adapter === suggested,
+  }));
+}
+
+function refuseInWords(error: unknown): never {
+  const words = captureText(error);
+  if (!(error instanceof CaptureError) || typeof words === 'string') throw error;
+  throw new CodedError(captureCoded(words), { cause: error });
+}
+
+/** On Windows an adapter's name is the path of a device, which tells the player nothing. */
+function shownName(
+  { name, description }: DumpcapInterface,
+  platform: NodeJS.Platform,
+): Pick<CaptureInterface, 'name' | 'description'> {
+  return platform === 'win32' && description !== null
+    ? { name: description, description: null }
+    : { name, description };
+}
+
+export async function capturePreflight(
+  factory: CaptureFactory,
+  now: () => number = Date.now,
+): Promise<CapturePreflight> {
+  const { ok, checks, dumpcap } = await factory.preflight();
+  return {
+    ok,
+    checks: checks.map(({ id, ok, detail, message, advice }) => ({
+      id,
+      label: english(`capture.preflight.${id}` as MessageKey),
+      ok,
+      detail: !ok && advice === null && message !== null ? message : detail,
+      advice: advice && adviceCoded(advice),
+    })),
+    dumpcap: { path: dumpcap.path, version: dumpcap.version },
+    checkedAt: new Date(now()).toISOString(),
+  };
+}

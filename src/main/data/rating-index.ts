@@ -1,0 +1,79 @@
+// The whole timeline of the player's rating, and the account that each point belongs to.
+import type { RatingPoint, RatingTimeline } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import type { RatingSighting } from '@orvane/store/types';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { RatingMoments } from './rating-moments.ts';
+
+/** How far a match can lie from a rating whose account it tells. */
+const ACCOUNT_REACH_MS = 12 * 3_600_000;
+
+/** Each step reads a page of what is stored. */
+export function* readRatingPoints(store: Store): Generator<void, RatingPoint[]> {
+  const merged = new RatingMoments();
+  for (const sightings of store.ratingSightings({ from: '', to: '~' })) {
+    merged.add(sightings);
+    yield;
+  }
+  const moments = merged.inOrder();
+  yield;
+  const accountOf = accounts(moments);
+  return moments.map((moment, place) => {
+    const { observedAt, rating, matchId, sourcePacket, selfWon } = moment;
+    const account = accountOf?.(place);
+    return {
+      observedAt,
+      rating,
+      matchId,
+      source: sourcePacket === null ? 'history' : 'wire',
+      selfWon,
+      ...(account !== undefined && { account }),
+    };
+  });
+}
+
+/** Tells a moment's account by its place; null when no stored match names the player. */
+function accounts(moments: readonly RatingSighting[]): ((place: number) => string | null) | null {
+  const known = new Set(moments.flatMap(({ account }) => account ?? []));
+  const [only] = known;
+  if (only === undefined) return null;
+  if (known.size === 1) return () => only;
+  return (place) => {
+    const { account, connection } = moments[place]!;
+    if (account !== null) return account;
+    const earlier = nearest(moments, place, -1, connection);
+    const later = nearest(moments, place, 1, connection);
+    if (connection === null) return earlier?.account === later?.account ? (earlier?.account ?? null) : null;
+    if (!earlier || !later) return (earlier ?? later)?.account ?? null;
+    return (earlier.distance <= later.distance ? earlier : later).account;
+  };
+}
+
+/** The nearest moment with an account, on the given connection when there is one. */
+function nearest(
+  moments: readonly RatingSighting[],
+  place: number,
+  step: 1 | -1,
+  connection: string | null,
+): { account: string; distance: number } | null {
+  const at = Date.parse(moments[place]!.observedAt);
+  for (let other = place + step; ; other += step) {
+    const moment = moments[other];
+    const distance = moment && Math.abs(Date.parse(moment.observedAt) - at);
+    if (distance === undefined || distance > ACCOUNT_REACH_MS) return null;
+    const fits = connection === null || moment!.connection === connection;
+    if (fits && moment!.account !== null) return { account: moment!.account, distance };
+  }
+}
+
+export function ratingTimeline(points: RatingPoint[], view: CatalogView): RatingTimeline {
+  const newest = points.at(-1);
+  return {
+    points,
+    latest: newest
+      ? { rating: newest.rating, observedAt: newest.observedAt, tier: view.tierFor(newest.rating) }
+      : null,
+    tiers: view.tierMarks(),
+    ...(newest?.account !== undefined && { account: newest.account }),
+  };
+}

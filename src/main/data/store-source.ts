@@ -1,0 +1,243 @@
+// Answers the page from the player's own record: the store, the running capture and the saved settings.
+import type {
+  AnswerOf,
+  BattleLogResult,
+  BuildComparison,
+  BuildsReport,
+  CaptureInterface,
+  CapturePreflight,
+  CaptureStatus,
+  CatalogInfo,
+  CompareBuildRequest,
+  ImportResult,
+  LocaleState,
+  MatchDetailView,
+  MatchesListRequest,
+  MatchesPage,
+  OpponentDetail,
+  OpponentNote,
+  RatingPoint,
+  RatingTimeline,
+  Settings,
+  SettingsPatch,
+  StatsReport,
+  StatsRequest,
+} from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import {
+  type DataListener,
+  type DataSource,
+  DataSourceEmitter,
+  type ImportPcapngOptions,
+} from '../app/data-source.ts';
+import { type LaunchLocale, localeStateOf } from '../app/locale.ts';
+import type { CaptureFactory } from '../capture/types.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+import type { EvidencePasses } from '../evidence/passes.ts';
+import type { Pipeline } from '../pipeline/pipeline.ts';
+import { buildStatsReport } from '../reports/statistics.ts';
+import { StoredSettings } from '../settings/stored.ts';
+import { battleLog } from './battle-log.ts';
+import { compareBuild } from './build-comparison.ts';
+import { BuildReports } from './builds.ts';
+import { captureInterfaces, capturePreflight } from './capture.ts';
+import type { RecordContext } from './context.ts';
+import { inSteps } from './in-steps.ts';
+import { KeptAnswer } from './kept-answer.ts';
+import { getMatch, listMatches } from './matches.ts';
+import { getOpponent, listOpponents, setOpponentNote } from './opponents.ts';
+import { ratingTimeline, readRatingPoints } from './rating-index.ts';
+
+type Sharing = Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'>;
+type Diagnostics = Pick<DataSource, 'diagnostics' | 'diagnosticsReport'>;
+
+export interface StoreSourceOptions {
+  store: Store;
+  /** Already heard by the evidence passes, so that a match is told of when its fight is stored. */
+  pipeline: Pipeline;
+  passes: Pick<EvidencePasses, 'retain'>;
+  capture: CaptureFactory;
+  /** In any language: the source takes the one of the settings. */
+  view: CatalogView;
+  launchLocale: LaunchLocale | null;
+  systemLanguages: readonly string[];
+  sharing: (context: RecordContext) => Sharing;
+  diagnostics: (context: RecordContext) => Diagnostics;
+}
+
+export class StoreDataSource implements DataSource {
+  readonly kind = 'pipeline';
+  readonly #options: StoreSourceOptions;
+  readonly #settings: StoredSettings;
+  readonly #context: RecordContext;
+  readonly #sharing: Sharing;
+  readonly #diagnostics: Diagnostics;
+  readonly #ratings: KeptAnswer<RatingPoint[]>;
+  readonly #builds: BuildReports;
+  readonly #emitter = new DataSourceEmitter();
+  readonly #subscriptions: readonly (() => void)[];
+  #view: CatalogView;
+
+  constructor(options: StoreSourceOptions) {
+    const { store, pipeline, launchLocale, systemLanguages, view, sharing, diagnostics } = options;
+    this.#options = options;
+    this.#settings = new StoredSettings(store, { dataDir: store.dataDir, launchLocale, systemLanguages });
+    this.#view = view.withLocale(this.#settings.read().locale);
+    this.#context = { store, view: () => this.#view };
+    this.#sharing = sharing(this.#context);
+    this.#diagnostics = diagnostics(this.#context);
+    this.#ratings = new KeptAnswer(
+      () => store.version,
+      () => inSteps(readRatingPoints(store)),
+    );
+    const { catalogs } = pipeline;
+    const { equipment } = typeof catalogs === 'function' ? catalogs() : catalogs;
+    this.#builds = new BuildReports(this.#context, equipment);
+    this.#subscriptions = [
+      pipeline.on('status', (status) => this.#emitter.emit('capture:status', status)),
+      pipeline.on('matches-changed', (change) => this.#emitter.emit('matches:changed', change)),
+      pipeline.on('drift', (drift) => this.#emitter.emit('drift', drift)),
+    ];
+  }
+
+  /** The catalog in the language of the settings. */
+  get view(): CatalogView {
+    return this.#view;
+  }
+
+  // ---- Matches. ----
+
+  listMatches(request: MatchesListRequest): MatchesPage {
+    return listMatches(this.#context, request);
+  }
+
+  getMatch(matchId: string): MatchDetailView | null {
+    return getMatch(this.#context, matchId);
+  }
+
+  battleLog(matchId: string): BattleLogResult {
+    return battleLog(this.#context, matchId, this.#options.pipeline.schemas);
+  }
+
+  async ratingTimeline(): Promise<RatingTimeline> {
+    return ratingTimeline(await this.#ratings.get(), this.#view);
+  }
+
+  compareBuild(request: CompareBuildRequest): BuildComparison {
+    const { store } = this.#context;
+    return compareBuild(
+      {
+        detail: (matchId) => this.getMatch(matchId),
+        latest: (templateId, side, excludeMatchId) =>
+          store.latestUnitBuild({ templateId, side, excludeMatchId }),
+      },
+      request,
+    );
+  }
+
+  // ---- Opponents. ----
+
+  listOpponents(): AnswerOf<'opponents.list'> {
+    return listOpponents(this.#context);
+  }
+
+  getOpponent(pseudonym: string): OpponentDetail | null {
+    return getOpponent(this.#context, pseudonym);
+  }
+
+  setOpponentNote(pseudonym: string, text: string, tags: readonly string[]): OpponentNote | null {
+    return setOpponentNote(this.#context, pseudonym, text, tags);
+  }
+
+  // ---- Reports. ----
+
+  stats({ weekOf = null }: StatsRequest): StatsReport {
+    return buildStatsReport(this.#context.store, this.#view, { weekOf });
+  }
+
+  builds(): Promise<BuildsReport> {
+    return this.#builds.get();
+  }
+
+  catalogInfo(): CatalogInfo {
+    return this.#view.info();
+  }
+
+  // ---- Capture and import. ----
+
+  captureStatus(): CaptureStatus {
+    return this.#options.pipeline.status();
+  }
+
+  captureInterfaces(): Promise<CaptureInterface[]> {
+    return captureInterfaces(this.#options.capture);
+  }
+
+  captureStart(interfaceId: string | null): Promise<CaptureStatus> {
+    return this.#options.pipeline.runLive(interfaceId ?? this.getSettings().interfaceOverride);
+  }
+
+  captureStop(): Promise<CaptureStatus> {
+    return this.#options.pipeline.stop();
+  }
+
+  capturePreflight(): Promise<CapturePreflight> {
+    return capturePreflight(this.#options.capture);
+  }
+
+  importPcapng(path: string, options: ImportPcapngOptions = {}): Promise<ImportResult> {
+    return this.#options.pipeline.runFile(path, options);
+  }
+
+  // ---- Sharing and diagnostics. ----
+
+  sharePreview: DataSource['sharePreview'] = () => this.#sharing.sharePreview();
+  shareExport: DataSource['shareExport'] = (...request) => this.#sharing.shareExport(...request);
+  shareLog: DataSource['shareLog'] = () => this.#sharing.shareLog();
+  diagnostics: DataSource['diagnostics'] = () => this.#diagnostics.diagnostics();
+  diagnosticsReport: DataSource['diagnosticsReport'] = (lines) => this.#diagnostics.diagnosticsReport(lines);
+
+  // ---- Settings and languages. ----
+
+  localeState(): LocaleState {
+    const { launchLocale: override, systemLanguages: system } = this.#options;
+    return localeStateOf(this.getSettings(), { override, system, view: this.#view });
+  }
+
+  getSettings(): Settings {
+    return this.#settings.read();
+  }
+
+  sharingAfter(patch: SettingsPatch): boolean {
+    return this.#settings.sharingAfter(patch);
+  }
+
+  setSettings(patch: SettingsPatch): Settings {
+    const { pipeline, passes } = this.#options;
+    const before = this.getSettings();
+    const settings = this.#settings.save(patch);
+    // The values stay out of the log: a feed's address may hold a password.
+    pipeline.logger.log('info', 'settings.saved', { fields: Object.keys(patch) });
+    if (patch.evidenceRetention) passes.retain();
+    const renamed = settings.locale !== before.locale;
+    if (renamed) this.#view = this.#view.withLocale(settings.locale);
+    if (renamed || settings.uiDrafts !== before.uiDrafts) {
+      this.#emitter.emit('app:locale', this.localeState());
+    }
+    if (renamed) this.#emitter.emit('matches:changed', { reason: 'reset', matchIds: [] });
+    return settings;
+  }
+
+  // ---- Events. ----
+
+  subscribe(listener: DataListener): () => void {
+    return this.#emitter.subscribe(listener);
+  }
+
+  /** Ends what this source does by itself; the pipeline and the store close after it. */
+  async close(): Promise<void> {
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    this.#emitter.clear();
+    await this.#builds.close();
+  }
+}

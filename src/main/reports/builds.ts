@@ -1,0 +1,218 @@
+// Makes the builds report out of what the Champions' builds add up to, with names and pictures put in.
+import type {
+  BuildCard,
+  BuildPattern,
+  BuildsReport,
+  CodedMessage,
+  StatCount,
+  ValueCount,
+} from '@orvane/shared';
+import {
+  addToRecord,
+  blowsFuse,
+  type ChampionBuildCard,
+  type CountRecord,
+  GATES,
+  type PatternDoc,
+  PERCENTILE_MIN_N,
+  RANKED_TOP_BAND_MIN_RATING,
+  round1,
+  type SetContext,
+  textAsc,
+} from '@orvane/stats';
+import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { type ChampionBuilds, championBuilds } from './champion-builds.ts';
+import type { BuildQueries } from './queries.ts';
+
+/** What is known of gear sets, and from where. */
+export interface SetCatalog {
+  context: SetContext;
+  source: CodedMessage;
+}
+
+/** How much the Champions' builds cover. */
+export interface BuildCounts extends BuildDenominators {
+  knownPlayers: number;
+  /** Potentials whose id was not decoded. */
+  unknownPotentials: number;
+}
+
+/** For a source whose builds all fit into memory. */
+export function buildBuildsReport(
+  queries: BuildQueries,
+  view: CatalogView,
+  catalogOf: (builds: readonly StoredUnitBuild[]) => SetCatalog,
+): BuildsReport {
+  const { rows, denominators } = queries.buildUnits();
+  const catalog = catalogOf(rows);
+  const byChampion = Map.groupBy(withLineups(rows), ({ templateId }) => templateId);
+  const champions = [...byChampion.values()].map((builds) =>
+    championBuilds(builds, catalog.context, (build) => queries.rankedFigures(build)),
+  );
+  const counts = {
+    ...denominators,
+    knownPlayers: new Set(rows.flatMap(({ player }) => player ?? [])).size,
+    unknownPotentials: rows.flatMap(({ potentials }) => potentials).filter(({ id }) => id === null).length,
+  };
+  return reportOf(champions, counts, view, catalog);
+}
+
+function withLineups(rows: readonly StoredUnitBuild[]): LinedUpBuild[] {
+  const lineups = new Map<string, number[]>();
+  return rows.map((row) => {
+    const lineup = lineups.getOrInsertComputed(`${row.matchId}|${row.team}`, () => []);
+    lineup.push(row.templateId);
+    return { ...row, lineup };
+  });
+}
+
+export function reportOf(
+  champions: readonly ChampionBuilds[],
+  counts: BuildCounts,
+  view: CatalogView,
+  { context, source }: SetCatalog,
+): BuildsReport {
+  const { counted, noPlayTime, units, sides, sidesWithPlayer, knownPlayers, unknownPotentials } = counts;
+  const { matches, qualifying, excluded } = counts;
+  const denominators: BuildsReport['denominators'] = {
+    counted,
+    noPlayTime,
+    units,
+    sides,
+    sidesWithPlayer,
+    rows: 0,
+    players: knownPlayers,
+    dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
+    unknownPotentials,
+  };
+  const invariants = { total: 0, violating: 0, hard: 0, byKind: {} as Record<string, number>, fuse: false };
+  for (const { report, unknownPlayers } of champions) {
+    denominators.rows += report.rows;
+    denominators.players += unknownPlayers;
+    addToRecord(denominators.dropped, report.dropped);
+    invariants.total += report.invariants.total;
+    invariants.violating += report.invariants.violating;
+    invariants.hard += report.invariants.hard;
+    addToRecord(invariants.byKind, report.invariants.byKind);
+  }
+  invariants.fuse = blowsFuse(invariants.hard, invariants.total);
+  return {
+    denominators,
+    gates: {
+      thinMinN: GATES.thinMinN,
+      fullCardEss: GATES.fullCardEss,
+      fullCardEssWithN: { ...GATES.fullCardEssWithN },
+      percentileMinN: PERCENTILE_MIN_N,
+      topMinRating: RANKED_TOP_BAND_MIN_RATING,
+    },
+    invariants,
+    catalog: { items: Object.keys(context.itemToSet).length, sets: Object.keys(context.sets).length, source },
+    champions: championRows(champions, view),
+    population: { matches, qualifying, excluded },
+  };
+}
+
+/** Those with a card first, then the most players; a tie goes to the key that comes first as text. */
+function championRows(champions: readonly ChampionBuilds[], view: CatalogView): BuildsReport['champions'] {
+  return champions
+    .flatMap(({ card, skipped, templateId, name, stats }) => {
+      const found = card ?? skipped;
+      if (!found) return [];
+      const unit = view.unitRef(templateId);
+      return {
+        unit: { ...unit, name: unit.name ?? name },
+        players: found.n.all,
+        top: found.n.top,
+        ess: card?.n.ess ?? skipped!.ess,
+        status: card ? (card.tier === 'thin' ? ('thin' as const) : ('full' as const)) : ('below' as const),
+        tier: card?.tier ?? null,
+        card: card && cardOf(card, stats, view),
+      };
+    })
+    .sort(
+      (a, b) =>
+        Number(b.card !== null) - Number(a.card !== null) ||
+        b.players - a.players ||
+        textAsc(`${a.unit.templateId}`, `${b.unit.templateId}`),
+    );
+}
+
+// ---- One card. ----
+
+function cardOf(card: ChampionBuildCard, stats: BuildCard['stats'], view: CatalogView): BuildCard {
+  const { potentials, skills, limitBreak, sigil } = card;
+  const tierOf = (id: number) =>
+    potentials.core.includes(id) ? 'core' : potentials.common.includes(id) ? 'common' : null;
+  return {
+    patterns: card.patterns.map((pattern) => patternOf(pattern, view)),
+    otherShare: card.otherShare,
+    potentials: potentials.top.map(({ potenId, count, levelSum, share, rising }) => {
+      const { name = null, icon = null } = view.potential(potenId) ?? {};
+      return {
+        potentialId: potenId,
+        name,
+        icon,
+        count,
+        avgLevel: count === 0 ? 0 : round1(levelSum / count),
+        share,
+        tier: tierOf(potenId),
+        rising,
+      };
+    }),
+    trajectories: card.trajectories.map(({ potenId, code, count }) => {
+      return { potentialId: potenId, code, name: view.potential(potenId)?.name ?? null, count };
+    }),
+    stats,
+    skills: {
+      attack: valuesOf(skills.attack.dist),
+      special: valuesOf(skills.special.dist),
+      hyper: valuesOf(skills.hyper.dist),
+      modalTuple: skills.modalTuple ?? null,
+    },
+    limitBreak: { ...limitBreak, dist: valuesOf(limitBreak.dist) },
+    sigil: { ...sigil, dist: valuesOf(sigil.dist) },
+    journey: card.journey,
+    teamedWith: card.teamedWith.map(({ gameId, count }) => ({ unit: view.unitRef(gameId), count })),
+  };
+}
+
+function patternOf(pattern: PatternDoc, view: CatalogView): BuildPattern {
+  const { id, anchor, ring, order, n, share, niche, twoPiece, mains } = pattern;
+  return {
+    id,
+    anchor: anchor && {
+      setId: anchor.setId,
+      set: view.set(anchor.setId),
+      pieces: valuesOf(anchor.pieces),
+    },
+    ring,
+    order,
+    n,
+    share,
+    niche,
+    twoPiece: mostFirst(twoPiece).map(([key, count]) => {
+      const setId = key === 'none' ? null : Number(key);
+      return { setId, set: view.set(setId), count };
+    }),
+    mains: { necklace: statsOf(mains.necklace), shoes: statsOf(mains.shoes) },
+  };
+}
+
+function valuesOf(distribution: CountRecord): ValueCount[] {
+  return Object.entries(distribution)
+    .map(([value, count]) => ({ value: Number(value), count }))
+    .sort((a, b) => a.value - b.value);
+}
+
+function statsOf(counts: CountRecord): StatCount[] {
+  return mostFirst(counts).map(([stat, count]) => ({ stat, count }));
+}
+
+/** Ties go to the lower number, with "none" before all, and to the text that comes first. */
+function mostFirst(counts: CountRecord): [string, number][] {
+  const place = (key: string) => (key === 'none' ? -1 : Number(key));
+  return Object.entries(counts).sort(
+    ([a, countA], [b, countB]) => countB - countA || place(a) - place(b) || textAsc(a, b),
+  );
+}

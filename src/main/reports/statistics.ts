@@ -1,0 +1,89 @@
+// Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
+import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
+import type { FightStatsRow, StatsScope } from '@orvane/store/types';
+import type { CatalogView } from '../catalog/view-types.ts';
+import type { CountQueries } from './queries.ts';
+
+export function buildStatsReport(
+  queries: CountQueries,
+  view: CatalogView,
+  { weekOf = null }: StatsScope,
+): StatsReport {
+  const scope = { weekOf };
+  const fights = queries.fightStatsAll(scope);
+  const bySide = <Section>(section: (side: SideName) => Section) => ({
+    self: section('self'),
+    opponent: section('opponent'),
+  });
+  /** A unit that the catalog lacks keeps the name that was recorded. */
+  const named = <Row extends { templateId: number; name: string | null }>(row: Row): Row & UnitRef => {
+    const { name, portrait } = view.unitRef(row.templateId);
+    return { ...row, name: name ?? row.name, portrait };
+  };
+
+  const sides = bySide((side) => ({
+    units: queries.unitStats({ ...scope, side }),
+    compositions: queries.compositionStats({ ...scope, side }),
+  }));
+  const { weeks, withoutWeek } = queries.statsWeeks();
+  const population = queries.statsPopulation(scope);
+  const bans = queries.banStats(scope);
+  const firstPick = queries.firstPickStats(scope);
+  const rotation = queries.rotationExposure(scope);
+  return {
+    weekOf,
+    weeks,
+    withoutWeek,
+    population,
+    units: bySide((side) => {
+      const { rows, denominators } = sides[side].units;
+      return { side, rows: rows.map(named), denominators };
+    }),
+    compositions: bySide((side) => {
+      const { rows, denominators } = sides[side].compositions;
+      return {
+        side,
+        rows: rows.map(({ templateIds, ...row }) => ({
+          units: templateIds.map((id) => view.unitRef(id)),
+          ...row,
+        })),
+        denominators,
+      };
+    }),
+    bans: {
+      ...bans,
+      rows: bans.rows.map(({ templateId, name, ...row }) => {
+        return { unit: named({ templateId, name }), ...row };
+      }),
+    },
+    firstPick: { ...firstPick, opponentOpeners: firstPick.opponentOpeners.map(named) },
+    rotation: {
+      ...rotation,
+      rows: rotation.rows.map(({ gameId, ...row }) => ({ unit: view.unitRef(gameId), ...row })),
+    },
+    fights: bySide((side) => {
+      const { rows, denominators } = fights[side];
+      return {
+        side,
+        rows: rows.map((row) => ({ ...named(row), biggestHit: biggestHit(row, view) })),
+        denominators,
+      };
+    }),
+    speed: queries.openingStats(scope),
+  };
+}
+
+function biggestHit(
+  { biggestHit: hit }: FightStatsRow,
+  view: CatalogView,
+): StatsReport['fights'][SideName]['rows'][number]['biggestHit'] {
+  if (hit === null) return null;
+  const { damage, matchId, targetTemplateId, skillId } = hit;
+  return {
+    damage,
+    matchId,
+    target: targetTemplateId === null ? null : view.unitRef(targetTemplateId),
+    skillId,
+    skillName: view.skill(skillId)?.name ?? null,
+  };
+}
