@@ -3,9 +3,14 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createCatalog } from '@orvane/catalog';
+import { equipSetContext, foldLocalBuilds, keptBuilds } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import type { MatchSummary, SideFilter } from '@orvane/store/types';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { rankedFiguresOf } from '../src/main/catalog/unit-sheet.ts';
+import { createCatalogView } from '../src/main/catalog/view.ts';
+import { BuildReports } from '../src/main/data/builds.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { storeSeason } from '../tools/bench/season-history.ts';
 
@@ -404,4 +409,87 @@ test('one week is counted by itself', () => {
   expect(fights).toBe(
     inWeek('SELECT count(*) AS n FROM sides JOIN match_fight_units USING (match_id, side) WHERE true'),
   );
+});
+
+describe('the builds report', () => {
+  const { equipment } = loadProtocol().catalogs;
+  const view = createCatalogView(createCatalog('en'));
+  const report = async () => {
+    const reports = new BuildReports({ store, view: () => view }, equipment);
+    try {
+      return await reports.get();
+    } finally {
+      await reports.close();
+    }
+  };
+
+  test('counts each player’s newest build of a Champion', async () => {
+    const { champions, denominators } = await report();
+    const newest = `CREATE TEMP VIEW newest AS SELECT *, row_number() OVER (
+        PARTITION BY template_id, coalesce(uid, (
+          SELECT group_concat(template_id || substats) FROM match_equipment AS e
+          WHERE e.match_id = fought.match_id AND e.side = fought.side AND e.slot = fought.slot))
+        ORDER BY started_at DESC, match_id DESC) AS age
+      FROM (SELECT c.started_at, u.*, p.uid, iif(u.side = self_team,
+              (SELECT rating FROM rating_observations AS r WHERE r.match_id = c.match_id ORDER BY id DESC),
+              coalesce(rating_candidate, opponent_rating_candidate)) AS rating
+            FROM counted AS c JOIN match_units AS u USING (match_id) LEFT JOIN match_players AS p USING (match_id, side)
+            WHERE fielded AND template_id NOT NULL AND started_at NOT NULL) AS fought;`;
+    expectRows(
+      champions
+        .map(({ unit, players, top }) => ({ templateId: unit.templateId, players, top }))
+        .sort((a, b) => a.templateId - b.templateId),
+      `${newest} SELECT template_id AS templateId, count(*) AS players, total(rating >= 3200) AS top
+       FROM newest WHERE age = 1 GROUP BY template_id ORDER BY template_id`,
+    );
+    expectRows(
+      [{ rows: denominators.rows, units: denominators.units }],
+      `${newest} SELECT total(age = 1) AS rows, count(*) AS units FROM newest`,
+    );
+  });
+
+  test('is what the fold of all builds at once gives, and has the sheets of the opened matches', async () => {
+    const { champions, denominators, invariants } = await report();
+    const { rows, denominators: counts } = store.buildUnits();
+    const fold = foldLocalBuilds(rows, { catalog: equipSetContext(equipment) });
+    const { rows: kept, dropped, players, invariants: found } = fold.report;
+    expect(denominators).toMatchObject({
+      rows: kept,
+      dropped,
+      players,
+      counted: counts.counted,
+      sides: counts.sides,
+    });
+    expect(invariants).toEqual(found);
+    const cards = champions.filter(({ card }) => card !== null);
+    expect(cards.length).toBeGreaterThan(5);
+    expect(cards.map(({ unit, ess }) => [unit.templateId, ess])).toEqual(
+      fold.cards.map(({ gameId, n }) => [gameId, n.ess]),
+    );
+    for (const [place, { card, unit }] of cards.entries()) {
+      const { patterns, teamedWith, limitBreak, journey } = fold.cards[place]!;
+      expect(card!.patterns.map(({ id, share }) => ({ id, share }))).toEqual(
+        patterns.map(({ id, share }) => ({ id, share })),
+      );
+      expect(card!.teamedWith.map(({ unit, count }) => ({ gameId: unit.templateId, count }))).toEqual(
+        teamedWith,
+      );
+      expect(card).toMatchObject({ journey, limitBreak: { mode: limitBreak.mode } });
+
+      const sheets = keptBuilds(rows)
+        .filter((build) => build.unit.templateId === unit.templateId)
+        .filter(({ band }) => card!.stats!.band === 'all' || band === 'top')
+        .map(({ unit: { matchId, side, templateId } }) => {
+          const match = store.getMatch(matchId)!;
+          const fought = match.sides[side].units.find((one) => one.templateId === templateId)!;
+          return rankedFiguresOf(fought, match.mode, false)!;
+        });
+      const attack = sheets.map(([atk]) => atk!.ranked);
+      expect(card!.stats).toMatchObject({ n: sheets.length, held: 0 });
+      expect(card!.stats!.rows[0]!.avg).toBeCloseTo(
+        attack.reduce((sum, value) => sum + value, 0) / attack.length,
+        6,
+      );
+    }
+  });
 });
