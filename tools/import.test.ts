@@ -1,17 +1,21 @@
-import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { on, once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, expect, test } from 'vitest';
+import { DATABASE_FILE, openDriver } from '@orvane/store';
+import { afterAll, expect, test, vi } from 'vitest';
+import { claimInstance } from '../src/main/shell/single-instance.ts';
+import { playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
 
+const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
 const dataDir = mkdtempSync(join(tmpdir(), 'import-'));
 afterAll(() => rmSync(dataDir, { recursive: true }));
 
 function run(...args: string[]) {
-  const script = fileURLToPath(new URL('import.ts', import.meta.url));
   const options = { encoding: 'utf8', env: { ...process.env, TZ: 'UTC' } } as const;
-  return spawnSync(process.execPath, [script, `--data-dir=${dataDir}`, ...args], options);
+  return spawnSync(process.execPath, [SCRIPT, `--data-dir=${dataDir}`, ...args], options);
 }
 
 test('the sample evening is told match by match, for people and for programs', () => {
@@ -34,8 +38,74 @@ test('the sample evening is told match by match, for people and for programs', (
   expect(again.map(({ matchId }) => ({ matchId, status: 'duplicate' }))).toEqual(result.matches);
 });
 
+test('a match before which no rating was seen has no change, also when the rating after it was', () => {
+  const played = playEvening({ activities: [{ kind: 'match' }, { kind: 'match' }] });
+  played.frames.find(({ packetId }) => packetId === 1673)!.captured = false;
+  const path = join(dataDir, 'late.pcapng');
+  writeCapture(played, path);
+  const lines = run(`--data-dir=${join(dataDir, 'late')}`, path).stdout.split('\n');
+  const changes = lines
+    .filter((line) => line.includes('against'))
+    .map((line) => /\((.\d+)\)/.exec(line)?.[1]);
+  const [, second] = played.matches;
+  expect(changes).toEqual([undefined, `−${second!.ratingBefore - second!.ratingAfter}`]);
+});
+
 test('a file that was not read whole makes the command fail', () => {
   const { status, stdout } = run(join(dataDir, 'missing.pcapng'));
   expect([status, stdout]).toEqual([1, expect.stringContaining('! The file could not be read: ENOENT')]);
   expect(run('--live=lo', 'and-a-file').status).toBe(2);
 });
+
+test('one line tells why the data folder cannot be used', () => {
+  const claim = claimInstance(dataDir, () => {});
+  const busy = run();
+  if (claim.state === 'first') claim.release();
+  const file = join(dataDir, 'file');
+  writeFileSync(file, '');
+  const outcomes = [busy, run(`--data-dir=${file}`)].map(({ status, stdout, stderr }) => [
+    status,
+    stdout,
+    stderr,
+  ]);
+  expect(outcomes).toEqual([
+    [1, '', expect.stringMatching(/^Orvane is at work in .*\. Close it first.*\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: ENOTDIR.*\n$/)],
+  ]);
+});
+
+test.skipIf(process.getuid?.() !== 0)(
+  'a live capture stores the match in play when its terminal is closed',
+  async () => {
+    const folder = join(dataDir, 'live');
+    const capture = spawn(process.execPath, [SCRIPT, '--live=lo', `--data-dir=${folder}`], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    const ended = once(capture, 'exit');
+    const logged = (file: string, text: string) =>
+      vi.waitFor(() => expect(readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text), 20_000);
+    for await (const [text] of on(capture.stdout, 'data')) if (String(text).includes('Recording')) break;
+    await logged('dumpcap.log', 'File: -');
+
+    const played = playScenario('match', { start: Date.now() });
+    const half = played.frames[played.frames.length >> 1];
+    await playLive(played, {
+      port: 9310 + 3 * (process.pid % 20),
+      speed: Number.POSITIVE_INFINITY,
+      before: async (frame) => {
+        if (frame !== half) return;
+        await logged('pipeline.jsonl', '"in-battle"');
+        capture.stdout.destroy();
+        capture.stderr.destroy();
+        capture.kill('SIGHUP');
+        await ended;
+      },
+    });
+    expect(await ended).toEqual([0, null]);
+    expect(existsSync(join(folder, 'logs/dumpcap.pid'))).toBe(false);
+    const history = openDriver(join(folder, DATABASE_FILE));
+    const ids = history.prepare<{ match_id: bigint }>('SELECT match_id FROM matches').all();
+    history.close();
+    expect(ids.map(({ match_id }) => BigInt(match_id))).toContain(played.matches[0]!.matchId);
+  },
+);

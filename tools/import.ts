@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { type Catalog, createCatalog } from '@orvane/catalog';
 import {
   APP_NAME,
   type CaptureStatus,
@@ -12,18 +13,19 @@ import {
   type ImportResult,
   type IngestStatus,
 } from '@orvane/shared';
-import { Store, StoreError } from '@orvane/store';
-import type { MatchDetail } from '@orvane/store/types';
+import { Store } from '@orvane/store';
 import { errorMessage } from '../src/main/capture/errors.ts';
-import type { RatingFacts } from '../src/main/catalog/decorate.ts';
-import { loadMatchCode } from '../src/main/catalog/load.ts';
+import { createCatalogView } from '../src/main/catalog/view.ts';
+import type { RecordContext } from '../src/main/data/context.ts';
+import { getMatch } from '../src/main/data/matches.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
+import { unidentifiedNotice } from '../src/main/pipeline/closing.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
+import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
+import { english } from '../src/main/words.ts';
 import { matchText } from './match-text.ts';
-
-const { createCatalog, createCatalogView, decorateDetail } = await loadMatchCode();
 
 const USAGE = `Usage: npm start -- [FILE...] [options]
 
@@ -87,21 +89,30 @@ function sampleFolder(): string {
 
 class Printer {
   readonly #json: boolean;
-  readonly #store: Store;
-  readonly #view = createCatalogView(createCatalog());
+  readonly #context: RecordContext;
 
   constructor(store: Store, json: boolean) {
-    this.#store = store;
     this.#json = json;
+    const view = createCatalogView(this.#catalog());
+    this.#context = { store, view: () => view };
+  }
+
+  /** Without names and pictures a match is shown by its ids. */
+  #catalog(): Catalog | null {
+    try {
+      return createCatalog();
+    } catch (error) {
+      this.note(`! The names of units and gear are missing: ${errorMessage(error)}`);
+      return null;
+    }
   }
 
   /** Prints a match as it is stored now. */
-  match(matchId: string, status: IngestStatus, ratings = this.#store.ratingTimeline()): void {
-    const match = this.#store.getMatch(matchId);
+  match({ matchId, status }: ImportResult['matches'][number]): void {
+    const match = getMatch(this.#context, matchId);
     if (match === null) return;
-    const shown = decorateDetail(match, this.#view, ratingFacts(ratings, match));
-    if (this.#json) console.log(JSON.stringify(shown));
-    else console.log(`${matchText(shown, OUTCOMES[status])}\n`);
+    if (this.#json) console.log(JSON.stringify(match));
+    else console.log(`${matchText(match, OUTCOMES[status])}\n`);
   }
 
   result(result: ImportResult | CaptureStatus): void {
@@ -115,18 +126,6 @@ class Printer {
   }
 }
 
-/** The player's rating before a match, and what the match changed. */
-function ratingFacts(
-  ratings: ReturnType<Store['ratingTimeline']>,
-  { matchId, playedAt, selfWon }: MatchDetail,
-): RatingFacts {
-  const own = ratings.filter((point) => point.matchId === matchId);
-  const isBefore = (at: string | null) => at !== null && playedAt !== null && at <= playedAt;
-  const first = own[0] ?? ratings.findLast(({ observedAt }) => isBefore(observedAt));
-  const change = own.length > 1 && selfWon !== null ? own.at(-1)!.rating - own[0]!.rating : null;
-  return { selfRating: first?.rating ?? null, ratingDelta: change };
-}
-
 // ---- Files. ----
 
 /** A match that the history refused, with its evidence kept or lost. */
@@ -135,18 +134,12 @@ function isNotStored({ code }: CodedMessage): boolean {
 }
 
 /** Whether every file was read to its end and every match in it stored. */
-async function importFiles(
-  pipeline: Pipeline,
-  store: Store,
-  printer: Printer,
-  files: readonly string[],
-): Promise<boolean> {
+async function importFiles(pipeline: Pipeline, printer: Printer, files: readonly string[]): Promise<boolean> {
   let complete = true;
   for (const file of files) {
     printer.note(file === SAMPLE ? 'An invented evening, for a first look:\n' : `${file}:\n`);
     const result = await pipeline.runFile(file, { onProgress: showProgress });
-    const ratings = store.ratingTimeline();
-    for (const { matchId, status } of result.matches) printer.match(matchId, status, ratings);
+    for (const match of result.matches) printer.match(match);
     printer.result(result);
     printer.note(summaryOf(result));
     complete &&= result.fatal === undefined && !result.warnings.some(isNotStored);
@@ -174,19 +167,24 @@ function summaryOf({ matches, warnings }: ImportResult): string {
 
 /** Records until the person at the terminal, or trouble, ends it. */
 async function record(pipeline: Pipeline, printer: Printer, adapter: string): Promise<boolean> {
-  pipeline.on('match-closed', ({ ingest }) => {
-    if (ingest !== null) printer.match(ingest.matchId, ingest.status);
+  pipeline.on('match-closed', ({ key, match, ingest }) => {
+    if (ingest !== null) printer.match(ingest);
+    else if (match.matchId === null) printer.note(`! ${unidentifiedNotice(key, match).text}`);
   });
   const ended = new Promise<CaptureStatus>((end) => {
     let told = '';
     pipeline.on('status', (status) => {
       const text = status.lastError?.text ?? '';
       if (text !== told && text !== '') printer.note(`! ${text}`);
+      else if (told !== '' && status.state === 'capturing') printer.note('Recording goes on.');
       told = text;
       if (['idle', 'failed', 'unavailable'].includes(status.state)) end(status);
     });
   });
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void pipeline.stop());
+  const stop = () => void pipeline.stop();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop);
+  // As when the terminal is closed: nobody is there to end it later.
+  for (const output of [process.stdout, process.stderr]) output.on('error', stop);
   printer.note('Looking at the network ...');
   const { state, interfaceId } = await pipeline.runLive(adapter === 'auto' ? null : adapter);
   if (state === 'capturing') printer.note(`Recording the game on ${interfaceId}. Press Ctrl+C to stop.\n`);
@@ -195,38 +193,62 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
   return end.state === 'idle' && end.counters.matchesNotStored === 0;
 }
 
+// ---- The history. ----
+
+/** What the person at the terminal can do something about. */
+class Trouble extends Error {}
+
 async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
-  const { schemas, catalogs, unitName } = loadProtocol();
-  const store = Store.open({ dataDir, unitName });
-  const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
+  const protocol = orTrouble(loadProtocol, (detail) => english('dialog.startup.damaged', { detail }));
+  const unopened = (reason: string) => english('dialog.startup.dataDirectory', { dataDir, reason });
+  const claim = claimInstance(dataDir, () => {});
+  if (claim.state === 'refused') throw new Trouble(unopened(claim.problem));
+  if (claim.state === 'second') {
+    throw new Trouble(
+      `Orvane is at work in ${dataDir}. Close it first, or name another folder: --data-dir=DIR`,
+    );
+  }
+  const { schemas, catalogs, unitName, namesProblem } = protocol;
+  const store = orTrouble(() => Store.open({ dataDir, unitName }), unopened);
+  const pipeline = orTrouble(() => new Pipeline({ dataDir, store, schemas, catalogs }), unopened);
   const printer = new Printer(store, json);
+  if (namesProblem !== null) printer.note(`! Matches are stored without names: ${namesProblem}`);
   try {
     const { log } = pipeline.logger;
     try {
       // A match that the history could not take last time, say on a full disk, is in its evidence.
       const { changed } = redecodeStored({ store, schemas, catalogs, log });
-      for (const matchId of changed) printer.match(matchId, 'updated');
+      for (const match of changed) printer.match(match);
     } catch (error) {
       log('warn', 'redecode.failed', { error: errorMessage(error) });
     }
     const complete =
-      live === null
-        ? await importFiles(pipeline, store, printer, files)
-        : await record(pipeline, printer, live);
+      live === null ? await importFiles(pipeline, printer, files) : await record(pipeline, printer, live);
     printer.note(`The history is kept in ${dataDir}`);
     return complete;
   } finally {
     await pipeline.close();
     store.close();
+    claim.release();
+  }
+}
+
+function orTrouble<Result>(work: () => Result, words: (reason: string) => string): Result {
+  try {
+    return work();
+  } catch (error) {
+    throw new Trouble(words(errorMessage(error)));
   }
 }
 
 const call = readCall();
+// Whoever reads what is printed may have enough of it before the history has.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 try {
   if (call === null) process.exitCode = 2;
   else if (!(await main(call))) process.exitCode = 1;
 } catch (error) {
-  if (!(error instanceof StoreError)) throw error;
+  if (!(error instanceof Trouble)) throw error;
   console.error(error.message);
   process.exitCode = 1;
 }

@@ -76,7 +76,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   };
 
   attempt('placement.repair.failed', () => repairPlacements(context));
-  attempt('redecode.failed', () => summarise(redecodeStored(context).changed));
+  attempt('redecode.failed', () => summarise(redecodeStored(context).changed.map(({ matchId }) => matchId)));
   attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
   const matchFrames = new MatchFramesBackfill(context, pauseMs);
   const sums = new BackgroundPass(() => store.sumUpPastWeeks(), {

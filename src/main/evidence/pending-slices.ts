@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { ProtocolSchema } from '@orvane/capture';
 import { holdKind, PveTracker, type SessionMatch } from '@orvane/engine';
-import { type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
+import { type IngestResult, type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 import { removeUnnamed } from './removal.ts';
 import type { PassContext, PassSlice, SlicePass } from './slice-pass.ts';
@@ -12,12 +12,14 @@ import { matchesOf, redecodeSlice } from './slices.ts';
 /** A slice whose match is not stored yet. */
 export type WaitingSlice = PassSlice & { pending: PendingSlice };
 
+export type ChangedMatch = Pick<IngestResult, 'matchId' | 'status'>;
+
 /** What the steps of the pass work with. */
 export interface Redecoding extends PassContext {
   pass: SlicePass;
   knownSelfUids: readonly string[];
-  /** The matches stored anew so far. */
-  changed: string[];
+  /** The matches stored for the first time or anew so far. */
+  changed: ChangedMatch[];
 }
 
 /** Whether a hold stands for anything but a battle start that the capture missed, which no later protocol brings back. */
@@ -49,7 +51,7 @@ export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slic
   const matchId = match.matchId!;
   const previous = namedSlice(store, matchId);
   const { status } = store.ingest({ ...match, evidence: { ...match.evidence, path } });
-  if (status === 'imported' || status === 'updated') changed.push(matchId);
+  if (status === 'imported' || status === 'updated') changed.push({ matchId, status });
   store.forgetPendingSlice(pending.path);
   log('info', 'redecode.stored', { ...label, matchId, status, decoded: match.status });
 

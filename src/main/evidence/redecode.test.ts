@@ -32,7 +32,7 @@ test('what is missing altogether comes first, and what is too much for one start
   // Newest first among equals.
   for (const [place, matchId] of [lost, held, lostStart, unfinished].entries()) {
     const { report, changed } = run(1);
-    expect(changed).toEqual([matchId]);
+    expect(changed).toEqual([{ matchId, status: 'updated' }]);
     expect(report).toMatchObject({ deferred: 3 - place, failed: 0 });
   }
   expect(run().report).toMatchObject({ candidates: 0, pending: 0 });
@@ -84,7 +84,7 @@ test('of two slices of one match, the one that the store names stays while it is
   const before = evidence();
   const { report, changed } = run();
   expect(report).toMatchObject({ pending: 3, stored: 3, failed: 0 });
-  expect(changed).toEqual([replaced, gone]);
+  expect(changed.map(({ matchId }) => matchId)).toEqual([replaced, gone]);
   expect(before.filter((file) => !evidence().includes(file))).toEqual(
     [spares[0], `${replaced}.pcapng`].sort(),
   );
@@ -97,5 +97,8 @@ test('a file with an impossible name does not end the search for lost slices', (
   for (const name of ['0', '9223372036854775808'])
     copyFileSync(pathOf(lost), join(at.dataDir, 'evidence', `${name}.pcapng`));
   at.store.driver.prepare('DELETE FROM matches WHERE match_id = ?').run(BigInt(lost));
-  expect(run()).toMatchObject({ changed: [lost], report: { found: 1, stored: 1 } });
+  expect(run()).toMatchObject({
+    changed: [{ matchId: lost, status: 'imported' }],
+    report: { found: 1, stored: 1 },
+  });
 });

@@ -4,6 +4,7 @@ import type { SessionMatch } from '@orvane/engine';
 import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath, type Store } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 import {
+  type ChangedMatch,
   isUnrecoverable,
   mayBeLifted,
   type Redecoding,
@@ -39,11 +40,11 @@ export interface RedecodeReport {
 /** The slice of a stored match that may decode better today. */
 type StoredSlice = RedecodeCandidate & PassSlice;
 
-/** Gives the ids of the matches that were stored anew, in that order. */
+/** Gives the matches that were stored for the first time or anew, in that order. */
 export function redecodeStored(
   context: PassContext & { now?: () => number },
   limit = REDECODE_LIMIT,
-): { report: RedecodeReport; changed: string[] } {
+): { report: RedecodeReport; changed: ChangedMatch[] } {
   const { store, schemas, log, now = Date.now } = context;
   const startedAt = now();
   const revision = `${schemas.version}/${REDECODE_REVISION}`;
@@ -80,7 +81,7 @@ export function redecodeStored(
   const readFailedEvent = 'redecode.read-failed';
   const pass = new SlicePass({ log, name: 'redecode', readFailedEvent, report, tries });
   const knownSelfUids = store.knownSelfUids();
-  const changed: string[] = [];
+  const changed: ChangedMatch[] = [];
   const redecoding: Redecoding = { ...context, pass, knownSelfUids, changed };
   const work = [...matches, ...recoverable].sort((a, b) => urgency(a) - urgency(b));
   for (const [item, slice] of pass.read(work, limit)) {
@@ -160,7 +161,7 @@ function redecodeMatch(
     return;
   }
   report.replaced += 1;
-  changed.push(matchId);
+  changed.push({ matchId, status: ingest.status });
   const holds = stored.holds.length;
   log('info', 'redecode.replaced', { matchId, stored: status, decoded: match.status, holds });
 }

@@ -1,7 +1,7 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
 import { basename } from 'node:path';
 import type { SessionEvent, SessionMatch } from '@orvane/engine';
-import { coded } from '@orvane/shared';
+import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 import type { LogFields } from '../log/json-lines.ts';
@@ -79,10 +79,15 @@ function keepUnidentified(context: PipelineContext, run: PipelineRun, event: Mat
   const { key, match } = event;
   run.counters.matchesUnidentified += 1;
   context.log('warn', 'match.unidentified', logFields(run, event));
-  const lostStart = match.holds.length > 0 && match.holds.every((hold) => hold.startsWith(LOST_START));
-  const undecoded = match.evidence.path === null ? 'import.no-id.undecoded' : 'import.no-id.undecoded-kept';
-  run.addWarning(coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key }));
+  run.addWarning(unidentifiedNotice(key, match));
   keepPending(context, run, match, 'unidentified', null);
+}
+
+/** Why a match without an id is not stored, for the player. */
+export function unidentifiedNotice(key: string, { holds, evidence }: SessionMatch): CodedMessage {
+  const lostStart = holds.length > 0 && holds.every((hold) => hold.startsWith(LOST_START));
+  const undecoded = evidence.path === null ? 'import.no-id.undecoded' : 'import.no-id.undecoded-kept';
+  return coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key });
 }
 
 /** The slice that the store names for the match now. */

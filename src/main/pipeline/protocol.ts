@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
 import { type MatchLookups, parseCatalogs } from '@orvane/engine';
 import { catalogUnitNames } from '@orvane/store';
+import { errorMessage } from '../capture/errors.ts';
 
 const FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
 
@@ -11,16 +12,28 @@ export interface Protocol {
   catalogs: MatchLookups;
   /** Names a unit template for the store. */
   unitName: (templateId: number) => string | null;
+  /** Why new match records hold only ids where names should be; null when they hold both. */
+  namesProblem: string | null;
 }
 
-export function loadProtocol(): Protocol {
-  const read = (name: string) => readFileSync(new URL(name, FOLDER), 'utf8');
-  const units = read('lookups/units.json');
-  return {
-    schemas: schemaSet(
-      SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({ schema: loadSchema(read(file)), fromMs })),
-    ),
-    catalogs: parseCatalogs(units, read('equip-sets.json')),
-    unitName: catalogUnitNames(units),
-  };
+/** Fails when a file is missing or damaged without which no match can be read. */
+export function loadProtocol(folder = FOLDER): Protocol {
+  const read = (name: string) => readFileSync(new URL(name, folder), 'utf8');
+  const generations = SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({
+    schema: loadSchema(read(file)),
+    fromMs,
+  }));
+  return { schemas: schemaSet(generations), ...loadNames(read) };
+}
+
+/** A match without names is worth more than none: they are looked up anew whenever it is shown. */
+function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
+  try {
+    const units = read('lookups/units.json');
+    const catalogs = parseCatalogs(units, read('equip-sets.json'));
+    return { catalogs, unitName: catalogUnitNames(units), namesProblem: null };
+  } catch (error) {
+    const catalogs = { units: {}, equipment: {} };
+    return { catalogs, unitName: () => null, namesProblem: errorMessage(error) };
+  }
 }
