@@ -32,7 +32,7 @@ test('what is missing altogether comes first, and what is too much for one start
   // Newest first among equals.
   for (const [place, matchId] of [lost, held, lostStart, unfinished].entries()) {
     const { report, changed } = run(1);
-    expect(changed).toEqual([{ matchId, status: 'updated' }]);
+    expect(changed).toEqual([{ matchId, status: matchId === lost ? 'imported' : 'updated' }]);
     expect(report).toMatchObject({ deferred: 3 - place, failed: 0 });
   }
   expect(run().report).toMatchObject({ candidates: 0, pending: 0 });
