@@ -6,14 +6,14 @@ import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/
 import { errorMessage } from '../capture/errors.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
-import type { PipelineRun } from './run.ts';
+import type { RunRecord } from './run-record.ts';
 
 type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
 /** How the hold of a match begins whose start the capture missed. */
 const LOST_START = 'start-not-captured:';
 
-export function onMatchClosed(context: PipelineContext, run: PipelineRun, event: MatchClosed): void {
+export function onMatchClosed(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
   const { log, store } = context;
   const { match } = event;
   const { matchId } = match;
@@ -41,7 +41,7 @@ export function onMatchClosed(context: PipelineContext, run: PipelineRun, event:
 
 function tell(
   { drift, listeners }: PipelineContext,
-  { source }: PipelineRun,
+  { source }: RunRecord,
   { key, match, closeReason }: MatchClosed,
   ingest: IngestResult | null,
   error: string | null,
@@ -50,7 +50,7 @@ function tell(
   listeners.emit('match-closed', { source, key, match, closeReason, ingest, error });
 }
 
-function logFields({ source }: PipelineRun, { key, match, closeReason }: MatchClosed): LogFields {
+function logFields({ source }: RunRecord, { key, match, closeReason }: MatchClosed): LogFields {
   const { matchId, status, counts, extras, holds, warnings, connections, evidence, timing } = match;
   return {
     source,
@@ -75,7 +75,7 @@ function logFields({ source }: PipelineRun, { key, match, closeReason }: MatchCl
 }
 
 /** A match that nothing names cannot be stored. Its slice is kept: a later protocol may read more in it. */
-function keepUnidentified(context: PipelineContext, run: PipelineRun, event: MatchClosed): void {
+function keepUnidentified(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
   const { key, match } = event;
   run.counters.matchesUnidentified += 1;
   context.log('warn', 'match.unidentified', logFields(run, event));
@@ -102,7 +102,7 @@ function storedSlice({ store }: PipelineContext, matchId: string): string | null
 
 function keepUnstored(
   context: PipelineContext,
-  run: PipelineRun,
+  run: RunRecord,
   { key, match }: MatchClosed,
   matchId: string,
   error: string,
@@ -122,7 +122,7 @@ function keepUnstored(
 
 function followStored(
   context: PipelineContext,
-  run: PipelineRun,
+  run: RunRecord,
   { key, match, closeReason }: MatchClosed,
   ingest: IngestResult,
   previous: string | null,
@@ -154,7 +154,7 @@ function followStored(
 /** Lists a slice that no stored match names, for the next start to read again. */
 function keepPending(
   { log, store }: PipelineContext,
-  { source }: PipelineRun,
+  { source }: RunRecord,
   { matchId, evidence, timing, holds }: SessionMatch,
   kind: PendingSliceKind,
   error: string | null,

@@ -4,7 +4,8 @@ import { basename } from 'node:path';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import { errorMessage } from '../capture/errors.ts';
 import type { PipelineContext } from './context.ts';
-import { PipelineRun, RUN_WARNINGS_CAP } from './run.ts';
+import { PipelineRun } from './run.ts';
+import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
 import type { ImportOptions } from './types.ts';
 
 /** How many chunks are decoded before timers, input and a live capture have their turn. */
@@ -30,7 +31,7 @@ export async function importFile(
     const run = new PipelineRun(context, 'file', name, schema, options.cosmoSink);
     const cutBytes = await decode(context, run, file, first, chunkBytes, options);
     const end = endOf(run, file, cutBytes);
-    const result = answer(path, run, end.fatal);
+    const result = answer(path, run.record, end.fatal);
     log('info', 'import.finished', {
       file: name,
       bytes: file.size,
@@ -57,9 +58,9 @@ async function decode(
   try {
     for (let piece = first; piece !== null && run.fatal === null; piece = await file.next()) {
       for (let at = 0; at < piece.length; at += chunkBytes) run.feed(piece.subarray(at, at + chunkBytes));
-      run.flushWrites();
+      run.record.flushWrites();
       changes.flush();
-      onProgress?.(run.counters.bytes, file.size);
+      onProgress?.(run.record.counters.bytes, file.size);
     }
     return run.chain.pcapng.pendingBytes;
   } finally {
@@ -84,7 +85,7 @@ function endOf(
   return { fatal: cutBytes > 0 ? coded('import.cut-short') : null, reason: null };
 }
 
-function answer(path: string, run: PipelineRun | null, fatal: CodedMessage | null): ImportResult {
+function answer(path: string, run: RunRecord | null, fatal: CodedMessage | null): ImportResult {
   const warnings = run?.warnings ?? [];
   return {
     cancelled: false,

@@ -360,6 +360,45 @@ test('the clocks of a silent capture run on, two seconds behind', async () => {
   expect(await clockAfter(7500.9, () => evening() + 86_400_000)).toBeUndefined();
 });
 
+test.each<[string, (session: typeof Session.prototype) => unknown]>([
+  [
+    'while the network is silent',
+    (session) =>
+      vi.spyOn(session, 'advance').mockImplementationOnce(() => {
+        throw new Error('a fault');
+      }),
+  ],
+  [
+    'in the last events of a capture',
+    (session) => {
+      const { feed } = session;
+      vi.spyOn(session, 'feed').mockImplementation(function (this: Session, event) {
+        if (event.kind === 'expired' && event.reason === 'end') throw new Error('a fault');
+        return feed.call(this, event);
+      });
+    },
+  ],
+])('an error %s ends the capture as failed, with the match that was open', async (when, spoil) => {
+  const { capture, factory } = scripted();
+  let monotonic = 0;
+  const options = { captureFactory: factory, now: evening, monotonicNow: () => monotonic, silenceTimerMs: 1 };
+  await using at = openPipeline(options);
+  const { pipeline } = at;
+  await pipeline.runLive('eth0');
+  for (let fed = 0; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
+    capture.write(sample.subarray(fed, fed + 8192));
+    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed + 8192));
+  }
+  spoil(Session.prototype);
+  monotonic = 10_000;
+  if (when.includes('last')) void pipeline.stop();
+  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'));
+  expect(pipeline.status().lastError?.text).toContain('a fault');
+  vi.restoreAllMocks();
+  expect(capture.stopped).toBe(true);
+  expect(pipeline.status().counters).toMatchObject({ matchesOpen: 0, matchesImported: 1 });
+});
+
 test('the end of a Windows session stores what is open, once', async () => {
   const { capture, factory } = scripted();
   await using at = openPipeline({ captureFactory: factory, now: evening });

@@ -92,7 +92,7 @@ export class LiveControl {
     const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
     status.forgetNotice();
     const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`);
-    status.counters = () => ({ ...run.counters, restarts: supervisor.status().restarts });
+    status.counters = () => ({ ...run.record.counters, restarts: supervisor.status().restarts });
     live.supervisor = supervisor;
     live.run = run;
     this.#wire(supervisor, run);
@@ -104,8 +104,12 @@ export class LiveControl {
   /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
   async #follow(run: PipelineRun, supervisor: CaptureSupervisor): Promise<void> {
     const { status } = this.#context;
-    const timer = this.#startSilenceTimer(run);
     let failure: CodedMessage | null = null;
+    const timer = this.#startSilenceTimer(run, (error) => {
+      failure = failureOf(error);
+      clearInterval(timer);
+      void supervisor.stop();
+    });
     try {
       for await (const chunk of supervisor.bytes()) {
         run.feed(chunk, supervisor.deliveringGeneration);
@@ -117,7 +121,7 @@ export class LiveControl {
         status.refresh();
       }
     } catch (error) {
-      failure = failureOf(error);
+      failure ??= failureOf(error);
     }
     clearInterval(timer);
     try {
@@ -135,11 +139,15 @@ export class LiveControl {
     });
   }
 
-  #startSilenceTimer(run: PipelineRun): NodeJS.Timeout | undefined {
+  #startSilenceTimer(run: PipelineRun, failed: (error: unknown) => void): NodeJS.Timeout | undefined {
     const { silenceTimerMs } = this.#options;
     if (silenceTimerMs === null) return undefined;
     const tick = () => {
-      run.advanceClocks();
+      try {
+        run.advanceClocks();
+      } catch (error) {
+        failed(error);
+      }
       this.#context.status.refresh();
     };
     return setInterval(tick, silenceTimerMs).unref();
@@ -170,8 +178,8 @@ export class LiveControl {
     if (!run) return;
     this.#live?.stop.abort();
     run.finish();
-    const { matchesImported } = run.counters;
-    this.#context.log('info', 'pipeline.flushed', { source: run.source, matchesImported });
+    const { source, counters } = run.record;
+    this.#context.log('info', 'pipeline.flushed', { source, matchesImported: counters.matchesImported });
   }
 
   #wire(supervisor: CaptureSupervisor, run: PipelineRun): void {

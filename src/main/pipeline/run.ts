@@ -8,15 +8,13 @@ import {
   type ProtocolSchema,
   ticksToMilliseconds,
 } from '@orvane/capture';
-import { type PveSink, PveTracker, Session } from '@orvane/engine';
-import { type CaptureCounters, type CodedMessage, coded, type ImportResult } from '@orvane/shared';
+import { type PveSink, PveTracker, Session, type SessionEvent } from '@orvane/engine';
 import { errorMessage } from '../capture/errors.ts';
 import type { PipelineContext } from './context.ts';
+import { RunRecord } from './run-record.ts';
 import { onSessionEvent } from './session-events.ts';
-import { zeroCounters } from './status.ts';
-import { type StoreWrite, StoreWrites, writeNow } from './store-writes.ts';
+import { takeAll } from './take-all.ts';
 
-export const RUN_WARNINGS_CAP = 100;
 /** How far a silent capture's clock stays behind, since packets can still be on their way. */
 const TIMER_CLOCK_SLACK_MS = 2_000;
 const DROPPED_PARTIAL_BLOCK =
@@ -30,13 +28,8 @@ interface PacketClock {
 }
 
 export class PipelineRun {
-  readonly kind: 'live' | 'file';
-  readonly source: string;
+  readonly record: RunRecord;
   readonly chain: FeederChain;
-  readonly counters: CaptureCounters = zeroCounters();
-  /** What the store answered to each match. */
-  readonly results: ImportResult['matches'] = [];
-  readonly warnings: CodedMessage[] = [];
   /** Why the capture could not be decoded on; null while it can. */
   fatal: string | null = null;
 
@@ -46,7 +39,6 @@ export class PipelineRun {
   #session: Session;
   #tracker: PveTracker | null = null;
   #finished = false;
-  readonly #writes: StoreWrites;
 
   /** Texts about single packets, without the packet's number, and how often each came. */
   readonly #packetWarnings = new Map<string, number>();
@@ -63,10 +55,8 @@ export class PipelineRun {
     cosmoSink: PveSink | null = null,
   ) {
     this.#context = context;
-    this.kind = kind;
-    this.source = source;
+    this.record = new RunRecord(kind, source, context.store.driver);
     this.#cosmoSink = cosmoSink;
-    this.#writes = new StoreWrites(context.store.driver);
     // A live capture lasts for days, and the order of its flows is asked by nobody.
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
@@ -82,7 +72,7 @@ export class PipelineRun {
     return new Session({
       schema: this.#schema,
       catalogs,
-      source: this.source,
+      source: this.record.source,
       writeEvidence: evidence.write,
       knownSelfUids: () => store.knownSelfUids(),
       claimer: this.#tracker,
@@ -94,13 +84,13 @@ export class PipelineRun {
   #newTracker(): PveTracker | null {
     const { off, sink, fileSink, attemptSeconds, maxFrames } = this.#context.cosmo;
     if (off) return null;
-    const runSink = this.#cosmoSink ?? (this.kind === 'file' ? (fileSink ?? sink) : sink) ?? null;
+    const runSink = this.#cosmoSink ?? (this.record.kind === 'file' ? (fileSink ?? sink) : sink) ?? null;
     const limits = { attemptSeconds: attemptSeconds ?? null, maxAttemptFrames: maxFrames ?? null };
     try {
       return new PveTracker({ schema: this.#schema, sink: runSink, ...limits });
     } catch (error) {
       this.#context.log('warn', 'run.attempts-not-followed', {
-        source: this.source,
+        source: this.record.source,
         schema: this.#schema.schema_version ?? 'unknown',
         error: errorMessage(error),
       });
@@ -113,7 +103,7 @@ export class PipelineRun {
   /** Takes the next bytes of the capture; those of a live one with the number of the child that wrote them. */
   feed(chunk: Uint8Array, generation: number | null = null): void {
     if (this.fatal !== null || this.#finished) return;
-    this.counters.bytes += chunk.length;
+    this.record.counters.bytes += chunk.length;
     if (generation !== null && generation !== this.#generation) {
       this.#generation = generation;
       if (this.chain.pcapng.pendingBytes > 0) this.#dropPartialBlock(generation);
@@ -136,9 +126,9 @@ export class PipelineRun {
     this.#collectPacketWarnings();
     this.fatal = errorMessage(error);
     this.#context.log('error', 'stream.fatal', {
-      source: this.source,
+      source: this.record.source,
       error: this.fatal,
-      bytes: this.counters.bytes,
+      bytes: this.record.counters.bytes,
       salvagedEvents: salvaged.length,
     });
   }
@@ -155,7 +145,7 @@ export class PipelineRun {
   #collectPacketWarnings(): void {
     for (const message of [...this.chain.pcapng.takeWarnings(), ...this.chain.tcp.takeWarnings()]) {
       if (this.#countPacketWarning(message.replace(/ \(packet \d+\)$/, '')) === 1) {
-        this.#context.log('warn', 'stream.packet-warning', { source: this.source, message });
+        this.#context.log('warn', 'stream.packet-warning', { source: this.record.source, message });
       }
     }
   }
@@ -169,17 +159,27 @@ export class PipelineRun {
   // ---- The events. ----
 
   #dispatch(events: readonly ChainEvent[]): void {
+    const { counters } = this.record;
     for (const event of events) {
       if (event.kind === 'packet') this.#onPacket(event.packet);
-      else if (event.kind === 'frame') this.counters.frames += 1;
-      for (const told of this.#session.feed(event)) onSessionEvent(this.#context, this, told);
+      else if (event.kind === 'frame') counters.frames += 1;
+      for (const told of this.#session.feed(event)) this.#handle(told);
     }
   }
 
+  #handle(event: SessionEvent): void {
+    onSessionEvent(this.#context, this.record, event);
+    if (!('match' in event)) return;
+    // A match that only waits for its last lobby traffic is not played any more.
+    const open = this.#session.openMatches().filter(({ state }) => state !== 'closed');
+    this.record.counters.matchesOpen = open.length;
+    this.#context.status.refresh();
+  }
+
   #onPacket({ timestampTicks: ticks, tsResolution, interfaceId }: CapturedPacket): void {
-    this.counters.packets += 1;
-    if (this.counters.packets === 1) this.#chooseSchema(ticksToMilliseconds(ticks, tsResolution));
-    if (this.kind === 'file') return;
+    this.record.counters.packets += 1;
+    if (this.record.counters.packets === 1) this.#chooseSchema(ticksToMilliseconds(ticks, tsResolution));
+    if (this.record.kind === 'file') return;
     const { liveClockToleranceMs, monotonicNow, now } = this.#context;
     this.#packetClocks.set(interfaceId, { ticks, tsResolution, processedAtMs: monotonicNow() });
     this.#clockIsLive ||= Math.abs(now() - ticksToMilliseconds(ticks, tsResolution)) <= liveClockToleranceMs;
@@ -192,7 +192,7 @@ export class PipelineRun {
     this.#schema = schema;
     this.#session = this.#newSession();
     const version = schema.schema_version ?? 'unknown';
-    this.#context.log('info', 'run.schema', { source: this.source, schema: version });
+    this.#context.log('info', 'run.schema', { source: this.record.source, schema: version });
   }
 
   /**
@@ -214,58 +214,41 @@ export class PipelineRun {
       silent.flatMap(({ interfaceId, estimate }) => this.chain.expireIdle(estimate, interfaceId)),
     );
     for (const { interfaceId, tsResolution, estimate } of silent) {
-      for (const told of this.#session.advance(estimate, interfaceId, tsResolution))
-        onSessionEvent(this.#context, this, told);
+      for (const told of this.#session.advance(estimate, interfaceId, tsResolution)) this.#handle(told);
     }
-  }
-
-  /** The matches that are still played; those that only wait for their last lobby traffic are not. */
-  countOpenMatches(): void {
-    this.counters.matchesOpen = this.#session.openMatches().filter(({ state }) => state !== 'closed').length;
-  }
-
-  /** Keeps a warning for the import's answer. Too many end in a word that the log has the rest. */
-  addWarning(message: CodedMessage): void {
-    if (this.warnings.length < RUN_WARNINGS_CAP) this.warnings.push(message);
-    else if (this.warnings.length === RUN_WARNINGS_CAP) this.warnings.push(coded('import.more-in-log'));
-  }
-
-  /** Has something written into the store: at once while the game is watched, soon during an import. */
-  store<Result>(write: StoreWrite<Result>): void {
-    if (this.kind === 'live') writeNow(write);
-    else this.#writes.later(write);
-  }
-
-  flushWrites(): void {
-    this.#writes.flush();
   }
 
   // ---- The end. ----
 
-  /** Closes and stores every match that is still open. Only the first call does anything. */
+  /** Closes and stores every match that is still open, and then fails if anything did. Only the first call does so. */
   finish(): void {
     if (this.#finished) return;
     this.#finished = true;
-    this.#dispatch(this.#closeChain());
-    for (const told of this.#session.close()) onSessionEvent(this.#context, this, told);
-    this.flushWrites();
-    this.#collectPacketWarnings();
-    this.#logEnd();
-    this.counters.matchesOpen = 0;
+    takeAll(this.#lastSteps());
+  }
+
+  *#lastSteps(): Generator<() => void> {
+    for (const event of this.#closeChain()) yield () => this.#dispatch([event]);
+    for (const told of this.#session.close()) yield () => this.#handle(told);
+    yield () => this.record.flushWrites();
+    yield () => this.#collectPacketWarnings();
+    yield () => this.#logEnd();
+    this.record.counters.matchesOpen = 0;
   }
 
   #closeChain(): ChainEvent[] {
     try {
       return this.chain.close();
     } catch (error) {
-      const fields = { source: this.source, error: errorMessage(error) };
+      const fields = { source: this.record.source, error: errorMessage(error) };
       this.#context.log('error', 'stream.close-failed', fields);
       return [];
     }
   }
 
   #logEnd(): void {
-    const { kind, source, counters, chain } = this;
+    const { chain } = this;
+    const { kind, source, counters } = this.record;
     const { stats } = this.#session;
     const { tcp } = chain;
     this.#context.log('info', 'run.finished', {

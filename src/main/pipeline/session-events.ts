@@ -4,9 +4,9 @@ import { coded } from '@orvane/shared';
 import type { LogFields } from '../log/json-lines.ts';
 import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
-import type { PipelineRun } from './run.ts';
+import type { RunRecord } from './run-record.ts';
 
-export function onSessionEvent(context: PipelineContext, run: PipelineRun, event: SessionEvent): void {
+export function onSessionEvent(context: PipelineContext, run: RunRecord, event: SessionEvent): void {
   const { source } = run;
   switch (event.kind) {
     case 'match-opened': {
@@ -25,23 +25,21 @@ export function onSessionEvent(context: PipelineContext, run: PipelineRun, event
       break;
     case 'lobby-observation':
       onObservation(context, run, event.observation);
-      return;
+      break;
     case 'drift':
       context.drift.add(event.drift);
-      return;
+      break;
     case 'warning':
       onWarning(context, run, event.warning);
-      return;
+      break;
   }
-  run.countOpenMatches();
-  context.status.refresh();
 }
 
 // ---- What the lobby showed. ----
 
 function onObservation(
   { log, store }: PipelineContext,
-  run: PipelineRun,
+  run: RunRecord,
   { kind, at, matchKey, matchId, serverPort, packetId, ...seen }: LobbyObservation,
 ): void {
   const fields = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
@@ -98,7 +96,7 @@ function safeInteger(value: unknown): number | null {
 
 // ---- Warnings. ----
 
-function onWarning(context: PipelineContext, run: PipelineRun, warning: SessionWarning): void {
+function onWarning(context: PipelineContext, run: RunRecord, warning: SessionWarning): void {
   const { kind, at, matchKey, matchId, flowKey, message } = warning;
   const { source } = run;
   context.log('warn', 'session.warning', { source, kind, at, matchKey, matchId, flowKey, message });
@@ -111,7 +109,7 @@ function onWarning(context: PipelineContext, run: PipelineRun, warning: SessionW
 /** Keeps a battle's end that no match took. */
 function recordOrphan(
   { log, now, store }: PipelineContext,
-  run: PipelineRun,
+  run: RunRecord,
   kind: 'orphan-end' | 'duplicate-end',
   { at, matchId, message: reason, frame }: SessionWarning,
 ): void {

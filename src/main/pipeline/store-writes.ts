@@ -1,6 +1,7 @@
 // Puts what an import found into the store, many records at a time: a commit costs more than all that it commits.
 import type { SqliteDriver } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
+import { takeAll } from './take-all.ts';
 
 export interface StoreWrite<Result> {
   write(): Result;
@@ -29,7 +30,7 @@ export class StoreWrites {
     this.#waiting = [];
     const outcomes = this.#together(writes);
     // Without a common end each write is tried alone, and tells its own trouble.
-    for (const [place, write] of writes.entries()) settle(write, outcomes?.[place] ?? attempt(write));
+    takeAll(writes.map((write, place) => () => settle(write, outcomes?.[place] ?? attempt(write))));
   }
 
   /** One transaction, in which every write stands or falls alone; null when it came to nothing. */
