@@ -1,39 +1,63 @@
 // Answers every request of the page from sample data in a plain process, so that the page can be drawn without the application.
+import { loadRaids } from '@orvane/catalog';
 import {
   type AnswerOf,
   APP_NAME,
   type CatalogPackStatus,
   type Channel,
-  type CosmoSettings,
   coded,
+  type EventContract,
+  type EventName,
   type RequestOf,
   type UpdaterStatus,
   type UploadStatus,
 } from '@orvane/shared';
-import type { DataListener } from '../../src/main/app/data-source.ts';
 import { runtimeFacts } from '../../src/main/app/runtime.ts';
+import { openCosmoFixture } from '../../src/main/cosmo/fixture.ts';
+import type { CosmoSource } from '../../src/main/cosmo/source.ts';
 import { FixtureDataSource, type FixtureSourceOptions } from '../../src/main/fixture/fixture-data-source.ts';
 
 export interface SampleAnswers {
   answer<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>>;
   /** Calls the listener with each pushed event, until the returned function is called. */
-  subscribe(listener: DataListener): () => void;
+  subscribe(listener: EventListener): () => void;
+  /** Also removes the folder of the sample attempts. */
   close(): void;
 }
 
+type EventListener = <E extends EventName>(event: E, payload: EventContract[E]) => void;
 type Handlers = { [C in Channel]: (request: RequestOf<C>) => AnswerOf<C> | Promise<AnswerOf<C>> };
 
 export function sampleAnswers(options: FixtureSourceOptions = {}): SampleAnswers {
   const source = new FixtureDataSource(options);
-  const handlers = handlersOf(source);
+  const cosmo = openCosmoFixture({
+    ...(options.now && { now: options.now }),
+    catalog: () => source.catalog,
+    raids: loadRaids(),
+  });
+  // A tool that fails on its way would leave the folder behind.
+  process.once('exit', cosmo.dispose);
+  const handlers = handlersOf(source, cosmo.source);
   return {
     answer: async (channel, request) => handlers[channel](request as never),
-    subscribe: (listener) => source.subscribe(listener),
-    close: () => source.close(),
+    subscribe(listener) {
+      const ends = [
+        source.subscribe(listener),
+        cosmo.source.subscribe((change) => listener('cosmo:changed', change)),
+      ];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    close() {
+      source.close();
+      cosmo.dispose();
+      process.off('exit', cosmo.dispose);
+    },
   };
 }
 
-function handlersOf(source: FixtureDataSource): Handlers {
+function handlersOf(source: FixtureDataSource, cosmo: CosmoSource): Handlers {
   const runtime = runtimeFacts(() => null);
   const updater: UpdaterStatus = {
     state: 'disabled',
@@ -64,13 +88,6 @@ function handlersOf(source: FixtureDataSource): Handlers {
     progress: null,
     refused: 0,
     message: coded('upload.unavailable.fixture'),
-  };
-  const cosmoSettings: CosmoSettings = {
-    available: false,
-    sectionEnabled: false,
-    recording: false,
-    retention: { kind: 'keep-all' },
-    secureDelete: true,
   };
   return {
     'app.info': () => {
@@ -111,16 +128,14 @@ function handlersOf(source: FixtureDataSource): Handlers {
     'diagnostics.copy': () => ({ copied: true, bytes: source.diagnosticsReport().length }),
     'settings.get': () => source.getSettings(),
     'settings.set': (patch) => source.setSettings(patch),
-    'cosmo.bosses': () => [],
-    'cosmo.attempts': () => ({ attempts: [], nextBefore: null, total: 0 }),
-    'cosmo.attempt': () => null,
-    'cosmo.battleLog': () => ({ log: null, unavailable: coded('battlelog.unavailable.cosmo.gone') }),
-    'cosmo.health': () => {
-      throw new Error('not there yet');
-    },
-    'cosmo.settings.get': () => cosmoSettings,
-    'cosmo.settings.set': () => cosmoSettings,
-    'cosmo.erase': () => ({ state: 'confirm', token: '0'.repeat(32) }),
+    'cosmo.bosses': () => cosmo.bosses(),
+    'cosmo.attempts': (request) => cosmo.attempts(request),
+    'cosmo.attempt': ({ battleUid }) => cosmo.attempt(battleUid),
+    'cosmo.battleLog': ({ battleUid }) => cosmo.battleLog(battleUid),
+    'cosmo.health': () => cosmo.health(),
+    'cosmo.settings.get': () => cosmo.settings(),
+    'cosmo.settings.set': (patch) => cosmo.setSettings(patch),
+    'cosmo.erase': (request) => cosmo.erase(request),
     'cosmo.renderError': () => undefined,
   };
 }

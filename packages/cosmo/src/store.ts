@@ -153,6 +153,11 @@ export class CosmoStore {
     return ingestOrphan(this.#opened, orphan);
   }
 
+  /** Writes all that `work` records at once, or nothing of it: each record of its own would wait for the disk. */
+  inOneWrite(work: () => void): void {
+    this.#opened.driver.transaction(work);
+  }
+
   // ---- What is stored. ----
 
   bosses(): CosmoBossLine[] {
