@@ -1,50 +1,24 @@
 // What only the browser's own language data tells: the clocks, ranges and characters that players will see.
 import { ENGLISH_STATE, type InterfaceLocale } from '@orvane/shared';
-import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
-import { build, type Rolldown } from 'vite';
+import type { Browser, CDPSession, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { findBrowsers, isFile } from '../../main/shell/find-browser.ts';
+import { startBrowser } from '../../../tools/page/opened-page.ts';
+import { browserScript } from '../../main/shell/browser-scripts.ts';
 
-/** What the bundle hands to the functions that run in the browser. */
-declare const kit: typeof import('./formatters.ts') & typeof import('./messages.tsx');
+declare const kit: typeof import('./formatters-in-browser.fixture.ts').kit;
 
 let browser: Browser;
 let page: Page;
 let devtools: CDPSession;
 
 beforeAll(async () => {
-  const home = process.env.HOME ?? '/';
-  const [executablePath = ''] = findBrowsers(
-    { platform: process.platform, env: process.env, home, isFile },
-    null,
-  );
-  browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] });
+  browser = await startBrowser();
   page = await browser.newPage();
   devtools = await page.context().newCDPSession(page);
-  await page.addScriptTag({ content: await kitScript() });
+  const content = await browserScript(new URL('./formatters-in-browser.fixture.ts', import.meta.url));
+  await page.addScriptTag({ content });
 }, 60_000);
 afterAll(() => browser?.close());
-
-async function kitScript(): Promise<string> {
-  const entry = 'virtual:kit';
-  const source = `
-    import * as formatters from '${import.meta.dirname}/formatters.ts';
-    import * as messages from '${import.meta.dirname}/messages.tsx';
-    globalThis.kit = { ...formatters, ...messages };`;
-  const built = await build({
-    configFile: false,
-    logLevel: 'error',
-    plugins: [
-      {
-        name: 'kit',
-        resolveId: (id) => (id === entry ? id : null),
-        load: (id) => (id === entry ? source : null),
-      },
-    ],
-    build: { write: false, minify: false, rolldownOptions: { input: entry, output: { format: 'iife' } } },
-  });
-  return (built as Rolldown.RolldownOutput).output[0].code;
-}
 
 function speak(ui: InterfaceLocale): Promise<boolean> {
   return page.evaluate((state) => kit.enterLocale(state), { ...ENGLISH_STATE, ui });
