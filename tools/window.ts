@@ -112,7 +112,7 @@ const window: AppWindow = await shell.openWindow({
   onConsoleError: ({ message, source, line }) => console.error(`${message} (${source}:${line})`),
   onFailure: console.error,
 });
-window.setMenu(MENU);
+window.setMenu(MENU, 'en');
 const stopHearing = shell.onEnding(() => void window.close());
 if (picture !== undefined) {
   await answered.promise;

@@ -1,5 +1,6 @@
 // Takes from a document what belongs to a browser and not to an application: new tabs, printing, going back,
 // the menu of a right click, opening a dropped file.
+import type { Told } from './road.ts';
 
 /** Keys that edit or search text stay with the browser. */
 const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'backspace', 'delete', 'insert']);
@@ -8,6 +9,9 @@ const MOVING_KEYS = /^(arrow|home|end|page|tab)/;
 const FUNCTION_KEY = /^f([1-9]|1[0-2])$/;
 /** Less than one notch of a wheel, whose way shrinks as the page is enlarged. */
 const WHEEL_STEP = 30;
+
+/** Keys with Alt that go back in a browser, or open its own menus. */
+const ALT_KEYS = /^(arrow(left|right)|home|[a-z])$/;
 
 const onMac = navigator.platform.startsWith('Mac');
 
@@ -25,7 +29,8 @@ export function commandKey(event: KeyboardEvent): string | null {
     const opensTextMenu = event.shiftKey && key === 'f10';
     return searches || closesWindow || opensTextMenu ? null : key;
   }
-  if (event.altKey && !mod) return /^(arrow(left|right)|home)$/.test(key) && !onMac ? `alt+${key}` : null;
+  if (event.shiftKey && key === 'escape') return 'shift+escape';
+  if (event.altKey && !mod) return ALT_KEYS.test(key) && !onMac ? `alt+${key}` : null;
   if (!mod || /^(control|meta|shift|alt)/.test(key)) return null;
   if (!event.shiftKey && !event.altKey && TEXT_KEYS.has(key)) return null;
   if (MOVING_KEYS.test(key) || (event.shiftKey && SHIFTED_TEXT_KEYS.has(key))) return null;
@@ -40,8 +45,9 @@ function plainName({ key, code }: KeyboardEvent): string {
   return (letter && !/^[a-z]$/i.test(key) ? letter : key).toLowerCase();
 }
 
-/** Ends the browser's habits in this document and reports the keys that may be the application's. */
-export function leaveBrowserHabits(report: (key: string) => void): void {
+/** Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. */
+export function leaveBrowserHabits(tell: (told: Told) => void): void {
+  const report = (key: string) => tell({ kind: 'key', key });
   let altAlone = false;
   let turned = 0;
 
@@ -78,7 +84,8 @@ export function leaveBrowserHabits(report: (key: string) => void): void {
   addEventListener('pointerdown', () => (altAlone = false), true);
   addEventListener('blur', () => removeEventListener('wheel', onWheel));
   addEventListener('contextmenu', (event) => {
-    if (!takesText(event.target)) event.preventDefault();
+    event.preventDefault();
+    if (takesText(event.target)) tell({ kind: 'textMenu', x: event.clientX, y: event.clientY });
   });
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
 }

@@ -50,6 +50,6 @@ function callListener(listener: (payload: unknown) => void, payload: unknown): v
 }
 
 addEventListener(road.event, (event) => hear(JSON.parse((event as MessageEvent<string>).data)));
-leaveBrowserHabits((key) => tell({ kind: 'key', key }));
+leaveBrowserHabits(tell);
 keepFocus();
 Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });

@@ -5,9 +5,9 @@ export function keepFocus(): void {
   addEventListener('focusout', ({ target }) => {
     if (target instanceof HTMLElement) last = target;
   });
-  // A press beside every field means that none shall have it.
+  // A press beside every field means that none shall have it; the press that opens a menu is not one.
   addEventListener('pointerup', () => {
-    if (document.activeElement === document.body) last = null;
+    if (document.hasFocus() && document.activeElement === document.body) last = null;
   });
   addEventListener('focus', () => {
     if (document.activeElement === document.body) last?.focus({ preventScroll: true });

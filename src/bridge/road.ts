@@ -11,6 +11,8 @@ export interface Road {
 export type Told =
   | { kind: 'request'; id: number; channel: string; request: [unknown?] }
   | { kind: 'key'; key: string }
+  /** A right click in a text field. */
+  | { kind: 'textMenu'; x: number; y: number }
   | { kind: 'menu'; id: number }
   | { kind: 'ready' };
 

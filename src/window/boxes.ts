@@ -46,12 +46,21 @@ export interface Place {
   zoom: number;
 }
 
+/** A point in the window's document, or in the page with its own measure. */
+export interface PressedAt {
+  x: number;
+  y: number;
+  inPage: boolean;
+}
+
 /** What the window's own document does when the main process calls it, by name. */
 export interface WindowPart {
   setTitle(title: string): void;
-  setMenus(menus: readonly DrawnMenu[]): void;
+  /** The language is that of the menus and of all boxes. */
+  setMenus(menus: readonly DrawnMenu[], language: string): void;
   /** Moves the focus into the menu bar, or from there back to the page. */
   toggleMenuFocus(): void;
+  openTextMenu(items: readonly DrawnItem[], at: PressedAt): void;
   focusPage(): void;
   reloadPage(): void;
   zoomPage(step: -1 | 0 | 1): void;

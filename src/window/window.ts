@@ -3,10 +3,11 @@
 
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
 import type { Road, Told } from '../bridge/road.ts';
-import type { Place, WindowPart } from './boxes.ts';
+import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowPart } from './boxes.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';
+import { openTextMenu } from './text-menu.ts';
 
 /** Stands around this script. */
 declare const start: Road & { title: string; page: string | null };
@@ -16,13 +17,16 @@ const ZOOM_KEY = 'zoom';
 
 const tell = (told: Told) => start.tell(JSON.stringify(told));
 const frame = document.createElement('iframe');
-const menuBar = createMenuBar(document.querySelector('#menus')!, {
-  choose: (id) => tell({ kind: 'menu', id }),
-  leave: focusPage,
-});
+const choose = (id: number) => tell({ kind: 'menu', id });
+const menuBar = createMenuBar(document.querySelector('#menus')!, { choose, leave: focusPage });
 
 function setTitle(title: string): void {
   document.title = title;
+}
+
+function setMenus(menus: readonly DrawnMenu[], language: string): void {
+  document.documentElement.lang = language;
+  menuBar.set(menus);
 }
 
 function focusPage(): void {
@@ -50,6 +54,11 @@ function pagePlace(): Place {
   return { x, y, width, height, zoom: currentZoom() };
 }
 
+function openTextMenuAt(items: readonly DrawnItem[], { x, y, inPage }: PressedAt): void {
+  const page = inPage ? pagePlace() : { x: 0, y: 0, zoom: 1 };
+  openTextMenu(items, { x: page.x + x * page.zoom, y: page.y + y * page.zoom }, choose);
+}
+
 function copyText(text: string): void {
   const fill = (event: ClipboardEvent) => {
     event.preventDefault();
@@ -63,8 +72,9 @@ function copyText(text: string): void {
 
 const part: WindowPart = {
   setTitle,
-  setMenus: menuBar.set,
+  setMenus,
   toggleMenuFocus: menuBar.toggleFocus,
+  openTextMenu: openTextMenuAt,
   focusPage,
   reloadPage,
   zoomPage,
@@ -78,7 +88,7 @@ const part: WindowPart = {
 Object.assign(globalThis, { part });
 
 setTitle(start.title);
-leaveBrowserHabits((key) => tell({ kind: 'key', key }));
+leaveBrowserHabits(tell);
 if (start.page) {
   // No new windows, no way out of the frame, no downloads and no boxes of the browser's own.
   frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms');

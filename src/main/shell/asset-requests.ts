@@ -18,10 +18,9 @@ export const PAGE_POLICY = [
 ].join('; ');
 
 const WINDOW_POLICY = [
-  "default-src 'none'",
   "script-src 'self'",
   "style-src 'unsafe-inline'",
-  `frame-src ${PAGE_ORIGIN}`,
+  ...['connect', 'font', 'img', 'manifest', 'media', 'object', 'worker'].map((kind) => `${kind}-src 'none'`),
 ].join('; ');
 
 export interface Sources {

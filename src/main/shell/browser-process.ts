@@ -104,8 +104,7 @@ export function profileFolder(profile: string, program: string, home: string): s
 export async function startBrowser(program: string, options: BrowserOptions): Promise<BrowserProcess> {
   const profile = profileFolder(options.profile, program, homedir());
   const known = existsSync(join(profile, 'Default'));
-  mkdirSync(profile, { recursive: true, mode: 0o700 });
-  removeForeignLock(profile);
+  makeProfile(profile);
   const flags = browserFlags({ ...options, profile }, { root: process.getuid?.() === 0, known });
   for (let tries = 1; ; tries += 1) {
     const browser = await tryStart(program, flags);
@@ -116,6 +115,16 @@ export async function startBrowser(program: string, options: BrowserOptions): Pr
         `${program} ended as soon as it was started. Restart the computer if this happens again.`,
       );
     await wait(PROFILE_WAIT_MS);
+  }
+}
+
+function makeProfile(profile: string): void {
+  try {
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    removeForeignLock(profile);
+  } catch (error) {
+    const problem = `Orvane cannot keep its window's files in ${profile}: ${(error as Error).message}`;
+    throw new ShellError('browser-failed', problem, { cause: error });
   }
 }
 

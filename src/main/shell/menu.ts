@@ -3,7 +3,7 @@ import type { DrawnItem, DrawnMenu } from '../../window/boxes.ts';
 import type { EditRole, Menu, MenuItem, MenuRole, WindowRole } from './shell.ts';
 
 /** The keys of each role, the first as shown. "mod" is Command on macOS and Ctrl elsewhere. */
-const ROLE_KEYS: Readonly<Record<WindowRole | EditRole, readonly string[]>> = {
+const WINDOW_KEYS: Readonly<Record<WindowRole, readonly string[]>> = {
   quit: ['mod+q'],
   close: ['mod+w'],
   reload: ['mod+r', 'f5'],
@@ -16,6 +16,8 @@ const ROLE_KEYS: Readonly<Record<WindowRole | EditRole, readonly string[]>> = {
   minimize: ['mod+m'],
   zoom: [],
   front: [],
+};
+const EDIT_KEYS: Readonly<Record<EditRole, readonly string[]>> = {
   undo: ['mod+z'],
   redo: ['mod+shift+z'],
   cut: ['mod+x'],
@@ -25,11 +27,14 @@ const ROLE_KEYS: Readonly<Record<WindowRole | EditRole, readonly string[]>> = {
   delete: [],
   selectAll: ['mod+a'],
 };
+const ROLE_KEYS = { ...WINDOW_KEYS, ...EDIT_KEYS };
 
 export type MenuAction = { role: WindowRole | EditRole } | { onClick: () => void };
 
 export interface BuiltMenu {
   drawn: DrawnMenu[];
+  /** The entries that do something to text, for the menu of a right click. */
+  forText: DrawnItem[];
   /** By the id of the drawn entry. */
   actions: MenuAction[];
   /** By key. */
@@ -37,11 +42,13 @@ export interface BuiltMenu {
 }
 
 export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
-  const built: BuiltMenu = { drawn: [], actions: [], keys: new Map() };
+  const built: BuiltMenu = { drawn: [], forText: [], actions: [], keys: new Map() };
   for (const { label, items } of menus) {
     const drawn = tidy(items.flatMap((item) => drawItem(item, built, platform)));
     if (drawn.length > 0) built.drawn.push({ label, items: drawn });
   }
+  const items = built.drawn.flatMap((menu) => menu.items);
+  built.forText = tidy(items.filter((item) => item === 'separator' || editsText(built.actions[item.id]!)));
   return built;
 }
 
@@ -53,6 +60,10 @@ function drawItem(item: MenuItem, { actions, keys }: BuiltMenu, platform: string
   for (const key of roleKeys) keys.set(key, action);
   const shortcut = roleKeys[0] ? keyLabel(roleKeys[0], platform) : '';
   return [{ label: item.label, id: actions.push(action) - 1, shortcut }];
+}
+
+function editsText(action: MenuAction): boolean {
+  return 'role' in action && Object.hasOwn(EDIT_KEYS, action.role);
 }
 
 function isOwn(role: MenuRole): role is WindowRole | EditRole {

@@ -90,7 +90,8 @@ export interface AppWindow {
   /** Sends an event to the page. */
   push<E extends EventName>(event: E, payload: EventContract[E]): void;
   setTitle(title: string): void;
-  setMenu(menu: readonly Menu[]): void;
+  /** The language, as "zh-TW", is that of the menu's words and of the boxes. */
+  setMenu(menu: readonly Menu[], language: string): void;
   resize(width: number, height: number): Promise<void>;
   /** Brings the window before all others, also from the task bar. */
   bringForward(): Promise<void>;

@@ -9,6 +9,7 @@ import { type BrowserProcess, startBrowser } from './browser-process.ts';
 import { browserScript } from './browser-scripts.ts';
 import { followConsole } from './console-lines.ts';
 import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
+import { orFailurePage } from './failure-page.ts';
 import type { ServedFile, WindowOptions } from './shell.ts';
 import { attachTab, followDocuments, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
 
@@ -40,12 +41,10 @@ export interface Life {
   evaluate(expression: string): Promise<unknown>;
 }
 
-/** `hear` gets what the documents tell, but for the requests, which `options.answer` gets. */
-export async function beginLife(
-  program: string,
-  options: LifeOptions,
-  hear: (told: Told) => void,
-): Promise<Life> {
+/** Gets what the documents tell, but for the requests, which `options.answer` gets. */
+type Hear = (told: Told, inPage: boolean) => void;
+
+export async function beginLife(program: string, options: LifeOptions, hear: Hear): Promise<Life> {
   // The scripts are there before the browser is.
   const scripts = Promise.all([
     browserScript(BRIDGE_SCRIPT),
@@ -73,7 +72,7 @@ async function furnish(
   browser: BrowserProcess,
   { bridge, script, html }: Scripts,
   options: LifeOptions,
-  hear: (told: Told) => void,
+  hear: Hear,
 ): Promise<Life> {
   const event = randomUUID();
   const tab = await attachTab(browser.pipe);
@@ -87,21 +86,22 @@ async function furnish(
     if (!fromPage && executionContextId !== documents.window) return;
     const told = JSON.parse(payload) as Told;
     if (told.kind === 'ready') ready.resolve();
-    if (told.kind !== 'request') hear(told);
+    if (told.kind !== 'request') hear(told, fromPage);
     else if (fromPage) void road.answer(told, options.answer);
   });
   const windowFiles: Record<string, ServedFile> = {
     '/': { type: 'text/html', body: html },
     '/window.js': { type: 'text/javascript', body: windowScript(script, event, options) },
   };
+  const onUnserved = (url: string, error: unknown) => {
+    options.onConsoleError({ message: `A file could not be served: ${error}`, source: url, line: null });
+  };
   const sources = {
     window: (path: string) => windowFiles[path] ?? null,
-    page: options.page ?? (() => null),
+    page: orFailurePage(options.page ?? (() => null), (problem) => onUnserved(`${PAGE_ORIGIN}/`, problem)),
     assets: options.assets,
   };
-  answerRequests(tab, sources, (url, error) => {
-    options.onConsoleError({ message: `A file could not be served: ${error}`, source: url, line: null });
-  });
+  answerRequests(tab, sources, onUnserved);
   followConsole(tab, options.onConsoleError);
 
   async function callPart(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {

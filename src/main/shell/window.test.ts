@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { findBrowsers, isFile } from './find-browser.ts';
-import type { ConsoleLine, Question } from './shell.ts';
+import type { ConsoleLine, Menu, Question } from './shell.ts';
 import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import type { LifeOptions } from './window-life.ts';
@@ -51,7 +51,11 @@ function optionsFor(profile: string): LifeOptions {
     height: 600,
     profile: join(folder, profile),
     hidden: true,
-    page: (path) => files[path] ?? null,
+    page(path) {
+      const file = files[path] ?? null;
+      if (file instanceof Error) throw file;
+      return file;
+    },
     assets: (path) => (path === 'icons/dot.svg' ? { type: 'image/svg+xml', body: DOT } : null),
     answer: answerWithRequest as LifeOptions['answer'],
     onConsoleError: (line) => lines.push(line),
@@ -64,7 +68,7 @@ let window: BrowserWindow;
 beforeAll(async () => {
   window = await openWindow(optionsFor('shared'), programs);
   await pageReady();
-});
+}, 30_000);
 
 beforeEach(async () => {
   requests.length = 0;
@@ -94,17 +98,27 @@ const CTRL = 2;
 
 const SHIFT = 8;
 
+/** What an expression gives in the window's own document, around the page. */
+async function inWindow(expression: string): Promise<unknown> {
+  const { tab } = window.life;
+  const evaluate = { expression, returnByValue: true } as Parameters<typeof tab.call<'Runtime.evaluate'>>[1];
+  return (await tab.call('Runtime.evaluate', evaluate)).result.value;
+}
+
 /** Waits until an element of this kind has the focus in a box that shows this text. */
 async function focusIn(tag: string, text: string): Promise<void> {
-  const { tab } = window.life;
   const place = '[document.activeElement.tagName, document.activeElement.closest("dialog")?.innerText]';
-  await soon(async () => {
-    const evaluate = { expression: place, returnByValue: true } as Parameters<
-      typeof tab.call<'Runtime.evaluate'>
-    >[1];
-    const { result } = await tab.call('Runtime.evaluate', evaluate);
-    expect(result.value).toEqual([tag, expect.stringContaining(text)]);
-  });
+  await soon(async () => expect(await inWindow(place)).toEqual([tag, expect.stringContaining(text)]));
+}
+
+async function rightClick(selector: string): Promise<void> {
+  await window.page.hover(selector);
+  const place = await inPage(`document.querySelector('${selector}').getBoundingClientRect().toJSON()`);
+  const { x, y } = place as { x: number; y: number };
+  const page = await window.life.call('pagePlace');
+  const at = { x: page.x + x + 5, y: page.y + y + 5, button: 'right' as 'left', clickCount: 1 };
+  await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+  await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
 }
 
 async function pressInMenu(...keys: string[]): Promise<void> {
@@ -187,14 +201,45 @@ test('nothing leaves the page for the network, and the page stays where it is', 
   udp.close();
 });
 
-test.each(['about:blank', 'data:text/html,away', 'https://page.orvane.invalid/missing'])(
-  'a page that leaves for %s is back or never went',
-  async (address) => {
-    await inPage(`void (location = ${JSON.stringify(address)})`);
-    await wait(100);
-    await soon(async () => expect(await inPage('document.title')).toBe('Page'));
-  },
-);
+test.each(['about:blank', 'data:text/html,away'])('a page that leaves for %s is back', async (address) => {
+  await inPage(`void (location = ${JSON.stringify(address)})`);
+  await pageReady();
+});
+
+test('a link that leads nowhere leaves the page as it is', async () => {
+  await inPage('void (seen.length = 0, seen.push("kept"))');
+  for (const address of ['mailto:a@b.invalid', 'https://page.orvane.invalid/missing', 'http://192.0.2.1/']) {
+    await inPage(`Object.assign(document.createElement('a'), { href: '${address}' }).click()`);
+    await wait(50);
+    expect(await inPage('seen'), address).toEqual(['kept']);
+  }
+});
+
+test('a page that cannot be served says so once, and comes with the next reload', async () => {
+  const page = files['/']!;
+  for (const [missing, problem] of [
+    [null, 'Its file is missing.'],
+    [new Error('the disk <b>failed</b>'), 'the disk <b>failed</b>'],
+  ] as const) {
+    files['/'] = missing as never;
+    await window.life.call('reloadPage');
+    await soon(async () => expect(await inPage('document.body.innerText')).toContain(problem));
+    await wait(50);
+    expect(lines).toEqual([expect.objectContaining({ message: `A file could not be served: ${problem}` })]);
+    lines.length = 0;
+  }
+  files['/'] = page;
+  await window.life.call('reloadPage');
+  await pageReady();
+});
+
+test('keys that show the browser behind the window do nothing', async () => {
+  await inPage('void addEventListener("keydown", (event) => seen.push(event.defaultPrevented))');
+  await window.page.click('#text');
+  await inPage('void (seen.length = 0)');
+  await press('Escape', SHIFT);
+  expect(await inPage('seen.filter((one) => one === true)')).toEqual([true]);
+});
 
 test('error lines of the console arrive with their place', async () => {
   await inPage('[console.error("it broke:", new RangeError("far"), 3), console.warn("not this")].length');
@@ -206,7 +251,7 @@ test('error lines of the console arrive with their place', async () => {
 
 test('the driver points, clicks and types as a player does, and takes the picture of the page alone', async () => {
   const { page } = window;
-  window.setMenu([{ label: 'File', items: [{ label: 'Quit', role: 'quit' }] }]);
+  window.setMenu([{ label: 'File', items: [{ label: 'Quit', role: 'quit' }] }], 'en');
   await page.hover('#button');
   await page.click('#far');
   await page.click('#text');
@@ -228,7 +273,7 @@ test('the driver points, clicks and types as a player does, and takes the pictur
 
 test('menu entries work by the menu and by their keys', async () => {
   const onClick = vi.fn();
-  window.setMenu([
+  const menus: Menu[] = [
     { label: 'Edit', items: [{ label: 'Own', onClick }, 'separator', { label: 'Paste', role: 'paste' }] },
     {
       label: 'View',
@@ -237,11 +282,17 @@ test('menu entries work by the menu and by their keys', async () => {
         { label: 'In', role: 'zoomIn' },
       ],
     },
-  ]);
+  ];
+  window.setMenu(menus, 'en');
   await window.copyText('from the\nclipboard');
   await window.page.click('#text');
   await inPage('void (text.value = "")');
   await pressInMenu('ArrowDown', 'ArrowDown');
+  await window.page.press('Enter');
+  await soon(async () => expect(await inPage('text.value')).toBe('from the clipboard'));
+  await inPage('void (text.value = "")');
+  await rightClick('#text');
+  await soon(async () => expect(await inWindow('document.activeElement.textContent')).toContain('Paste'));
   await window.page.press('Enter');
   await soon(async () => expect(await inPage('text.value')).toBe('from the clipboard'));
   await pressInMenu('ArrowRight', 'ArrowLeft', 'ArrowDown');
@@ -258,9 +309,10 @@ test('menu entries work by the menu and by their keys', async () => {
 });
 
 test('a question is answered by its buttons, and by its cancel when it is dismissed', async () => {
+  window.setMenu([], 'zh-TW');
   const question: Question = {
     title: 'Title',
-    message: 'Sure?',
+    message: 'Are you\nreally sure?',
     buttons: ['Yes', 'No', 'Never'],
     default: 1,
     cancel: 2,
@@ -272,12 +324,13 @@ test('a question is answered by its buttons, and by its cancel when it is dismis
     [false, 'Escape'],
   ] as const) {
     const answer = window.ask(question);
-    await focusIn('BUTTON', 'Sure?');
+    await focusIn('BUTTON', 'Are you\nreally sure?');
     if (back) await press('Tab', SHIFT);
     await window.page.press(key);
     answers.push(await answer);
   }
   expect(answers).toEqual([1, 0, 2]);
+  expect(await inWindow('document.documentElement.lang')).toBe('zh-TW');
   expect(await inPage('seen.filter(([type]) => type === "keydown")')).toEqual([]);
 });
 
@@ -351,9 +404,13 @@ test('a place to save is found from folder to folder, and a file is replaced onl
   expect(await saved).toBe(join(inner, 'old.json'));
 
   const cancelled = window.chooseSavePath(options);
+  const after = window.chooseSavePath({ ...options, title: 'The next file' });
   await focusIn('INPUT', start);
   await page.press('Escape');
   expect(await cancelled).toBeNull();
+  await focusIn('INPUT', 'The next file');
+  await page.press('Escape');
+  expect(await after).toBeNull();
   expect(existsSync(join(start, 'old.json'))).toBe(false);
 });
 

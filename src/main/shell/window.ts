@@ -50,6 +50,9 @@ export class BrowserWindow implements AppWindow {
   #life: Life | null = null;
   #title: string;
   #menu: BuiltMenu = buildMenu([], process.platform);
+  #language = 'und';
+  /** Settles when the last box to save in is done with: there is one at a time. */
+  #saved: Promise<unknown> = Promise.resolve();
   #closing = false;
   #problem = BROWSER_ENDED;
   #failedAt = Number.NEGATIVE_INFINITY;
@@ -92,8 +95,9 @@ export class BrowserWindow implements AppWindow {
     this.#dress();
   }
 
-  setMenu(menus: readonly Menu[]): void {
+  setMenu(menus: readonly Menu[], language: string): void {
     this.#menu = buildMenu(menus, process.platform);
+    this.#language = language;
     this.#dress();
   }
 
@@ -120,6 +124,12 @@ export class BrowserWindow implements AppWindow {
   }
 
   chooseSavePath(options: SaveOptions): Promise<string | null> {
+    const chosen = this.#saved.then(() => this.#chooseSavePath(options));
+    this.#saved = chosen.catch(() => undefined);
+    return chosen;
+  }
+
+  #chooseSavePath(options: SaveOptions): Promise<string | null> {
     return orDismissed(null, async () => {
       const { call } = this.life;
       const box: SaveBox = {
@@ -149,7 +159,7 @@ export class BrowserWindow implements AppWindow {
   #dress(): void {
     if (!this.#life) return;
     this.#tell(this.#life.call('setTitle', this.#title));
-    this.#tell(this.#life.call('setMenus', this.#menu.drawn));
+    this.#tell(this.#life.call('setMenus', this.#menu.drawn, this.#language));
   }
 
   /** For calls whose answer nobody needs. They fail with the window, or where an older browser lacks a command. */
@@ -179,9 +189,11 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  readonly #hear = (told: Told): void => {
+  readonly #hear = (told: Told, inPage: boolean): void => {
     if (told.kind === 'ready') this.#dress();
     if (told.kind === 'menu') this.#perform(this.#menu.actions[told.id]);
+    if (told.kind === 'textMenu' && this.#life && this.#menu.forText.length > 0)
+      this.#tell(this.#life.call('openTextMenu', this.#menu.forText, { x: told.x, y: told.y, inPage }));
     if (told.kind !== 'key' || this.#life === null) return;
     if (told.key === 'alt' || told.key === 'f10') this.#tell(this.#life.call('toggleMenuFocus'));
     else this.#perform(this.#menu.keys.get(told.key));

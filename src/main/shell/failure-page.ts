@@ -1,0 +1,38 @@
+// Stands in the place of a page that could not be served, and says why.
+import type { Serve, ServedFile } from './shell.ts';
+
+const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;' };
+
+/** Answers for the page itself in every case: a document that fails would be loaded again and again. */
+export function orFailurePage(serve: Serve, onFailure: (problem: string) => void): Serve {
+  return async (path) => {
+    if (!/^\/(\?|$)/.test(path)) return serve(path);
+    let problem = 'Its file is missing.';
+    try {
+      const page = await serve(path);
+      if (page) return page;
+    } catch (error) {
+      problem = error instanceof Error ? error.message : String(error);
+    }
+    onFailure(problem);
+    return failurePage(problem);
+  };
+}
+
+function failurePage(problem: string): ServedFile {
+  const words = problem.replace(/[&<]/g, (sign) => ESCAPES[sign]!);
+  const body = `<!doctype html>
+<html lang="en">
+  <meta name="color-scheme" content="light dark" />
+  <title>Orvane cannot show its page</title>
+  <style>
+    body { max-width: 560px; margin: 18vh auto; padding: 0 24px; font: 14px/1.5 system-ui, sans-serif; }
+    h1 { font-size: 20px; }
+    p { overflow-wrap: anywhere; }
+  </style>
+  <h1>Orvane cannot show its page</h1>
+  <p>${words}</p>
+  <p>Press F5 to try again. If this does not help, start Orvane again.</p>
+</html>`;
+  return { type: 'text/html', body };
+}

@@ -1,0 +1,62 @@
+// The entries of an open menu, by mouse and by keyboard.
+import type { DrawnItem } from './boxes.ts';
+
+/** A menu that stands nowhere yet. */
+export function drawMenuList(
+  label: string,
+  entries: readonly DrawnItem[],
+  choose: (id: number) => void,
+): HTMLElement {
+  const menu = document.createElement('div');
+  menu.role = 'menu';
+  menu.ariaLabel = label;
+  menu.append(...entries.map((entry) => drawItem(entry, choose)));
+  return menu;
+}
+
+function drawItem(item: DrawnItem, choose: (id: number) => void): HTMLElement {
+  if (item === 'separator') return document.createElement('hr');
+  const button = document.createElement('button');
+  button.className = 'item';
+  button.role = 'menuitem';
+  button.tabIndex = -1;
+  button.append(item.label);
+  if (item.shortcut) {
+    const keys = document.createElement('kbd');
+    keys.textContent = item.shortcut;
+    button.append(keys);
+  }
+  button.addEventListener('pointerenter', () => button.focus());
+  button.addEventListener('click', () => choose(item.id));
+  return button;
+}
+
+export function menuItems(place: HTMLElement): HTMLButtonElement[] {
+  return [...place.querySelectorAll<HTMLButtonElement>('.item')];
+}
+
+/** Moves the focus on in a list, round its ends. */
+export function moveFocus(list: readonly HTMLButtonElement[], step: number): void {
+  const at = list.indexOf(document.activeElement as HTMLButtonElement);
+  list.at((at === -1 && step < 0 ? at : at + step) % list.length)?.focus();
+}
+
+/** Lies between an open menu and everything else, so that a press beside the menu only closes it. */
+export function menuCover(onPress: () => void): HTMLElement {
+  const cover = document.createElement('div');
+  cover.className = 'cover';
+  cover.addEventListener('pointerdown', (event) => {
+    event.preventDefault();
+    onPress();
+  });
+  return cover;
+}
+
+/** Calls what belongs to a pressed key, if anything does, and keeps the key from everyone else. */
+export function onKeys(place: HTMLElement, actions: Readonly<Record<string, () => void>>): void {
+  place.addEventListener('keydown', (event) => {
+    if (!Object.hasOwn(actions, event.key)) return;
+    event.preventDefault();
+    actions[event.key]!();
+  });
+}

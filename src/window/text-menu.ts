@@ -1,0 +1,37 @@
+// The menu of a right click in a text field: what the application's menu can do to text.
+import type { DrawnItem } from './boxes.ts';
+import { drawMenuList, menuCover, menuItems, moveFocus, onKeys } from './menu-list.ts';
+
+export function openTextMenu(
+  entries: readonly DrawnItem[],
+  at: { x: number; y: number },
+  choose: (id: number) => void,
+): void {
+  const field = document.activeElement as HTMLElement | null;
+  const cover = menuCover(close);
+  const menu = drawMenuList('', entries, (id) => {
+    close();
+    choose(id);
+  });
+
+  function close(): void {
+    cover.remove();
+    menu.remove();
+    field?.focus();
+  }
+
+  onKeys(menu, {
+    ArrowDown: () => moveFocus(menuItems(menu), 1),
+    ArrowUp: () => moveFocus(menuItems(menu), -1),
+    Home: () => menuItems(menu)[0]?.focus(),
+    End: () => menuItems(menu).at(-1)?.focus(),
+    Escape: close,
+    Tab: close,
+  });
+  menu.classList.add('free');
+  // Nothing outside an open box can be used, so the menu of its fields stands inside it.
+  (document.querySelector('dialog[open]') ?? document.body).append(cover, menu);
+  menu.style.left = `${Math.max(0, Math.min(at.x, innerWidth - menu.offsetWidth))}px`;
+  menu.style.top = `${Math.max(0, Math.min(at.y, innerHeight - menu.offsetHeight))}px`;
+  menuItems(menu)[0]?.focus();
+}
