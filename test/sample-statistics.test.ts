@@ -1,4 +1,6 @@
 // The statistics of the sample history are those that the store gives once the same matches are stored.
+
+import { createCatalog } from '@orvane/catalog';
 import type {
   DecodedMatch,
   GearRecord,
@@ -8,28 +10,24 @@ import type {
   UnitRecord,
 } from '@orvane/engine';
 import type { Store } from '@orvane/store';
-import type {
-  MatchDetail,
-  SideDetail,
-  SideFilter,
-  StatLine,
-  StoredUnitBuild,
-  StoredUnitDetail,
-} from '@orvane/store/types';
+import type { MatchDetail, SideDetail, StatLine, StoredUnitDetail } from '@orvane/store/types';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { memoryStore, sessionMatch } from '../packages/store/src/fixtures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
+import { BuildReports } from '../src/main/data/builds.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
 import { hashOf } from '../src/main/fixture/players.ts';
 import { FixtureStats } from '../src/main/fixture/stats.ts';
+import { FIXTURE_SETS } from '../src/main/fixture/tables.ts';
 import { buildGearId } from '../src/main/fixture/unit-builds.ts';
-import type { CountQueries } from '../src/main/reports/queries.ts';
+import { buildBuildsReport } from '../src/main/reports/builds.ts';
+import { buildStatsReport } from '../src/main/reports/statistics.ts';
 
-const VIEW = createCatalogView(null);
+const VIEW = createCatalogView(createCatalog('en'));
 const { matches } = generateFixtureHistory({
   seed: 20260913,
-  count: 60,
+  count: 200,
   now: new Date('2026-09-30T12:00:00.000Z'),
   dataDir: '/data',
 });
@@ -74,45 +72,33 @@ afterAll(() => {
   store.close();
 });
 
-const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
-const weeks = sample.statsWeeks().weeks.map(({ weekOf }) => weekOf);
-
-/**
- * The store sums fractions up week by week, so their last digits can differ, and it names units that it knows from
- * elsewhere than the matches counted.
- */
-function comparable(value: unknown): unknown {
-  const text = JSON.stringify(value, (key, part) => {
-    if (key === 'name') return null;
-    return typeof part === 'number' ? Number(part.toFixed(9)) : part;
-  });
-  return JSON.parse(text);
+/** The store sums fractions up week by week, so their last digits can differ. */
+function rounded(report: unknown): unknown {
+  return JSON.parse(
+    JSON.stringify(report, (_, part) => (typeof part === 'number' ? Number(part.toFixed(9)) : part)),
+  );
 }
 
-function everyCount(queries: CountQueries, weekOf: string | null) {
-  const scope = { weekOf };
-  return {
-    population: queries.statsPopulation(scope),
-    weeks: queries.statsWeeks(),
-    units: SIDES.map((side) => queries.unitStats({ ...scope, side })),
-    compositions: SIDES.map((side) => queries.compositionStats({ ...scope, side })),
-    bans: queries.banStats(scope),
-    firstPick: queries.firstPickStats(scope),
-    rotation: queries.rotationExposure(scope),
-    fights: queries.fightStatsAll(scope),
-    opening: queries.openingStats(scope),
-  };
-}
+it.each([null, ...sample.statsWeeks().weeks.map(({ weekOf }) => weekOf)])(
+  'the statistics are the same in week %s',
+  (weekOf) => {
+    const ours = buildStatsReport(sample, VIEW, { weekOf });
+    expect(ours.units.self.rows.length).toBeGreaterThan(0);
+    expect(rounded(ours)).toEqual(rounded(buildStatsReport(store, VIEW, { weekOf })));
+  },
+);
 
-it.each([null, ...weeks])('the counts are the same in week %s', (weekOf) => {
-  expect(comparable(everyCount(sample, weekOf))).toEqual(comparable(everyCount(store, weekOf)));
-});
-
-it('the builds are the same', () => {
-  const unowned = ({ player: _, ...build }: StoredUnitBuild) => build;
-  const [ours, theirs] = [sample.buildUnits(), store.buildUnits()];
-  expect(ours.rows.map(unowned)).toEqual(theirs.rows.map(unowned));
-  expect(ours.denominators).toEqual(theirs.denominators);
+it('the build cards are the same', async () => {
+  const reports = new BuildReports({ store, view: () => VIEW }, null);
+  const { catalog, ...theirs } = await reports.get();
+  const sets = Object.fromEntries(FIXTURE_SETS.map(({ setId, pieces }) => [setId, { needParts: pieces }]));
+  const context = { itemToSet: {}, sets, itemInfo: null };
+  const { catalog: _, ...ours } = buildBuildsReport(sample, VIEW, () => ({
+    context,
+    source: catalog.source,
+  }));
+  expect(ours.champions.some(({ card }) => card !== null)).toBe(true);
+  expect(rounded(ours)).toEqual(rounded(theirs));
 });
 
 // ---- A sample match as a capture would give it. ----
@@ -198,6 +184,7 @@ function unitRecord(model: UnitRecord, unit: StoredUnitDetail): UnitRecord {
       resonance_stage: unit.resonance,
       affection_level: unit.favor,
     },
+    derived_stat_vector: { ...model.derived_stat_vector!, raw: unit.statVector! },
     skill_levels: unit.skillLevels,
     stellar_archive_journey_stats: { ...model.stellar_archive_journey_stats!, ...unit.journey },
     potentials_raw: unit.potentials.map(({ potentialId, level }) => ({

@@ -105,7 +105,7 @@ function handlersOf(source: FixtureDataSource, cosmo: CosmoSource): Handlers {
     'opponents.get': ({ pseudonym }) => source.getOpponent(pseudonym),
     'opponents.setNote': ({ pseudonym, text, tags }) => source.setOpponentNote(pseudonym, text, tags),
     'catalog.info': () => source.catalogInfo(),
-    'stats.get': () => source.stats(),
+    'stats.get': (request) => source.stats(request ?? {}),
     'builds.get': () => source.builds(),
     'share.preview': () => source.sharePreview(),
     'share.export': () => source.shareExport(),
