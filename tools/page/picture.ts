@@ -1,14 +1,11 @@
 // Takes pictures of the page over the sample data: `node tools/run.mjs picture --help` tells what can be chosen.
 import { mkdirSync } from 'node:fs';
 import { dirname, parse, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
-import { build } from 'vite';
 import { launchLocale } from '../../src/main/app/locale.ts';
-import { serveFolder } from '../../src/main/shell/served-folder.ts';
-import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
-import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
+import type { AnswerRequest } from '../../src/main/shell/shell.ts';
+import { galleryFiles } from './gallery/files.ts';
 import { openPage, startBrowser } from './opened-page.ts';
 import { sampleAnswers } from './sample-answers.ts';
 
@@ -89,18 +86,6 @@ async function showAll(page: Page, width: number): Promise<void> {
     return innerHeight + Math.max(0, ...beyond);
   });
   await page.setViewportSize({ width, height });
-}
-
-/** Built anew for each picture: it is for the eyes of those who change the pieces. */
-async function galleryFiles(): Promise<Serve> {
-  const outDir = `${BUILT_PAGE}.gallery`;
-  await build({
-    ...PAGE_CONFIG,
-    root: fileURLToPath(new URL('./gallery', import.meta.url)),
-    logLevel: 'warn',
-    build: { ...PAGE_CONFIG.build, outDir, emptyOutDir: true },
-  });
-  return serveFolder(outDir);
 }
 
 if (values.help) {

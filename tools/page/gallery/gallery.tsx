@@ -226,7 +226,7 @@ function Units({ match }: { match: MatchSummaryView }) {
             <th scope="col" className="num">
               Fielded
             </th>
-            <th scope="col" aria-label="Record" />
+            <th scope="col">Record</th>
             <SortHead column="winRate" sorted="descending" onSort={() => undefined} className="num">
               Win rate
             </SortHead>
@@ -287,22 +287,6 @@ function Words() {
       <Fold title="How ATK is built">
         <p>Level-1 base</p>
       </Fold>
-      <Row>
-        <span {...tipProps({ title: 'Linden', meta: ['Crit rate 28%'], body: 'Chance stats at this step.' })}>
-          A tip
-        </span>
-        <span
-          id="tip"
-          {...tipProps({
-            title: 'Burn',
-            meta: ['2 turns left', 'applied on turn 4 by Dahlia'],
-            body: 'Takes damage at the start of each turn.',
-            tone: 'debuff',
-          })}
-        >
-          A debuff
-        </span>
-      </Row>
       <ScreenFailure
         error="row is undefined"
         retry={() => undefined}
@@ -312,6 +296,35 @@ function Words() {
       <Empty title="Nothing written down yet.">
         Start capture before your next ranked session, or import a capture file you already have.
       </Empty>
+    </Section>
+  );
+}
+
+function Tips() {
+  const [turns, setTurns] = useState(2);
+  const burn = { title: 'Burn', meta: [`${turns} turns left`, 'applied on turn 4 by Dahlia'] };
+  return (
+    <Section title="Tips">
+      <Row>
+        <span
+          id="word"
+          {...tipProps({ title: 'Linden', meta: ['Crit rate 28%'], body: 'Chance stats at this step.' })}
+        >
+          A word
+        </span>
+        <span
+          id="debuff"
+          {...tipProps({ ...burn, body: 'Takes damage at the start of each turn.', tone: 'debuff' })}
+        >
+          A debuff
+        </span>
+        <span id="row" {...tipProps({ body: 'A row with a control.' })}>
+          A row <Button onClick={() => setTurns(turns - 1)}>Next turn</Button>
+        </span>
+        <span id="mark" {...tipProps({ body: 'A control that explains itself.', pin: true })}>
+          <Button small>=</Button>
+        </span>
+      </Row>
     </Section>
   );
 }
@@ -343,6 +356,7 @@ function Gallery() {
             <Controls />
             <Figures />
             {match && <Units match={match} />}
+            <Tips />
             <Words />
           </div>
         </div>

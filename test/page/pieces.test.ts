@@ -1,0 +1,117 @@
+// The pieces of the kit in a real browser: tips by mouse and keyboard, tabs, and an automatic accessibility check.
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
+import { galleryFiles } from '../../tools/page/gallery/files.ts';
+import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { accessibilityFaults } from './accessibility.ts';
+
+const sample = sampleAnswers();
+let browser: Browser;
+let files: Serve;
+let page: Page;
+
+beforeAll(async () => {
+  [browser, files] = await Promise.all([startBrowser(), galleryFiles()]);
+  page = await openGallery('dark');
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+async function openGallery(theme: 'dark' | 'light'): Promise<Page> {
+  const opened = await openPage(browser, { answer: sample.answer as AnswerRequest, files, theme });
+  await opened.page.locator('.unit-tile').first().waitFor();
+  await opened.settled();
+  return opened.page;
+}
+
+/** What the open tip says and whether it is pinned; null while there is none. */
+async function shown(): Promise<string | null> {
+  const [text] = await page.locator('.tip').allInnerTexts();
+  if (text === undefined) return null;
+  const pinned = await page.locator('.tip[data-pinned="true"]').count();
+  return text.replaceAll(/\s*\n\s*/g, ', ') + (pinned ? ' (pinned)' : '');
+}
+const WORD = 'Linden, Crit rate 28%, Chance stats at this step.';
+
+beforeEach(async () => {
+  await page.keyboard.press('Escape');
+  await page.mouse.move(0, 0);
+});
+
+test('a tip opens where the mouse rests, and the next one at once', async () => {
+  await page.hover('#word');
+  expect(await shown()).toBeNull();
+  await page.locator('.tip').waitFor();
+  expect(await shown()).toBe(WORD);
+  await page.hover('#debuff');
+  expect(await shown()).toMatch(/^Burn, 2 turns left/);
+  await page.mouse.move(0, 0);
+  expect(await shown()).toBeNull();
+});
+
+test('a click pins a tip until the next one, a click elsewhere or Escape', async () => {
+  await page.click('#word');
+  await page.hover('#debuff');
+  expect(await shown()).toBe(`${WORD} (pinned)`);
+  await page.click('.tip');
+  expect(await shown()).toBe(`${WORD} (pinned)`);
+  await page.click('#debuff');
+  expect(await shown()).toMatch(/^Burn.*pinned/);
+  await page.click('#debuff');
+  expect(await shown()).toBeNull();
+  await page.click('#word');
+  await page.click('h1');
+  expect(await shown()).toBeNull();
+  await page.click('#word');
+  await page.keyboard.press('Escape');
+  expect(await shown()).toBeNull();
+});
+
+test('a click on a control works the control; only a trigger that says so pins its tip as well', async () => {
+  await page.click('#row button');
+  expect(await shown()).toBeNull();
+  await page.click('#mark button');
+  expect(await shown()).toBe('A control that explains itself. (pinned)');
+});
+
+test('an open tip follows what its trigger says, and closes with it', async () => {
+  await page.click('#debuff');
+  const before = await shown();
+  await page.evaluate(() =>
+    document.querySelector<HTMLElement>('#debuff')!.setAttribute('data-tip-meta', 'over'),
+  );
+  await expect.poll(shown).toMatch(/^Burn, over, Takes/);
+  expect(before).not.toBe(await shown());
+  await page.evaluate(() => document.querySelector('#debuff')!.removeAttribute('data-tip'));
+  await expect.poll(shown).toBeNull();
+});
+
+test('the keyboard opens a tip by reaching its trigger and closes it by leaving', async () => {
+  await page.focus('#row button');
+  await page.keyboard.press('Tab');
+  expect(await shown()).toBe('A control that explains itself.');
+  await page.mouse.wheel(0, 40);
+  await expect.poll(shown).toBe('A control that explains itself.');
+  await page.keyboard.press('Shift+Tab');
+  expect(await shown()).toBe('A row with a control.');
+});
+
+test('arrow keys move through the tabs, and Tab from there into the panel', async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  await page.focus('[role="tab"]');
+  await page.keyboard.press('ArrowLeft');
+  expect(await focused()).toBe('gallery-tab-none');
+  expect(await page.getAttribute('[aria-selected="true"]', 'aria-controls')).toBe('gallery-panel-none');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('gallery-panel-none');
+});
+
+test.each(['dark', 'light'] as const)('the %s theme has no accessibility fault', async (theme) => {
+  const opened = await openGallery(theme);
+  expect(await accessibilityFaults(opened)).toEqual([]);
+  await opened.context().close();
+});

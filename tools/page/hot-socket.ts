@@ -1,0 +1,38 @@
+// Stands in for the browser's socket in the window, which reaches no network: the development server's messages
+// come as the answers of requests that wait for them.
+import { HOT_HEAR, HOT_TELL } from './hot-paths.ts';
+
+class HotSocket extends EventTarget {
+  readonly OPEN = 1;
+  readyState = 0;
+  readonly #page = `page=${crypto.randomUUID()}`;
+
+  constructor(address: string) {
+    super();
+    this.#hear(`${HOT_HEAR}${new URL(address).search}&${this.#page}`);
+  }
+
+  async #hear(path: string): Promise<void> {
+    try {
+      for (;;) {
+        const messages: string[] = await (await fetch(path)).json();
+        if (this.readyState === 0) {
+          this.readyState = this.OPEN;
+          this.dispatchEvent(new Event('open'));
+        }
+        for (const data of messages) this.dispatchEvent(new MessageEvent('message', { data }));
+      }
+    } catch {
+      this.readyState = 3;
+      this.dispatchEvent(new Event('close'));
+    }
+  }
+
+  send(text: string): void {
+    void fetch(`${HOT_TELL}?${this.#page}&text=${encodeURIComponent(text)}`);
+  }
+
+  close(): void {}
+}
+
+Object.assign(globalThis, { WebSocket: HotSocket });

@@ -1,0 +1,100 @@
+// Serves the page from its sources, with each change shown at once, to a window that may open no socket
+// and runs no inline script.
+import type { ServerResponse } from 'node:http';
+import { fileURLToPath } from 'node:url';
+import { createServer, type Plugin, type ViteDevServer } from 'vite';
+import { PAGE_CONFIG } from './config.ts';
+import { HOT_HEAR, HOT_TELL } from './hot-paths.ts';
+
+const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
+/** A window that has gone asks no more; one that waits is answered before it gives up. */
+const ANSWER_MS = 20_000;
+const GONE_MS = 3 * ANSWER_MS;
+
+/** One page's socket to the server, opened in its place. */
+interface Line {
+  socket: WebSocket;
+  messages: string[];
+  /** Settles when there is something to answer. */
+  stir: PromiseWithResolvers<void>;
+  gone: NodeJS.Timeout;
+}
+
+export async function startPageServer(): Promise<{ address: string; close(): Promise<void> }> {
+  const server = await createServer({
+    ...PAGE_CONFIG,
+    plugins: [...(PAGE_CONFIG.plugins ?? []), hotRoad()],
+    server: { host: '127.0.0.1', port: 0 },
+    logLevel: 'warn',
+  });
+  await server.listen();
+  return { address: addressOf(server), close: () => server.close() };
+}
+
+function addressOf({ httpServer }: ViteDevServer): string {
+  const at = httpServer?.address();
+  if (!at || typeof at === 'string') throw new Error('The development server has no port');
+  return `http://127.0.0.1:${at.port}`;
+}
+
+function hotRoad(): Plugin {
+  const lines = new Map<string, Line>();
+
+  function lineOf(page: string, address: string): Line {
+    const known = lines.get(page);
+    if (known) return known;
+    const socket = new WebSocket(address, 'vite-hmr');
+    const close = () => {
+      lines.delete(page);
+      socket.close();
+    };
+    const line: Line = {
+      socket,
+      messages: [],
+      stir: Promise.withResolvers(),
+      gone: setTimeout(close, GONE_MS),
+    };
+    socket.addEventListener('open', () => line.stir.resolve());
+    socket.addEventListener('message', ({ data }) => {
+      line.messages.push(data);
+      line.stir.resolve();
+    });
+    lines.set(page, line);
+    return line;
+  }
+
+  async function hear(line: Line, response: ServerResponse): Promise<void> {
+    line.gone.refresh();
+    const timer = setTimeout(line.stir.resolve, ANSWER_MS);
+    await line.stir.promise;
+    clearTimeout(timer);
+    line.stir = Promise.withResolvers();
+    response.setHeader('Content-Type', 'application/json').end(JSON.stringify(line.messages.splice(0)));
+  }
+
+  return {
+    name: 'hot-road',
+    configureServer(server) {
+      server.middlewares.use((request, response, next) => {
+        const { pathname, searchParams } = new URL(request.url ?? '/', 'http://page');
+        const page = searchParams.get('page') ?? '';
+        if (pathname === HOT_HEAR) {
+          const address = `${addressOf(server).replace('http', 'ws')}/?token=${searchParams.get('token')}`;
+          void hear(lineOf(page, address), response);
+        } else if (pathname === HOT_TELL) {
+          lines.get(page)?.socket.send(searchParams.get('text') ?? '');
+          response.setHeader('Content-Type', 'text/plain').end();
+        } else next();
+      });
+    },
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html) =>
+        html
+          .replace(/<script type="module">[\s\S]*?<\/script>/, script('/@id/@vitejs/plugin-react/preamble'))
+          .replace('<head>', `<head>${script(`/@fs${HOT_SOCKET}`)}`),
+    },
+  };
+}
+
+const script = (path: string) => `<script type="module" src="${path}"></script>`;
