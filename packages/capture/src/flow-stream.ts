@@ -76,6 +76,11 @@ export class FlowStream {
     return this.#held.length;
   }
 
+  /** Whether bytes before this sequence number have not come yet. */
+  lacks(sequence: number): boolean {
+    return signedDistance(sequence, this.#sequence) > 0;
+  }
+
   /** Notes the last packet of the flow, with payload or without. */
   touch(packet: CapturedPacket, packetCount: number): void {
     this.lastTicks = packet.timestampTicks;
@@ -194,7 +199,9 @@ export class FlowStream {
     let bytes = payload;
     if (offset < this.expected) {
       const overlap = Math.min(payload.length, this.expected - offset);
-      const conflict = this.#window.firstDifference(offset, payload.subarray(0, overlap));
+      // One old byte of any value is how a silent side asks whether the other is still there.
+      const conflict =
+        payload.length === 1 ? -1 : this.#window.firstDifference(offset, payload.subarray(0, overlap));
       if (conflict >= 0) {
         if (strict) throw new DecodeError('Conflicting TCP retransmission');
         this.#counters.conflicts++;

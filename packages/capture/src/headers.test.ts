@@ -100,6 +100,8 @@ const outcomes: [
   ['an IPv4 header beyond the packet', patched(V4, [0, 0x4f]), 101, '<', null],
   ['a total length beyond the packet', V4.subarray(0, -1), 101, '<', 'Truncated IPv4 packet'],
   ['a total length below the header', patched(V4, [2, 0, 19]), 101, '<', 'Truncated IPv4 packet'],
+  ['a total length left for the network card', patched(V4, [2, 0, 0]), 101, '<', 'read'],
+  ['a payload length left for the network card', patched(V6, [4, 0, 0]), 101, '<', 'read'],
   ['a first fragment', patched(V4, [6, 0x20]), 101, '<', 'Fragmented IPv4 packets are unsupported'],
   ['a last fragment', patched(V4, [6, 0, 1]), 101, '<', 'Fragmented IPv4 packets are unsupported'],
   ['IPv6 with a hop-by-hop header', patched(V6, [6, 0]), 101, '<', 'IPv6 extension headers are unsupported'],

@@ -120,7 +120,7 @@ function locateIpv4(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
   if (present < 20 || packet[ip]! >> 4 !== 4 || packet[ip + 9] !== IPPROTO_TCP) return false;
   const headerLength = (packet[ip]! & 0x0f) * 4;
   if (headerLength < 20 || headerLength > present) return false;
-  const totalLength = u16(packet, ip + 2);
+  const totalLength = ipLength(packet, ip, 4);
   if (totalLength < headerLength || totalLength > present) throw new DecodeError('Truncated IPv4 packet');
   if ((u16(packet, ip + 6) & 0x3fff) !== 0) throw new DecodeError('Fragmented IPv4 packets are unsupported');
   place.ipVersion = 4;
@@ -136,11 +136,18 @@ function locateIpv6(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
     if (IPV6_EXTENSION_HEADERS.has(next)) throw new DecodeError('IPv6 extension headers are unsupported');
     return false;
   }
-  const payloadLength = u16(packet, ip + 4);
-  if (40 + payloadLength > present) throw new DecodeError('Truncated IPv6 packet');
+  const totalLength = ipLength(packet, ip, 6);
+  if (totalLength > present) throw new DecodeError('Truncated IPv6 packet');
   place.ipVersion = 6;
   place.addresses = ip + 8;
-  return locateHeader(packet, ip + 40, ip + 40 + payloadLength, place);
+  return locateHeader(packet, ip + 40, ip + totalLength, place);
+}
+
+/** The length of an IP packet with its header. A sender that lets its network card cut up large packets leaves it 0. */
+export function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
+  const stated = u16(packet, ip + (ipVersion === 4 ? 2 : 4));
+  if (stated === 0) return packet.length - ip;
+  return ipVersion === 4 ? stated : 40 + stated;
 }
 
 function locateHeader(packet: Uint8Array, tcp: number, end: number, place: SegmentPlace): boolean {

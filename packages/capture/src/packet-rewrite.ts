@@ -1,7 +1,7 @@
 // Rewrites a captured TCP packet after bytes were cut out of its stream: lengths, numbers and checksums fit again.
 import { concatBytes, viewOf } from './bytes.ts';
 import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
-import { IPPROTO_TCP, isVlanTag } from './headers.ts';
+import { IPPROTO_TCP, ipLength, isVlanTag } from './headers.ts';
 import type { Range } from './payload-cuts.ts';
 import type { CapturedPacket, TcpSegment } from './types.ts';
 
@@ -33,9 +33,8 @@ export function rewrite(
   const ip = ipStart(bytes, packet.linkType);
   if (ip === null) return null;
   const isV6 = segment.ipVersion === 6;
-  const old = viewOf(bytes);
   const tcp = ip + (isV6 ? 40 : (bytes[ip]! & 0x0f) * 4);
-  const ipEnd = ip + (isV6 ? 40 + old.getUint16(ip + 4) : old.getUint16(ip + 2));
+  const ipEnd = ip + ipLength(bytes, ip, segment.ipVersion);
   const payload = tcp + (bytes[tcp + 12]! >> 4) * 4;
   if (payload > ipEnd || ipEnd > bytes.length) return null;
 
@@ -50,9 +49,9 @@ export function rewrite(
   view.setUint32(tcp + 4, seq);
   view.setUint32(tcp + 8, ack);
   if (isV6) {
-    view.setUint16(ip + 4, tcpLength);
+    view.setUint16(ip + 4, statedLength(tcpLength));
   } else {
-    view.setUint16(ip + 2, tcp - ip + tcpLength);
+    view.setUint16(ip + 2, statedLength(tcp - ip + tcpLength));
     view.setUint16(ip + 10, 0);
     view.setUint16(ip + 10, ~onesSum(written.subarray(ip, tcp)));
   }
@@ -62,4 +61,9 @@ export function rewrite(
   const pseudoHeader = onesSum(addresses, IPPROTO_TCP + tcpLength);
   view.setUint16(tcp + 16, ~onesSum(written.subarray(tcp, tcp + tcpLength), pseudoHeader));
   return written;
+}
+
+/** What does not fit into the field is left 0, as the sender did. */
+function statedLength(length: number): number {
+  return length > 0xffff ? 0 : length;
 }

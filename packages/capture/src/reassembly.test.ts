@@ -290,6 +290,46 @@ test('a connection ends with its second FIN, and its stray segments open nothing
   expect(feed({ seq: 10, data: 'ask', at: 61.5 })).toEqual(['3 ask']);
 });
 
+test('a connection whose FINs came early waits for what is missing before them', () => {
+  const { feed, tcp, clock } = listener();
+  const closed = () => {
+    feed({ seq: 0, data: 'ask' });
+    feed({ ...SERVER, seq: 0, data: 'ans' });
+    feed({ seq: 3, flags: TCP_FIN | TCP_ACK });
+    return feed({ ...SERVER, seq: 5, data: 'r', flags: TCP_FIN | TCP_ACK });
+  };
+  expect(closed()).toEqual([]);
+  expect(feed({ ...SERVER, seq: 3, data: 'we', at: 1 })).toEqual([
+    'server 3 we',
+    'server 5 r',
+    'fin at 3',
+    'server fin at 6',
+  ]);
+  // What never comes is waited for as long as for any hole, also when nothing was held behind it.
+  expect(feed({ ...SYN, seq: 999, at: 2 })).toEqual([]);
+  feed({ seq: 1000, data: 'ask', at: 2 });
+  feed({ ...SERVER, seq: 0, data: 'ans', at: 2 });
+  feed({ seq: 1003, flags: TCP_FIN, at: 2 });
+  expect(feed({ ...SERVER, seq: 9, flags: TCP_FIN, at: 3 })).toEqual([]);
+  expect(clock(8)).toEqual([]);
+  expect(clock(8.1)).toEqual(['fin at 6', 'server fin at 9']);
+  expect(tcp.retained()).toMatchObject({ flows: 0, connections: 0, tombstones: 1 });
+  // A new connection on the same ports need not wait.
+  expect(feed({ ...SYN, seq: 4999, at: 9 })).toEqual([]);
+  feed({ seq: 5000, data: 'a', at: 9 });
+  feed({ ...SERVER, seq: 5, flags: TCP_FIN, at: 9 });
+  expect(feed({ seq: 5005, flags: TCP_FIN, at: 9 })).toEqual([]);
+  expect(feed({ ...SYN, seq: 7999, at: 10 })).toEqual(['fin at 7']);
+  expect(feed({ seq: 8000, data: 'b', at: 10 })).toEqual(['7 b']);
+});
+
+test("a keep-alive's one old byte is no conflict", () => {
+  const { feed, tcp } = listener();
+  feed({ seq: 0, data: 'abc' });
+  expect(feed({ seq: 2, data: '\0' })).toEqual([]);
+  expect(tcp.stats).toMatchObject({ conflicts: 0, warnings: 0 });
+});
+
 test('a SYN starts a new connection at once after an end', () => {
   const { feed } = listener({ recordFlowOrder: false });
   feed({ seq: 0, data: 'old' });

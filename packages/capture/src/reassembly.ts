@@ -82,6 +82,12 @@ interface FlowOrder {
   resume: number;
 }
 
+interface Closing {
+  names: FlowNames;
+  /** The packet with the second FIN. */
+  packet: CapturedPacket;
+}
+
 const SWEEP_SECONDS = 60;
 const ENTRIES_SWEPT_PER_PACKET = 64;
 
@@ -138,6 +144,8 @@ export class TcpFeeder {
   readonly #backlog: Backlog = { bytes: 0, segments: 0 };
   readonly #book: ConnectionBook;
   readonly #flowOrders = new Map<string, FlowOrder>();
+  /** By connection key: both FINs were seen, but not all bytes before them. */
+  readonly #closing = new Map<string, Closing>();
   /** By interface id. */
   readonly #clocks: InterfaceClock[] = [];
   /** The packet count at the last sweep. */
@@ -275,6 +283,8 @@ export class TcpFeeder {
     if (this.#options.ownBytes) packet.bytes = copyOf(packet.bytes);
     const names = this.#names.find(packet.bytes, this.#place);
     const isSyn = (flags & TCP_SYN) !== 0;
+    const closing = this.#closing.size > 0 ? this.#closing.get(names.connectionKey) : undefined;
+    if (isSyn && closing !== undefined) this.#expireConnection(names, 'fin', packet.timestampTicks, into);
     // A connection with an open stream is not buried.
     if (names.stream === null && this.#book.isBuried(names.connectionKey, isSyn, packet)) {
       this.stats.droppedSegments++;
@@ -288,8 +298,9 @@ export class TcpFeeder {
       flow.place(sequence, payloadAt(packet.bytes, this.#place), packet, into);
       if (flow.heldBytes > 0) this.#limitBacklog(flow, into);
     }
-    if (flags & TCP_RST) this.#expireConnection(names, 'rst', packet, into);
+    if (flags & TCP_RST) this.#expireConnection(names, 'rst', packet.timestampTicks, into);
     else if (flags & TCP_FIN) this.#noteFin(names, (sequence + length) >>> 0, packet, into);
+    else if (closing !== undefined) this.#endIfWhole(names, packet.timestampTicks, into);
   }
 
   /** Strict mode: keeps every payload until `close`. */
@@ -401,35 +412,56 @@ export class TcpFeeder {
       this.stats.warnings++;
       const message = 'Reused TCP connection; new SYN on an open 4-tuple';
       into.push(streamWarning(names, packet, 'reused-connection', message, flow?.expected ?? 0));
-      this.#expireConnection(names, 'reused', packet, into);
+      this.#expireConnection(names, 'reused', packet.timestampTicks, into);
     }
     this.#book.noteSyn(names.key, packet, seq, payloadEnd - payloadStart);
   }
 
-  /** A connection ends with the FIN of its second direction: until then the other side may still send. */
+  /**
+   * A connection ends with the FIN of its second direction: until then the other side may still send. What is missing
+   * before a FIN is waited for as long as for any hole.
+   */
   #noteFin(names: FlowNames, position: number, packet: CapturedPacket, into: ChainEvent[]): void {
     const { fins } = this.#book.join(names.connectionKey, names.key, packet);
     fins.set(names.key, position);
     if (fins.size > 1) {
-      this.#expireConnection(names, 'fin', packet, into);
+      if (!this.#closing.has(names.connectionKey)) this.#closing.set(names.connectionKey, { names, packet });
+      this.#endIfWhole(names, packet.timestampTicks, into);
     } else if (!this.#flows.has(names.key) && !this.#flows.has(names.reverseKey)) {
       this.#book.syns.delete(names.key);
       this.#book.syns.delete(names.reverseKey);
     }
   }
 
+  /** Ends a connection with both FINs unless bytes before one of them are still missing. */
+  #endIfWhole(names: FlowNames, now: bigint, into: ChainEvent[]): void {
+    const { fins } = this.#book.connections.get(names.connectionKey) ?? {};
+    for (const [flowKey, fin] of fins ?? []) if (this.#flows.get(flowKey)?.lacks(fin)) return;
+    this.#expireConnection(names, 'fin', now, into);
+  }
+
+  #endOverdueClosings(now: bigint, interfaceId: number, into: ChainEvent[]): void {
+    for (const { names, packet } of this.#closing.values()) {
+      if (packet.interfaceId !== interfaceId) continue;
+      const waited = ticksBetween(packet.timestampTicks, now, packet.tsResolution);
+      if (waited > this.#options.gapTimeoutSeconds) this.#expireConnection(names, 'fin', now, into);
+      else this.#endIfWhole(names, now, into);
+    }
+  }
+
   #expireConnection(
     names: FlowNames,
     reason: 'rst' | 'fin' | 'reused',
-    packet: CapturedPacket,
+    now: bigint,
     into: ChainEvent[],
   ): void {
     const { connections, syns } = this.#book;
+    this.#closing.delete(names.connectionKey);
     let last: FlowStream | undefined;
     for (const flowKey of connections.get(names.connectionKey)?.flows ?? []) {
       const flow = this.#flows.get(flowKey);
       if (flow === undefined) continue;
-      this.#expireFlow(flow, reason, packet.timestampTicks, into);
+      this.#expireFlow(flow, reason, now, into);
       last = flow;
     }
     connections.delete(names.connectionKey);
@@ -437,7 +469,7 @@ export class TcpFeeder {
     syns.delete(names.reverseKey);
     if (last !== undefined && reason !== 'reused') {
       const { tsResolution, interfaceId } = last;
-      this.#book.bury(names.connectionKey, { ticks: packet.timestampTicks, tsResolution, interfaceId });
+      this.#book.bury(names.connectionKey, { ticks: now, tsResolution, interfaceId });
     }
   }
 
@@ -446,6 +478,7 @@ export class TcpFeeder {
     flow.declareGaps(`flow expired (${reason})`, into);
     flow.close();
     this.#flows.delete(key);
+    if (!this.#flows.has(flow.names.reverseKey)) this.#closing.delete(connectionKey);
     flow.names.stream = null;
     const order = this.#flowOrders.get(key);
     if (order !== undefined) order.resume = flow.expected;
@@ -490,13 +523,15 @@ export class TcpFeeder {
   }
 
   #declareOverdueGaps(clock: InterfaceClock, now: bigint, interfaceId: number, into: ChainEvent[]): void {
-    if (this.#backlog.segments === 0 || clock.gapsChecked === now) return;
+    const waiting = this.#backlog.segments + this.#closing.size;
+    if (waiting === 0 || clock.gapsChecked === now) return;
     clock.gapsChecked = now;
     for (const flow of this.#flows.values()) {
       if (flow.interfaceId === interfaceId) {
         flow.declareOverdueGaps(now, this.#options.gapTimeoutSeconds, into);
       }
     }
+    this.#endOverdueClosings(now, interfaceId, into);
   }
 
   #expireIdle(clock: InterfaceClock, now: bigint, interfaceId: number, into: ChainEvent[]): void {
@@ -510,6 +545,7 @@ export class TcpFeeder {
         flow.declareOverdueGaps(now, gapTimeoutSeconds, into);
       }
     }
+    if (areGapsDue) this.#endOverdueClosings(now, interfaceId, into);
     clock.gapsChecked = now;
   }
 

@@ -24,6 +24,7 @@ import {
   SERVER,
   SERVER_KEY,
   type SegmentParts,
+  text,
 } from './test-packets.ts';
 import type { CapturedPacket, FrameEvent, PayloadCut } from './types.ts';
 
@@ -175,6 +176,14 @@ test('a cut slice reads as valid TCP without the cut bytes', async () => {
     }),
     { numRuns: 300 },
   );
+});
+
+test('a packet whose length was left for the network card is cut like any other', () => {
+  const sent = ipv4Packet({ seq: 0, payload: text('keep, cut and keep') });
+  sent.fill(0, 2, 4);
+  const [packet] = cutPackets([captured(ethernet(sent))], [{ ...CUT, seq: 4, length: 5 }]).packets;
+  const { payload } = parseTcp(packet!.bytes, 1)!;
+  expect(new TextDecoder().decode(payload)).toBe('keep and keep');
 });
 
 test('rewritten packets have lengths and checksums that tshark accepts', () => {
