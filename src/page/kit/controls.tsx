@@ -3,8 +3,8 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import './controls.css';
 
 export interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
-  /** `main`: the one thing that the screen is for. `danger`: what cannot be undone. */
-  look?: 'plain' | 'main' | 'danger' | 'quiet';
+  /** `main`: the one thing that the screen is for. `danger`: what cannot be undone. `text`: among other text. */
+  look?: 'plain' | 'main' | 'danger' | 'quiet' | 'text';
   type?: 'button' | 'submit';
   small?: boolean;
 }

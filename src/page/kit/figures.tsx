@@ -15,6 +15,8 @@ export interface BarProps {
   tick?: number | null;
   /** From 0 to 1: a further part in the defeat tone, for what was just lost. */
   lost?: number;
+  /** From 0 to 1: how long the empty bar is behind the value, where the whole is a figure too. */
+  whole?: number;
   side?: SideName;
   tone?: Tone;
   /** `thin` for a figure that already stands beside it. */
@@ -22,8 +24,8 @@ export interface BarProps {
 }
 
 /** A decorative bar: the figure itself stands in words beside it. */
-export function Bar({ value, tick = null, lost = 0, side, tone, size = 'thin' }: BarProps) {
-  const style = { '--value': share(value), '--lost': share(lost) } as CSSProperties;
+export function Bar({ value, tick = null, lost = 0, whole = 1, side, tone, size = 'thin' }: BarProps) {
+  const style = { '--value': share(value), '--lost': share(lost), '--whole': share(whole) } as CSSProperties;
   return (
     <span className="bar" aria-hidden="true" data-side={side} data-tone={tone} data-size={size} style={style}>
       {tick !== null && <span className="bar__tick" style={{ left: share(tick) }} />}

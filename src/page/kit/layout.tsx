@@ -27,24 +27,32 @@ export interface SectionProps {
   children?: ReactNode;
   /** Stands at the far end of the heading's line. */
   aside?: ReactNode;
+  /** `beside`: the title stands left of the content, as where something is set. */
+  look?: 'beside';
 }
 
-export function Section({ title, aside, children }: SectionProps) {
+export function Section({ title, aside, children, look }: SectionProps) {
   return (
-    <section className="section">
+    <section className="section" data-look={look}>
       <div className="section__head">
         <h2>{title}</h2>
         {aside !== undefined && aside !== null && <div className="section__aside">{aside}</div>}
       </div>
-      {children}
+      <div className="section__body">{children}</div>
     </section>
   );
 }
 
+export interface FactsProps {
+  rows: readonly (readonly [label: ReactNode, value: ReactNode])[];
+  /** 2: side by side where there is room. */
+  columns?: 2;
+}
+
 /** Rows of a label and its value. Labels may be worded alike in a translation, so a row goes by its place. */
-export function Facts({ rows }: { rows: readonly (readonly [label: ReactNode, value: ReactNode])[] }) {
+export function Facts({ rows, columns }: FactsProps) {
   return (
-    <dl className="facts">
+    <dl className="facts" data-columns={columns}>
       {rows.map(([label, value], at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a fact keeps no state, and its place names it
         <div key={at} className="facts__row">

@@ -15,9 +15,11 @@ import {
 } from '../../../src/page/kit/controls.tsx';
 import { Fold } from '../../../src/page/kit/Fold.tsx';
 import { Bar, Chip, Pips, type Tone, WinBar } from '../../../src/page/kit/figures.tsx';
+import { Ghost, Loading } from '../../../src/page/kit/Ghost.tsx';
 import { sideRef } from '../../../src/page/kit/labels.ts';
 import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/kit/layout.tsx';
 import { Rail } from '../../../src/page/kit/Rail.tsx';
+import { Readout, Readouts } from '../../../src/page/kit/readouts.tsx';
 import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
 import { SortHead, Table } from '../../../src/page/kit/Table.tsx';
 import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
@@ -300,6 +302,72 @@ function Words() {
   );
 }
 
+function Standing() {
+  return (
+    <Section title="Readouts and what is still to come">
+      <Readouts>
+        <Readout label="Rating" size="hero" note="Champion III">
+          3080
+        </Readout>
+        <Readout label="Win rate" note="26 won, 19 lost">
+          57.8%
+        </Readout>
+        <Readout
+          label="Next division"
+          note="Champion II at 3200"
+          {...tipProps({ body: 'What is missing to the next one.' })}
+        >
+          120 away
+        </Readout>
+      </Readouts>
+      <p className="dots">
+        <span>Lv 80</span>
+        <span>Star Link 41</span>
+        <span className="dim">first pick</span>
+      </p>
+      <p>
+        <Button look="text">Chart it alone</Button>
+      </p>
+      <div className="panel">
+        <Ghost chars={30} lines={3} />
+        <Loading />
+      </div>
+      <Facts
+        columns={2}
+        rows={[
+          ['Recorded as', 'The whole attempt'],
+          ['Warnings', '–'],
+          ['Battle frames kept', '412'],
+          ['Schema version', '2026-11'],
+        ]}
+      />
+    </Section>
+  );
+}
+
+function Choices() {
+  const [on, setOn] = useState(true);
+  return (
+    <div className="gallery-sections">
+      <Section title="Language" look="beside">
+        <Field label="Names and descriptions from the game data">
+          {(control) => (
+            <Select {...control}>
+              <option>English</option>
+            </Select>
+          )}
+        </Field>
+      </Section>
+      <Section title="Updates" look="beside" aside={<Button>Check now</Button>}>
+        <p>Orvane 1.4.0 is up to date. Checked Wed 18 Nov, 20:02.</p>
+        <Check checked={on} onChange={setOn} help="Ten seconds after Orvane opens, it asks the update feed.">
+          Update Orvane automatically
+        </Check>
+      </Section>
+    </div>
+  );
+}
+
 function Tips() {
   const [turns, setTurns] = useState(2);
   const burn = { title: 'Burn', meta: [`${turns} turns left`, 'applied on turn 4 by Dahlia'] };
@@ -356,6 +424,8 @@ function Gallery() {
             <Controls />
             <Figures />
             {match && <Units match={match} />}
+            <Standing />
+            <Choices />
             <Tips />
             <Words />
           </div>
