@@ -144,12 +144,13 @@ function node(script, args, options = {}) {
   return new Promise((resolve) => child.once('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
 }
 
-/** Checks the types of every part of the tree, the lint rules and the format, all at once. */
+/** Checks the types of every part of the tree, the lint rules, the format and the rooms, all at once. */
 async function check() {
   const typescript = 'node_modules/typescript/bin/tsc';
   const codes = await Promise.all([
     ...['.', 'shared', 'src/page', 'tools/page'].map((project) => node(typescript, ['-p', project])),
     node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+    node('tools/rooms.ts', []),
   ]);
   return Math.max(...codes);
 }

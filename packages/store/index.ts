@@ -13,12 +13,8 @@ export {
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { utcNow } from './src/instants.ts';
-export {
-  applyMigrations,
-  type Migration,
-  type MigrationOptions,
-  type MigrationOutcome,
-} from './src/migration-runner.ts';
+export { applyMigrations, type MigrationOptions, type MigrationOutcome } from './src/migration-runner.ts';
+export type { Migration } from './src/migrations.ts';
 export {
   NOTE_MAX_LENGTH,
   normalizeTags,
@@ -45,7 +41,6 @@ export {
   unknownPotentials,
 } from './src/read/newest-builds.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
-export { QUALITY_ISSUES, type QualityIssue, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/record.ts';
 export type {
   CommittedSlice,
   SharedContributionsInput,
@@ -56,6 +51,12 @@ export type {
   UploadRecordInput,
 } from './src/shares.ts';
 export { DATABASE_FILE, Store, type StoreOptions } from './src/store.ts';
+export {
+  QUALITY_ISSUES,
+  type QualityIssue,
+  RANKED_TYPES,
+  REASON_CONFLICTING_IMPORTS,
+} from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';
 export type {
   BackfillCandidate,

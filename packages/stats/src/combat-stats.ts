@@ -8,6 +8,8 @@ import type {
   CombatStatsInput,
   CombatStatsResult,
   SheetStat,
+  Sources,
+  SourcesOf,
   StatBreakdown,
   StatRecord,
   TacticalAnalysis,
@@ -83,31 +85,8 @@ export const ZERO_STATS: Readonly<Record<SheetStat, number>> = {
   eff_resist: 0,
 };
 
-/** Everything that makes up one stat, unscaled. */
-interface Sources {
-  base: number;
-  perLevel: number;
-  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
-  ordinary: number;
-  beyond: number;
-  /** What the Star Link jumps up to the unit's level add. */
-  jumps: number;
-  archive: number;
-  primary: number;
-  reso: number;
-  /** Before the primary rate. */
-  resoFlat: number;
-  favor: number;
-  equip: number;
-  ta: number;
-  passive: number;
-}
-
 /** What gear, sets, potentials, the account and the Journey add. */
 export type Extras = Pick<CombatStatsInput, 'extraFlat' | 'extraRate'>;
-
-/** What makes up a stat of a unit without any extras. */
-export type SourcesOf = (stat: SheetStat) => Sources;
 
 export function computeCombatStats(
   input: CombatStatsInput,

@@ -1,5 +1,4 @@
 // The records of the stat sheets: the catalog they are computed from, the observed unit, the sheet and what is shown of it.
-import type { SourcesOf } from './combat-stats.ts';
 
 // ---- The stat catalog, as its file holds it. ----
 
@@ -207,6 +206,29 @@ export interface Contribution {
   /** The place of the piece that has it as a substat; null for anything else. */
   substatOf: number | null;
 }
+
+/** Everything that makes up one stat, unscaled. */
+export interface Sources {
+  base: number;
+  perLevel: number;
+  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
+  ordinary: number;
+  beyond: number;
+  /** What the Star Link jumps up to the unit's level add. */
+  jumps: number;
+  archive: number;
+  primary: number;
+  reso: number;
+  /** Before the primary rate. */
+  resoFlat: number;
+  favor: number;
+  equip: number;
+  ta: number;
+  passive: number;
+}
+
+/** What makes up a stat of a unit without any extras. */
+export type SourcesOf = (stat: SheetStat) => Sources;
 
 export interface RankedBuild {
   sourcesOf: SourcesOf;

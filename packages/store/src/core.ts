@@ -8,7 +8,7 @@ import type {
   StoredSide,
   StoredStat,
   StoredUnit,
-} from './record.ts';
+} from './stored-record.ts';
 
 /** A match's identity, result and builds, without names, texts or anything about the capture. */
 export interface Core {

@@ -6,8 +6,9 @@ import { StoreError } from './errors.ts';
 import { TEAMS } from './hashes.ts';
 import { integerOf, textOf } from './ingest/plan.ts';
 import { textList } from './json-columns.ts';
-import { gear, type StoredGear, unitEquipmentIssues } from './record.ts';
+import { gear, unitEquipmentIssues } from './record.ts';
 import { getSetting, setSetting } from './settings.ts';
+import type { StoredGear } from './stored-record.ts';
 
 /** The revision of the table last applied. */
 export const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';

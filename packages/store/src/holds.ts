@@ -1,7 +1,7 @@
 // Tells what the hold texts and session warnings of a match mean.
 import { EVIDENCE_SLICE_INCOMPLETE, holdKind } from '@orvane/engine';
 import type { HoldInfo, SliceWarningInfo } from '../types.ts';
-import { MATCH_ISSUES, REASON_CONFLICTING_IMPORTS, SIDE_ISSUES } from './record.ts';
+import { MATCH_ISSUES, REASON_CONFLICTING_IMPORTS, SIDE_ISSUES } from './stored-record.ts';
 
 /** The one hold that is no drift: the capture had lost the battle's start. */
 export const START_NOT_CAPTURED_HOLD = 'start-not-captured:';

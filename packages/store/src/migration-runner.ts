@@ -2,14 +2,7 @@
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { utcNow } from './instants.ts';
-import { MIGRATIONS } from './migrations.ts';
-
-/** One step of a schema's history. Once a build has shipped with it, it never changes. */
-export interface Migration {
-  id: number;
-  name: string;
-  sql: string;
-}
+import { MIGRATIONS, type Migration } from './migrations.ts';
 
 export interface MigrationOptions {
   /** The ranked store's own when none are given. */

@@ -1,6 +1,12 @@
 // The schema history of the ranked store. An entry never changes once a build has shipped with it:
 // a database of any age runs the ones it lacks and comes out the same as a new one.
-import type { Migration } from './migration-runner.ts';
+
+/** One step of a schema's history. Once a build has shipped with it, it never changes. */
+export interface Migration {
+  id: number;
+  name: string;
+  sql: string;
+}
 
 export const MIGRATIONS: readonly Migration[] = [
   {

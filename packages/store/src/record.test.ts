@@ -3,7 +3,8 @@ import { describe, expect, test } from 'vitest';
 import { contentHash } from './core.ts';
 import { type MatchPlan, sessionMatch, TEST_IDENTITY_KEY } from './fixtures.ts';
 import { sidesHash, swappedContentHash, visibilityHashes, winnersSeen } from './hashes.ts';
-import { normalize, QUALITY_ISSUES } from './record.ts';
+import { normalize } from './record.ts';
+import { QUALITY_ISSUES } from './stored-record.ts';
 
 /** A document that tests bend out of shape. */
 // biome-ignore lint/suspicious/noExplicitAny: the readers must stand any shape.

@@ -15,7 +15,8 @@ import { extrasPlan } from '../extras.ts';
 import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
 import { textList } from '../json-columns.ts';
 import { insertOrphan } from '../orphans.ts';
-import { normalize, type StoredMatchRecord } from '../record.ts';
+import { normalize } from '../record.ts';
+import type { StoredMatchRecord } from '../stored-record.ts';
 import { conflictStands } from './conflicts.ts';
 import {
   attributionOf,

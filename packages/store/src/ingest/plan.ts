@@ -13,7 +13,7 @@ import type { BreakSkill } from '../../types.ts';
 import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
 import { idOf } from '../ids.ts';
-import { ARCHIVE_KEYS } from '../record.ts';
+import { ARCHIVE_KEYS } from '../stored-record.ts';
 
 export interface SidePlan {
   team: TeamName;

@@ -7,7 +7,7 @@ import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
 import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
-import type { StoredMatchRecord } from '../record.ts';
+import type { StoredMatchRecord } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
 import { attributionOf } from './decide.ts';
 import { integerOf, sidePlans, textOf } from './plan.ts';

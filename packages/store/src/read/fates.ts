@@ -1,6 +1,6 @@
 // What becomes of a stored match in the statistics: it counts, or there is a reason why not.
 import type { SqliteDriver } from '../driver.ts';
-import { RANKED_TYPES } from '../record.ts';
+import { RANKED_TYPES } from '../stored-record.ts';
 
 const RANKED = `mode IN (${RANKED_TYPES.map((type) => `'${type}'`).join(', ')})`;
 

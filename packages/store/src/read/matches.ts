@@ -7,7 +7,7 @@ import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
 import { attributionOf } from '../ingest/decide.ts';
-import { REASON_CONFLICTING_IMPORTS } from '../record.ts';
+import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
 import { flagOf, listOf, otherTeam, textsOf } from './values.ts';
 

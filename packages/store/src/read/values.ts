@@ -1,7 +1,7 @@
 // How stored columns become the values of the records that the store answers with.
 import type { TeamName } from '@orvane/engine';
 import type { Journey } from '../../types.ts';
-import { ARCHIVE_KEYS } from '../record.ts';
+import { ARCHIVE_KEYS } from '../stored-record.ts';
 
 export function flagOf(column: number | null): boolean | null {
   return column === null ? null : column === 1;

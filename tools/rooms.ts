@@ -1,0 +1,76 @@
+// Holds every file to the table of rooms in ARCHITECTURE.md: it imports from its own room and from those that the
+// table names, and from some of them only types.
+import { globSync, readFileSync } from 'node:fs';
+import { dirname, join, posix } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** A row of the table. Folders end in "/", and stand for every folder below them that has no row of its own. */
+interface Room {
+  folder: string;
+  mayImport: readonly string[];
+  mayImportTypes: readonly string[];
+}
+
+const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
+const HEAD = /^\| room \|.*\| may import \|$/m;
+const NAMES = /`([^`]+\/)`/g;
+const IMPORT =
+  /^(?:import|export)\b( type\b)?[^;'"]*?\bfrom '([^']+)'|^import '([^']+)'|\bimport\('([^']+)'\)/gm;
+
+/** The rooms of the first table with such a head; "anything" stands for every folder. */
+export function readRooms(document: string): Room[] {
+  const table = document.slice(document.search(HEAD)).split('\n\n', 1)[0]!;
+  return table.split('\n').flatMap((row) => {
+    const [, folders = '', , may = ''] = row.split('|');
+    const [values = '', types = ''] = may.split('types of');
+    const mayImport = values.trim() === 'anything' ? [''] : namesIn(values);
+    return namesIn(folders).map((folder) => ({ folder, mayImport, mayImportTypes: namesIn(types) }));
+  });
+}
+
+function namesIn(cell: string): string[] {
+  return [...cell.matchAll(NAMES)].map(([, name]) => name!);
+}
+
+/** What is wrong with the imports of one file, each as a line for a person. */
+export function checkImports(rooms: readonly Room[], file: string, source: string): string[] {
+  const room = roomOf(rooms, file);
+  if (!room) return [`${file} stands in no room of the table in ARCHITECTURE.md`];
+  return [...source.matchAll(IMPORT)].flatMap(([, type, from, bare, dynamic]) => {
+    const name = (from ?? bare ?? dynamic)!;
+    const target = targetOf(file, name);
+    if (target === null || roomOf(rooms, target) === room) return [];
+    const allowed = [...room.mayImport, ...(type ? room.mayImportTypes : [])];
+    if (allowed.some((folder) => target.startsWith(folder))) return [];
+    return [`${file}: ${room.folder} may not import ${type ? 'types of ' : ''}${name}`];
+  });
+}
+
+function roomOf(rooms: readonly Room[], path: string): Room | undefined {
+  const around = rooms.filter(({ folder }) => path.startsWith(folder));
+  return around.sort((a, b) => b.folder.length - a.folder.length)[0];
+}
+
+/** The path behind an import, or null for what comes from outside. */
+function targetOf(file: string, name: string): string | null {
+  if (name.startsWith('.')) return posix.join(posix.dirname(file), name);
+  const [scope, own, ...rest] = name.split('/');
+  if (scope !== '@orvane') return null;
+  return [own === 'shared' ? own : `packages/${own}`, ...rest, ''].join('/');
+}
+
+if (import.meta.main) {
+  const rooms = readRooms(readFileSync(join(ROOT, 'ARCHITECTURE.md'), 'utf8'));
+  const files = globSync('{shared,packages,src}/**/*.{ts,tsx}', {
+    cwd: ROOT,
+    exclude: ['**/node_modules', '**/*.test.{ts,tsx}'],
+  });
+  const problems = files.flatMap((file) =>
+    checkImports(rooms, file.replaceAll('\\', '/'), readFileSync(join(ROOT, file), 'utf8')),
+  );
+  for (const problem of problems) console.error(problem);
+  if (problems.length > 0) {
+    console.error('The table of rooms in ARCHITECTURE.md says what may import what.');
+    process.exitCode = 1;
+  }
+}
