@@ -12,6 +12,7 @@ export * from './src/app/coded-error.ts';
 export * from './src/app/coded-message.ts';
 export * from './src/app/constants.ts';
 export * from './src/app/locales.ts';
+export * from './src/app/look-up.ts';
 export * from './src/app/marks.ts';
 export * from './src/app/sharing-rules.ts';
 export { MESSAGES } from './src/messages/catalogs.ts';

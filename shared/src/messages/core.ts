@@ -12,6 +12,7 @@ import { type Formatters, formatToParts, IntlMessageFormat } from 'intl-messagef
 import { TEXT_HOSTS } from '../app/build-values.ts';
 import { type CodedMessage, type CodedParam, type CodedParams, isCoded } from '../app/coded-message.ts';
 import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
+import { lookUp, remember } from '../app/look-up.ts';
 import { holdsMark, markParticles, resolveParticles } from './particles.ts';
 import { accent, PSEUDO_CLOSE, PSEUDO_OPEN } from './pseudo.ts';
 
@@ -96,9 +97,8 @@ export function createMessageCore<Key extends string = string>(options: {
   function source(locale: UiLocale, key: string): string | null {
     const dot = key.indexOf('.');
     if (dot < 1) return null;
-    const table = own(catalogs[locale], key.slice(0, dot));
-    const text = table && own(table, key.slice(dot + 1));
-    return typeof text === 'string' ? text : null;
+    const table = lookUp(catalogs[locale], key.slice(0, dot));
+    return table && lookUp(table, key.slice(dot + 1));
   }
 
   function compiledFor(key: string, locale: InterfaceLocale, marked: boolean): Compiled | null {
@@ -260,19 +260,6 @@ const formatters: Formatters = {
   getDateTimeFormat: (...args) => new Intl.DateTimeFormat(...args),
 };
 
-function remember<T>(cache: Map<string, T>, key: string, make: () => T): T {
-  let value = cache.get(key);
-  if (value === undefined) {
-    value = make();
-    cache.set(key, value);
-  }
-  return value;
-}
-
 function isEnglish(locale: InterfaceLocale): locale is 'en' | typeof PSEUDO_LOCALE {
   return locale === 'en' || locale === PSEUDO_LOCALE;
-}
-
-function own<T>(record: Readonly<Record<string, T>>, key: string): T | undefined {
-  return Object.hasOwn(record, key) ? record[key] : undefined;
 }

@@ -1,6 +1,5 @@
 // The game's own words: taken from the game data in the player's data language, and marked with that language.
-import { activeLocale, mark, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
-import { lookUp } from './look-up.ts';
+import { activeLocale, lookUp, mark, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
 import { englishUi } from './messages.tsx';
 
 export * from './term-ids.ts';

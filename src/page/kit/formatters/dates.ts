@@ -1,5 +1,5 @@
 // Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC.
-import { remember } from '../look-up.ts';
+import { remember } from '@orvane/shared';
 import { englishUi, t } from '../messages.tsx';
 import { current, type LocaleFormatters, pseudoWords } from './record.ts';
 

@@ -1,5 +1,5 @@
 // Lists and sentences put together as the interface language joins them.
-import { remember } from '../look-up.ts';
+import { remember } from '@orvane/shared';
 import { english, englishUi, t } from '../messages.tsx';
 import { current, pseudoWords } from './record.ts';
 

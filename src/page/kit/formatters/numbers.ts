@@ -1,5 +1,5 @@
 // Numbers, percentages and byte sizes in the forms of the interface language.
-import { remember } from '../look-up.ts';
+import { remember } from '@orvane/shared';
 import { t } from '../messages.tsx';
 import { current } from './record.ts';
 

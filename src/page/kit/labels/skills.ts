@@ -1,5 +1,5 @@
 // Skill slots and attack types, by their names in the game data and in the battle packets.
-import { lookUp } from '../look-up.ts';
+import { lookUp } from '@orvane/shared';
 import { t } from '../messages.tsx';
 import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
 import { enumWord } from './enums.ts';

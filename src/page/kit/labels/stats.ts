@@ -1,5 +1,5 @@
 // Stats and their values, as far as they were captured.
-import type { SheetStat, StatLineView } from '@orvane/shared';
+import { lookUp, type SheetStat, type StatLineView } from '@orvane/shared';
 import {
   formatInteger,
   formatNumber,
@@ -7,7 +7,6 @@ import {
   formatPercentValue,
   type NumberOptions,
 } from '../formatters.ts';
-import { lookUp } from '../look-up.ts';
 import { t } from '../messages.tsx';
 import { SHEET_STAT_TERM, STAT_TERM, term } from '../terms.ts';
 import { wordsOf } from './enums.ts';
