@@ -15,5 +15,7 @@ export const PAGE_CONFIG: InlineConfig = {
     target: 'chrome128',
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
+    // One script for all screens: it comes from this computer, and the benchmark watches its size.
+    chunkSizeWarningLimit: 2_000,
   },
 };
