@@ -10,7 +10,7 @@ import {
   type PveCloseReason,
   type PveLoad,
 } from '@orvane/engine';
-import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import type { SqliteDriver } from '@orvane/store';
 import {
   type AttemptRow,
   attemptRow,
@@ -52,58 +52,71 @@ const CLOSE_REASONS: readonly string[] = ['timeout', 'capped', 'stream-end'] sat
 
 export function rederive(
   context: CosmoContext,
-  { schema, limit, turnMs = Infinity, revision = COSMO_REVISION }: RederiveOptions,
+  { schema, limit = Infinity, turnMs = Infinity, revision = COSMO_REVISION }: RederiveOptions,
 ): CosmoRederiveResult {
   const { driver } = context;
-  const result = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: 0, remaining: 0 };
-  const ready: (string | null)[] = [];
-  for (const { version, due } of dueVersions(driver, revision)) {
-    if (schema(version) === null) result.noSchema += due;
-    else {
-      ready.push(version);
-      result.remaining += due;
-    }
-  }
-  if (result.remaining === 0) return result;
-  const batch = dueAttempts(driver, revision, ready, limit);
   const end = performance.now() + turnMs;
+  const due = dueAttempts(driver, revision);
+  const ready = due.filter(({ version }) => schema(version) !== null);
+  const result = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: due.length - ready.length };
+  if (ready.length === 0) return { ...result, remaining: 0 };
+  const done = new Set<DueAttempt>();
   // One transaction for the batch: each of its own would wait for the disk.
   driver.transaction(() => {
-    for (const { battle_uid } of batch) {
-      const row = readAttemptRow(driver, battle_uid)!;
+    for (const attempt of ready.slice(0, limit)) {
+      const row = readAttemptRow(driver, attempt.uid)!;
       result[renew(context, row, schema(row.schema_version)!, revision)] += 1;
-      result.remaining -= 1;
+      done.add(attempt);
       if (performance.now() > end) break;
     }
   });
-  return result;
+  keepDue(
+    driver,
+    revision,
+    due.filter((attempt) => !done.has(attempt)),
+  );
+  return { ...result, remaining: ready.length - done.size };
 }
 
-function dueVersions(driver: SqliteDriver, revision: number) {
-  return driver
-    .prepare<{ version: string | null; due: number }>(
-      `SELECT schema_version AS version, count(*) AS due FROM cosmo_attempts
-       WHERE derived_revision <> ? GROUP BY schema_version`,
-    )
-    .all(revision);
+// ---- The attempts that have yet to follow. ----
+
+interface DueAttempt {
+  uid: bigint;
+  version: string | null;
 }
+
+/** The list of the last call with the state of the database that it belongs to: reading it takes as long as a turn. */
+const LISTS = new WeakMap<SqliteDriver, { state: string; attempts: readonly DueAttempt[] }>();
 
 /** The oldest first. */
-function dueAttempts(
-  driver: SqliteDriver,
-  revision: number,
-  versions: readonly (string | null)[],
-  limit = -1,
-) {
-  return driver
-    .prepare<{ battle_uid: SqlInteger }>(
-      `SELECT battle_uid FROM cosmo_attempts
-       WHERE derived_revision <> ?
-         AND EXISTS (SELECT 1 FROM json_each(?) WHERE value IS schema_version)
-       ORDER BY ${ATTEMPT_ORDER_KEY}, battle_uid LIMIT ?`,
-    )
-    .all(revision, JSON.stringify(versions), limit);
+function dueAttempts(driver: SqliteDriver, revision: number): readonly DueAttempt[] {
+  const known = LISTS.get(driver);
+  if (known?.state === stateOf(driver, revision)) return known.attempts;
+  const attempts: DueAttempt[] = [];
+  // Without a limit, SQLite would drop the order.
+  driver.visit(
+    `SELECT count(visit(uid, schema_version)) FROM (
+       SELECT CAST(battle_uid AS TEXT) AS uid, schema_version FROM cosmo_attempts
+       WHERE derived_revision <> ? ORDER BY ${ATTEMPT_ORDER_KEY}, battle_uid LIMIT -1
+     )`,
+    (uid: string, version: string | null) => void attempts.push({ uid: BigInt(uid), version }),
+    revision,
+  );
+  return attempts;
 }
+
+function keepDue(driver: SqliteDriver, revision: number, attempts: readonly DueAttempt[]): void {
+  LISTS.set(driver, { state: stateOf(driver, revision), attempts });
+}
+
+/** Another text as soon as anything was written, by this connection or another. */
+function stateOf(driver: SqliteDriver, revision: number): string {
+  const { data_version } = driver.prepare('PRAGMA data_version').get()!;
+  const { changes } = driver.prepare('SELECT total_changes() AS changes').get()!;
+  return [revision, data_version, changes].join();
+}
+
+// ---- One attempt. ----
 
 /** Brings one attempt to the revision. One that fails is not tried again before the next revision. */
 function renew(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, revision: number): Outcome {

@@ -48,6 +48,7 @@ import type {
 
 export const LOCAL_ONLY_DIR = 'local-only';
 export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
+const CACHE_KB = 32_000;
 
 export interface CosmoStoreOptions {
   dataDir: string;
@@ -108,8 +109,9 @@ export class CosmoStore {
         .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
         .run(IDENTITY_DIGEST_SETTING, digest);
       restrictToOwner(databasePath);
-      // A commit syncs one file once instead of two files and their folder.
-      driver.exec('PRAGMA journal_mode = WAL');
+      // A commit syncs one file once instead of two files and their folder. The rows of all attempts stay in memory,
+      // since most questions go over all of them.
+      driver.exec(`PRAGMA journal_mode = WAL; PRAGMA cache_size = -${CACHE_KB}`);
       const context: CosmoContext = {
         driver,
         databasePath,

@@ -1,6 +1,6 @@
 // Pages of attempts, and one attempt in full.
 import type { SqlInteger, SqliteDriver, SqlValue } from '@orvane/store';
-import { exactUid } from '../arguments.ts';
+import { exactUid, wholeNumber } from '../arguments.ts';
 import { type AttemptRow, readAttemptRow } from '../attempt-row.ts';
 import type { CosmoContext } from '../context.ts';
 import type {
@@ -40,21 +40,24 @@ export function attempts(
   { driver }: CosmoContext,
   options: CosmoAttemptsOptions = {},
 ): CosmoAttemptSummary[] {
-  const { before, limit = -1, offset = 0, ...filter } = options;
+  const { before, limit, offset = 0, ...filter } = options;
   const { terms, params } = attemptWhere(filter);
-  if (before !== undefined) {
-    terms.push(
-      `(${ATTEMPT_ORDER_KEY}, battle_uid) <
-         (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`,
-    );
-    params.push(exactUid(before));
-  }
+  const page = [limit === undefined ? -1 : wholeNumber('limit', limit), wholeNumber('offset', offset)];
+  const isAfter = `WHERE (began, battle_uid) <
+    (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`;
+  // Nearly all attempts have the time of their request, and those are found in the index alone.
   return driver
     .prepare<{ battle_uid: SqlInteger }>(
-      `SELECT battle_uid FROM cosmo_attempts ${whereText(terms)}
-       ORDER BY ${ATTEMPT_ORDER_KEY} DESC, battle_uid DESC LIMIT ? OFFSET ?`,
+      `SELECT battle_uid FROM (
+         SELECT battle_uid, requested_at AS began FROM cosmo_attempts
+         ${whereText(['requested_at IS NOT NULL', ...terms])}
+         UNION ALL
+         SELECT battle_uid, ${ATTEMPT_ORDER_KEY} FROM cosmo_attempts
+         ${whereText(['battle_uid IN (SELECT battle_uid FROM cosmo_attempts WHERE requested_at IS NULL)', ...terms])}
+       ) ${before === undefined ? '' : isAfter}
+       ORDER BY began DESC, battle_uid DESC LIMIT ? OFFSET ?`,
     )
-    .all(...params, limit, offset)
+    .all(...params, ...params, ...(before === undefined ? [] : [exactUid(before)]), ...page)
     .map(({ battle_uid }) => summaryOf(driver, readAttemptRow(driver, battle_uid)!));
 }
 

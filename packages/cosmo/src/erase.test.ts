@@ -1,0 +1,85 @@
+// Erasing has to leave nothing: the raw files are searched for what was stored.
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { keepPreMigrationCopy, openDriver } from '@orvane/store';
+import { expect, test } from 'vitest';
+import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
+import { EraseIncompleteError } from './erase.ts';
+import { openTestStore } from './test-store.ts';
+
+const { attempts, infos, orphans } = recordAttempts(
+  playAttempts([
+    {},
+    { raidGroup: 10544, step: 2 },
+    { finish: 'gave-up' },
+    { raidGroup: 10544, finish: 'refused' },
+  ]),
+);
+const erasedBodies = attempts
+  .filter(({ raidGroup }) => raidGroup === 10543)
+  .flatMap(({ frames }) => frames.map(({ body }) => body).filter(({ length }) => length > 60));
+
+/** The files that still hold a frame of the boss. */
+function traces(folder: string): string[] {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
+  return files
+    .map((file) => join(file.parentPath, file.name))
+    .filter((path) => {
+      const bytes = readFileSync(path);
+      return erasedBodies.some((body) => bytes.includes(body.subarray(0, 50)));
+    });
+}
+
+function filledStore() {
+  const at = openTestStore();
+  for (const attempt of attempts) at.store.ingest(attempt);
+  for (const info of infos) at.store.ingestInfo(info);
+  for (const orphan of orphans) at.store.ingestOrphan(orphan);
+  const driver = openDriver(at.store.databasePath);
+  keepPreMigrationCopy(driver, at.store.databasePath, 2);
+  driver.close();
+  return at;
+}
+
+test('a boss is erased without a trace, and the others stay', () => {
+  using at = filledStore();
+  const { store } = at;
+  expect(traces(store.directory).length).toBeGreaterThan(1);
+  store.setSettings({ secureDelete: false });
+  const listed = infos.filter(({ records }) => records.some(({ raidGroup }) => raidGroup === 10543));
+  expect(store.eraseBoss(10543)).toEqual({ attempts: 2, infos: listed.length, orphans: 0, copies: 1 });
+  expect(traces(store.directory)).toEqual([]);
+  expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
+  expect(store.health()).toMatchObject({ infos: infos.length - listed.length, orphans: { refused: 1 } });
+  const gone = new Set(
+    attempts.filter(({ raidGroup }) => raidGroup === 10543).map(({ battleUid }) => battleUid),
+  );
+  expect(store.infos().filter(({ afterBattleUid }) => gone.has(afterBattleUid!))).toEqual([]);
+});
+
+test('what an erase could not clear away is told, and the copies go all the same', () => {
+  using at = filledStore();
+  const { store } = at;
+  // Another program that reads the database keeps its old pages alive.
+  const reader = openDriver(store.databasePath);
+  reader.exec('BEGIN');
+  reader.prepare('SELECT count(*) FROM cosmo_attempts').get();
+  expect(() => store.eraseBoss(10543)).toThrow(EraseIncompleteError);
+  reader.exec('COMMIT');
+  reader.close();
+  expect(existsSync(join(store.directory, 'cosmo.pre-migration-2.sqlite'))).toBe(false);
+  expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
+  store.close();
+  expect(traces(store.directory)).toEqual([]);
+});
+
+test('erasing everything leaves an empty store with the same settings', () => {
+  using at = filledStore();
+  const settings = at.store.setSettings({ recording: true, retention: { kind: 'keep-days', days: 30 } });
+  writeFileSync(join(at.store.directory, 'left.txt'), 'x');
+  const store = at.store.eraseAll();
+  expect([at.store.isOpen, store.settings(), store.health().attempts]).toEqual([false, settings, 0]);
+  expect(traces(store.directory)).toEqual([]);
+  expect(existsSync(join(store.directory, 'left.txt'))).toBe(false);
+  store.close();
+});

@@ -1,0 +1,57 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { serialize } from 'node:v8';
+import { expect, test } from 'vitest';
+import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
+import { openTestStore } from './test-store.ts';
+
+const SCRIPT = fileURLToPath(new URL('./killed-ingest.ts', import.meta.url));
+const KILLS = Number(process.env.INGEST_KILLS ?? 3);
+
+/** Runs the script until some moment after its first attempt, and gives the last status it told of each. */
+async function killedRun(...args: string[]): Promise<Map<string, string>> {
+  const child = spawn(process.execPath, [SCRIPT, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  let output = '';
+  child.stdout.on('data', (chunk) => {
+    if (output === '') setTimeout(() => child.kill('SIGKILL'), Math.random() * 60);
+    output += chunk;
+  });
+  await new Promise((resolve) => child.on('close', resolve));
+  expect(child.signalCode).toBe('SIGKILL');
+  return new Map(output.split('\n').flatMap((line) => (line ? [line.split(' ') as [string, string]] : [])));
+}
+
+test('a killed process leaves every attempt whole or absent, and loses none that was stored', async () => {
+  using at = openTestStore({ identityKey: new Uint8Array(32) });
+  at.store.close();
+  const [whole] = recordAttempts(playAttempts([{}])).attempts;
+  const frames = whole!.frames.slice(0, 20);
+  const file = join(at.dataDir, 'attempts');
+  writeFileSync(file, serialize([{ ...whole, status: 'unfinished', end: null, frames }, whole]));
+  const shell = (sql: string) =>
+    execFileSync('sqlite3', [at.store.databasePath, sql], { encoding: 'utf8' }).trim().split('\n');
+  const told = new Map<string, string>();
+  for (let run = 0; run < KILLS; run++) {
+    const firstUid = `${9107199254740993000n + BigInt(run) * 10_000n}`;
+    for (const [uid, status] of await killedRun(at.dataDir, file, firstUid)) told.set(uid, status);
+    expect(shell('PRAGMA integrity_check; PRAGMA foreign_key_check')).toEqual(['ok']);
+    const rows = shell(
+      `SELECT battle_uid, status, 
+         (SELECT count(*) FROM cosmo_attempt_frames AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+         (SELECT count(*) FROM cosmo_attempt_units AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+         (SELECT count(*) FROM cosmo_fights AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+         (SELECT count(*) FROM cosmo_orphans AS part WHERE part.battle_uid = attempt.battle_uid)
+       FROM cosmo_attempts AS attempt`,
+    ).map((row) => row.split('|') as [string, string, string]);
+    for (const [, status, parts] of rows) {
+      const { length } = whole!.frames;
+      expect(parts).toBe(status === 'complete' ? `${length} ${whole!.end!.units.length} 1 1` : '20 0 1 0');
+    }
+    const found = new Map(rows.map(([uid, status]) => [uid, status]));
+    // The last attempt may have got one step further than it could tell.
+    for (const [uid, status] of told) expect([status, 'complete']).toContain(found.get(uid));
+  }
+  expect(told.size).toBeGreaterThan(0);
+});

@@ -1,0 +1,20 @@
+// A store in a folder of its own, for tests.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { CosmoStore, type CosmoStoreOptions } from './store.ts';
+
+export const IDENTITY_KEY = Uint8Array.from({ length: 32 }, (_, index) => index);
+
+export function openTestStore(options: Partial<CosmoStoreOptions> = {}) {
+  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cosmo-'));
+  const store = CosmoStore.open({ dataDir, identityKey: IDENTITY_KEY, ...options });
+  return {
+    dataDir,
+    store,
+    [Symbol.dispose]: () => {
+      store.close();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}

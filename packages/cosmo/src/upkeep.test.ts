@@ -1,0 +1,84 @@
+// Deriving stored attempts again, and dropping the frames of old ones.
+import type { PveAttempt } from '@orvane/engine';
+import { openDriver } from '@orvane/store';
+import { expect, test } from 'vitest';
+import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
+import { schema } from '../../engine/src/test-frames.ts';
+import { openTestStore } from './test-store.ts';
+
+const { attempts } = recordAttempts(
+  playAttempts([{ exStage: 2 }, { finish: 'gave-up' }, { raidGroup: 10544, finish: 'unfinished' }]),
+);
+const [first, gaveUp, unfinished] = attempts as [PveAttempt, PveAttempt, PveAttempt];
+const NONE = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: 0, remaining: 0 };
+const schemaOf = (version: string | null) => (version === schema.schema_version ? schema : null);
+
+function change(databasePath: string, sql: string): void {
+  const driver = openDriver(databasePath);
+  driver.exec(sql);
+  driver.close();
+}
+
+test('what was stored is what its frames still say', () => {
+  using at = openTestStore();
+  const { store } = at;
+  for (const attempt of attempts) store.ingest(attempt);
+  expect(store.rederive({ schema: schemaOf })).toEqual(NONE);
+  expect(store.rederive({ schema: schemaOf, revision: 4 })).toEqual({ ...NONE, unchanged: 3 });
+});
+
+test('a row that an older build derived follows the newest derivation', () => {
+  using at = openTestStore();
+  const { store } = at;
+  for (const attempt of attempts) store.ingest(attempt);
+  const before = attempts.map(({ battleUid }) => store.attempt(battleUid));
+  change(
+    store.databasePath,
+    `UPDATE cosmo_attempts SET derived_revision = 1, outcome = 'ended', turns = 3 WHERE battle_uid = ${first.battleUid};
+     UPDATE cosmo_attempts SET derived_revision = 1, other_ids = '{' WHERE battle_uid = ${gaveUp.battleUid};
+     UPDATE cosmo_attempts SET derived_revision = 1, schema_version = 'lost' WHERE battle_uid = ${unfinished.battleUid};
+     DELETE FROM cosmo_fights; DELETE FROM cosmo_fight_units;`,
+  );
+  expect(store.rederive({ schema: schemaOf, limit: 1 })).toEqual({
+    ...NONE,
+    changed: 1,
+    noSchema: 1,
+    remaining: 1,
+  });
+  expect(store.attempt(first.battleUid)).toEqual({ ...before[0], updatedAt: expect.any(String) });
+  expect(store.rederive({ schema: schemaOf })).toEqual({ ...NONE, failed: 1, noSchema: 1 });
+  expect(store.rederive({ schema: schemaOf })).toEqual({ ...NONE, noSchema: 1 });
+  // Frames that have yet to be derived again stay.
+  store.pruneFrames({ kind: 'keep-days', days: 1 });
+  expect(store.frames(unfinished.battleUid)).not.toEqual([]);
+});
+
+test('frames are dropped by age and by number, and the attempts stay', () => {
+  let now = Date.parse(first.end ? '2026-11-18T20:00:00.000Z' : '');
+  using at = openTestStore({ now: () => new Date(now).toISOString() });
+  const { store } = at;
+  const endOf = (attempt: PveAttempt) => Date.parse(store.attempt(attempt.battleUid)!.endedAt!);
+  for (const attempt of attempts) store.ingest(attempt);
+  expect(store.pruneFrames()).toEqual({ attempts: 0, frames: 0 });
+  now = endOf(first) + 86_400_000;
+  expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({ attempts: 0, frames: 0 });
+  now += 1;
+  expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({
+    attempts: 1,
+    frames: first.frames.length,
+  });
+  expect(store.pruneFrames({ kind: 'keep-days', days: Number.MAX_SAFE_INTEGER })).toMatchObject({
+    attempts: 0,
+  });
+  expect(store.pruneFrames({ kind: 'keep-count', count: 1 })).toEqual({
+    attempts: 1,
+    frames: gaveUp.frames.length,
+  });
+  expect(store.attempt(first.battleUid)).toMatchObject({
+    frames: first.frames.length,
+    framesPrunedAt: expect.any(String),
+  });
+  expect(store.health()).toMatchObject({ framesPruned: 2, frames: unfinished.frames.length });
+  // Without its frames an attempt stays as it was derived.
+  expect(store.rederive({ schema: schemaOf, revision: 4 })).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
+});
