@@ -3,6 +3,9 @@ import { renameSync, rmSync } from 'node:fs';
 import { build } from 'vite';
 import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 
+// Tests run the build too, and their surroundings would make it one for development.
+process.env.NODE_ENV = 'production';
+
 const fresh = `${BUILT_PAGE}.${process.pid}`;
 const old = `${fresh}.old`;
 try {

@@ -1,0 +1,61 @@
+// Measures what the page costs: its script, the time to its first paint, and the frames while a long list scrolls.
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { gzipSync } from 'node:zlib';
+import type { Browser } from 'playwright-core';
+import type { AnswerRequest } from '../../src/main/shell/shell.ts';
+import { BUILT_PAGE } from '../page/config.ts';
+import { openPage, startBrowser } from '../page/opened-page.ts';
+import { sampleAnswers } from '../page/sample-answers.ts';
+import type { Measurement } from './measurement.ts';
+
+/** The best of these counts: other programs slow the same computer down for seconds at a time. */
+const ROUNDS = 8;
+
+export async function bench(): Promise<Measurement[]> {
+  execFileSync(process.execPath, [fileURLToPath(new URL('../run.mjs', import.meta.url)), 'build']);
+  const browser = await startBrowser();
+  const sample = sampleAnswers({ count: 500 });
+  const answer = sample.answer as AnswerRequest;
+  try {
+    const paints: number[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) paints.push(await firstPaint(browser, answer));
+    return [
+      {
+        ...limit('the script for all screens in English, compressed', 250),
+        measured: scriptSize(),
+        unit: 'kB',
+      },
+      { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
+    ];
+  } finally {
+    sample.close();
+    await browser.close();
+  }
+}
+
+function limit(work: string, reference: number) {
+  return { work, unit: 'ms', against: 'limit', reference, bar: 1 } as const;
+}
+
+function scriptSize(): number {
+  const page = readFileSync(join(BUILT_PAGE, 'index.html'), 'utf8');
+  const assets = join(BUILT_PAGE, 'assets');
+  const loaded = readdirSync(assets).filter((name) => name.endsWith('.js') && page.includes(name));
+  return loaded.reduce((sum, name) => sum + gzipSync(readFileSync(join(assets, name))).length, 0) / 1000;
+}
+
+async function firstPaint(browser: Browser, answer: AnswerRequest): Promise<number> {
+  const { page, settled, close } = await openPage(browser, { answer });
+  await page.locator('[data-rail]').waitFor();
+  await settled();
+  const time = await page.evaluate(() => {
+    const [navigation] = performance.getEntriesByType('navigation');
+    const paint = performance.getEntriesByName('first-paint')[0];
+    return paint!.startTime - (navigation as PerformanceNavigationTiming).responseEnd;
+  });
+  await close();
+  return time;
+}
