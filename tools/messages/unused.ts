@@ -1,0 +1,38 @@
+// Finds the English messages that nothing in the sources asks for. Run it with a namespace to see only its keys.
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { MESSAGES, NAMESPACES } from '@orvane/shared';
+
+const ROOT = join(import.meta.dirname, '../..');
+
+/** Texts in quotes that begin with a namespace; what a template fills in may be anything. */
+const ASKED = new RegExp(`(['"\`])((?:${NAMESPACES.join('|')})\\.(?:\\$\\{[^}]*\\}|[^'"\`\\s$])+)\\1`, 'g');
+/** The words of a coded value are asked for by their group. */
+const ENUM_GROUP = /\benum(?:Word|Value)\('([\w-]+)'/g;
+const HOLE = /\$\{.*?\}/;
+
+export function unusedMessages(): string[] {
+  const sources = execFileSync('git', ['ls-files', '--', 'src', 'shared/src', 'packages'], {
+    cwd: ROOT,
+    encoding: 'utf8',
+  })
+    .split('\n')
+    .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path));
+  const literals = new Set<string>();
+  const patterns = new Set<string>();
+  for (const path of sources) {
+    const text = readFileSync(join(ROOT, path), 'utf8');
+    for (const [, , key = ''] of text.matchAll(ASKED)) (key.includes('${') ? patterns : literals).add(key);
+    for (const [, group] of text.matchAll(ENUM_GROUP)) patterns.add(`enum.${group}.\${code}`);
+  }
+  const asked = [...patterns].map((key) => new RegExp(`^${key.split(HOLE).map(RegExp.escape).join('.+')}$`));
+  return NAMESPACES.filter((namespace) => namespace !== 'term')
+    .flatMap((namespace) => Object.keys(MESSAGES.en[namespace] ?? {}).map((key) => `${namespace}.${key}`))
+    .filter((key) => !literals.has(key) && !asked.some((pattern) => pattern.test(key)));
+}
+
+if (import.meta.main) {
+  const [namespace = ''] = process.argv.slice(2);
+  for (const key of unusedMessages().filter((key) => key.startsWith(namespace))) console.log(key);
+}
