@@ -4,10 +4,15 @@ export {
   BREAK_SKILL_POINTS,
   CERTAIN,
   DOMAIN_TURNS,
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_SELECT_SKILL_ACK,
   PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
   PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
   PVE_DEF_CONSTANT,
   PVP_DEF_CONSTANT,
+  TEAMS,
 } from './src/battle/constants.ts';
 export { BATTLE_PACKET_IDS } from './src/battle/frames.ts';
 export { breakdownIdentitiesHold } from './src/battle/hits.ts';

@@ -8,10 +8,10 @@ import { openDriver } from '@orvane/store';
 import { NO_LOCAL_LOG } from '../../src/main/cosmo/log.ts';
 import { startCosmoRederive } from '../../src/main/cosmo/rederive-pass.ts';
 import { CosmoSource } from '../../src/main/cosmo/source.ts';
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { raids } from '../gamedata/world.ts';
 import { playAttempts, type RecordedAttempts, recordAttempts } from '../traffic/attempts.ts';
-import { Random } from '../traffic/random.ts';
 import type { AttemptPlan } from '../traffic/types.ts';
 import type { Measurement } from './measurement.ts';
 
@@ -32,7 +32,7 @@ export async function bench(): Promise<Measurement[]> {
 }
 
 async function measure(dataDir: string): Promise<Measurement[]> {
-  const random = new Random(1);
+  const random = new Rng(1);
   const plans = Array.from(
     { length: PLAYED + ROUNDS },
     (): AttemptPlan => ({

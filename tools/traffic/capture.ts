@@ -1,8 +1,8 @@
 // Writes what was played as a capture file: the packets of every connection, in the order of their times.
 import { closeSync, ftruncateSync, openSync, writeSync } from 'node:fs';
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { Conversation } from './conversation.ts';
 import { PacketFile } from './packet-file.ts';
-import { Random } from './random.ts';
 import type { CaptureOptions, Played, PlayedConnection, PlayedFrame } from './types.ts';
 
 /** Writes one stretch of play, or many in a row, without holding more than one of them. */
@@ -37,7 +37,7 @@ function record(
   write: (bytes: Uint8Array) => void,
 ): void {
   const file = new PacketFile(options, write);
-  const random = new Random(options.seed ?? 1);
+  const random = new Rng(options.seed ?? 1);
   for (const stretch of Symbol.iterator in played ? played : [played]) {
     const conversations = stretch.connections.map(
       (connection) => new Conversation(connection, file, options, random),

@@ -1,7 +1,8 @@
 // One TCP connection of the client as a capture sees it: handshake, segments, acknowledgements and farewell, with the
 // faults that were asked for.
+
+import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { PacketFile, PacketRoom } from './packet-file.ts';
-import type { Random } from './random.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';
 
 const FIN = 0x01;
@@ -39,7 +40,7 @@ export class Conversation {
   readonly #connection: PlayedConnection;
   readonly #file: PacketFile;
   readonly #options: CaptureOptions;
-  readonly #random: Random;
+  readonly #random: Rng;
   readonly #version: 4 | 6;
   /** The sequence number of the next byte of each side. */
   readonly #next: Record<Sender, number>;
@@ -47,7 +48,7 @@ export class Conversation {
   #late: Segment | null = null;
   #packetId = 1;
 
-  constructor(connection: PlayedConnection, file: PacketFile, options: CaptureOptions, random: Random) {
+  constructor(connection: PlayedConnection, file: PacketFile, options: CaptureOptions, random: Rng) {
     this.#connection = connection;
     this.#file = file;
     this.#options = options;

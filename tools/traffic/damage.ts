@@ -1,4 +1,6 @@
 // What a hit does, worked out link by link as the server does it, with the record in which it shows its working.
+
+import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { Element } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import {
@@ -12,7 +14,6 @@ import {
   type Fighter,
   paceOf,
 } from './fighter.ts';
-import type { Random } from './random.ts';
 
 /** Parts of the attacker's stats that a hit deals, before anything else. */
 export interface Power {
@@ -42,7 +43,7 @@ export function hitChance(attacker: Fighter, target: Fighter): number {
 }
 
 /** One roll a target, which all hits of a skill on it share. */
-export function rollOutcome(attacker: Fighter, target: Fighter, random: Random): Outcome {
+export function rollOutcome(attacker: Fighter, target: Fighter, random: Rng): Outcome {
   if (random.int(0, CERTAIN - 1) >= hitChance(attacker, target)) return 'Evade';
   const critical = Math.min(critOf(attacker), CERTAIN) - target.critResist;
   return random.int(0, CERTAIN - 1) < critical ? 'CriticalHit' : 'NormalHit';
@@ -60,7 +61,7 @@ export function strike(
   outcome: Outcome,
   defConstant: number,
   pressure: number,
-  random: Random,
+  random: Rng,
 ): Strike {
   const scale = attacker === null ? 1 : power.atk;
   const own = attacker === null ? base : attackOf(attacker);

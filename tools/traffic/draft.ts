@@ -1,9 +1,10 @@
 // A ranked draft: two pre-bans, ten picks in turn, one ban each, and the packets that tell of it.
+
+import type { Rng } from '../../src/main/fixture/rng.ts';
 import { champions } from '../gamedata/world.ts';
 import { otherTeam } from './board.ts';
 import type { Value } from './encode.ts';
 import { type Account, buildOf } from './players.ts';
-import type { Random } from './random.ts';
 import { gameTime, type Stage } from './stage.ts';
 import type { TeamName } from './types.ts';
 
@@ -29,7 +30,7 @@ export function playDraft(
   connection: number,
   accounts: Record<TeamName, Account>,
   selfTeam: TeamName,
-  random: Random,
+  random: Rng,
 ): Draft {
   const preBans = preBansOf(accounts, random);
   const sides: Record<TeamName, DraftSide> = {
@@ -107,7 +108,7 @@ export function playDraft(
 }
 
 /** Each side keeps out a Champion that the other one likes. */
-function preBansOf(accounts: Record<TeamName, Account>, random: Random): Record<TeamName, number> {
+function preBansOf(accounts: Record<TeamName, Account>, random: Rng): Record<TeamName, number> {
   const dreaded = (account: Account) => random.pick(account.favourites.slice(0, 3));
   const Ateam = dreaded(accounts.Bteam);
   let Bteam = dreaded(accounts.Ateam);
@@ -115,10 +116,10 @@ function preBansOf(accounts: Record<TeamName, Account>, random: Random): Record<
   return { Ateam, Bteam };
 }
 
-function pickFor(sides: Draft['sides'], team: TeamName, count: number, random: Random): number[] {
+function pickFor(sides: Draft['sides'], team: TeamName, count: number, random: Rng): number[] {
   const gone = new Set(Object.values(sides).flatMap(({ preBan, roster }) => [preBan, ...roster]));
   const liked = sides[team].account.favourites.filter((id) => !gone.has(id));
-  const others = random.shuffled(
+  const others = random.shuffle(
     champions.filter(({ id, bloom }) => !bloom && !gone.has(id) && !liked.includes(id)),
   );
   return [...liked, ...others.map(({ id }) => id)].slice(0, count);

@@ -1,9 +1,10 @@
 // Plays evenings: a login, ranked matches and boss attempts in their order, with the lobby's traffic around them.
+
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { protocolAt } from './encode.ts';
 import { type Evening, earlierResults, logIn, newCareer, serverId } from './lobby.ts';
 import { selfAccount } from './players.ts';
 import { playAttempt } from './raid.ts';
-import { Random } from './random.ts';
 import { playMatch } from './ranked.ts';
 import { Stage } from './stage.ts';
 import type { EveningPlan, Played } from './types.ts';
@@ -13,7 +14,7 @@ const DEFAULT_START = Date.UTC(2026, 10, 18, 20, 30);
 export function playEvening(plan: EveningPlan, career = newCareer()): Played {
   const start = plan.start ?? DEFAULT_START;
   const protocol = protocolAt(start, plan.generation);
-  const random = new Random(plan.seed ?? 1);
+  const random = new Rng(plan.seed ?? 1);
   const stage = new Stage(protocol, start, 49_800 + random.int(0, 12_000));
   const strayEnds: bigint[] = [];
   let lobby: number | null = null;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { Shared, type Value } from './encode.ts';
 import { playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
 import { buildOf, opponentAccount, selfAccount } from './players.ts';
-import { Random } from './random.ts';
 import { raidSheet, rankedSheet } from './sheet.ts';
 
 // What follows reads a fight only from what the server tells of it.
@@ -43,7 +43,7 @@ function fightOf(mode: 'pvp' | 'pve', seed: number) {
     stopAfter: null,
     resigns: null,
     turnLimit: mode === 'pvp' ? null : 30,
-    random: new Random(seed),
+    random: new Rng(seed),
   });
 }
 

@@ -1,5 +1,7 @@
 // A small fight simulator: it plays a battle turn by turn and keeps both what the server would send about it and a
 // plain account of what happened.
+
+import type { Rng } from '../../src/main/fixture/rng.ts';
 import { damageOf, sizeOf } from '../gamedata/skills.ts';
 import { type Effect, needs, type Skill, type SkillSlot } from '../gamedata/world.ts';
 import { Board, breakSkillOf, NOVA_COST, otherTeam } from './board.ts';
@@ -21,7 +23,6 @@ import {
   resistOf,
   stateOf,
 } from './fighter.ts';
-import type { Random } from './random.ts';
 import type { PlayedAction, PlayedFight, TeamName } from './types.ts';
 
 export interface FightSetup {
@@ -38,7 +39,7 @@ export interface FightSetup {
   resigns: TeamName | null;
   /** A turn more than this ends the fight. */
   turnLimit: number | null;
-  random: Random;
+  random: Rng;
 }
 
 export interface Fight {
@@ -97,7 +98,7 @@ export function playFight(setup: FightSetup): Fight {
 
 class Battle {
   readonly #setup: FightSetup;
-  readonly #random: Random;
+  readonly #random: Rng;
   readonly #board: Board;
   #nextId: bigint;
   #turn = 0;

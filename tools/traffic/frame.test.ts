@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { MASKS } from '../../packages/capture/src/masks.ts';
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { frameBytes, frameOf, maskBody } from './frame.ts';
 import { lz4Frame, xxHash32 } from './lz4.ts';
-import { Random } from './random.ts';
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 
@@ -32,7 +32,7 @@ test('xxHash32 agrees with its published values', () => {
 });
 
 test('the lz4 tool reads the compressed bodies', () => {
-  const random = new Random(5);
+  const random = new Rng(5);
   const noise = Uint8Array.from({ length: 70_000 }, () => random.int(0, 255));
   const words = Uint8Array.from({ length: 200_000 }, () => random.pick([65, 66, 67]));
   const samples = [0, 1, 12, 13, 18, 65_536, 65_537].map((length) => words.subarray(0, length));

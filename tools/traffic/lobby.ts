@@ -1,8 +1,9 @@
 // The lobby of an evening: the login, the ranked page with its rating and rotation list, and the latest results.
+
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { champions } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import { type Account, OPPONENTS, opponentAccount, selfAccount } from './players.ts';
-import { Random } from './random.ts';
 import { profileRecord } from './records.ts';
 import { gameTime, type Stage } from './stage.ts';
 import type { PlayedAttempt, PlayedMatch, RotationEntry } from './types.ts';
@@ -28,7 +29,7 @@ export function newCareer(): Career {
 /** The evening under way, as its activities see it. */
 export interface Evening {
   stage: Stage;
-  random: Random;
+  random: Rng;
   career: Career;
   account: Account;
   /** The lobby connection; logs in again when the last one was lost. */
@@ -98,7 +99,7 @@ export function openRankedPage(evening: Evening, withHistory: boolean): Rotation
 }
 
 /** What the list of results holds of the day before, for a player about whom nothing is known yet. */
-export function earlierResults(startMs: number, random: Random): Value[] {
+export function earlierResults(startMs: number, random: Rng): Value[] {
   return [1, 2, 3].map((place) => {
     const opponent = opponentAccount(random.int(1, OPPONENTS - 1));
     const played = (startMs - DAY_MS - place * 900_000) * 1000;
@@ -122,12 +123,12 @@ export function earlierResults(startMs: number, random: Random): Value[] {
 export function rotationOf(ms: number): RotationEntry[] {
   const firstWeek = Date.UTC(2026, 0, 4, 19);
   const week = Math.floor((ms - firstWeek) / (7 * DAY_MS));
-  const random = new Random(5000 + week);
-  const listed = random.shuffled(champions.filter(({ bloom }) => !bloom)).slice(0, 3);
+  const random = new Rng(5000 + week);
+  const listed = random.shuffle(champions.filter(({ bloom }) => !bloom)).slice(0, 3);
   return listed.map(({ id }) => ({ templateId: id, level: random.int(1, 4) }));
 }
 
 /** An id as the server makes it: the second of the start above, a running number below. */
-export function serverId(microseconds: number, random: Random): bigint {
+export function serverId(microseconds: number, random: Rng): bigint {
   return (BigInt(Math.floor(microseconds / 1e6)) << 32n) + BigInt(random.int(1, 0xffffffff));
 }

@@ -1,5 +1,7 @@
 // The people of the game: the player whose computer is watched, a few hundred opponents, and how each of them
 // has built their Champions. The same account always has the same name, Champions and gear.
+
+import { Rng } from '../../src/main/fixture/rng.ts';
 import {
   boardPotentials,
   breakSkills,
@@ -12,7 +14,6 @@ import {
   type UnitClass,
   uniquePotentials,
 } from '../gamedata/world.ts';
-import { Random } from './random.ts';
 import type { Build, GearPiece, StatLine } from './types.ts';
 
 export interface Account {
@@ -101,7 +102,7 @@ export function opponentAccount(number: number): Account {
 function accountOf(number: number): Account {
   let account = accounts.get(number);
   if (account !== undefined) return account;
-  const random = new Random(0x0a11ce + number * 7919);
+  const random = new Rng(0x0a11ce + number * 7919);
   const self = number === 0;
   const name = self ? 'Fernhollow' : BEGINNINGS[number % 18]! + ENDINGS[Math.floor(number / 18)]!;
   const breakSkill = random.pick(breakSkills);
@@ -127,7 +128,7 @@ function accountOf(number: number): Account {
 }
 
 /** Everybody likes the strongest Champions more than the others, so that some are met again and again. */
-function favouritesOf(random: Random): number[] {
+function favouritesOf(random: Rng): number[] {
   return roster
     .map(({ id }, place) => ({ id, liking: random.next() * (1.6 - place / roster.length) }))
     .sort((a, b) => b.liking - a.liking)
@@ -135,7 +136,7 @@ function favouritesOf(random: Random): number[] {
     .map(({ id }) => id);
 }
 
-function accountBonus(random: Random): number[] {
+function accountBonus(random: Rng): number[] {
   const bonus = new Array<number>(93).fill(0);
   bonus[0] = random.int(6000, 14_000);
   bonus[2] = random.int(900, 2400);
@@ -151,7 +152,7 @@ export function buildOf(account: Account, templateId: number): Build {
     build = makeBuild(
       account,
       byId.get(templateId)!,
-      new Random(Number(account.uid % 0x7fffffffn) + templateId * 31),
+      new Rng(Number(account.uid % 0x7fffffffn) + templateId * 31),
     );
     account.builds.set(templateId, build);
   }
@@ -222,7 +223,7 @@ const MAIN = new Map([
   [15, 4000],
 ]);
 
-function makeBuild(account: Account, champion: Champion, random: Random): Build {
+function makeBuild(account: Account, champion: Champion, random: Rng): Build {
   const fashion = FASHIONS[champion.class][random.chance(0.68) ? 0 : 1]!;
   const own = uniquePotentials.find(({ unitId }) => unitId === champion.id)!;
   const trajectory = random.chance(0.6)
@@ -264,7 +265,7 @@ function makeBuild(account: Account, champion: Champion, random: Random): Build 
   };
 }
 
-function makeGear(fashion: Fashion, random: Random): GearPiece[] {
+function makeGear(fashion: Fashion, random: Rng): GearPiece[] {
   const mains = [2, 3, 0, fashion.shoes, fashion.necklace, fashion.ring];
   const inFillerSet = random.int(0, 1) === 0 ? [4, 5] : [1, 3];
   return gearSlots.map((slot, place) => {
@@ -272,7 +273,7 @@ function makeGear(fashion: Fashion, random: Random): GearPiece[] {
     const set = gearSets.find(({ id }) => id === setId)!;
     const main: StatLine = { statId: mains[place]!, raw: MAIN.get(mains[place]!)! };
     const subs = random
-      .shuffled([...SUB_MAX.keys()].filter((statId) => statId !== main.statId))
+      .shuffle([...SUB_MAX.keys()].filter((statId) => statId !== main.statId))
       .slice(0, 4)
       .map((statId) => ({
         statId,

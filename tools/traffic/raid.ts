@@ -1,4 +1,5 @@
 // Plays one attempt at a boss of the Cosmo Gate, on the lobby connection or on another.
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { raidBattleId, raids, raidTurnLimit } from '../gamedata/world.ts';
 import { type Fight, playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
@@ -61,7 +62,8 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     stopAfter: finish === 'battle' ? null : random.int(5, 9),
     resigns: finish === 'gave-up' ? 'Ateam' : null,
     turnLimit: raidTurnLimit,
-    random: random.fork(),
+    // Its own generator: one draw more in the fight moves nothing after it.
+    random: new Rng(random.int(0, 0xffffffff)),
   });
 
   const startedAt = stage.now;

@@ -1,4 +1,5 @@
 // Plays one ranked match: queue, draft, battle and result, with whatever its plan lets go wrong.
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { otherTeam } from './board.ts';
 import { type Draft, playDraft } from './draft.ts';
 import type { Value } from './encode.ts';
@@ -51,7 +52,8 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
     stopAfter: finish === 'battle' ? null : random.int(7, 13),
     resigns: finish === 'surrender' ? selfTeam : finish === 'opponent-surrender' ? otherTeam(selfTeam) : null,
     turnLimit: null,
-    random: random.fork(),
+    // Its own generator: one draw more in the fight moves nothing after it.
+    random: new Rng(random.int(0, 0xffffffff)),
   });
   const ended = finish !== 'unfinished';
   const match: PlayedMatch = {

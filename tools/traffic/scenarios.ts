@@ -1,8 +1,9 @@
 // The scenarios by name, and whole seasons of evenings.
+
+import { Rng } from '../../src/main/fixture/rng.ts';
 import { raids } from '../gamedata/world.ts';
 import { playEvening } from './evening.ts';
 import { newCareer } from './lobby.ts';
-import { Random } from './random.ts';
 import type { ActivityPlan, EveningPlan, MatchPlan, Played, SeasonPlan } from './types.ts';
 
 const HOUR_MS = 3_600_000;
@@ -63,7 +64,7 @@ export function playScenario(name: ScenarioName, plan: Omit<EveningPlan, 'activi
 /** Evening after evening; each is played only when it is asked for. */
 export function* playSeason(plan: SeasonPlan = {}): Generator<Played> {
   const { seed = 1, start = SEASON_START, matches = 300, perEvening = 7, generation } = plan;
-  const random = new Random(seed);
+  const random = new Rng(seed);
   const career = newCareer();
   let left = matches;
   for (let day = 0; left > 0; day += 1) {
@@ -84,7 +85,7 @@ export function* playSeason(plan: SeasonPlan = {}): Generator<Played> {
   }
 }
 
-function anyMatch(random: Random): ActivityPlan {
+function anyMatch(random: Rng): ActivityPlan {
   const endOn = random.chance(0.7) ? 'lobby' : 'arena';
   const mishap = random.next();
   if (mishap < 0.05) return match({ finish: 'surrender', endOn });
@@ -94,7 +95,7 @@ function anyMatch(random: Random): ActivityPlan {
   return match({ endOn });
 }
 
-function anyAttempt(random: Random): ActivityPlan {
+function anyAttempt(random: Rng): ActivityPlan {
   return {
     kind: 'attempt',
     raidGroup: random.pick(raids).group,

@@ -1,8 +1,8 @@
 // What is read of many attempts, compared with a plain count over the same attempts.
 import type { PveAttempt, PveEnd } from '@orvane/engine';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../../src/main/fixture/rng.ts';
 import { playAttempts, recordAttempts } from '../../../../tools/traffic/attempts.ts';
-import { Random } from '../../../../tools/traffic/random.ts';
 import { openTestStore } from '../test-store.ts';
 
 const { attempts, infos } = recordAttempts(playAttempts([{}]));
@@ -21,7 +21,7 @@ interface Plan {
   turn: number;
 }
 
-const random = new Random(3);
+const random = new Rng(3);
 /** Few scores and instants, so that many are equal. */
 const plans = Array.from({ length: 300 }, (_, index): Plan => {
   const gaveUp = random.chance(0.2);

@@ -7,10 +7,10 @@ import {
   xorTransform,
 } from '@orvane/capture';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../../src/main/fixture/rng.ts';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { createProtocol, type Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
-import { Random } from '../../../../tools/traffic/random.ts';
 import { errorText } from '../error-text.ts';
 import { dumpsJson } from '../json.ts';
 import { schema as shipped } from '../test-frames.ts';
@@ -73,7 +73,7 @@ test('the text of a battle is that of its records, whose payloads are built when
 });
 
 test('a packet in whatever state says the same as to the decoder', () => {
-  const random = new Random(1);
+  const random = new Rng(1);
   const faults = new Set<string>();
   for (let round = 0; round < 400; round++) {
     const frame = random.pick(turns);
