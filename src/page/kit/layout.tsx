@@ -87,17 +87,19 @@ export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNo
 export interface IconProps {
   src: string | null;
   className?: string;
+  /** Stands in for a picture that is missing or does not load. */
+  children?: ReactNode;
 }
 
 /** A decorative picture of the game. Nothing at all when there is none or it does not load. */
-export function Icon({ src, className }: IconProps) {
+export function Icon({ src, ...rest }: IconProps) {
   // A picture of another address is another picture: it gets a try of its own.
-  return src === null ? null : <LoadedIcon key={src} src={src} className={className} />;
+  return src === null ? rest.children : <LoadedIcon key={src} src={src} {...rest} />;
 }
 
-function LoadedIcon({ src, className }: { src: string; className: string | undefined }) {
+function LoadedIcon({ src, className, children }: IconProps & { src: string }) {
   const [failed, setFailed] = useState(false);
-  if (failed) return null;
+  if (failed) return children;
   return <img src={src} alt="" draggable={false} className={className} onError={() => setFailed(true)} />;
 }
 

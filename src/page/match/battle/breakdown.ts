@@ -1,0 +1,241 @@
+// How a hit's damage was made: the server's own figures, put in the words of a chain.
+import { type BreakdownView, remember, type TargetFold } from '@orvane/shared';
+import { formatFixed, formatInteger, formatList, formatNumber, MINUS } from '../../kit/formatters.ts';
+import { t } from '../../kit/messages.tsx';
+import type { TipContent } from '../../kit/tips.ts';
+
+/** What hitting with the slot that the target last used adds. */
+export const COUNTER_SLOT_BONUS = 0.1;
+
+/** The most that all terms against the damage take together. */
+const DOWN_CAP = 0.5;
+
+type TermKind =
+  | 'element'
+  | 'damageUp'
+  | 'counterSlot'
+  | 'targetElement'
+  | 'crit'
+  | 'graze'
+  | 'damageDown'
+  | 'capped'
+  | 'other';
+
+/** One hit as it is worded: hits whose chains are alike share a line. */
+export interface DamageChain {
+  base: number;
+  scale: number;
+  addedSign: number;
+  added: number;
+  subtotal: number;
+  afterDef: number;
+  def: number;
+  k: number;
+  reduction: number;
+  pierced: number | null;
+  terms: readonly (readonly [kind: TermKind, tenths: number])[];
+  afterModifiers: number;
+}
+
+/** A rate as a percentage to one decimal. */
+export function tenthsOf(rate: number): number {
+  return Math.round(rate * 1000) / 10;
+}
+
+export function chainOf(hit: BreakdownView): DamageChain {
+  return {
+    base: Math.round(hit.base),
+    scale: hit.scale,
+    addedSign: Math.sign(hit.subtotalOther),
+    added: Math.round(Math.abs(hit.subtotalOther)),
+    subtotal: Math.round(hit.subtotal),
+    afterDef: Math.round(hit.afterDef),
+    def: hit.targetDef,
+    k: hit.defConstant,
+    reduction: tenthsOf(Math.abs(hit.defReduction)),
+    pierced: hit.penetration === 0 ? null : tenthsOf(Math.abs(hit.penetration)),
+    terms: termsOf(hit),
+    afterModifiers: Math.round(hit.afterModifiers),
+  };
+}
+
+function termsOf(hit: BreakdownView): DamageChain['terms'] {
+  const down = hit.genericDown + hit.grazeDown + hit.downOther;
+  const figures: [TermKind, number][] = [
+    ['element', hit.element],
+    ['damageUp', hit.genericUp],
+    ['counterSlot', hit.counterSlot ? COUNTER_SLOT_BONUS : 0],
+    ['targetElement', hit.targetElementUp],
+    ['crit', hit.critBonus],
+    ['other', hit.upOther],
+    ['graze', -hit.grazeDown],
+    ['damageDown', -hit.genericDown],
+    ['other', -hit.downOther],
+    ['capped', hit.downSum === DOWN_CAP && down > DOWN_CAP ? -hit.downSum : 0],
+  ];
+  return figures.filter(([, rate]) => rate !== 0).map(([kind, rate]) => [kind, tenthsOf(rate)]);
+}
+
+export function percentText(tenths: number, signed: boolean): string {
+  const value = formatNumber(Math.abs(tenths), { maxDecimals: 1, grouping: false });
+  const sign = signed ? (tenths < 0 ? MINUS : '+') : '';
+  return sign + t('battle.chain.percent', { value });
+}
+
+export function signedPct(rate: number): string {
+  return percentText(tenthsOf(rate), true);
+}
+
+/** A figure as plain decimal text, without the tail that binary fractions leave. */
+function plain(value: number): string {
+  return String(Number(value.toPrecision(12)));
+}
+
+const LINES = {
+  '-1': 'battle.chain.lineMinus',
+  '0': 'battle.chain.line',
+  '1': 'battle.chain.linePlus',
+} as const;
+
+export function chainText(chain: DamageChain): string {
+  const { addedSign, added, pierced, terms } = chain;
+  const resisted = {
+    def: formatNumber(chain.def),
+    k: formatNumber(chain.k),
+    pct: percentText(chain.reduction, false),
+  };
+  const modifiers = terms.map(([kind, tenths]) =>
+    t(`battle.chain.${kind}`, { pct: percentText(tenths, true) }),
+  );
+  return t(LINES[String(addedSign) as keyof typeof LINES], {
+    base: formatInteger(chain.base),
+    scale: plain(chain.scale),
+    ...(addedSign !== 0 && { added: formatInteger(added) }),
+    subtotal: formatInteger(chain.subtotal),
+    afterDef: formatInteger(chain.afterDef),
+    def:
+      pierced === null
+        ? t('battle.chain.def', resisted)
+        : t('battle.chain.defPierced', { ...resisted, pierced: percentText(pierced, false) }),
+    modifiers: modifiers.length === 0 ? t('battle.chain.noModifier') : formatList(modifiers, 'plain'),
+    afterModifiers: formatInteger(chain.afterModifiers),
+  });
+}
+
+/** Figures of a hit that its chain has no place for. */
+export function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): string[] {
+  const terms = [
+    teamCorrection !== 0 && t('battle.chain.teamCorrection', { value: plain(teamCorrection) }),
+    maxHpCap !== 0 && t('battle.chain.maxHpCap', { value: plain(maxHpCap) }),
+    trueDamage && t('battle.chain.trueDamage'),
+  ];
+  return terms.filter((term) => term !== false);
+}
+
+/** Names hits by their places, which are counted from 0 and shown from 1. */
+export function hitsLabel(positions: readonly number[]): string {
+  const shown = positions.map((position) => String(position + 1));
+  const [first = '', ...more] = shown;
+  if (more.length === 0) return t('battle.hits.one', { hit: first });
+  const unbroken = positions.every((position, at) => at === 0 || position === positions[at - 1]! + 1);
+  return unbroken
+    ? t('battle.hits.range', { from: first, to: more.at(-1)! })
+    : t('battle.hits.list', { list: formatList(shown, 'plain') });
+}
+
+interface HitGroup {
+  chain: DamageChain;
+  positions: number[];
+  hits: BreakdownView[];
+}
+
+/** Hits that read the same but for their rolls, in the order in which they first come. */
+function groupHits(breakdowns: readonly BreakdownView[]): HitGroup[] {
+  const groups = new Map<string, HitGroup>();
+  for (const [position, hit] of breakdowns.entries()) {
+    const chain = chainOf(hit);
+    const alike = [chain, hit.teamCorrection, hit.maxHpCap, hit.trueDamage, hit.identitiesHold];
+    const group = remember(groups, JSON.stringify(alike), () => ({
+      chain,
+      positions: [],
+      hits: [],
+    }));
+    group.positions.push(position);
+    group.hits.push(hit);
+  }
+  return [...groups.values()];
+}
+
+function rollText(hits: readonly BreakdownView[]): string {
+  const figures = hits.map(({ roll, damage }) => ({
+    roll: roll === null ? null : formatFixed(roll, 4),
+    damage: formatInteger(damage),
+  }));
+  const [only] = figures;
+  if (figures.length === 1 && only !== undefined) {
+    const { roll, damage } = only;
+    return roll === null ? t('battle.chain.rollNone') : t('battle.chain.rollOne', { roll, damage });
+  }
+  const rolls = figures.map(({ roll, damage }) =>
+    roll === null ? t('battle.chain.rollEachNone', { damage }) : t('battle.chain.rollEach', { roll, damage }),
+  );
+  return t('battle.chain.rolls', { rolls: formatList(rolls, 'plain') });
+}
+
+export function breakdownLines(breakdowns: readonly BreakdownView[]): string[] {
+  return groupHits(breakdowns).map(({ chain, positions, hits }) => {
+    const first = hits[0]!;
+    const line = unseenTerms(first).reduce(
+      (text, term) => t('battle.breakdown.unseen', { line: text, term }),
+      t('battle.breakdown.line', {
+        hits: hitsLabel(positions),
+        chain: chainText(chain),
+        roll: rollText(hits),
+      }),
+    );
+    return first.identitiesHold ? line : t('battle.breakdown.broken', { line });
+  });
+}
+
+export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): TipContent {
+  if (breakdowns.length === 0) return {};
+  const broken = breakdowns.filter(({ identitiesHold }) => !identitiesHold).length;
+  return {
+    title: t('battle.breakdown.title'),
+    meta: [...breakdownLines(breakdowns), broken > 0 && t('battle.breakdown.brokenHits', { n: broken })],
+    body: t('battle.breakdown.tip'),
+    pin: true,
+  };
+}
+
+export interface ModifierMarks {
+  element: number | null;
+  counterSlot: boolean;
+}
+
+/** What every hit on a target had in common. */
+export function modifierMarks({ breakdowns }: Pick<TargetFold, 'breakdowns'>): ModifierMarks {
+  const element = breakdowns[0]?.element ?? 0;
+  const isShared = element !== 0 && breakdowns.every((hit) => hit.element === element);
+  return {
+    element: isShared ? element : null,
+    counterSlot: breakdowns.length > 0 && breakdowns.every(({ counterSlot }) => counterSlot),
+  };
+}
+
+export function elementTip(element: number): TipContent {
+  const way = element > 0 ? 'up' : 'down';
+  return {
+    title: t(`battle.mod.element.${way}.title`),
+    meta: [t('battle.mod.damage', { pct: signedPct(element) })],
+    body: t(`battle.mod.element.${way}.tip`),
+  };
+}
+
+export function counterSlotTip(): TipContent {
+  return {
+    title: t('battle.mod.counter.title'),
+    meta: [t('battle.mod.damage', { pct: signedPct(COUNTER_SLOT_BONUS) })],
+    body: t('battle.mod.counter.tip'),
+  };
+}

@@ -1,0 +1,31 @@
+// A fight's steps in turns, and the way from one shown step to the next.
+import type { BattleLogStep } from '@orvane/shared';
+
+export interface TurnGroup {
+  turn: number | null;
+  /** Whose turn opens the group. */
+  actorUnitId: number | null;
+  /** Never empty. */
+  steps: BattleLogStep[];
+}
+
+/** A turn holds all that follows its start; the ranked result stands alone. */
+export function groupByTurn(steps: readonly BattleLogStep[]): TurnGroup[] {
+  const groups: TurnGroup[] = [];
+  for (const step of steps) {
+    const last = groups.at(-1);
+    if (last !== undefined && step.kind !== 'turn' && step.kind !== 'result') last.steps.push(step);
+    else
+      groups.push({
+        turn: step.kind === 'result' ? null : step.turn,
+        actorUnitId: step.kind === 'turn' ? step.unitId : null,
+        steps: [step],
+      });
+  }
+  return groups;
+}
+
+/** The first of the ascending indices at or after this one, else the last. */
+export function nearest(indices: readonly number[], index: number): number {
+  return indices.find((each) => each >= index) ?? indices.at(-1) ?? index;
+}
