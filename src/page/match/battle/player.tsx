@@ -78,7 +78,6 @@ function Player({ log }: { log: BattleLogView }) {
   );
   const move = (delta: number) => go(shown[Math.max(0, Math.min(shown.length - 1, position + delta))]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new selection is what asks for the scroll
   useLayoutEffect(() => {
     const row = rows.current.get(selected);
     if (!moved.current || row === undefined) return;
