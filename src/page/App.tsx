@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { useSharedFacts } from './facts.ts';
+import { useFocusInPanes } from './focus.ts';
 import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
 import { t } from './kit/messages.tsx';
@@ -96,6 +97,7 @@ function Inside() {
     </ErrorBoundary>
   );
 
+  const focus = useFocusInPanes(`${version} ${viewKey(view)}`);
   const screen = screenOf(view, ways, facts);
   return (
     <ArtContext value={facts.art}>
@@ -108,7 +110,7 @@ function Inside() {
           cosmo={facts.cosmoSection}
           onNavigate={ways.navigate}
         />
-        <main key={version}>
+        <main key={version} {...focus}>
           {facts.drift?.active && view.screen !== 'diagnostics' && <DriftBanner drift={facts.drift} />}
           {keepsHistory(view) && (
             <Pane hidden={view.screen !== 'history'}>
@@ -146,7 +148,7 @@ function Inside() {
 /** One screen's place: it scrolls by itself, so that each keeps its own position. */
 function Pane({ hidden = false, children }: { hidden?: boolean; children: ReactNode }) {
   return (
-    <div className="pane" hidden={hidden}>
+    <div className="pane" hidden={hidden} tabIndex={-1}>
       {children}
     </div>
   );

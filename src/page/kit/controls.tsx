@@ -181,3 +181,26 @@ export function TextArea({ className = '', ...rest }: ComponentProps<'textarea'>
 export function Select({ className = '', ...rest }: ComponentProps<'select'>) {
   return <select {...rest} className={`input select ${className}`} />;
 }
+
+export interface SliderProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
+  value: number;
+  max: number;
+  onChange(value: number): void;
+}
+
+/** A place on a scale, as the step of a fight. */
+export function Slider({ value, min = 0, max, onChange, className = '', ...rest }: SliderProps) {
+  const done = max > Number(min) ? (value - Number(min)) / (max - Number(min)) : 0;
+  return (
+    <input
+      {...rest}
+      type="range"
+      className={`slider ${className}`}
+      min={min}
+      max={max}
+      value={value}
+      style={{ '--value': done }}
+      onChange={(event) => onChange(event.target.valueAsNumber)}
+    />
+  );
+}

@@ -1,6 +1,6 @@
 // Small drawings beside figures: what compares is seen before it is read.
 import type { SideName } from '@orvane/shared';
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import './figures.css';
 
 export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'ink';
@@ -25,7 +25,7 @@ export interface BarProps {
 
 /** A decorative bar: the figure itself stands in words beside it. */
 export function Bar({ value, tick = null, lost = 0, whole = 1, side, tone, size = 'thin' }: BarProps) {
-  const style = { '--value': share(value), '--lost': share(lost), '--whole': share(whole) } as CSSProperties;
+  const style = { '--value': share(value), '--lost': share(lost), '--whole': share(whole) };
   return (
     <span className="bar" aria-hidden="true" data-side={side} data-tone={tone} data-size={size} style={style}>
       {tick !== null && <span className="bar__tick" style={{ left: share(tick) }} />}
@@ -35,7 +35,7 @@ export function Bar({ value, tick = null, lost = 0, whole = 1, side, tone, size 
 
 /** Won is a thick bar, lost a thin line; a rule marks the half. */
 export function WinBar({ ratio }: { ratio: number }) {
-  return <span className="win-bar" aria-hidden="true" style={{ '--value': share(ratio) } as CSSProperties} />;
+  return <span className="win-bar" aria-hidden="true" style={{ '--value': share(ratio) }} />;
 }
 
 /** Counted marks, the first `on` of them full. `groups` parts them, as a gauge does. */

@@ -1,6 +1,6 @@
 // A unit, a roster, a match's status and an opponent's tags, drawn the same way on every screen.
 import type { MatchStatus, SideName, UnitRef, UnitSummaryView } from '@orvane/shared';
-import { useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { formatInteger, formatList } from './formatters.ts';
 import { matchStatusLabel, monogram, type SideRef, sideSelect, unitLabel } from './labels.ts';
 import { t } from './messages.tsx';
@@ -22,6 +22,24 @@ export function Portrait({ src, name, templateId }: PortraitProps) {
   return (
     <span className="portrait" data-monogram="" aria-hidden="true" {...gameText()}>
       {monogram(name, templateId)}
+    </span>
+  );
+}
+
+export interface PlateProps {
+  unit: UnitRef;
+  /** In px; 42 when left out. */
+  size?: number;
+  /** Marks that stand on the plate, as a number at its corner. */
+  children?: ReactNode;
+}
+
+/** A unit's picture with the colour of its side at the foot. */
+export function Plate({ unit, size, children }: PlateProps) {
+  return (
+    <span className="plate" style={size === undefined ? undefined : { '--plate': `${size}px` }}>
+      <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
+      {children}
     </span>
   );
 }
@@ -52,9 +70,7 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
       aria-describedby={levelId}
       {...tipProps({ title: label, meta: [level, state] })}
     >
-      <span className="plate">
-        <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
-      </span>
+      <Plate unit={unit} />
       <span className="unit-tile__name" aria-hidden="true" {...nameMarks(unit)}>
         {label}
       </span>
@@ -91,9 +107,7 @@ export function RosterStrip({ roster, side, owner }: RosterStripProps) {
 export function UnitBadge({ unit, side, note }: { unit: UnitRef; side: SideName; note?: string }) {
   return (
     <span className="unit-badge" data-side={side}>
-      <span className="plate">
-        <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
-      </span>
+      <Plate unit={unit} size={22} />
       <span {...nameMarks(unit)}>{unitLabel(unit)}</span>
       {note !== undefined && <span className="dim">{note}</span>}
     </span>

@@ -9,6 +9,7 @@ import {
   Field,
   Radios,
   Select,
+  Slider,
   Switch,
   TextArea,
   TextInput,
@@ -24,7 +25,7 @@ import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
 import { SortHead, Table } from '../../../src/page/kit/Table.tsx';
 import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
 import { TipLayer, tipProps } from '../../../src/page/kit/tips.ts';
-import { Portrait, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
+import { Plate, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
 import { loadLocale } from '../../../src/page/locale.ts';
 import '../../../src/page/style/values.css';
 import '../../../src/page/style/base.css';
@@ -70,6 +71,7 @@ function Text() {
 
 function Controls() {
   const [on, setOn] = useState(true);
+  const [step, setStep] = useState(12);
   const [mode, setMode] = useState<'all' | 'days'>('days');
   const [view, setView] = useState<'ranked' | 'game'>('ranked');
   const [side, setSide] = useState<'self' | 'opponent'>('self');
@@ -108,6 +110,7 @@ function Controls() {
         <Select aria-label="Week">
           <option>This week, 15 Nov – 22 Nov · 24 matches</option>
         </Select>
+        <Slider aria-label="Step" value={step} max={80} onChange={setStep} />
         <Select aria-label="Week" disabled>
           <option>All weeks</option>
         </Select>
@@ -210,11 +213,11 @@ function Units({ match }: { match: MatchSummaryView }) {
         />
       </Row>
       <Row>
-        <span className="plate" data-side="self" style={{ '--plate': '64px' } as object}>
-          <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId} />
+        <span data-side="self">
+          <Plate unit={unit} size={64} />
         </span>
-        <span className="plate" data-side="opponent" style={{ '--plate': '64px' } as object}>
-          <Portrait src={null} name={foe.name} templateId={foe.templateId} />
+        <span data-side="opponent">
+          <Plate unit={{ ...foe, portrait: null }} size={64} />
         </span>
         <UnitBadge unit={unit} side="self" />
         <UnitBadge unit={foe} side="opponent" note="18%" />
