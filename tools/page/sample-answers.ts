@@ -16,6 +16,7 @@ import { runtimeFacts } from '../../src/main/app/runtime.ts';
 import { openCosmoFixture } from '../../src/main/cosmo/fixture.ts';
 import type { CosmoSource } from '../../src/main/cosmo/source.ts';
 import { FixtureDataSource, type FixtureSourceOptions } from '../../src/main/fixture/fixture-data-source.ts';
+import { exportOf, previewOf, shareLogOf } from './sample-sharing.ts';
 
 export interface SampleAnswers {
   answer<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>>;
@@ -89,6 +90,7 @@ function handlersOf(source: FixtureDataSource, cosmo: CosmoSource): Handlers {
     refused: 0,
     message: coded('upload.unavailable.fixture'),
   };
+  const sharing = () => previewOf(source.listMatches({ limit: 500 }).matches);
   return {
     'app.info': () => {
       const { version, build, versions, platform } = runtime;
@@ -107,9 +109,9 @@ function handlersOf(source: FixtureDataSource, cosmo: CosmoSource): Handlers {
     'catalog.info': () => source.catalogInfo(),
     'stats.get': (request) => source.stats(request ?? {}),
     'builds.get': () => source.builds(),
-    'share.preview': () => source.sharePreview(),
-    'share.export': () => source.shareExport(),
-    'share.log': () => source.shareLog(),
+    'share.preview': () => sharing(),
+    'share.export': () => exportOf(sharing()),
+    'share.log': () => shareLogOf(sharing()),
     'updater.status': () => updater,
     'updater.check': () => updater,
     'updater.download': () => updater,
