@@ -25,7 +25,8 @@ it('the menu and file dialogs follow the interface language', () => {
     allFiles: '모든 파일',
   });
   use('en');
-  expect(saveDialogText()).toEqual({ title: 'Save the contribution bundle', bundle: 'Orvane bundle' });
+  expect(saveDialogText()).toMatchObject({ title: 'Save the contribution bundle', words: { save: 'Save' } });
+  expect(saveDialogText().words.exists('a.json')).toBe('a.json is already there. Replace it?');
 });
 
 it('a message that cannot be had shows its key', () => {

@@ -8,6 +8,7 @@ import {
   PSEUDO_LOCALE,
   UI_LOCALE_STATUS,
 } from '@orvane/shared';
+import type { SaveWords } from './shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
 export type Say = (key: MessageKey, params?: CodedParams) => string;
@@ -47,8 +48,15 @@ export function importDialogText(): { title: string; captures: string; allFiles:
   };
 }
 
-export function saveDialogText(): { title: string; bundle: string } {
-  return { title: t('dialog.save.title'), bundle: t('dialog.save.bundle') };
+export function saveDialogText(): { title: string; bundle: string; words: SaveWords } {
+  const words = {
+    name: t('dialog.save.name'),
+    save: t('dialog.save.accept'),
+    cancel: t('dialog.save.cancel'),
+    exists: (name: string) => t('dialog.save.exists', { name }),
+    replace: t('dialog.save.replace'),
+  };
+  return { title: t('dialog.save.title'), bundle: t('dialog.save.bundle'), words };
 }
 
 /** A step of an update that the player must agree to. */

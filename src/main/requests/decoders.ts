@@ -1,0 +1,159 @@
+// What each channel takes. A request that differs in anything never reaches a handler.
+import {
+  type Channel,
+  LOCALES,
+  MATCHES_LIST_LIMIT,
+  OPPONENT_NOTE_BOUNDS,
+  PLAY_REGIONS,
+  type RequestOf,
+} from '@orvane/shared';
+import { containingWeek } from '@orvane/store';
+import { flag, gameId, oneOf, optional, orNull, type Reader, record, refuse, text, whole } from './fields.ts';
+import { evidenceRetention, updateFeedUrl } from './settings-fields.ts';
+
+/** The arguments of a request: none, or one. */
+type Decoder<C extends Channel> = (payload: readonly unknown[]) => RequestOf<C>;
+
+const POSITIVE_32_BITS = { min: 1, max: 2 ** 31 - 1 };
+
+function none(payload: readonly unknown[]): undefined {
+  if (payload.length > 0) refuse('takes no payload');
+}
+
+function one<T>(read: Reader<T>): (payload: readonly unknown[]) => T {
+  return ([payload]) => read(payload, 'payload');
+}
+
+function noneOr<T>(read: Reader<T>): (payload: readonly unknown[]) => T | undefined {
+  return (payload) => (payload.length === 0 ? undefined : read(payload[0], 'payload'));
+}
+
+const { textLength, tags: tagCount, tagLength } = OPPONENT_NOTE_BOUNDS;
+
+const noteText: Reader<string> = (value, name) =>
+  typeof value === 'string' && value.length <= textLength
+    ? value
+    : refuse(`${name} must be a string of at most ${textLength} characters`);
+
+const noteTags: Reader<string[]> = (value, name) => {
+  const isTag = (tag: unknown) => typeof tag === 'string' && tag.length <= tagLength;
+  if (Array.isArray(value) && value.length <= tagCount && value.every(isTag)) return value;
+  return refuse(`${name} must be at most ${tagCount} strings of at most ${tagLength} characters`);
+};
+
+const weekStart: Reader<string> = (value, name) =>
+  typeof value === 'string' && containingWeek(value) === value
+    ? value
+    : refuse(`${name} must be a week start, a Sunday at 19:00 UTC as "2026-09-27T19:00:00.000Z", or null`);
+
+const battleUid: Reader<string> = (value, name) =>
+  value === '0' ? refuse(`${name} must not be 0`) : gameId(value, name);
+
+const frameRetention: Reader<RequestOf<'cosmo.settings.set'>['retention'] & object> = (value, name) => {
+  const kinds = {
+    'keep-all': record({ kind: oneOf(['keep-all']) }),
+    'keep-days': record({ kind: oneOf(['keep-days']), days: whole({ min: 1, max: 3650 }) }),
+    'keep-count': record({ kind: oneOf(['keep-count']), count: whole({ min: 1, max: 1_000_000 }) }),
+  };
+  const kind = (value as { kind?: unknown } | null)?.kind;
+  return kinds[oneOf(['keep-all', 'keep-days', 'keep-count'])(kind, `${name}.kind`)](value, name);
+};
+
+const eraseRequest: Reader<RequestOf<'cosmo.erase'>> = (value, name) => {
+  const request = record({
+    scope: oneOf(['all', 'boss']),
+    raidGroup: optional(whole(POSITIVE_32_BITS)),
+    token: optional(text(/^[0-9a-f]{32}$/, '32 lower-case hexadecimal characters')),
+  })(value, name);
+  if (request.scope === 'boss' && request.raidGroup === undefined) refuse('raidGroup is missing');
+  if (request.scope === 'all' && request.raidGroup !== undefined) refuse('unexpected field "raidGroup"');
+  return request;
+};
+
+export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
+  'app.info': none,
+  'app.rendererReady': none,
+  'locale.get': none,
+  'matches.list': noneOr(record({ limit: optional(whole(MATCHES_LIST_LIMIT)), before: optional(gameId) })),
+  'matches.get': one(record({ matchId: gameId })),
+  'matches.battleLog': one(record({ matchId: gameId })),
+  'matches.ratingTimeline': none,
+  'matches.compareBuild': one(
+    record({ matchId: gameId, side: oneOf(['self', 'opponent']), templateId: whole(POSITIVE_32_BITS) }),
+  ),
+  'opponents.list': none,
+  'opponents.get': one(record({ pseudonym: text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters') })),
+  'opponents.setNote': one(
+    record({
+      pseudonym: text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters'),
+      text: noteText,
+      tags: noteTags,
+    }),
+  ),
+  'catalog.info': none,
+  'stats.get': noneOr(record({ weekOf: optional(orNull(weekStart)) })),
+  'builds.get': none,
+  'share.preview': none,
+  'share.export': noneOr(record({ everything: optional(flag) })),
+  'share.log': none,
+  'updater.status': none,
+  'updater.check': none,
+  'updater.download': none,
+  'updater.install': none,
+  'catalogPack.status': none,
+  'catalogPack.check': none,
+  'upload.status': none,
+  'upload.now': none,
+  'capture.status': none,
+  'capture.interfaces': none,
+  'capture.start': noneOr(
+    record({ interfaceId: optional(text(/^[^\p{C}]{1,256}$/u, 'printable text of 1 to 256 characters')) }),
+  ),
+  'capture.stop': none,
+  'capture.preflight': none,
+  'import.pcapng': none,
+  'diagnostics.get': none,
+  'diagnostics.copy': none,
+  'settings.get': none,
+  'settings.set': one(
+    record({
+      evidenceRetention: optional(evidenceRetention),
+      launchCaptureOnStart: optional(flag),
+      interfaceOverride: optional(
+        orNull(text(/^[\x21-\x7e]{1,256}$/, '1 to 256 printable characters without spaces, or null')),
+      ),
+      locale: optional(oneOf(LOCALES)),
+      updateFeedUrl: optional(orNull(updateFeedUrl)),
+      checkUpdatesOnLaunch: optional(flag),
+      checkCatalogOnLaunch: optional(flag),
+      shareMatches: optional(flag),
+      playRegion: optional(orNull(oneOf(PLAY_REGIONS))),
+      ageConfirmed: optional(flag),
+      uiDrafts: optional(flag),
+    }),
+  ),
+  'cosmo.bosses': none,
+  'cosmo.attempts': noneOr(
+    record({
+      raidGroup: optional(whole(POSITIVE_32_BITS)),
+      exStage: optional(whole({ min: 0, max: 1000 })),
+      outcome: optional(oneOf(['cleared', 'turn-limit', 'wiped', 'gave-up', 'ended', 'unknown'])),
+      limit: optional(whole(MATCHES_LIST_LIMIT)),
+      before: optional(battleUid),
+    }),
+  ),
+  'cosmo.attempt': one(record({ battleUid })),
+  'cosmo.battleLog': one(record({ battleUid })),
+  'cosmo.health': none,
+  'cosmo.settings.get': none,
+  'cosmo.settings.set': one(
+    record({
+      sectionEnabled: optional(flag),
+      recording: optional(flag),
+      secureDelete: optional(flag),
+      retention: optional(frameRetention),
+    }),
+  ),
+  'cosmo.erase': one(eraseRequest),
+  'cosmo.renderError': one(record({ code: oneOf(['render']) })),
+};

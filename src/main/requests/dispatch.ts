@@ -1,0 +1,82 @@
+// Answers the page's requests: checks what was sent, asks the channel's handler, and words what went wrong.
+import {
+  type AnswerOf,
+  type Channel,
+  COSMO_IPC_CHANNELS,
+  CodedError,
+  type CodedMessage,
+  type CosmoIpcChannel,
+  coded,
+  type IpcChannel,
+  REFUSAL_PREFIX,
+  type RequestOf,
+} from '@orvane/shared';
+import { CosmoUnavailableError } from '../cosmo/source.ts';
+import type { Log } from '../log/json-lines.ts';
+import { REQUEST_DECODERS } from './decoders.ts';
+import { IpcValidationError } from './invalid-request.ts';
+
+type Handler<C extends Channel> = (request: RequestOf<C>) => AnswerOf<C> | Promise<AnswerOf<C>>;
+type AllHandlers = { readonly [C in Channel]: Handler<C> };
+export type Handlers = Pick<AllHandlers, IpcChannel>;
+export type CosmoHandlers = Pick<AllHandlers, CosmoIpcChannel>;
+
+export interface Dispatch {
+  handlers: AllHandlers;
+  log: Log;
+  /** Refusals of the Cosmo Gate channels go to its own log alone. */
+  cosmoLog: Log;
+}
+
+type Answer = <C extends Channel>(channel: C, ...payload: [unknown?]) => Promise<AnswerOf<C>>;
+
+/** A failure is thrown as an error whose message carries the coded message to the page. */
+export function createAnswer({ handlers, log, cosmoLog }: Dispatch): Answer {
+  return async (channel, ...payload) => {
+    try {
+      return await handlers[channel](REQUEST_DECODERS[channel](payload));
+    } catch (error) {
+      const refusal = isCosmo(channel)
+        ? refuseCosmo(channel, error, cosmoLog)
+        : refuse(channel as IpcChannel, error, log);
+      throw new Error(REFUSAL_PREFIX + JSON.stringify(refusal), { cause: error });
+    }
+  };
+}
+
+function isCosmo(channel: Channel): channel is CosmoIpcChannel {
+  return (COSMO_IPC_CHANNELS as readonly Channel[]).includes(channel);
+}
+
+function refuse(channel: IpcChannel, error: unknown, log: Log): CodedMessage {
+  const words = rejectionOf(channel, error);
+  const { code } = words;
+  if (code === 'error.unexpected') log('warn', 'ipc.rejected', { channel, code, error: errorDetail(error) });
+  else log(code === 'error.invalid-request' ? 'warn' : 'info', 'ipc.rejected', { channel, code });
+  return words;
+}
+
+export function rejectionOf(channel: Channel, error: unknown): CodedMessage {
+  if (error instanceof CodedError) return error.coded;
+  if (error instanceof IpcValidationError)
+    return error.coded ?? coded('error.invalid-request', { channel, detail: error.detail });
+  return coded('error.unexpected', { detail: errorDetail(error) });
+}
+
+function errorDetail(error: unknown): string {
+  return error instanceof Error ? error.message || error.name || 'Error' : String(error);
+}
+
+/** Says nothing of the failure itself: what happened to the player's attempts stays in their own log. */
+function refuseCosmo(channel: CosmoIpcChannel, error: unknown, log: Log): CodedMessage {
+  if (error instanceof IpcValidationError) {
+    log('warn', 'cosmo.ipc-rejected', { channel, code: 'invalid-request' });
+    return coded('error.invalid-request', { channel, detail: error.detail });
+  }
+  if (error instanceof CosmoUnavailableError) {
+    log('warn', 'cosmo.ipc-rejected', { channel, code: 'store-unavailable' });
+    return coded('error.cosmo.unavailable');
+  }
+  log('error', 'cosmo.ipc-rejected', { channel, code: 'unexpected' });
+  return coded('error.cosmo.failed');
+}

@@ -1,0 +1,140 @@
+// Answers the page's requests from the data source, the controllers and the window.
+import { type AnswerOf, APP_NAME, type ExportCancelled, type ImportCancelled } from '@orvane/shared';
+import type { CatalogPackController, UpdaterController, UploadController } from '../app/controllers.ts';
+import type { DataSource } from '../app/data-source.ts';
+import type { RuntimeFacts } from '../app/runtime.ts';
+import type { CosmoSource } from '../cosmo/source.ts';
+import { packLine, updaterLine, uploadLine } from '../diagnostics/controller-lines.ts';
+import type { SaveSettings } from '../settings/save.ts';
+import type { AppWindow } from '../shell/shell.ts';
+import { importDialogText, saveDialogText } from '../words.ts';
+import type { Handlers } from './dispatch.ts';
+
+export interface HandlerContext {
+  source: DataSource;
+  cosmo: CosmoSource;
+  runtime: RuntimeFacts;
+  smoke: boolean;
+  /** The page may ask before whoever opened the window has it. */
+  window: Promise<AppWindow>;
+  updater: UpdaterController;
+  packs: CatalogPackController;
+  upload: UploadController;
+  saveSettings: SaveSettings;
+  /** The page shows its first list. */
+  onReady(): void;
+}
+
+export function createHandlers(context: HandlerContext): Handlers {
+  const { source, runtime, updater, packs, upload } = context;
+  return {
+    'app.info': () => ({
+      appName: APP_NAME,
+      version: runtime.version,
+      build: runtime.build,
+      versions: runtime.versions,
+      platform: runtime.platform,
+      smoke: context.smoke,
+      dataSource: source.kind,
+    }),
+    'app.rendererReady': () => {
+      context.onReady();
+      return undefined;
+    },
+    'locale.get': () => source.localeState(),
+    'matches.list': (request) => source.listMatches(request ?? {}),
+    'matches.get': ({ matchId }) => source.getMatch(matchId),
+    'matches.battleLog': ({ matchId }) => source.battleLog(matchId),
+    'matches.ratingTimeline': () => source.ratingTimeline(),
+    'matches.compareBuild': (request) => source.compareBuild(request),
+    'opponents.list': () => source.listOpponents(),
+    'opponents.get': ({ pseudonym }) => source.getOpponent(pseudonym),
+    'opponents.setNote': ({ pseudonym, text, tags }) => source.setOpponentNote(pseudonym, text, tags),
+    'catalog.info': () => source.catalogInfo(),
+    'stats.get': (request) => source.stats(request ?? {}),
+    'builds.get': () => source.builds(),
+    'share.preview': () => source.sharePreview(),
+    'share.export': (request) => exportBundle(context, request ?? {}),
+    'share.log': () => source.shareLog(),
+    'updater.status': () => updater.status(),
+    'updater.check': () => updater.check('manual'),
+    'updater.download': () => updater.download(),
+    'updater.install': () => updater.install(),
+    'catalogPack.status': () => packs.status(),
+    'catalogPack.check': () => packs.check(),
+    'upload.status': () => upload.status(),
+    'upload.now': () => upload.run('manual'),
+    'capture.status': () => source.captureStatus(),
+    'capture.interfaces': () => source.captureInterfaces(),
+    'capture.start': (request) => source.captureStart(request?.interfaceId ?? null),
+    'capture.stop': () => source.captureStop(),
+    'capture.preflight': () => source.capturePreflight(),
+    'import.pcapng': () => importCapture(context),
+    'diagnostics.get': async () => ({
+      ...(await source.diagnostics()),
+      updater: updater.status(),
+      catalogPack: packs.status(),
+      upload: upload.status(),
+    }),
+    'diagnostics.copy': () => copyDiagnostics(context),
+    'settings.get': () => source.getSettings(),
+    'settings.set': (patch) => context.saveSettings(patch),
+  };
+}
+
+const EXPORT_CANCELLED: ExportCancelled = {
+  cancelled: true,
+  path: null,
+  contributions: 0,
+  matchIds: [],
+  bytes: 0,
+  sha256: null,
+  skipped: [],
+};
+
+async function exportBundle(
+  { source, window }: HandlerContext,
+  request: { everything?: boolean },
+): Promise<AnswerOf<'share.export'>> {
+  const { title, words } = saveDialogText();
+  const name = bundleName(new Date());
+  const path = await (await window).chooseSavePath({ title, name, words });
+  return path === null ? EXPORT_CANCELLED : source.shareExport(path, request);
+}
+
+/** Named by the player's own clock. */
+export function bundleName(now: Date): string {
+  const two = (n: number) => String(n).padStart(2, '0');
+  const day = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`;
+  return `orvane-contributions-${day}-${two(now.getHours())}${two(now.getMinutes())}.json`;
+}
+
+const IMPORT_CANCELLED: ImportCancelled = { cancelled: true, path: null, matches: [], warnings: [] };
+
+async function importCapture({ source, cosmo, window }: HandlerContext): Promise<AnswerOf<'import.pcapng'>> {
+  const { title } = importDialogText();
+  const path = await (await window).chooseFile({ title, extensions: ['pcapng', 'pcap'] });
+  if (path === null) return IMPORT_CANCELLED;
+  const attempts = cosmo.sink.beginImport();
+  try {
+    const result = await source.importPcapng(path, { cosmoSink: attempts.sink });
+    const tally = attempts.end();
+    return tally === null ? result : { ...result, cosmo: tally };
+  } catch (error) {
+    attempts.end();
+    throw error;
+  }
+}
+
+async function copyDiagnostics({
+  source,
+  window,
+  updater,
+  packs,
+  upload,
+}: HandlerContext): Promise<AnswerOf<'diagnostics.copy'>> {
+  const lines = [updaterLine(updater.status()), packLine(packs.status()), uploadLine(upload.status())];
+  const report = await source.diagnosticsReport(lines);
+  await (await window).copyText(report);
+  return { copied: true, bytes: Buffer.byteLength(report) };
+}

@@ -1,0 +1,97 @@
+// What Orvane asks once, when it is opened for the first time. Until then nothing leaves this computer, and a player who
+// answers nothing is never asked again: the Settings and Share screens hold the same choices.
+import {
+  APP_NAME,
+  asksAge,
+  PLAY_REGIONS,
+  type PlayRegion,
+  type Settings,
+  type SettingsPatch,
+  SHARING_MIN_AGE,
+  sharingBlock,
+} from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import type { AppWindow, Question } from '../shell/shell.ts';
+import { confirmSharing } from './questions.ts';
+
+/** Which questions this player has gone through. */
+const ASKED_SETTING = 'desktop.consent_version';
+const ASKED_VERSION = '1';
+
+const CLOSED = -1;
+
+const NETWORK: Question = {
+  title: APP_NAME,
+  message: 'May Orvane look for updates and new game data when it opens?',
+  detail:
+    'It then asks two servers whether there is something newer, and sends nothing about you or your matches. ' +
+    'You can change this in Settings at any time.',
+  buttons: ['Yes, look for them', 'No'],
+  default: 0,
+  cancel: CLOSED,
+};
+
+const REGION_LABELS: Readonly<Record<PlayRegion, string>> = {
+  'tw-hk-mo': '台灣 · 香港 · 澳門 · Taiwan, Hong Kong, Macau',
+  kr: '한국 · Korea',
+  jp: '日本 · Japan',
+  cn: '中国大陆 · Mainland China',
+  other: 'Somewhere else · 其他地區',
+};
+
+const REGION: Question = {
+  title: APP_NAME,
+  message: 'Where do you live?',
+  detail: [
+    'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
+    '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供分享對戰。你的回答只會留在這台電腦上。',
+    '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供分享对战。你的回答只会留在这台电脑上。',
+    '어디에 거주하시나요? Orvane은 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
+    'お住まいはどちらですか？Orvaneは、現地のプライバシー規則を満たした地域でのみ対戦の共有を提供します。回答はこのコンピューターにのみ残ります。',
+  ].join('\n'),
+  buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
+  default: 0,
+  cancel: CLOSED,
+};
+
+const AGE: Question = {
+  title: APP_NAME,
+  message: `Are you ${SHARING_MIN_AGE} or older? / 你已滿 ${SHARING_MIN_AGE} 歲嗎？`,
+  detail: `Only players who are may share their matches.\n只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。`,
+  buttons: ['Yes · 是', 'No · 否'],
+  default: 1,
+  cancel: CLOSED,
+};
+
+export interface FirstStart {
+  store: Pick<Store, 'getSetting' | 'setSetting'>;
+  window: Pick<AppWindow, 'ask'>;
+  /** Saves without asking anything more. */
+  save(patch: SettingsPatch): Promise<Settings>;
+  /** A window that goes away dismisses its question: that is no answer. */
+  isEnding(): boolean;
+}
+
+export async function askFirstStart(context: FirstStart): Promise<void> {
+  const { store, isEnding } = context;
+  if (store.getSetting(ASKED_SETTING) !== null) return;
+  await ask(context);
+  if (!isEnding()) store.setSetting(ASKED_SETTING, ASKED_VERSION);
+}
+
+/** Ends at the first question that is closed. */
+async function ask({ window, save }: FirstStart): Promise<void> {
+  const network = await window.ask(NETWORK);
+  if (network === CLOSED) return;
+  if (network === 0) await save({ checkUpdatesOnLaunch: true, checkCatalogOnLaunch: true });
+
+  const playRegion = PLAY_REGIONS[await window.ask(REGION)];
+  if (playRegion === undefined) return;
+  await save({ playRegion });
+  if (!asksAge(playRegion)) return;
+
+  const ageConfirmed = (await window.ask(AGE)) === 0;
+  if (!ageConfirmed) return;
+  const answers = await save({ ageConfirmed });
+  if (sharingBlock(answers) === null && (await confirmSharing(window))) await save({ shareMatches: true });
+}

@@ -1,0 +1,29 @@
+// The questions before a change that lets something into or out of this computer.
+import { SHARE_ACCEPT_LABEL, SHARE_CONSENT } from '@orvane/shared';
+import type { AppWindow, Question } from '../shell/shell.ts';
+import { type UpdateQuestion, updateQuestionText } from '../words.ts';
+
+/** True only when the player chose the button that agrees. */
+export async function confirmUpdateStep(
+  window: Pick<AppWindow, 'ask'>,
+  question: UpdateQuestion,
+): Promise<boolean> {
+  const { accept, cancel, ...text } = updateQuestionText(question);
+  return (await window.ask({ ...text, buttons: [accept, cancel], default: 1, cancel: 1 })) === 0;
+}
+
+export async function confirmSharing(window: Pick<AppWindow, 'ask'>): Promise<boolean> {
+  return (await window.ask(sharingQuestion())) === 0;
+}
+
+export function sharingQuestion(): Question {
+  const { en, zhTW } = SHARE_CONSENT;
+  return {
+    title: 'Orvane',
+    message: `${en.message} / ${zhTW.message}`,
+    detail: [...en.paragraphs, '——', ...zhTW.paragraphs].join('\n'),
+    buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
+    default: 1,
+    cancel: 1,
+  };
+}

@@ -1,0 +1,42 @@
+// Saves a change of the settings that the player makes, after the questions that it calls for.
+import { CodedError, coded, type Settings, type SettingsPatch } from '@orvane/shared';
+import type { UploadController } from '../app/controllers.ts';
+import type { DataSource } from '../app/data-source.ts';
+
+export interface SettingsQuestions {
+  /** Whether updates may come from this address from now on. */
+  approveFeed(feedUrl: string): Promise<boolean>;
+  confirmSharing(): Promise<boolean>;
+}
+
+export interface SaveContext {
+  source: Pick<DataSource, 'getSettings' | 'setSettings' | 'sharingAfter'>;
+  upload: Pick<UploadController, 'sharingChanged'>;
+  questions: SettingsQuestions;
+}
+
+export type SaveSettings = (patch: SettingsPatch) => Promise<Settings>;
+
+/** One change at a time, in the order asked; one that fails holds up none. */
+export function createSettingsSaver(context: SaveContext): SaveSettings {
+  let last: Promise<unknown> = Promise.resolve();
+  return (patch) => {
+    const saved = last.then(() => save(context, patch));
+    last = saved.catch(() => undefined);
+    return saved;
+  };
+}
+
+async function save({ source, upload, questions }: SaveContext, patch: SettingsPatch): Promise<Settings> {
+  const { updateFeedUrl: feed, shareMatches: sharedBefore } = source.getSettings();
+  const { updateFeedUrl: newFeed = null } = patch;
+  if (newFeed !== null && newFeed !== feed && !(await questions.approveFeed(newFeed)))
+    throw new CodedError(coded('error.feed-not-confirmed'));
+  if (!sharedBefore && source.sharingAfter(patch) && !(await questions.confirmSharing()))
+    patch = { ...patch, shareMatches: false };
+  const settings = await source.setSettings(patch);
+  const { shareMatches } = settings;
+  // The page asks for the upload's status next, and shows what turning sharing off left in the log.
+  if (shareMatches !== sharedBefore) await upload.sharingChanged(shareMatches);
+  return settings;
+}
