@@ -6,6 +6,7 @@ export type * from './src/api/matches.ts';
 export type * from './src/api/reports.ts';
 export type * from './src/api/sharing.ts';
 export * from './src/app/active-locale.ts';
+export * from './src/app/build-line.ts';
 export * from './src/app/build-values.ts';
 export * from './src/app/channels.ts';
 export * from './src/app/coded-error.ts';

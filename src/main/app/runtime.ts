@@ -1,6 +1,6 @@
 // What runs: the application's version, the build that it comes from, and what it stands on.
 import { existsSync, readFileSync } from 'node:fs';
-import type { BuildStamp, PlatformVersions } from '@orvane/shared';
+import { type BuildStamp, type PlatformVersions, shortCommit } from '@orvane/shared';
 
 const ROOT = new URL('../../../', import.meta.url);
 /** Only a packaged build has one. */
@@ -19,6 +19,10 @@ export interface RuntimeFacts {
 export interface Browser {
   name: string;
   version: string;
+}
+
+export function isPackaged(): boolean {
+  return existsSync(BUILD_STAMP);
 }
 
 export function runtimeFacts(browser: () => Browser | null): RuntimeFacts {
@@ -42,5 +46,5 @@ export function runtimeFacts(browser: () => Browser | null): RuntimeFacts {
 export function versionWithBuild(version: string, stamp: BuildStamp | null): string {
   if (stamp === null || stamp.commit === null) return version;
   const marks = [stamp.source === 'local' ? 'local' : '', stamp.dirty ? 'modified' : ''];
-  return `${version}+${[stamp.commit.slice(0, 7), ...marks].filter(Boolean).join('.')}`;
+  return `${version}+${[shortCommit(stamp.commit), ...marks].filter(Boolean).join('.')}`;
 }

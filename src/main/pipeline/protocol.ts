@@ -1,8 +1,9 @@
 // The game's protocol as it ships with the application: its generations, and what match records take names from.
+import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
 import { type MatchLookups, parseCatalogs } from '@orvane/engine';
-import { catalogUnitNames } from '@orvane/store';
+import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 
 const FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
@@ -12,6 +13,8 @@ export interface Protocol {
   catalogs: MatchLookups;
   /** Names a unit template for the store. */
   unitName: (templateId: number) => string | null;
+  /** What gear is, for matches that were stored with an older table; null when it cannot be read. */
+  gearTable: EquipmentTable | null;
   /** Why new match records hold only ids where names should be; null when they hold both. */
   namesProblem: string | null;
 }
@@ -30,10 +33,15 @@ export function loadProtocol(folder = FOLDER): Protocol {
 function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
   try {
     const units = read('lookups/units.json');
-    const catalogs = parseCatalogs(units, read('equip-sets.json'));
-    return { catalogs, unitName: catalogUnitNames(units), namesProblem: null };
+    const gear = read('equip-sets.json');
+    return {
+      catalogs: parseCatalogs(units, gear),
+      unitName: catalogUnitNames(units),
+      gearTable: { equipment: JSON.parse(gear), revision: createHash('sha256').update(gear).digest('hex') },
+      namesProblem: null,
+    };
   } catch (error) {
     const catalogs = { units: {}, equipment: {} };
-    return { catalogs, unitName: () => null, namesProblem: errorMessage(error) };
+    return { catalogs, unitName: () => null, gearTable: null, namesProblem: errorMessage(error) };
   }
 }

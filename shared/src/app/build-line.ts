@@ -1,0 +1,18 @@
+// A build in one English line, as the diagnostics and the copied report name it.
+import type { BuildStamp } from '../api/application.ts';
+
+const SHORT_COMMIT = 7;
+
+export function shortCommit(commit: string): string {
+  return commit.slice(0, SHORT_COMMIT);
+}
+
+export function buildLine(stamp: BuildStamp | null): string {
+  if (stamp === null) return 'not stamped: a run outside a build (tests, or a module loaded on its own)';
+  const { commit, dirty, source, run, builtAt } = stamp;
+  const code =
+    commit === null ? 'commit unknown' : shortCommit(commit) + (dirty ? ' with modified files' : '');
+  const place = source === 'local' ? 'local' : run === null ? 'CI' : `CI run ${run.number}`;
+  const [, day, time] = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d)/.exec(builtAt) ?? [];
+  return `${code}, ${place}, built ${day && time ? `${day} ${time} UTC` : builtAt}`;
+}

@@ -1,0 +1,93 @@
+// Opens what the application runs on: the player's own record, or sample data.
+import {
+  type CatalogFolders,
+  catalogDataDir,
+  catalogDataPresent,
+  catalogIconsDir,
+  createCatalog,
+} from '@orvane/catalog';
+import type { Store } from '@orvane/store';
+import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
+import type { CosmoSource } from '../cosmo/source.ts';
+import { createFixtureSource } from '../fixture/fixture-data-source.ts';
+import type { Log } from '../log/json-lines.ts';
+import type { Closing } from '../quit.ts';
+import { serveFolder } from '../shell/served-folder.ts';
+import type { Serve } from '../shell/shell.ts';
+import type { DataSource } from './data-source.ts';
+import type { LaunchOptions } from './launch-options.ts';
+import { NO_COSMO } from './no-cosmo.ts';
+import { openPlayerRecord } from './player-record.ts';
+import { ownFile } from './refusals.ts';
+import type { RuntimeFacts } from './runtime.ts';
+
+export interface OpenedData {
+  source: DataSource;
+  cosmo: CosmoSource;
+  /** The game's pictures by path, as "icons/a.svg". */
+  icons: Serve;
+  log: Log;
+  cosmoLog: Log;
+  /** Null with sample data. */
+  store: Store | null;
+  /** Stores at once what a capture holds. */
+  flush(): void;
+  closing: Closing;
+}
+
+export interface DataLaunch {
+  launch: LaunchOptions;
+  dataDir: string;
+  runtime: RuntimeFacts;
+  systemLanguages: readonly string[];
+  /** What is logged before there is a log file, and with sample data. */
+  log: Log;
+}
+
+export function openData(options: DataLaunch): OpenedData {
+  const folders = catalogDataPresent() ? { dataDir: catalogDataDir(), iconsDir: catalogIconsDir() } : null;
+  const icons = servePictures(folders);
+  return options.launch.fixture
+    ? { ...openSampleData(options, folders), icons }
+    : { ...openRecord(options, folders), icons };
+}
+
+type Data = Omit<OpenedData, 'icons'>;
+
+function openRecord(options: DataLaunch, folders: CatalogFolders | null): Data {
+  const view =
+    folders === null ? emptyCatalogView() : ownFile(() => createCatalogView(createCatalog('en', folders)));
+  const { source, store, pipeline, closing } = openPlayerRecord({ ...options, view });
+  return {
+    source,
+    store,
+    closing,
+    cosmo: NO_COSMO,
+    log: pipeline.logger.log,
+    cosmoLog: () => {},
+    flush: () => pipeline.flushSync(),
+  };
+}
+
+function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | null): Data {
+  const { launch, dataDir, runtime, systemLanguages: system, log } = options;
+  const source = ownFile(() =>
+    createFixtureSource({ options: launch, dataDir, runtime, system, catalogFolders }),
+  );
+  return {
+    source,
+    store: null,
+    closing: { together: {}, inTurn: { source: () => source.close() } },
+    cosmo: NO_COSMO,
+    log,
+    cosmoLog: () => {},
+    flush: () => {},
+  };
+}
+
+const ICONS = 'icons/';
+
+function servePictures(folders: CatalogFolders | null): Serve {
+  const serve = folders?.iconsDir === undefined ? () => null : serveFolder(folders.iconsDir);
+  return (path) => (path.startsWith(ICONS) ? serve(`/${path.slice(ICONS.length)}`) : null);
+}

@@ -1,0 +1,130 @@
+// Opens the player's own record with all that looks after it: the store, the capture and the work in the background.
+import { basename, join } from 'node:path';
+import { CodedError, coded } from '@orvane/shared';
+import { Store } from '@orvane/store';
+import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
+import { DUMPCAP_PID_FILE, endLeftoverDumpcap } from '../capture/leftover.ts';
+import { preflight } from '../capture/preflight.ts';
+import type { CaptureFactory } from '../capture/types.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { StoreDataSource } from '../data/store-source.ts';
+import { createDiagnostics } from '../diagnostics/store-diagnostics.ts';
+import { startEvidencePasses } from '../evidence/passes.ts';
+import type { Log } from '../log/json-lines.ts';
+import { Pipeline } from '../pipeline/pipeline.ts';
+import { loadProtocol } from '../pipeline/protocol.ts';
+import type { Closing } from '../quit.ts';
+import { StoredSettings } from '../settings/stored.ts';
+import type { LaunchOptions } from './launch-options.ts';
+import { ownFile } from './refusals.ts';
+import type { RuntimeFacts } from './runtime.ts';
+
+export interface RecordLaunch {
+  launch: Pick<LaunchOptions, 'locale' | 'captureAllowed'>;
+  dataDir: string;
+  /** In any language. */
+  view: CatalogView;
+  runtime: RuntimeFacts;
+  systemLanguages: readonly string[];
+}
+
+export interface PlayerRecord {
+  source: StoreDataSource;
+  store: Store;
+  pipeline: Pipeline;
+  closing: Closing;
+}
+
+export function openPlayerRecord({
+  launch: { locale: launchLocale, captureAllowed },
+  dataDir,
+  view,
+  runtime,
+  systemLanguages,
+}: RecordLaunch): PlayerRecord {
+  const { schemas, catalogs, unitName, gearTable } = ownFile(loadProtocol);
+  const store = Store.open({ dataDir, unitName });
+  try {
+    let log: Log = () => {};
+    const pidFile = join(dataDir, 'logs', DUMPCAP_PID_FILE);
+    const capture = captureAllowed
+      ? afterLeftover(pidFile, (...line) => log(...line))
+      : createOfflineCaptureFactory();
+    const pipeline = new Pipeline({ dataDir, store, schemas, catalogs, captureFactory: capture });
+    log = pipeline.logger.log;
+    logMigration(store, log);
+    repairGear(store, gearTable, log);
+
+    const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
+    const passes = startEvidencePasses({
+      store,
+      pipeline,
+      buffPositive: (id) => view.buff(id)?.positive ?? null,
+      retention: () => settings.read().evidenceRetention,
+    });
+    const source = new StoreDataSource({
+      store,
+      pipeline,
+      passes,
+      capture,
+      view,
+      launchLocale,
+      systemLanguages,
+      sharing: () => NO_SHARING,
+      diagnostics: (context) =>
+        createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
+    });
+    const closePipeline = () => {
+      passes.stop();
+      return pipeline.close();
+    };
+    const closing = {
+      together: { pipeline: closePipeline },
+      inTurn: { source: () => source.close(), store: () => store.close() },
+    };
+    return { source, store, pipeline, closing };
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+}
+
+const refuseSharing = () => {
+  throw new CodedError(coded('upload.unavailable'));
+};
+const NO_SHARING = { sharePreview: refuseSharing, shareExport: refuseSharing, shareLog: refuseSharing };
+
+/** Ends what a killed application left capturing. Only the first capture has to wait for that. */
+function afterLeftover(pidFile: string, log: Log): CaptureFactory {
+  const checked = endLeftoverDumpcap(pidFile).then((leftover) => {
+    if (leftover === null) return;
+    const { pid, ended, error, command } = leftover;
+    log(ended ? 'info' : 'warn', 'capture.leftover', { at: 'launch', pid, ended, error, command });
+  });
+  return createCaptureFactory({
+    preflight: async () => {
+      await checked;
+      return preflight();
+    },
+  });
+}
+
+function logMigration({ preMigrationCopy, migrations }: Store, log: Log): void {
+  if (preMigrationCopy === null) return;
+  const { applied, current } = migrations;
+  log('info', 'store.pre-migration-copy', { file: basename(preMigrationCopy), applied, current });
+}
+
+/** The first of all repairs: the others read what it fills in. */
+function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookups']>[0], log: Log): void {
+  const { revision } = table;
+  try {
+    const { ran, rowsFilled, matchesChanged } = store.repairEquipmentLookups(table);
+    if (ran) log('info', 'equipment.repair', { revision, rowsFilled, matchesChanged });
+  } catch (error) {
+    log('warn', 'equipment.repair.failed', {
+      revision,
+      error: error instanceof Error ? error.message : String(error),
+    });
+  }
+}

@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest';
+import { createRedactor } from './redactor.ts';
+
+const linux = createRedactor({
+  dataDir: '/home/ann/.config/Orvane',
+  homeDir: '/home/ann',
+  platform: 'linux',
+});
+const windows = createRedactor({
+  dataDir: 'C:\\Users\\Ann Karenina\\AppData\\Roaming\\Orvane',
+  homeDir: 'C:\\Users\\Ann Karenina',
+  platform: 'win32',
+});
+
+it('what names the player or their computer is gone, and all else is as it was', () => {
+  const cases: [string, string][] = [
+    ['open /home/ann/.config/Orvane/logs/pipeline.jsonl', 'open <data>/logs/pipeline.jsonl'],
+    ["ENOENT: open '/home/ann/my evening.pcapng'", "ENOENT: open '~/<capture>.pcapng'"],
+    ['/home/anna/x and /home/ann.', '/home/anna/x and ~.'],
+    ['Ann plays.pcap', '<capture>.pcap'],
+    ['evidence/7201234567890123456.pcapng', 'evidence/7201234567890123456.pcapng'],
+    ['get https://ann:p@ss@feed.example:8443/a/b?c=1 now', 'get https://feed.example:8443/<path> now'],
+    ['see http://feed.example. Then', 'see http://feed.example. Then'],
+    ['from 192.168.0.17:9300 to [fe80::1%eth0]:80 or ::1', 'from <ip>:9300 to [<ip>]:80 or <ip>'],
+    [
+      '2027-01-01T14:04:03.000Z, dumpcap 4.4.6, 14:04:03, 1.2.3.4.5',
+      '2027-01-01T14:04:03.000Z, dumpcap 4.4.6, 14:04:03, 1.2.3.4.5',
+    ],
+  ];
+  expect(cases.map(([text]) => linux(text))).toEqual(cases.map(([, clean]) => clean));
+});
+
+it('paths of Windows are known in every way in which they are written', () => {
+  const cases: [string, string][] = [
+    ['c:\\users\\ann karenina\\appdata\\roaming\\orvane\\logs', '<data>\\logs'],
+    ['C:/Users/Ann Karenina/x', '~/x'],
+    [JSON.stringify({ path: 'C:\\Users\\Ann Karenina\\x' }), '{"path":"~\\\\x"}'],
+    ['C:\\Users\\ANNKAR~1\\AppData\\Local\\Temp', '~\\AppData\\Local\\Temp'],
+    [
+      'D:\\Users\\Peter Pan\\x and C:\\Users\\peter is gone',
+      'D:\\Users\\<user>\\x and C:\\Users\\<user> is gone',
+    ],
+  ];
+  expect(cases.map(([text]) => windows(text))).toEqual(cases.map(([, clean]) => clean));
+});

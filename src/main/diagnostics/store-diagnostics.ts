@@ -1,0 +1,100 @@
+// The diagnostics of the player's own record.
+import { buildLine, type DriftStatus, type Settings } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import type { DataDiagnostics, DataSource } from '../app/data-source.ts';
+import type { RuntimeFacts } from '../app/runtime.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { FIGHT_REVISION } from '../evidence/fights.ts';
+import { evidenceUsage } from '../evidence/usage.ts';
+import type { Pipeline } from '../pipeline/pipeline.ts';
+import { createRedactor, type Redact, redactCoded } from './redactor.ts';
+import { diagnosticsReport } from './report.ts';
+
+export interface StoreDiagnostics {
+  store: Store;
+  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'status' | 'driftState'>;
+  runtime: RuntimeFacts;
+  view: () => CatalogView;
+  settings: () => Settings;
+}
+
+export function createDiagnostics(
+  context: StoreDiagnostics,
+): Pick<DataSource, 'diagnostics' | 'diagnosticsReport'> {
+  const redact = createRedactor({ dataDir: context.store.dataDir });
+  return {
+    diagnostics: () => snapshot(context, redact),
+    diagnosticsReport: (extraLines) =>
+      diagnosticsReport({
+        diagnostics: snapshot(context, redact),
+        kind: 'pipeline',
+        ownLines: ownLines(context),
+        extraLines,
+        redact,
+      }),
+  };
+}
+
+function snapshot({ store, pipeline, runtime, view }: StoreDiagnostics, redact: Redact): DataDiagnostics {
+  const { version, build, versions, platform, arch } = runtime;
+  const { matches, players, orphans } = store.counts();
+  const capture = pipeline.status();
+  const { lastError } = capture;
+  return {
+    appVersion: version,
+    build,
+    versions,
+    platform,
+    arch,
+    schemaVersion: pipeline.schemas.version,
+    dataDir: store.dataDir,
+    logTail: pipeline.logger.tail(redact),
+    drift: redactDrift(pipeline.driftState(), redact),
+    counts: { matches, players, orphans },
+    evidence: evidenceUsage(store),
+    capture: { ...capture, lastError: lastError && redactCoded(lastError, redact) },
+    catalog: view().info(),
+  };
+}
+
+function redactDrift(drift: DriftStatus, redact: Redact): DriftStatus {
+  return { ...drift, reasons: drift.reasons.map(redact) };
+}
+
+function ownLines({ store, pipeline, runtime, settings }: StoreDiagnostics): string[] {
+  const { current } = store.migrations;
+  const { matches, complete, unfinished, held, conflicts } = store.counts();
+  const { states, belowRevision } = store.fightProjectionCounts(FIGHT_REVISION);
+  const { exports, uploads } = store.shareTotals();
+  const file = pipeline.logger.file();
+  return [
+    `build: ${buildLine(runtime.build)}`,
+    `store: migration ${current}, ${matches} matches: ${complete} complete, ${unfinished} unfinished, ${held} held, ${conflicts} in conflict`,
+    `fights: ${listed(states)}, ${belowRevision} of an older revision`,
+    settingsLine(settings()),
+    `share: ${exports.matches} matches in ${exports.files} files, ${uploads.matches} matches in ${uploads.bundles} uploads`,
+    `log file: ${file.error === null ? 'written' : `failing since ${file.failingSince} (${file.error})`}, ${file.dropped} lines lost`,
+  ];
+}
+
+/** Without the feed and the adapter: an address may hold a password, and an adapter's name may be the player's. */
+function settingsLine({ evidenceRetention, locale, ...settings }: Settings): string {
+  const { mode, days, count } = evidenceRetention;
+  const { launchCaptureOnStart, checkUpdatesOnLaunch, checkCatalogOnLaunch, shareMatches, uiDrafts } =
+    settings;
+  const switches = {
+    launchCaptureOnStart,
+    checkUpdatesOnLaunch,
+    checkCatalogOnLaunch,
+    shareMatches,
+    uiDrafts,
+  };
+  const on = Object.entries(switches).flatMap(([name, isOn]) => (isOn ? [name] : []));
+  return `settings: evidence ${mode} (${days} days, ${count} slices), locale ${locale}, on: ${on.join(', ') || 'none'}`;
+}
+
+function listed(counts: Readonly<Record<string, number>>): string {
+  return Object.entries(counts)
+    .map(([name, count]) => `${count} ${name}`)
+    .join(', ');
+}

@@ -1,0 +1,53 @@
+// A launch of the application, from its command line to its exit code.
+import { join, resolve } from 'node:path';
+import { APP_NAME, type CodedMessage, coded, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
+import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
+import { localeRefusal, preStoreUi } from './app/locale.ts';
+import { dataDirRefusal } from './app/refusals.ts';
+import { Application } from './application.ts';
+import type { Serve, Shell } from './shell/shell.ts';
+import { startFailureBox } from './words.ts';
+
+export interface Launch {
+  args: readonly string[];
+  shell: Shell;
+  packaged: boolean;
+  page: Serve;
+}
+
+/** Resolves with the exit code once everything is closed. */
+export async function start({ args, shell, packaged, page }: Launch): Promise<number> {
+  const launch = parseLaunchOptions(args);
+  const systemLanguages = shell.systemLanguages();
+  setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
+
+  const refusal = localeRefusal(launch.localeValue, packaged) ?? dataDirRefusal(launch.dataDir, packaged);
+  if (refusal !== null) {
+    await tell(shell, launch, refusal);
+    return 2;
+  }
+  const dataDir = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
+  const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages });
+  const claim = shell.claimInstance(dataDir, () => application.bringForward());
+  if (claim.state === 'refused') {
+    await tell(shell, launch, coded('dialog.startup.lock', { dataDir, problem: claim.problem }));
+    return 1;
+  }
+  if (claim.state === 'second') {
+    console.error(`${APP_NAME} is open on ${dataDir} already.`);
+    if (launch.captureAllowed && !launch.fixture) claim.summon();
+    return launch.captureAllowed ? 0 : 1;
+  }
+  const { code, failure } = await application.run();
+  claim.release();
+  if (failure !== null) await tell(shell, launch, failure);
+  return code;
+}
+
+/** Says why there is no window: in a box, or only in the terminal for a run that shows nothing. */
+async function tell(shell: Shell, launch: LaunchOptions, reason: CodedMessage | string): Promise<void> {
+  console.error(textOf(reason));
+  if (!launch.captureAllowed) return;
+  const { title, content } = startFailureBox(reason);
+  await shell.showErrorBox(title, content);
+}

@@ -1,0 +1,62 @@
+// Runs the real application with a hidden window, for the test that started this process: it hears of every box, answers
+// every question, and reaches the page as the page's own scripts do.
+import { once } from 'node:events';
+import { servePage } from '../src/main/app/page-files.ts';
+import { createShell } from '../src/main/shell/browser-shell.ts';
+import type { AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
+import { start } from '../src/main/start.ts';
+
+const tell = (message: object) => process.send?.(message);
+const real = createShell();
+let window: AppWindow | null = null;
+
+const shell: Shell = {
+  ...real,
+  systemLanguages: () => ['en-US'],
+  async openWindow(options) {
+    const opened = await real.openWindow({ ...options, hidden: true });
+    window = Object.assign(opened, {
+      ask,
+      chooseFile: () => choose('file'),
+      chooseSavePath: () => choose('save'),
+    });
+    tell({ kind: 'open' });
+    return window;
+  },
+  showErrorBox: async (title, content) => {
+    tell({ kind: 'box', title, content });
+    return true;
+  },
+};
+
+/** The test answers with the label of a button, or closes the box. */
+async function ask(question: Question): Promise<number> {
+  tell({ kind: 'question', question });
+  const index = question.buttons.indexOf(String(await reply('answer')));
+  return index < 0 ? question.cancel : index;
+}
+
+async function choose(what: string): Promise<string | null> {
+  tell({ kind: what });
+  return (await reply('path')) as string | null;
+}
+
+async function reply(kind: string): Promise<unknown> {
+  for (;;) {
+    const [message] = await once(process, 'message');
+    if (message.kind === kind) return message.value;
+  }
+}
+
+process.on('message', async ({ kind, id, value }: { kind: string; id: number; value: string }) => {
+  if (kind === 'close') await window?.close();
+  if (kind !== 'evaluate') return;
+  try {
+    tell({ kind: 'value', id, value: await window?.page.evaluate(value) });
+  } catch (error) {
+    tell({ kind: 'value', id, error: String(error) });
+  }
+});
+
+const code = await start({ args: process.argv.slice(2), shell, packaged: false, page: servePage() });
+process.exit(code);
