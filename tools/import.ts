@@ -27,7 +27,7 @@ import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
 import { english } from '../src/main/words.ts';
 import { matchText } from './match-text.ts';
 
-const USAGE = `Usage: npm start -- [FILE...] [options]
+const USAGE = `Usage: npm run import -- [FILE...] [options]
 
 Reads captures of the game (pcapng or pcap) into your match history and prints each match. Without a file it
 reads an invented evening that comes with the project, and keeps it apart from your own matches.

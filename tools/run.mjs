@@ -91,22 +91,66 @@ function onPath(program) {
   return folders.some((folder) => names.some((name) => existsSync(join(folder, name))));
 }
 
+const INSTALL = ['install', '-y', '--no-install-recommends'];
+
+/** Installs Debian packages; only root can. */
+function installDebian(packages) {
+  console.log(`Installing ${packages.join(', ')} (once) ...`);
+  process.env.DEBIAN_FRONTEND = 'noninteractive';
+  must('apt-get', ['update', '-q'], 'apt-get update');
+  must('apt-get', ['-q', ...INSTALL, ...packages], 'apt-get install');
+}
+
 /** Installs the programs that the tests need, or names the command that does. */
 function installPrograms() {
   const missing = Object.keys(TEST_PROGRAMS).filter((program) => !onPath(program));
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map((program) => TEST_PROGRAMS[program]))];
-  const install = ['install', '-y', '--no-install-recommends', ...packages];
   if (!onPath('apt-get'))
     stop(
       `The tests need these programs on PATH: ${missing.join(', ')}. Install them, then run npm test again.`,
     );
   if (process.getuid?.() !== 0)
-    stop(`The tests need ${missing.join(', ')}. Install them with:\n  sudo apt-get ${install.join(' ')}`);
-  console.log(`Installing ${packages.join(', ')} (once) ...`);
-  process.env.DEBIAN_FRONTEND = 'noninteractive';
-  must('apt-get', ['update', '-q'], 'apt-get update');
-  must('apt-get', ['-q', ...install], 'apt-get install');
+    stop(
+      `The tests need ${missing.join(', ')}. Install them with:\n  sudo apt-get ${[...INSTALL, ...packages].join(' ')}`,
+    );
+  installDebian(packages);
+}
+
+// ---- The window. ----
+
+/** Whether there is a browser that can show the window. The application knows every place to look, the usual ones are quicker. */
+async function hasBrowser() {
+  if (process.env.ORVANE_BROWSER || ['chromium', 'google-chrome', 'microsoft-edge'].some(onPath)) return true;
+  return (await node('tools/find-browser.ts', [])) === 0;
+}
+
+/** Why this computer can show no window; null when it can. */
+async function windowProblem() {
+  if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+    return 'This computer has no display for the window.';
+  if (await hasBrowser()) return null;
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot && onPath('apt-get')) {
+    installDebian(['chromium']);
+    if (await hasBrowser()) return null;
+  }
+  const command = onPath('snap') ? 'snap install chromium' : `apt-get ${INSTALL.join(' ')} chromium`;
+  const how = onPath('apt-get')
+    ? `, for example with:\n  ${isRoot ? '' : 'sudo '}${command}\nThen`
+    : ', then';
+  return `Orvane shows its window with Google Chrome, Microsoft Edge or Chromium. Install one of them${how} run npm start again.`;
+}
+
+/** Opens the application. Where no window can be shown, a first look at the matches is given in the terminal. */
+async function start(args) {
+  const code = await buildPage();
+  if (code !== 0) return code;
+  const isHidden = args.some((arg) => arg === '--smoke' || arg.startsWith('--screenshot-dir='));
+  const problem = isHidden ? null : await windowProblem();
+  if (problem === null) return node('src/main/main.ts', args);
+  console.log(`${problem}\n\nUntil then, here is what it reads from an invented evening:\n`);
+  return node('tools/import.ts', [], LEAN);
 }
 
 /** The pinned Node of this system, or the one that runs this script where it is new enough. */
@@ -159,7 +203,8 @@ const [command, ...args] = process.argv.slice(2);
 installPackages();
 if (command === 'test') installPrograms();
 const commands = {
-  start: () => node('tools/import.ts', args, LEAN),
+  start: () => start(args),
+  import: () => node('tools/import.ts', args, LEAN),
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
   build: buildPage,

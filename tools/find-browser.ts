@@ -1,0 +1,5 @@
+// Ends well when this computer has a browser that can show the window.
+import { findBrowsers, isFile } from '../src/main/shell/find-browser.ts';
+import { thisUser } from '../src/main/shell/user-system.ts';
+
+process.exitCode = findBrowsers({ ...thisUser, isFile }, null).length > 0 ? 0 : 1;
