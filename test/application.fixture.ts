@@ -3,7 +3,7 @@
 import { once } from 'node:events';
 import { servePage } from '../src/main/app/page-files.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
-import type { AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
+import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
 import { start } from '../src/main/start.ts';
 
 const tell = (message: object) => process.send?.(message);
@@ -14,13 +14,16 @@ const shell: Shell = {
   ...real,
   systemLanguages: () => ['en-US'],
   async openWindow(options) {
-    const opened = await real.openWindow({ ...options, hidden: true });
+    const answer: AnswerRequest = (channel, ...request) => {
+      if (channel === 'app.rendererReady') tell({ kind: 'ready' });
+      return options.answer(channel, ...request);
+    };
+    const opened = await real.openWindow({ ...options, answer, hidden: true });
     window = Object.assign(opened, {
       ask,
       chooseFile: () => choose('file'),
       chooseSavePath: () => choose('save'),
     });
-    tell({ kind: 'open' });
     return window;
   },
   showErrorBox: async (title, content) => {

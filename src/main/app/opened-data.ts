@@ -8,7 +8,8 @@ import {
 } from '@orvane/catalog';
 import type { Store } from '@orvane/store';
 import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
-import type { CosmoSource } from '../cosmo/source.ts';
+import { NO_LOCAL_LOG } from '../cosmo/log.ts';
+import { CosmoSource } from '../cosmo/source.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { Closing } from '../quit.ts';
@@ -16,7 +17,6 @@ import { serveFolder } from '../shell/served-folder.ts';
 import type { Serve } from '../shell/shell.ts';
 import type { DataSource } from './data-source.ts';
 import type { LaunchOptions } from './launch-options.ts';
-import { NO_COSMO } from './no-cosmo.ts';
 import { openPlayerRecord } from './player-record.ts';
 import { ownFile } from './refusals.ts';
 import type { RuntimeFacts } from './runtime.ts';
@@ -57,14 +57,14 @@ type Data = Omit<OpenedData, 'icons'>;
 function openRecord(options: DataLaunch, folders: CatalogFolders | null): Data {
   const view =
     folders === null ? emptyCatalogView() : ownFile(() => createCatalogView(createCatalog('en', folders)));
-  const { source, store, pipeline, closing } = openPlayerRecord({ ...options, view });
+  const { source, attempts, store, pipeline, closing } = openPlayerRecord({ ...options, view });
   return {
     source,
     store,
     closing,
-    cosmo: NO_COSMO,
+    cosmo: attempts.cosmo,
     log: pipeline.logger.log,
-    cosmoLog: () => {},
+    cosmoLog: attempts.log.log,
     flush: () => pipeline.flushSync(),
   };
 }
@@ -78,11 +78,18 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
     source,
     store: null,
     closing: { together: {}, inTurn: { source: () => source.close() } },
-    cosmo: NO_COSMO,
+    cosmo: noAttempts(),
     log,
-    cosmoLog: () => {},
+    cosmoLog: NO_LOCAL_LOG.log,
     flush: () => {},
   };
+}
+
+/** A service without a store: it has no attempts, and records none. */
+function noAttempts(): CosmoSource {
+  const opened = { store: null, failure: null };
+  const nowhere = { dataDir: null, log: NO_LOCAL_LOG, raids: null };
+  return new CosmoSource({ ...nowhere, opened, reopen: () => opened, drift: () => true });
 }
 
 const ICONS = 'icons/';

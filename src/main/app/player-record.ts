@@ -16,6 +16,7 @@ import { loadProtocol } from '../pipeline/protocol.ts';
 import type { Closing } from '../quit.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import type { LaunchOptions } from './launch-options.ts';
+import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
 import { ownFile } from './refusals.ts';
 import type { RuntimeFacts } from './runtime.ts';
 
@@ -30,6 +31,7 @@ export interface RecordLaunch {
 
 export interface PlayerRecord {
   source: StoreDataSource;
+  attempts: PlayerAttempts;
   store: Store;
   pipeline: Pipeline;
   closing: Closing;
@@ -50,7 +52,25 @@ export function openPlayerRecord({
     const capture = captureAllowed
       ? afterLeftover(pidFile, (...line) => log(...line))
       : createOfflineCaptureFactory();
-    const pipeline = new Pipeline({ dataDir, store, schemas, catalogs, captureFactory: capture });
+    let source: StoreDataSource | null = null;
+    let isDrifting = () => true;
+    const attempts = openPlayerAttempts({
+      dataDir,
+      identityKey: store.identityKey,
+      schemas,
+      drift: () => isDrifting(),
+      catalog: () => source?.view ?? null,
+    });
+    const { sink } = attempts.cosmo;
+    const pipeline = new Pipeline({
+      dataDir,
+      store,
+      schemas,
+      catalogs,
+      captureFactory: capture,
+      cosmo: { sink },
+    });
+    isDrifting = () => pipeline.driftState().active;
     log = pipeline.logger.log;
     logMigration(store, log);
     repairGear(store, gearTable, log);
@@ -62,7 +82,7 @@ export function openPlayerRecord({
       buffPositive: (id) => view.buff(id)?.positive ?? null,
       retention: () => settings.read().evidenceRetention,
     });
-    const source = new StoreDataSource({
+    source = new StoreDataSource({
       store,
       pipeline,
       passes,
@@ -78,11 +98,16 @@ export function openPlayerRecord({
       passes.stop();
       return pipeline.close();
     };
+    attempts.begin();
     const closing = {
       together: { pipeline: closePipeline },
-      inTurn: { source: () => source.close(), store: () => store.close() },
+      inTurn: {
+        source: () => source.close(),
+        store: () => store.close(),
+        attempts: () => attempts.close(),
+      },
     };
-    return { source, store, pipeline, closing };
+    return { source, attempts, store, pipeline, closing };
   } catch (error) {
     store.close();
     throw error;

@@ -1,0 +1,64 @@
+// Opens the player's boss attempts. They have a store and a log of their own, and nothing of them leaves this computer.
+import type { SchemaSet } from '@orvane/capture';
+import { loadRaids, type RaidLookup } from '@orvane/catalog';
+import type { CatalogView } from '../catalog/view-types.ts';
+import { type LocalOnlyLog, openLocalOnlyLog } from '../cosmo/log.ts';
+import { openCosmo } from '../cosmo/open.ts';
+import { startCosmoRederive } from '../cosmo/rederive-pass.ts';
+import { CosmoSource } from '../cosmo/source.ts';
+
+export interface AttemptsLaunch {
+  dataDir: string;
+  /** The one of the ranked record. */
+  identityKey: Uint8Array;
+  schemas: SchemaSet;
+  drift: () => boolean;
+  catalog: () => CatalogView | null;
+}
+
+export interface PlayerAttempts {
+  cosmo: CosmoSource;
+  log: LocalOnlyLog;
+  /** Prunes, and brings old attempts up to date, once the capture's own state is known. */
+  begin(): void;
+  close(): void;
+}
+
+export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
+  const { dataDir, identityKey, schemas, drift, catalog } = launch;
+  const log = openLocalOnlyLog(dataDir);
+  const open = () => openCosmo({ dataDir, identityKey, log });
+  const generations = new Map(schemas.generations.map(({ schema }) => [schema.schema_version, schema]));
+  const cosmo = new CosmoSource({
+    opened: open(),
+    reopen: open,
+    log,
+    dataDir,
+    drift,
+    catalog,
+    schema: (version) => generations.get(version ?? undefined) ?? null,
+    raids: readRaids(log),
+  });
+  let stopRederive = () => {};
+  return {
+    cosmo,
+    log,
+    begin() {
+      cosmo.applyRetention();
+      stopRederive = startCosmoRederive({ source: cosmo, schemas, log }).stop;
+    },
+    close() {
+      stopRederive();
+      cosmo.close();
+    },
+  };
+}
+
+function readRaids({ log }: LocalOnlyLog): RaidLookup | null {
+  try {
+    return loadRaids();
+  } catch (error) {
+    log('error', 'cosmo.raids-unreadable', { error: error instanceof Error ? error.message : String(error) });
+    return null;
+  }
+}
