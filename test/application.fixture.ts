@@ -9,13 +9,16 @@ import { start } from '../src/main/start.ts';
 const tell = (message: object) => process.send?.(message);
 const real = createShell();
 let window: AppWindow | null = null;
+/** The page has asked something. */
+let isThere = false;
 
 const shell: Shell = {
   ...real,
   systemLanguages: () => ['en-US'],
   async openWindow(options) {
     const answer: AnswerRequest = (channel, ...request) => {
-      if (channel === 'app.rendererReady') tell({ kind: 'ready' });
+      if (!isThere) tell({ kind: 'page' });
+      isThere = true;
       return options.answer(channel, ...request);
     };
     const opened = await real.openWindow({ ...options, answer, hidden: true });

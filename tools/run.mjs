@@ -204,6 +204,7 @@ installPackages();
 if (command === 'test') installPrograms();
 const commands = {
   start: () => start(args),
+  dev: () => node('tools/dev.ts', args),
   import: () => node('tools/import.ts', args, LEAN),
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import {
   APP_NAME,
+  activeLocale,
   type CodedMessage,
   coded,
   ENGLISH_STATE,
@@ -153,7 +154,7 @@ export class Application {
   // ---- The window. ----
 
   async #openWindow({ icons }: OpenedData, answer: AnswerRequest): Promise<AppWindow> {
-    const { shell, page, dataDir, launch, packaged } = this.#options;
+    const { shell, page, dataDir, launch } = this.#options;
     try {
       const window = await shell.openWindow({
         title: APP_NAME,
@@ -168,7 +169,7 @@ export class Application {
       });
       this.#closing.together.window = () => window.close();
       this.#shown = window;
-      window.setMenu(menuTemplate({ platform: process.platform, packaged }));
+      this.#setMenu();
       this.#window.resolve(window);
       return window;
     } catch (error) {
@@ -248,8 +249,12 @@ export class Application {
 
   #speak(state: LocaleState): void {
     setActiveLocale(state);
+    this.#setMenu();
+  }
+
+  #setMenu(): void {
     const { packaged } = this.#options;
-    this.#shown?.setMenu(menuTemplate({ platform: process.platform, packaged }));
+    this.#shown?.setMenu(menuTemplate({ platform: process.platform, packaged }), activeLocale().ui);
   }
 
   // ---- What begins by itself. ----

@@ -1,13 +1,8 @@
-// Starts the application. The code that shows matches comes first: what is imported before it is not compiled ahead.
-import { loadMatchCode } from './catalog/load.ts';
-
-await loadMatchCode();
-const [{ createShell }, { servePage }, { isPackaged }, { start }] = await Promise.all([
-  import('./shell/browser-shell.ts'),
-  import('./app/page-files.ts'),
-  import('./app/runtime.ts'),
-  import('./start.ts'),
-]);
+// Starts the application as the player does.
+import { servePage } from './app/page-files.ts';
+import { isPackaged } from './app/runtime.ts';
+import { createShell } from './shell/browser-shell.ts';
+import { start } from './start.ts';
 
 const packaged = isPackaged();
 const code = await start({

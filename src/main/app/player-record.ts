@@ -44,7 +44,7 @@ export function openPlayerRecord({
   runtime,
   systemLanguages,
 }: RecordLaunch): PlayerRecord {
-  const { schemas, catalogs, unitName, gearTable } = ownFile(loadProtocol);
+  const { schemas, catalogs, unitName, gearTable, namesProblem } = ownFile(loadProtocol);
   const store = Store.open({ dataDir, unitName });
   try {
     let log: Log = () => {};
@@ -72,8 +72,9 @@ export function openPlayerRecord({
     });
     isDrifting = () => pipeline.driftState().active;
     log = pipeline.logger.log;
+    if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
     logMigration(store, log);
-    repairGear(store, gearTable, log);
+    if (gearTable !== null) repairGear(store, gearTable, log);
 
     const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
     const passes = startEvidencePasses({

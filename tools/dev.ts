@@ -1,0 +1,20 @@
+// Opens the application on the page's sources: a change of the page shows at once.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+import { startPageServer } from './page/page-server.ts';
+
+const MAIN = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
+
+const server = await startPageServer();
+const application = spawn(process.execPath, [MAIN, ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  env: { ...process.env, ORVANE_PAGE: server.address },
+});
+// The application ends in its own time; this process only outlives it.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => application.kill(signal));
+}
+const [code] = await once(application, 'exit');
+await server.close();
+process.exit(code ?? 1);
