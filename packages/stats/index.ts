@@ -1,4 +1,4 @@
-export { type ChampionFold, foldChampion } from './src/builds/champion-fold.ts';
+export { type ChampionFold, ChampionFolder } from './src/builds/champion-fold.ts';
 export { addToRecord, type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
 export {
@@ -9,7 +9,7 @@ export {
   type LocalFold,
   type LocalFoldOptions,
 } from './src/builds/local.ts';
-export { RANKED_TOP_BAND_MIN_RATING, type RankedFoldReport } from './src/builds/ranked.ts';
+export { bandOf, RANKED_TOP_BAND_MIN_RATING, type RankedFoldReport } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
 export { blowsFuse, INVARIANT_FUSE_RATE } from './src/builds/rows.ts';
 export type {

@@ -36,7 +36,6 @@ export { openingForSelf } from './src/read/fights.ts';
 export type { MatchListOptions } from './src/read/matches.ts';
 export {
   type NewestBuild,
-  type NewestBuilds,
   newestBuilds,
   unknownPotentials,
 } from './src/read/newest-builds.ts';

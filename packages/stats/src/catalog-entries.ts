@@ -6,8 +6,11 @@ import { isRecord } from './values.ts';
 
 /** A character whose own stats, growth and resonances can all be counted. One whose passives cannot has none. */
 export function characterEntry(catalog: StatCatalog, templateId: number | null): StatCharacter | null {
-  const character = catalog.characters[`${templateId}`];
-  if (!isRecord(character) || !isRecord(character.stats) || !isRecord(character.statPerLevel)) return null;
+  return readCharacter(catalog.characters[`${templateId}`]);
+}
+
+const readCharacter = once((character: StatCharacter): StatCharacter | null => {
+  if (!isRecord(character.stats) || !isRecord(character.statPerLevel)) return null;
   const { stats, statPerLevel, resonances, passiveStatsByStar } = character;
   const complete =
     STAT_KEYS.every((stat) => Number.isFinite(stats[stat])) &&
@@ -20,16 +23,20 @@ export function characterEntry(catalog: StatCatalog, templateId: number | null):
     resonances: resonances ?? [],
     passiveStatsByStar: readable ? passiveStatsByStar : [],
   };
-}
+});
 
 /** Empty when one of the levels cannot be read. */
 export function favorLevels({ favorStatsPerLevel }: StatCatalog): FavorLevel[] {
+  return readFavor(favorStatsPerLevel) ?? [];
+}
+
+const readFavor = once((levels: FavorLevel[]): FavorLevel[] | null => {
   const readable = isListOf(
-    favorStatsPerLevel,
+    levels,
     (entry) => isRecord(entry) && Number.isFinite(entry.level) && isListOf(entry.stats, isStatValue),
   );
-  return readable ? favorStatsPerLevel : [];
-}
+  return readable ? levels : null;
+});
 
 /** Whether the catalog has a potential at any level. */
 export function knowsPotential(catalog: StatCatalog, id: number | null): boolean {
@@ -41,19 +48,23 @@ export function potentialEntry(
   id: number | null,
   level: number | null,
 ): PotentialLevel | null {
-  const entry = catalog.potentials[`${id}`]?.[`${level}`];
+  return readPotential(catalog.potentials[`${id}`]?.[`${level}`]);
+}
+
+const readPotential = once((entry: PotentialLevel): PotentialLevel | null => {
   const complete =
-    isRecord(entry) &&
     isRecord(entry.stats) &&
     Object.values(entry.stats).every(Number.isFinite) &&
     Array.isArray(entry.unsupportedTypes);
   return complete ? entry : null;
-}
+});
 
 export function setEntry(catalog: StatCatalog, setId: number | null | undefined): EquipmentSet | null {
-  const set = catalog.equipment.sets[`${setId}`];
+  return readSet(catalog.equipment.sets[`${setId}`]);
+}
+
+const readSet = once((set: EquipmentSet): EquipmentSet | null => {
   const complete =
-    isRecord(set) &&
     Number.isInteger(set.needParts) &&
     set.needParts > 0 &&
     isListOf(
@@ -61,6 +72,20 @@ export function setEntry(catalog: StatCatalog, setId: number | null | undefined)
       (bonus) => isRecord(bonus) && typeof bonus.stat === 'string' && Number.isFinite(bonus.value),
     );
   return complete ? set : null;
+});
+
+/** Checks each entry once, as a catalog never changes. Null for what is no record or list. */
+function once<Entry extends object, Read>(check: (entry: Entry) => Read | null) {
+  const checked = new WeakMap<Entry, Read | null>();
+  return (entry: Entry | undefined): Read | null => {
+    if (typeof entry !== 'object' || entry === null) return null;
+    let read = checked.get(entry);
+    if (read === undefined) {
+      read = check(entry);
+      checked.set(entry, read);
+    }
+    return read;
+  };
 }
 
 function isListOf(value: unknown, isEntry: (entry: unknown) => boolean): boolean {

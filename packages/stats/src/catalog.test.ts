@@ -85,7 +85,9 @@ describe('a catalog with a broken entry', () => {
     dmgBonusByLevel: [0],
     level: null,
   };
-  const sheetOf = (catalog: StatCatalog): RankedSheet => {
+  const sheetOf = (changed: StatCatalog): RankedSheet => {
+    // Its entries are checked once, as a catalog in use never changes.
+    const catalog = structuredClone(changed);
     const unit = unitFromDetail(stored, { catalog });
     potentialRows(unit, catalog);
     gearDamageReadout(unit, RANKED, [fact], catalog);

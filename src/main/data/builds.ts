@@ -3,10 +3,11 @@ import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import { type BuildsReport, coded } from '@orvane/shared';
 import { equipSetContext, statCatalog } from '@orvane/stats';
+import type { UnitStatsRow } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { BuildReaderTask } from '../reports/build-reader.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
-import { type BuildReading, readBuilds } from '../reports/read-builds.ts';
+import { ALL, type BuildReading, readBuilds } from '../reports/read-builds.ts';
 import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
 
@@ -46,17 +47,15 @@ export class BuildReports {
 
   async #read(): Promise<BuildReading> {
     const { store } = this.#context;
-    const { context: catalog } = this.#catalog;
-    const readers = Math.max(
-      1,
-      Math.min(READERS_MAX, availableParallelism() / 2, store.matchCount() / MATCHES_PER_READER) | 0,
-    );
-    if (store.databasePath === ':memory:')
-      return readBuilds(store.driver, catalog, { reader: 0, readers: 1 });
     const { databasePath } = store;
+    const { context: catalog } = this.#catalog;
+    if (databasePath === ':memory:') return readBuilds(store.driver, catalog, ALL);
+    const wished = Math.min(READERS_MAX, availableParallelism() / 2, store.matchCount() / MATCHES_PER_READER);
+    const readers = Math.max(1, Math.floor(wished));
+    const readerOf = evenShares(store.unitStats({ side: 'opponent' }).rows, readers);
     const [first, ...others] = await Promise.all(
       Array.from({ length: readers }, (_, reader) =>
-        this.#readShare({ databasePath, catalog, statCatalog, share: { reader, readers } }),
+        this.#readShare({ databasePath, catalog, statCatalog, share: { reader, readerOf } }),
       ),
     );
     return { ...first!, champions: [first!, ...others].flatMap(({ champions }) => champions) };
@@ -74,6 +73,21 @@ export class BuildReports {
     });
     return promise;
   }
+}
+
+/** Gives the Champions to the readers, the most fielded first, each to the one with the least to read. */
+function evenShares(
+  champions: readonly Pick<UnitStatsRow, 'templateId' | 'fielded'>[],
+  readers: number,
+): Map<number, number> {
+  const loads = Array.from({ length: readers }, () => 0);
+  return new Map(
+    champions.map(({ templateId, fielded }) => {
+      const reader = loads.indexOf(Math.min(...loads));
+      loads[reader]! += fielded;
+      return [templateId, reader];
+    }),
+  );
 }
 
 /** Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. */

@@ -22,7 +22,7 @@ import {
 } from '@orvane/stats';
 import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { type ChampionBuilds, championBuilds } from './champion-builds.ts';
+import { type ChampionBuilds, ChampionTally } from './champion-builds.ts';
 import type { BuildQueries } from './queries.ts';
 
 /** What is known of gear sets, and from where. */
@@ -46,10 +46,14 @@ export function buildBuildsReport(
 ): BuildsReport {
   const { rows, denominators } = queries.buildUnits();
   const catalog = catalogOf(rows);
-  const byChampion = Map.groupBy(withLineups(rows), ({ templateId }) => templateId);
-  const champions = [...byChampion.values()].map((builds) =>
-    championBuilds(builds, catalog.context, (build) => queries.rankedFigures(build)),
-  );
+  const tallies = new Map<number, ChampionTally>();
+  for (const build of withLineups(rows)) {
+    const { templateId } = build;
+    tallies
+      .getOrInsertComputed(templateId, () => new ChampionTally(build, catalog.context))
+      .add(build, () => queries.rankedFigures(build));
+  }
+  const champions = Array.from(tallies.values(), (tally) => tally.result());
   const counts = {
     ...denominators,
     knownPlayers: new Set(rows.flatMap(({ player }) => player ?? [])).size,
@@ -87,14 +91,14 @@ export function reportOf(
     unknownPotentials,
   };
   const invariants = { total: 0, violating: 0, hard: 0, byKind: {} as Record<string, number>, fuse: false };
-  for (const { report, unknownPlayers } of champions) {
-    denominators.rows += report.rows;
-    denominators.players += unknownPlayers;
-    addToRecord(denominators.dropped, report.dropped);
-    invariants.total += report.invariants.total;
-    invariants.violating += report.invariants.violating;
-    invariants.hard += report.invariants.hard;
-    addToRecord(invariants.byKind, report.invariants.byKind);
+  for (const champion of champions) {
+    denominators.rows += champion.rows;
+    denominators.players += champion.unknownPlayers;
+    addToRecord(denominators.dropped, champion.dropped);
+    invariants.total += champion.invariants.total;
+    invariants.violating += champion.invariants.violating;
+    invariants.hard += champion.invariants.hard;
+    addToRecord(invariants.byKind, champion.invariants.byKind);
   }
   invariants.fuse = blowsFuse(invariants.hard, invariants.total);
   return {

@@ -3,32 +3,41 @@ import type { SetContext } from '@orvane/stats';
 import { newestBuilds, type SqliteDriver, unknownPotentials } from '@orvane/store';
 import type { BuildReach } from '@orvane/store/types';
 import { rankedFiguresOf } from '../catalog/unit-sheet.ts';
-import { type ChampionBuilds, championBuilds } from './champion-builds.ts';
+import { type ChampionBuilds, ChampionTally } from './champion-builds.ts';
 
 export interface BuildReading {
   reach: BuildReach & { unknownPotentials: number };
   champions: ChampionBuilds[];
 }
 
-/** One reader's share of the Champions. */
+/** Which Champions a reader takes. */
 export interface Share {
   reader: number;
-  readers: number;
+  /** The reader of each template; the first one takes those that are not named. */
+  readerOf: ReadonlyMap<number, number>;
 }
+
+export const ALL: Share = { reader: 0, readerOf: new Map() };
 
 export function readBuilds(
   driver: SqliteDriver,
   catalog: SetContext,
-  { reader, readers }: Share,
+  { reader, readerOf }: Share,
 ): BuildReading {
-  const { reach, templateIds, read } = newestBuilds(driver, (id) => mixed(id) % readers === reader);
-  const champions = templateIds.map((id) =>
-    championBuilds(read(id), catalog, ({ sheet, mode }) => rankedFiguresOf(sheet(), mode, false)),
-  );
-  return { reach: { ...reach, unknownPotentials: reader === 0 ? unknownPotentials(driver) : 0 }, champions };
-}
-
-/** Spreads template ids evenly, whatever step the game numbers them in. */
-function mixed(templateId: number): number {
-  return Math.imul(templateId, 0x9e3779b1) >>> 16;
+  const tallies = new Map<number, ChampionTally>();
+  const pages = newestBuilds(driver, (templateId) => (readerOf.get(templateId) ?? 0) === reader);
+  for (;;) {
+    const page = pages.next();
+    if (page.done) {
+      const unknown = reader === 0 ? unknownPotentials(driver) : 0;
+      return {
+        reach: { ...page.value, unknownPotentials: unknown },
+        champions: Array.from(tallies.values(), (tally) => tally.result()),
+      };
+    }
+    for (const build of page.value) {
+      const tally = tallies.getOrInsertComputed(build.templateId, () => new ChampionTally(build, catalog));
+      tally.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
+    }
+  }
 }

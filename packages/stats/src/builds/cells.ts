@@ -63,11 +63,24 @@ export function computeCosmoBuilds(
   teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
   context: CellContext,
 ): BossBuildsDoc[] {
-  const { seasonId, itemToSet = {}, itemInfo = null, minUses = minUsesFor(context.view) } = context;
-  const bosses = new Map<number, BossAcc>();
-  for (const team of Object.values(teamsByServer).flat()) {
-    if (team.raidGroupId === null) continue;
-    const boss = bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
+  const tally = new CellTally(context);
+  for (const team of Object.values(teamsByServer).flat()) tally.add(team);
+  return tally.docs();
+}
+
+/** Counts teams one by one, so that their builds need not be in memory together. */
+export class CellTally {
+  readonly #context: CellContext;
+  readonly #bosses = new Map<number, BossAcc>();
+
+  constructor(context: CellContext) {
+    this.#context = context;
+  }
+
+  add(team: UsableTeam): void {
+    if (team.raidGroupId === null) return;
+    const { seasonId, itemToSet = {}, itemInfo = null } = this.#context;
+    const boss = this.#bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
     addTeam(boss, team);
     for (const unit of team.usable) {
       const entry = boss.units.getOrInsertComputed(`g:${unit.gameId}`, () => newUnitAcc(unit.gameId));
@@ -79,9 +92,13 @@ export function computeCosmoBuilds(
       }
     }
   }
-  return [...bosses]
-    .sort(([a], [b]) => a - b)
-    .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUses));
+
+  docs(): BossBuildsDoc[] {
+    const { seasonId, view, minUses = minUsesFor(view) } = this.#context;
+    return [...this.#bosses]
+      .sort(([a], [b]) => a - b)
+      .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUses));
+  }
 }
 
 function newBossAcc(): BossAcc {

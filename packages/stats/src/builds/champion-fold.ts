@@ -1,42 +1,66 @@
-// Folds the kept builds of one Champion by themselves: those of all Champions at once can be more than memory holds.
+// Folds the builds of one Champion, one after the other: those of a large history do not fit into memory together.
 import type { LinedUpBuild } from '@orvane/store/types';
-import { itemToSetWithRows, type KeptUnit, LOCAL_SEASON_KEY, wireUnitOf } from './local.ts';
-import { emptyReport, foldSeasons, type RankedFoldReport, toBuildUnit } from './ranked.ts';
-import type { ChampionBuildCard, SetContext, SkipRecord } from './types.ts';
+import { computeCharacterBuilds } from './cards.ts';
+import { LOCAL_SEASON_KEY, wireUnitOf } from './local.ts';
+import { type RankedFoldReport, SeasonTally, signed, toBuildUnit } from './ranked.ts';
+import type { Band, ChampionBuildCard, ItemToSet, SetContext, SkipRecord } from './types.ts';
 
 export interface ChampionFold {
   /** Null when there are too few builds for one. */
   card: ChampionBuildCard | null;
   /** Null with a card, and when no build can be used. */
   skipped: SkipRecord | null;
-  report: Pick<RankedFoldReport, 'rows' | 'dropped' | 'invariants'>;
+  /** How many builds were folded, and what was found wrong with them. */
+  rows: number;
+  dropped: RankedFoldReport['dropped'];
+  invariants: Omit<RankedFoldReport['invariants'], 'fuse'>;
 }
 
-export function foldChampion(builds: readonly KeptUnit<LinedUpBuild>[], catalog: SetContext): ChampionFold {
-  const rows = builds.map(({ unit, band }) => ({
-    band,
-    unit: toBuildUnit(wireUnitOf(unit, { potentials: 0 })),
-    mates: unit.lineup.map((gameId) => ({ gameId })),
-  }));
-  const report = emptyReport();
-  const { docs, skipped } = foldSeasons(
-    new Map([[LOCAL_SEASON_KEY, { rows, newestPlayedAt: null }]]),
-    {
-      seasonOrder: [LOCAL_SEASON_KEY],
-      itemToSet: itemToSetWithRows(
-        catalog,
-        builds.map(({ unit }) => unit),
-      ),
-      sets: catalog.sets,
-      itemInfo: catalog.itemInfo,
+/** A substat whose stat is left out. Summing up all of them would take most of the memory, and nothing shows the sums. */
+const UNTOLD = { stat: null, value: 0 };
+
+export class ChampionFolder {
+  readonly #sets: SetContext['sets'];
+  readonly #itemToSet: ItemToSet;
+  readonly #season: SeasonTally;
+  #rows = 0;
+
+  constructor({ itemToSet, sets, itemInfo }: SetContext) {
+    this.#sets = sets;
+    this.#itemToSet = { ...itemToSet };
+    this.#season = new SeasonTally(0, { itemToSet: this.#itemToSet, itemInfo });
+  }
+
+  /** Takes one build of each player. */
+  add(build: LinedUpBuild, band: Band): void {
+    this.#rows++;
+    for (const { templateId, setId } of build.equipment) {
+      if (templateId !== null && setId !== null) this.#itemToSet[templateId] ??= setId;
+    }
+    const { equipment, ...unit } = wireUnitOf(build, { potentials: 0 });
+    this.#season.add([
+      {
+        band,
+        unit: {
+          ...toBuildUnit({ ...unit, equipment: [] }),
+          equipment: equipment.map(({ templateId, level, mainStat, substats }) => ({
+            equipId: templateId,
+            enhance: level,
+            mainStat: signed(mainStat),
+            subStats: substats.map(() => UNTOLD),
+          })),
+        },
+        mates: build.lineup.map((gameId) => ({ gameId })),
+      },
+    ]);
+  }
+
+  result(): ChampionFold {
+    const { docs, skipped } = computeCharacterBuilds(this.#season.cells(LOCAL_SEASON_KEY, null), {
+      sets: this.#sets,
       liveSeasonKey: LOCAL_SEASON_KEY,
-    },
-    report,
-  );
-  const { dropped, invariants } = report;
-  return {
-    card: docs[0] ?? null,
-    skipped: skipped[0] ?? null,
-    report: { rows: rows.length, dropped, invariants },
-  };
+    });
+    const { dropped, invariants } = this.#season;
+    return { card: docs[0] ?? null, skipped: skipped[0] ?? null, rows: this.#rows, dropped, invariants };
+  }
 }

@@ -2,7 +2,7 @@
 import { canonicalText, sha256Hex } from '../canonical-json.ts';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { computeCosmoBuilds } from './cells.ts';
+import { CellTally } from './cells.ts';
 import { addToRecord, textAsc } from './counts.ts';
 import {
   blowsFuse,
@@ -239,7 +239,7 @@ export function rankedBuildRows(
   return { seasons: rowsBySeason, report };
 }
 
-export function emptyReport(): RankedFoldReport {
+function emptyReport(): RankedFoldReport {
   return {
     matches: 0,
     used: 0,
@@ -272,60 +272,76 @@ export function computeRankedBuilds(
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
   const { seasonOrder = [], topMinRating = RANKED_TOP_BAND_MIN_RATING } = context;
   const { seasons, report } = rankedBuildRows(matches, { topMinRating });
-  return { ...foldSeasons(seasons, { ...context, seasonOrder }, report), report };
-}
-
-/** Folds the kept builds into cards, and counts in the report what it finds wrong with them. */
-export function foldSeasons(
-  seasons: ReadonlyMap<string, SeasonRows>,
-  context: RankedContext & { seasonOrder: readonly string[] },
-  report: Pick<RankedFoldReport, 'unknownSeasons' | 'dropped' | 'invariants'>,
-): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
   const cells: SeasonCellDoc[] = [];
   for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
-    const place = context.seasonOrder.indexOf(seasonKey);
+    const place = seasonOrder.indexOf(seasonKey);
     if (rows.length === 0) continue;
     if (place < 0) {
       report.unknownSeasons.push(seasonKey);
       continue;
     }
-    const seasonId = RANKED_SEASON_ID_BASE + place;
-    for (const cell of seasonCells(rows, seasonId, context, report)) {
-      cells.push({ ...cell, seasonKey, seasonId, sourceCapturedAt: newestPlayedAt });
-    }
+    const season = new SeasonTally(place, context);
+    season.add(rows);
+    addToRecord(report.dropped, season.dropped);
+    const { total, violating, hard, byKind } = season.invariants;
+    report.invariants.total += total;
+    report.invariants.violating += violating;
+    report.invariants.hard += hard;
+    addToRecord(report.invariants.byKind, byKind);
+    cells.push(...season.cells(seasonKey, newestPlayedAt));
   }
   const { total, hard } = report.invariants;
   report.invariants.fuse = blowsFuse(hard, total);
-  return computeCharacterBuilds(cells, context);
+  return { ...computeCharacterBuilds(cells, context), report };
 }
 
 /** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
-function seasonCells(
-  rows: readonly BuildRow[],
-  seasonId: number,
-  { itemToSet = {}, itemInfo = null }: RankedContext,
-  { invariants, dropped }: Pick<RankedFoldReport, 'invariants' | 'dropped'>,
-): ReturnType<typeof computeCosmoBuilds> {
-  const teams = rows.map(
-    ({ band, unit }, index): BoardTeam => ({
-      server: null,
-      raidGroupId: RANKED_CELL_ID,
-      entryIndex: index,
-      bossRank: index + 1,
-      band,
-      starChallenge: null,
-      characters: [unit],
-    }),
-  );
-  const found = checkInvariants(teams);
-  const hard = found.violations.filter(({ kind }) => kind !== 'substat-count');
-  invariants.total += found.total;
-  invariants.violating += found.violating;
-  invariants.hard += new Set(hard.map(({ bossRank }) => bossRank)).size;
-  addToRecord(invariants.byKind, found.byKind);
-  const filtered = filterBuildRows(teams, found);
-  addToRecord(dropped, filtered.dropped);
-  // Compositions and teammates come from the whole side.
-  const ranked = filtered.teams.map((team, index) => ({ ...team, characters: rows[index]!.mates }));
-  return computeCosmoBuilds({ ranked }, { seasonId, view: 'overall', itemToSet, itemInfo });
+export class SeasonTally {
+  readonly dropped: DroppedCounts = { pieces: 0, board: 0, filler: 0, invariant: 0 };
+  readonly invariants: Omit<RankedFoldReport['invariants'], 'fuse'> = {
+    total: 0,
+    violating: 0,
+    hard: 0,
+    byKind: {},
+  };
+  readonly #seasonId: number;
+  readonly #tally: CellTally;
+
+  constructor(place: number, { itemToSet = {}, itemInfo = null }: RankedContext) {
+    this.#seasonId = RANKED_SEASON_ID_BASE + place;
+    this.#tally = new CellTally({ seasonId: this.#seasonId, view: 'overall', itemToSet, itemInfo });
+  }
+
+  add(rows: readonly BuildRow[]): void {
+    const teams = rows.map(
+      ({ band, unit }, index): BoardTeam => ({
+        server: null,
+        raidGroupId: RANKED_CELL_ID,
+        entryIndex: index,
+        bossRank: index + 1,
+        band,
+        starChallenge: null,
+        characters: [unit],
+      }),
+    );
+    const { invariants } = this;
+    const found = checkInvariants(teams);
+    const hard = found.violations.filter(({ kind }) => kind !== 'substat-count');
+    invariants.total += found.total;
+    invariants.violating += found.violating;
+    invariants.hard += new Set(hard.map(({ bossRank }) => bossRank)).size;
+    addToRecord(invariants.byKind, found.byKind);
+    const filtered = filterBuildRows(teams, found);
+    addToRecord(this.dropped, filtered.dropped);
+    for (const [index, team] of filtered.teams.entries()) {
+      // Compositions and teammates come from the whole side.
+      this.#tally.add({ ...team, characters: rows[index]!.mates });
+    }
+  }
+
+  cells(seasonKey: string, sourceCapturedAt: string | null): SeasonCellDoc[] {
+    return this.#tally.docs().map((doc) => {
+      return { ...doc, seasonKey, seasonId: this.#seasonId, sourceCapturedAt };
+    });
+  }
 }

@@ -1,4 +1,4 @@
-// How each player built each unit last. The builds of a large history are read one unit template at a time.
+// How each player built each unit last. The builds of a large history do not fit into memory: they come a few at a time.
 import type { TeamName } from '@orvane/engine';
 import type {
   BuildGear,
@@ -11,20 +11,13 @@ import type {
 } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { QUALIFYING_SQL } from './fates.ts';
-import { type StoredSubstat, substat } from './sides.ts';
+import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
 
 /** One unit's newest build, with what its stat sheet is made from. */
 export interface NewestBuild extends LinedUpBuild {
   mode: string;
   sheet: () => StoredUnitDetail;
-}
-
-export interface NewestBuilds {
-  reach: BuildReach;
-  templateIds: number[];
-  /** The builds of one template: one a player, and every one of players who are not known. */
-  read(templateId: number): NewestBuild[];
 }
 
 /** What the units of one side share. */
@@ -39,41 +32,72 @@ interface FoundUnit {
   side: Side;
 }
 
-/** Their texts stay in memory until the statement ends. */
-const UNITS_AT_ONCE = 500;
+const MATCHES_AT_ONCE = 50;
+/** Few enough to stay in the processor's cache. */
+const BUILDS_AT_ONCE = 100;
 
-/** Looks through all counted matches, the newest first. Only templates for which `wanted` is true are kept. */
-export function newestBuilds(
+/**
+ * Goes through the counted matches from the newest back, and gives each player's newest build of each unit template, and
+ * every build of players who are not known. Only templates for which `wanted` is true are read.
+ */
+export function* newestBuilds(
   driver: SqliteDriver,
   wanted: (templateId: number) => boolean = () => true,
-): NewestBuilds {
-  const reach: BuildReach = {
-    counted: 0,
-    units: 0,
-    sides: 0,
-    sidesWithPlayer: 0,
-    knownPlayers: 0,
-  };
-  const players = new Set<string>();
-  const found = new Map<number, { players: Set<string>; units: FoundUnit[] }>();
+): Generator<NewestBuild[], BuildReach> {
+  const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
+  /** The templates that each player was seen with. */
+  const seen = new Map<string, Set<number>>();
+  for (let last = { playedAt: '~', matchId: '0' }; ; ) {
+    const found: FoundUnit[] = [];
+    const before = reach.counted;
+    visitSides(driver, last, (side, rows) => {
+      last = side;
+      if (side.side === 'self') reach.counted++;
+      const { player, lineup } = side;
+      if (lineup.length === 0) return;
+      reach.sides++;
+      reach.units += lineup.length;
+      if (player !== null) reach.sidesWithPlayer++;
+      const known = player === null ? null : seen.getOrInsertComputed(player, () => new Set());
+      for (const [place, templateId] of lineup.entries()) {
+        if (!wanted(templateId) || known?.has(templateId)) continue;
+        known?.add(templateId);
+        found.push({ templateId, row: rows[place]!, side });
+      }
+    });
+    for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
+      yield readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE));
+    }
+    if (reach.counted - before < MATCHES_AT_ONCE) break;
+  }
+  return { ...reach, knownPlayers: seen.size };
+}
+
+/** Visits both sides of the next matches, with the rows of their fielded units. */
+function visitSides(
+  driver: SqliteDriver,
+  last: { playedAt: string; matchId: string },
+  visit: (side: Side, rows: number[]) => void,
+): void {
   driver.visit(
     `SELECT count(visit(CAST(match_id AS TEXT), started_at, team, is_self, mode, pseudonym, rating, units)) FROM (
-       SELECT matches.match_id, started_at, team, team = self_team AS is_self, mode, pseudonym,
+       SELECT counted.match_id, started_at, team, team = self_team AS is_self, mode, pseudonym,
               iif(team = self_team,
-                  (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = matches.match_id
+                  (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = counted.match_id
                    ORDER BY observed_at DESC, id DESC LIMIT 1),
                   coalesce(rating_candidate, opponent_rating_candidate)) AS rating,
               (SELECT group_concat(unit) FROM (
                  SELECT rowid || ',' || template_id AS unit FROM match_units AS fought
-                 WHERE fought.match_id = matches.match_id AND fought.side = team
+                 WHERE fought.match_id = counted.match_id AND fought.side = team
                    AND fielded = 1 AND template_id IS NOT NULL
                  ORDER BY slot)) AS units
-       FROM matches
+       FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
+             WHERE ${QUALIFYING_SQL} AND (started_at, match_id) < (?, CAST(? AS INTEGER))
+             ORDER BY started_at DESC, match_id DESC LIMIT ${MATCHES_AT_ONCE}) AS counted
        CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
-       LEFT JOIN match_players AS player ON player.match_id = matches.match_id AND player.side = team
+       LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
        LEFT JOIN players USING (uid)
-       WHERE ${QUALIFYING_SQL} AND started_at IS NOT NULL
-       ORDER BY started_at DESC, matches.match_id DESC LIMIT -1
+       ORDER BY started_at DESC, counted.match_id DESC LIMIT -1
      )`,
     (
       matchId: string,
@@ -85,10 +109,7 @@ export function newestBuilds(
       rating: number | null,
       units: string | null,
     ) => {
-      reach.counted += isSelf;
-      if (units === null) return;
-      const numbers = units.split(',').map(Number);
-      const lineup = numbers.filter((_, place) => place % 2 === 1);
+      const numbers = units === null ? [] : units.split(',').map(Number);
       const side: Side = {
         matchId,
         playedAt,
@@ -97,37 +118,17 @@ export function newestBuilds(
         player,
         rating,
         ratingSource: rating === null ? null : isSelf ? 'observed' : 'candidate',
-        lineup,
+        lineup: numbers.filter((_, place) => place % 2 === 1),
         mode,
       };
-      reach.sides++;
-      reach.units += lineup.length;
-      if (player !== null) {
-        reach.sidesWithPlayer++;
-        players.add(player);
-      }
-      for (const [place, templateId] of lineup.entries()) {
-        if (!wanted(templateId)) continue;
-        const known = found.getOrInsertComputed(templateId, () => ({ players: new Set(), units: [] }));
-        if (player !== null && known.players.has(player)) continue;
-        if (player !== null) known.players.add(player);
-        known.units.push({ templateId, row: numbers[2 * place]!, side });
-      }
+      visit(
+        side,
+        numbers.filter((_, place) => place % 2 === 0),
+      );
     },
+    last.playedAt,
+    last.matchId,
   );
-  reach.knownPlayers = players.size;
-  return {
-    reach,
-    templateIds: [...found.keys()],
-    read: (templateId) => {
-      const units = found.get(templateId)?.units ?? [];
-      const builds: NewestBuild[] = [];
-      for (let from = 0; from < units.length; from += UNITS_AT_ONCE) {
-        builds.push(...readBuilds(driver, units.slice(from, from + UNITS_AT_ONCE)));
-      }
-      return builds;
-    },
-  };
 }
 
 /** How many potentials of the counted units have an id that was not decoded. */
@@ -241,11 +242,17 @@ function gearOf(stored: StoredGear): GearLine[] {
       name: null,
       level,
       setId,
-      mainStat: { statId, stat: null, value: null, valueRaw },
-      substats: (stored[place + 1] as StoredSubstat[]).map(substat),
+      mainStat: rawLine(statId, valueRaw),
+      substats: (stored[place + 1] as StoredSubstat[]).map(({ stat_id, value_raw }) =>
+        rawLine(stat_id, value_raw),
+      ),
     });
   }
   return pieces;
+}
+
+function rawLine(statId: number | null = null, valueRaw: number | null = null): StatLine {
+  return { statId, stat: null, value: null, valueRaw };
 }
 
 /** The cards work with raw values: a line without one tells them nothing. */

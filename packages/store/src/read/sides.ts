@@ -231,7 +231,7 @@ function gearLine(piece: GearRow): GearLine {
   };
 }
 
-export function substat(entry: unknown): StatLine {
+function substat(entry: unknown): StatLine {
   const { stat_id: statId, stat, value, value_raw: valueRaw } = (entry ?? {}) as StoredSubstat;
   return { statId: statId ?? null, stat: stat ?? null, value: value ?? null, valueRaw: valueRaw ?? null };
 }
