@@ -2,7 +2,7 @@
 import { ticksToIsoString } from '@orvane/capture';
 import type { PveInfo } from '@orvane/engine';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
-import { exactUid } from './arguments.ts';
+import { exactUid, wholeNumber } from './arguments.ts';
 import { canonicalJson, sha256 } from './canonical.ts';
 import type { CosmoContext } from './context.ts';
 import { recordValues } from './end-rows.ts';
@@ -87,7 +87,7 @@ function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
 export function infos({ driver }: CosmoContext, { limit }: { limit?: number } = {}): CosmoInfoEntry[] {
   return driver
     .prepare<InfoRow>('SELECT * FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?')
-    .all(limit ?? -1)
+    .all(limit === undefined ? -1 : wholeNumber('limit', limit))
     .map((row) => ({
       mode: row.mode,
       observedAt: row.observed_at,

@@ -102,22 +102,15 @@ test('the two halves of an attempt end as equal rows, whichever came first', () 
 });
 
 test('the end that comes after the frames were dropped brings none back', () => {
-  using at = openTestStore();
+  using at = openTestStore({ now: () => '2030-01-01T00:00:00.000Z' });
   const { store } = at;
   store.ingest(unfinished);
-  store.pruneFrames({ kind: 'keep-days', days: 1 }, 3);
-  // A store of today finds the attempt of 2026 old only later; the frames are dropped by count instead.
-  store.ingest({
-    ...whole,
-    battleUid: '5',
-    start: { ...whole.start!, requestedTicks: 9_000_000_000_000_000n },
-  });
-  store.pruneFrames({ kind: 'keep-count', count: 1 });
+  expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toMatchObject({ attempts: 1 });
   expect(store.ingest(endOnly).status).toBe('merged');
   expect(store.frames(uid)).toEqual([]);
   expect(store.attempt(uid)).toMatchObject({
     frames: unfinished.frames.length + 1,
-    framesPrunedAt: expect.any(String),
+    framesPrunedAt: '2030-01-01T00:00:00.000Z',
   });
 });
 

@@ -1,10 +1,6 @@
-// The history of the database's schema, and the sets of values that its columns admit.
+// The history of the database's schema. The frames that it admits leave out the load's acknowledgement, which names the
+// player.
 import type { Migration } from '@orvane/store';
-
-/** The packets whose frames an attempt keeps. The load's acknowledgement is not among them: it names the player. */
-export const STORED_PACKET_IDS: readonly number[] = [
-  600, 602, 603, 604, 607, 608, 609, 610, 611, 612, 616, 617, 630, 1480, 1481, 1482, 1483,
-];
 
 export const COSMO_MIGRATIONS: readonly Migration[] = [
   {

@@ -1,5 +1,5 @@
 // The store of Cosmo Gate attempts: a database of its own, in a folder that nothing else reads.
-import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
 import {
@@ -18,6 +18,7 @@ import { cosmoAccountKey } from './account.ts';
 import { exactUid } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { eraseBoss } from './erase.ts';
+import { makeLocalOnly, removeLocalOnly } from './folder.ts';
 import { readFrames } from './frames.ts';
 import { health } from './health.ts';
 import { infos, ingestInfo } from './infos.ts';
@@ -46,7 +47,6 @@ import type {
   FrameRetention,
 } from './types.ts';
 
-export const LOCAL_ONLY_DIR = 'local-only';
 export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
 const CACHE_KB = 32_000;
 
@@ -87,8 +87,7 @@ export class CosmoStore {
 
   static open(options: CosmoStoreOptions): CosmoStore {
     const { dataDir, identityKey, defaults, now = utcNow } = options;
-    const directory = join(dataDir, LOCAL_ONLY_DIR);
-    makePrivateFolder(directory);
+    const directory = makeLocalOnly(dataDir);
     const databasePath = join(directory, COSMO_DATABASE_FILE);
     const databaseExists = existsSync(databasePath);
     const driver = openDriver(databasePath);
@@ -229,19 +228,4 @@ export class CosmoStore {
     }
     return store;
   }
-}
-
-function makePrivateFolder(path: string): void {
-  mkdirSync(path, { recursive: true, mode: 0o700 });
-  if (process.platform === 'win32') return;
-  try {
-    chmodSync(path, 0o700);
-  } catch {
-    // A file system without modes is no reason to stop.
-  }
-}
-
-/** Removes everything of the Cosmo Gate side. Files that are briefly in use are tried again. */
-export function removeLocalOnly(dataDir: string): void {
-  rmSync(join(dataDir, LOCAL_ONLY_DIR), { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 }

@@ -54,7 +54,7 @@ test('a row that an older build derived follows the newest derivation', () => {
 });
 
 test('frames are dropped by age and by number, and the attempts stay', () => {
-  let now = Date.parse(first.end ? '2026-11-18T20:00:00.000Z' : '');
+  let now = 0;
   using at = openTestStore({ now: () => new Date(now).toISOString() });
   const { store } = at;
   const endOf = (attempt: PveAttempt) => Date.parse(store.attempt(attempt.battleUid)!.endedAt!);

@@ -1,0 +1,34 @@
+// The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
+import { chmodSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+
+export const LOCAL_ONLY_DIR = 'local-only';
+
+const REMOVAL_RETRIES = 5;
+/** Each wait is longer than the one before by so much. */
+const RETRY_STEP_MS = 100;
+
+export function makeLocalOnly(dataDir: string): string {
+  const folder = join(dataDir, LOCAL_ONLY_DIR);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (process.platform === 'win32') return folder;
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // A file system without modes is no reason to stop.
+  }
+  return folder;
+}
+
+/** Another program may hold a file for a moment. Node's own retries give up at once when it does. */
+export function removeLocalOnly(dataDir: string): void {
+  for (let retry = 1; ; retry++) {
+    try {
+      rmSync(join(dataDir, LOCAL_ONLY_DIR), { recursive: true, force: true });
+      return;
+    } catch (error) {
+      if (retry > REMOVAL_RETRIES) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retry * RETRY_STEP_MS);
+    }
+  }
+}
