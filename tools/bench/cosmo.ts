@@ -82,7 +82,12 @@ function openSource(dataDir: string): CosmoSource {
   const store = CosmoStore.open({ dataDir, identityKey: new Uint8Array(32), defaults: { recording: true } });
   const opened = { store, failure: null };
   return new CosmoSource({
-    ...{ opened, reopen: () => opened, log: NO_LOCAL_LOG, dataDir, drift: () => false, raids: null },
+    opened,
+    reopen: () => opened,
+    log: NO_LOCAL_LOG,
+    dataDir,
+    drift: () => false,
+    raids: null,
   });
 }
 
@@ -139,7 +144,10 @@ async function longestTurn(dataDir: string): Promise<number> {
   for (let revision = 4; revision < 4 + ROUNDS; revision++) {
     const turns: number[] = [];
     const pass = startCosmoRederive({
-      ...{ source, schemas, log: NO_LOCAL_LOG, revision },
+      source,
+      schemas,
+      log: NO_LOCAL_LOG,
+      revision,
       schedule: (run) =>
         setImmediate(() => {
           const start = performance.now();

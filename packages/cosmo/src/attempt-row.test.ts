@@ -11,8 +11,15 @@ function frame(
   body: number[],
 ): HeldFrame {
   return {
-    ...{ ordinal, packetId, sequence, compressed, body: Uint8Array.from(body) },
-    ...{ direction: 'server-to-client', flowKey: '0<', arrivalTicks: 1n, tsResolution: 1000 },
+    ordinal,
+    packetId,
+    sequence,
+    compressed,
+    body: Uint8Array.from(body),
+    direction: 'server-to-client',
+    flowKey: '0<',
+    arrivalTicks: 1n,
+    tsResolution: 1000,
   };
 }
 

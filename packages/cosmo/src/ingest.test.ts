@@ -88,7 +88,10 @@ test('the two halves of an attempt end as equal rows, whichever came first', () 
     expect(store.rederive({ schema: () => schema })).toMatchObject({ changed: 1, failed: 0, remaining: 0 });
     const derived = store.attempt(uid)!;
     expect(derived).toMatchObject({
-      ...{ contentHash: joined.contentHash, warnings: ['joined'], fight: joined.fight, derivedRevision: 3 },
+      contentHash: joined.contentHash,
+      warnings: ['joined'],
+      fight: joined.fight,
+      derivedRevision: 3,
       checks: { C1: null, C2: true, C4: true, C5: true, C6: true, 'C8-hp': null },
     });
     expect(derived.units.filter(({ boss }) => boss)).toHaveLength(1);

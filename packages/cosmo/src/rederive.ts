@@ -165,7 +165,13 @@ function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: s
   const warnings = JSON.stringify(joined ? [...attempt.warnings, 'joined'] : attempt.warnings);
   return {
     ...attemptRow(attempt, account, at),
-    ...{ account, conflict, frames_pruned_at, content_hash, imported_at, derived_revision, warnings },
+    account,
+    conflict,
+    frames_pruned_at,
+    content_hash,
+    imported_at,
+    derived_revision,
+    warnings,
   };
 }
 

@@ -29,7 +29,9 @@ export function openCosmo({ log: { log }, ...options }: OpenCosmoOptions): Cosmo
   try {
     store = CosmoStore.open({ ...options, defaults: COSMO_BUILD_DEFAULTS });
     const migrations = store.migrations.applied.length;
-    log('info', 'cosmo.opened', { migrations, attempts: store.attemptCount() });
+    // Counts every row, so that most of what can be damaged shows here.
+    const { attempts } = store.health();
+    log('info', 'cosmo.opened', { migrations, attempts });
     return { store, failure: null };
   } catch (error) {
     store?.close();

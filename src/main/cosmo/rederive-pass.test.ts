@@ -18,7 +18,11 @@ test('stored attempts are derived again in turns', async () => {
   changes.length = 0;
   let turns = 0;
   const pass = startCosmoRederive({
-    ...{ source, schemas, log: NO_LOCAL_LOG, batch: 2, revision: 4 },
+    source,
+    schemas,
+    log: NO_LOCAL_LOG,
+    batch: 2,
+    revision: 4,
     schedule: (run) => {
       turns += 1;
       setImmediate(run);

@@ -168,7 +168,11 @@ test.each([
     const boss = { scope: 'boss', raidGroup: 10543 } as const;
     expect(() => source.erase({ ...boss, token: token(boss) })).toThrow(CosmoUnavailableError);
     expect(source.erase({ scope: 'all', token: token({ scope: 'all' }) })).toEqual({
-      ...{ state: 'erased', attempts: null, infos: null, orphans: null, copies: null },
+      state: 'erased',
+      attempts: null,
+      infos: null,
+      orphans: null,
+      copies: null,
     });
     expect(source.health()).toMatchObject({ available: true, failure: null });
     expect(changes).toEqual([{ reason: 'erased', count: 0 }]);

@@ -20,7 +20,13 @@ export function openTestSource(
   const log = openLocalOnlyLog(dataDir);
   const open = () => openCosmo({ dataDir, identityKey: new Uint8Array(32), log });
   const source = new CosmoSource({
-    ...{ opened: open(), reopen: open, log, dataDir, drift: () => false, raids: null, schema: schemaOf },
+    opened: open(),
+    reopen: open,
+    log,
+    dataDir,
+    drift: () => false,
+    raids: null,
+    schema: schemaOf,
     ...options,
   });
   const changes: CosmoChange[] = [];

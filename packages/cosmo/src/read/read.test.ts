@@ -32,15 +32,13 @@ function attemptOf({
 }: Plan): PveAttempt {
   const at = tick(minute ?? 30);
   return {
-    ...{
-      ...whole,
-      battleUid: uid,
-      raidGroup,
-      step,
-      gaveUp: gaveUpAt !== undefined,
-      giveUp: null,
-      frames: [],
-    },
+    ...whole,
+    battleUid: uid,
+    raidGroup,
+    step,
+    gaveUp: gaveUpAt !== undefined,
+    giveUp: null,
+    frames: [],
     start: minute === null ? null : { ...whole.start!, exStage, requestedTicks: at },
     startedTicks: minute === null ? null : at,
     end: { ...whole.end, arrivalTicks: at, score: score ?? null, turns: gaveUpAt ?? 20, record: null },
@@ -84,7 +82,12 @@ test('a boss sums its attempts up, stage by stage', () => {
   for (const plan of PLANS) store.ingest(attemptOf(plan));
   const [boss, unnamed] = store.bosses();
   expect(boss).toMatchObject({
-    ...{ raidGroup: 10543, attempts: 9, complete: 9, gaveUp: 2, bestScore: 9, bestExStage: 1 },
+    raidGroup: 10543,
+    attempts: 9,
+    complete: 9,
+    gaveUp: 2,
+    bestScore: 9,
+    bestExStage: 1,
     bossTemplateId: whole.end.units.find((unit) => unit.boss)!.templateId,
   });
   const stages = boss!.bests.map(({ step, exStage, scored, gaveUp, best, medianGiveUpTurn }) => {
