@@ -8,6 +8,7 @@ import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { accessibilityFaults } from './accessibility.ts';
 
 const sample = sampleAnswers();
+const asked: string[] = [];
 let browser: Browser;
 let files: Serve;
 let page: Page;
@@ -22,7 +23,11 @@ afterAll(async () => {
 });
 
 async function openGallery(theme: 'dark' | 'light'): Promise<Page> {
-  const opened = await openPage(browser, { answer: sample.answer as AnswerRequest, files, theme });
+  const answer: AnswerRequest = (channel, request) => {
+    asked.push(channel);
+    return sample.answer(channel, request as never);
+  };
+  const opened = await openPage(browser, { answer, files, theme });
   await opened.page.locator('.unit-tile').first().waitFor();
   await opened.settled();
   return opened.page;
@@ -108,6 +113,25 @@ test('arrow keys move through the tabs, and Tab from there into the panel', asyn
   expect(await page.getAttribute('[aria-selected="true"]', 'aria-controls')).toBe('gallery-panel-none');
   await page.keyboard.press('Tab');
   expect(await focused()).toBe('gallery-panel-none');
+});
+
+test('a fault stays inside its boundary, and that of the Cosmo Gate tells nothing but a code', async () => {
+  const lines: string[] = [];
+  page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
+  await page.click('text=Break a screen');
+  const alert = page.getByRole('alert').filter({ hasText: 'a screen broke' });
+  expect(await alert.innerText()).toContain('This screen could not be shown: a screen broke');
+  expect(lines).toEqual([
+    expect.stringMatching(/^renderer: a render error was caught Error: a screen broke/),
+  ]);
+  await page.locator('.failure', { has: alert }).getByText('Try again').click();
+  await page.getByText('Break a screen').waitFor();
+
+  await page.click('text=Break a Cosmo Gate view');
+  await page.getByText('This Cosmo Gate page could not be shown.').waitFor();
+  await expect.poll(() => asked.filter((channel) => channel === 'cosmo.renderError')).toHaveLength(1);
+  expect(await page.getByText('view broke').count()).toBe(0);
+  expect(lines).toHaveLength(1);
 });
 
 test.each(['dark', 'light'] as const)('the %s theme has no accessibility fault', async (theme) => {

@@ -36,7 +36,7 @@ async function start(answers: Answers = {}) {
   });
   opened.push(window);
   window.page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
-  await window.page.locator('[data-rail]').waitFor();
+  await window.page.locator('#root > *').first().waitFor();
   await window.settled();
   return { ...window, asked, lines };
 }
@@ -81,6 +81,21 @@ test('an event is never overwritten by an answer that was asked for before it', 
   late.resolve(capture);
   await window.settled();
   expect((await state.innerText()).split(/\s*\n\s*/)).toEqual(['Capturing', 'enp3s0']);
+});
+
+test('a window that broke can be started again, without the application noticing', async () => {
+  const capture = await sample.answer('capture.status');
+  const broken = { ...capture, state: 'capturing', interfaceId: { not: 'a text' } };
+  let answer: unknown = broken;
+  const { page, asked } = await start({ 'capture.status': () => answer });
+  await page.getByText("Orvane's window hit an error.").waitFor();
+  asked.length = 0;
+  answer = capture;
+  await page.click('text=Start the window again');
+  await page.locator('[data-rail]').waitFor();
+  expect(await current(page)).toBe('history');
+  const first = ['app.info', 'catalog.info', 'capture.status', 'diagnostics.get', 'cosmo.settings.get'];
+  expect(asked).toEqual(expect.arrayContaining(first));
 });
 
 test('the Cosmo Gate goes with its section, also from under the player', async () => {

@@ -2,7 +2,13 @@
 import type { MatchSummaryView } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { ScreenFailure } from '../../../src/page/kit/boundaries.tsx';
+import {
+  CosmoBoundary,
+  ErrorBoundary,
+  onCaughtError,
+  onUncaughtError,
+  ScreenFailure,
+} from '../../../src/page/kit/boundaries.tsx';
 import {
   Button,
   Check,
@@ -400,6 +406,29 @@ function Tips() {
   );
 }
 
+function Breakable({ name }: { name: string }) {
+  const [broken, setBroken] = useState(false);
+  if (broken) throw new Error(`${name} broke`);
+  return <Button onClick={() => setBroken(true)}>Break {name}</Button>;
+}
+
+function Boundaries() {
+  return (
+    <Section title="Boundaries">
+      <ErrorBoundary
+        fallback={(error, retry) => (
+          <ScreenFailure error={error} retry={retry} onBack={null} onDiagnostics={() => undefined} />
+        )}
+      >
+        <Breakable name="a screen" />
+      </ErrorBoundary>
+      <CosmoBoundary>
+        <Breakable name="a Cosmo Gate view" />
+      </CosmoBoundary>
+    </Section>
+  );
+}
+
 function Gallery() {
   const matches = useAsync(() => orvane().matches.list({ limit: 1 }), 'gallery');
   const capture = useAsync(() => orvane().capture.status(), 'capture');
@@ -430,6 +459,7 @@ function Gallery() {
             <Standing />
             <Choices />
             <Tips />
+            <Boundaries />
             <Words />
           </div>
         </div>
@@ -440,4 +470,4 @@ function Gallery() {
 }
 
 await loadLocale();
-createRoot(document.getElementById('root')!).render(<Gallery />);
+createRoot(document.getElementById('root')!, { onCaughtError, onUncaughtError }).render(<Gallery />);
