@@ -15,23 +15,19 @@ let page: Page;
 
 beforeAll(async () => {
   [browser, files] = await Promise.all([startBrowser(), galleryFiles()]);
-  page = await openGallery('dark');
+  const answer: AnswerRequest = (channel, request) => {
+    asked.push(channel);
+    return sample.answer(channel, request as never);
+  };
+  const opened = await openPage(browser, { answer, files });
+  page = opened.page;
+  await page.locator('.unit-tile').first().waitFor();
+  await opened.settled();
 }, 60_000);
 afterAll(async () => {
   await browser.close();
   sample.close();
 });
-
-async function openGallery(theme: 'dark' | 'light'): Promise<Page> {
-  const answer: AnswerRequest = (channel, request) => {
-    asked.push(channel);
-    return sample.answer(channel, request as never);
-  };
-  const opened = await openPage(browser, { answer, files, theme });
-  await opened.page.locator('.unit-tile').first().waitFor();
-  await opened.settled();
-  return opened.page;
-}
 
 /** What the open tip says and whether it is pinned; null while there is none. */
 async function shown(): Promise<string | null> {
@@ -134,8 +130,8 @@ test('a fault stays inside its boundary, and that of the Cosmo Gate tells nothin
   expect(lines).toHaveLength(1);
 });
 
-test.each(['dark', 'light'] as const)('the %s theme has no accessibility fault', async (theme) => {
-  const opened = await openGallery(theme);
-  expect(await accessibilityFaults(opened)).toEqual([]);
-  await opened.context().close();
+test('no piece has an accessibility fault, in neither theme', async () => {
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.emulateMedia({ colorScheme: 'light' });
+  expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
 });

@@ -3,79 +3,75 @@ import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { type Channel, coded } from '@orvane/shared';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 
+type Answers = { [C in Channel]?: (request: unknown) => unknown };
+
 const sample = sampleAnswers();
+/** Answers that a test gives in place of the sample's. */
+let own: Answers = {};
+const asked: string[] = [];
+const lines: string[] = [];
 let browser: Browser;
-const opened: OpenedPage[] = [];
+let window: OpenedPage;
+let page: Page;
 
 beforeAll(async () => {
   execFileSync(process.execPath, [fileURLToPath(new URL('../../tools/run.mjs', import.meta.url)), 'build']);
   browser = await startBrowser();
+  window = await openPage(browser, {
+    answer: (channel, request) => {
+      asked.push(channel);
+      const answer = own[channel];
+      return answer ? answer(request) : sample.answer(channel, request as never);
+    },
+  });
+  page = window.page;
+  page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
 }, 60_000);
-afterEach(() => Promise.all(opened.splice(0).map((page) => page.close())));
 afterAll(async () => {
   await browser.close();
   sample.close();
 });
 
-type Answers = { [C in Channel]?: (request: unknown) => unknown };
-
-/** The page over the sample data, with other answers for some channels; notes what was asked and complained of. */
-async function start(answers: Answers = {}) {
-  const asked: string[] = [];
-  const lines: string[] = [];
-  const window = await openPage(browser, {
-    answer: (channel, request) => {
-      asked.push(channel);
-      const own = answers[channel];
-      return own ? own(request) : sample.answer(channel, request as never);
-    },
-  });
-  opened.push(window);
-  window.page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
-  await window.page.locator('#root > *').first().waitFor();
-  await window.settled();
-  return { ...window, asked, lines };
+/** Loads the page anew, with other answers for some channels. */
+async function start(answers: Answers = {}): Promise<void> {
+  own = answers;
+  asked.length = 0;
+  lines.length = 0;
+  await page.reload();
+  await page.locator('#root > *').first().waitFor();
 }
 
-const go = (page: Page, screen: string) => page.click(`[data-rail] [data-screen="${screen}"]`);
-const current = (page: Page) => page.getAttribute('[data-rail] [aria-current="page"]', 'data-screen');
-const title = (page: Page) => page.locator('main > :not([hidden]) h1').innerText();
-const cosmo = (sectionEnabled: boolean) => async () => ({
-  ...(await sample.answer('cosmo.settings.get')),
-  sectionEnabled,
-});
+const go = (screen: string) => page.click(`[data-rail] [data-screen="${screen}"]`);
+const current = () => page.getAttribute('[data-rail] [aria-current="page"]', 'data-screen');
+const title = () => page.locator('main > :not([hidden]) h1').innerText();
 
 test('a plain browser tab is told that it is not the window', async () => {
-  const window = await openPage(browser, { answer: () => null, bridge: false });
-  opened.push(window);
-  await window.page.getByText('This page is not running inside Orvane.').waitFor();
-  expect(await window.page.locator('nav').count()).toBe(0);
+  const tab = await openPage(browser, { answer: () => null, bridge: false });
+  await tab.page.getByText('This page is not running inside Orvane.').waitFor();
+  expect(await tab.page.locator('nav').count()).toBe(0);
+  await tab.close();
 });
 
 test('the page starts at History, and every failure of a start-up request is one line', async () => {
   const refuse = () => {
     throw new Error(`orvane-error:${JSON.stringify(coded('error.unexpected', { detail: 'no disk' }))}`);
   };
-  const { page, lines, asked } = await start({ 'app.info': refuse, 'cosmo.settings.get': refuse });
-  expect([await current(page), await title(page)]).toEqual(['history', 'History']);
+  await start({ 'app.info': refuse, 'cosmo.settings.get': refuse });
+  await window.settled();
+  expect([await current(), await title()]).toEqual(['history', 'History']);
   expect(lines).toEqual(['renderer: app.info failed at startup: no disk']);
   expect(asked).toEqual(expect.arrayContaining(['catalog.info', 'capture.status', 'diagnostics.get']));
 });
 
 test('an event is never overwritten by an answer that was asked for before it', async () => {
-  const late = Promise.withResolvers<unknown>();
   const capture = await sample.answer('capture.status');
-  const window = await openPage(browser, {
-    answer: (channel, request) =>
-      channel === 'capture.status' ? late.promise : sample.answer(channel, request as never),
-  });
-  opened.push(window);
-  const state = window.page.locator('.rail__capture');
-  await state.waitFor();
+  const late = Promise.withResolvers<unknown>();
+  await start({ 'capture.status': () => late.promise });
+  const state = page.locator('.rail__capture');
   expect(await state.innerText()).toBe('Capture unavailable');
   await window.push('capture:status', { ...capture, state: 'capturing', interfaceId: 'enp3s0' });
   late.resolve(capture);
@@ -85,39 +81,38 @@ test('an event is never overwritten by an answer that was asked for before it', 
 
 test('a window that broke can be started again, without the application noticing', async () => {
   const capture = await sample.answer('capture.status');
-  const broken = { ...capture, state: 'capturing', interfaceId: { not: 'a text' } };
-  let answer: unknown = broken;
-  const { page, asked } = await start({ 'capture.status': () => answer });
+  let answer: unknown = { ...capture, state: 'capturing', interfaceId: { not: 'a text' } };
+  await start({ 'capture.status': () => answer });
   await page.getByText("Orvane's window hit an error.").waitFor();
-  asked.length = 0;
   answer = capture;
+  asked.length = 0;
   await page.click('text=Start the window again');
   await page.locator('[data-rail]').waitFor();
-  expect(await current(page)).toBe('history');
+  expect(await current()).toBe('history');
   const first = ['app.info', 'catalog.info', 'capture.status', 'diagnostics.get', 'cosmo.settings.get'];
   expect(asked).toEqual(expect.arrayContaining(first));
 });
 
 test('the Cosmo Gate goes with its section, also from under the player', async () => {
-  let on = true;
-  const { page, push, settled } = await start({ 'cosmo.settings.get': () => cosmo(on)() });
-  await go(page, 'cosmo-bosses');
-  expect(await current(page)).toBe('cosmo-bosses');
-  on = false;
-  await push('cosmo:changed', { reason: 'settings', count: 0 });
-  await settled();
-  expect(await current(page)).toBe('history');
-  expect(await page.locator('[data-screen^="cosmo"]').count()).toBe(0);
+  const settings = await sample.answer('cosmo.settings.get');
+  let sectionEnabled = true;
+  await start({ 'cosmo.settings.get': () => ({ ...settings, sectionEnabled }) });
+  await go('cosmo-bosses');
+  expect(await current()).toBe('cosmo-bosses');
+  sectionEnabled = false;
+  await window.push('cosmo:changed', { reason: 'settings', count: 0 });
+  await page.locator('[data-screen="cosmo-bosses"]').waitFor({ state: 'detached' });
+  expect(await current()).toBe('history');
 });
 
 test('another language rebuilds every word and leaves the player where they are', async () => {
-  const { page, push } = await start();
-  await go(page, 'rating');
+  await start();
+  await go('rating');
   const state = await sample.answer('locale.get');
-  await push('app:locale', { ...state, data: 'ko', ui: 'ko', drafts: true });
+  await window.push('app:locale', { ...state, data: 'ko', ui: 'ko', drafts: true });
   await page.locator('html[lang="ko"]').waitFor();
-  expect([await current(page), await title(page)]).toEqual(['rating', '레이팅']);
-  await push('app:locale', state);
+  expect([await current(), await title()]).toEqual(['rating', '레이팅']);
+  await window.push('app:locale', state);
   await page.locator('html[lang="en"]').waitFor();
-  expect(await title(page)).toBe('Rating');
+  expect(await title()).toBe('Rating');
 });

@@ -53,25 +53,22 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
       dispatchEvent(new MessageEvent('orvane-heard', { data }));
     }, JSON.stringify(heard));
 
+  /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
+  let waiting = new Set<number>();
   let asked = 0;
-  let answered = 0;
+  page.on('framenavigated', () => {
+    waiting = new Set();
+  });
   async function hear(text: string): Promise<void> {
     const told = JSON.parse(text) as Told;
     if (told.kind !== 'request') return;
-    asked += 1;
-    await answer(told).finally(() => {
-      answered += 1;
-    });
-  }
-
-  async function answer(told: Told & { kind: 'request' }): Promise<void> {
     const { id, channel, request } = told;
-    try {
-      await send({ kind: 'answer', id, answer: await options.answer(channel as Channel, ...request) });
-    } catch (error) {
-      // A page that has gone has no use for its answer.
-      if (!page.isClosed()) await send({ kind: 'refusal', id, message: refusalMessage(channel, error) });
-    }
+    const mine = waiting.add(id);
+    asked += 1;
+    const heard = await answerTo(options.answer, { id, channel, request });
+    if (mine !== waiting) return;
+    await send(heard);
+    mine.delete(id);
   }
 
   if (options.bridge !== false) {
@@ -87,13 +84,24 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     page,
     push: (event, payload) => send({ kind: 'event', event, payload }),
     async settled() {
-      for (let seen = -1; seen !== asked || answered !== asked; ) {
+      for (let seen = -1; seen !== asked || waiting.size > 0; ) {
         seen = asked;
         await page.evaluate(drawn);
       }
     },
     close: () => context.close(),
   };
+}
+
+async function answerTo(
+  answer: AnswerRequest,
+  { id, channel, request }: { id: number; channel: string; request: [unknown?] },
+): Promise<Heard> {
+  try {
+    return { kind: 'answer', id, answer: await answer(channel as Channel, ...request) };
+  } catch (error) {
+    return { kind: 'refusal', id, message: refusalMessage(channel, error) };
+  }
 }
 
 /** Runs in the page: settles after the next frame, once all pictures are there or have failed. */
