@@ -1,13 +1,12 @@
 // Takes pictures of the page over the sample data: `node tools/run.mjs picture --help` tells what can be chosen.
 import { mkdirSync } from 'node:fs';
-import { dirname, parse, resolve } from 'node:path';
+import { parse, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { launchLocale } from '../../src/main/app/locale.ts';
-import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { galleryFiles } from './gallery/files.ts';
-import { openPage, startBrowser } from './opened-page.ts';
-import { sampleAnswers } from './sample-answers.ts';
+import { type OpenedPage, openPage, startBrowser } from './opened-page.ts';
+import { type SampleAnswers, sampleAnswers } from './sample-answers.ts';
 
 const HELP = `node tools/run.mjs picture [options] [steps]
 
@@ -93,28 +92,21 @@ if (values.help) {
   process.exit();
 }
 const files = values.gallery ? await galleryFiles() : null;
-const browser = await startBrowser();
 const all = (list: string) => list.split(',');
 const several = [values.width, values.theme, values.lang].some((list) => all(list).length > 1);
 
-async function take(lang: string, theme: string, width: number): Promise<void> {
+function sampleIn(lang: string): SampleAnswers {
   const localeOverride = launchLocale(lang);
   if (localeOverride === null) throw new Error(`There is no language "${lang}"`);
-  const sample = sampleAnswers({
+  return sampleAnswers({
     localeOverride,
     count: Number(values.matches),
     drift: values.drift,
     ...(values['no-catalog'] && { catalog: null }),
   });
-  const opened = await openPage(browser, {
-    answer: sample.answer as AnswerRequest,
-    width,
-    height: Number(values.height),
-    theme: theme === 'light' ? 'light' : 'dark',
-    ...(files && { files }),
-  });
-  const { page, settled } = opened;
-  page.on('console', (line) => line.type() === 'error' && console.error(line.text()));
+}
+
+async function goThere({ page, settled }: OpenedPage): Promise<void> {
   const { from, clicks } = DETAILS[values.screen] ?? { from: values.screen, clicks: [] };
   await page.locator('[data-rail]').waitFor();
   if (from !== 'history') await page.locator(`[data-rail] [data-screen="${from}"]`).click(SOON);
@@ -129,21 +121,40 @@ async function take(lang: string, theme: string, width: number): Promise<void> {
     await step(page, token.value ?? '');
     await settled();
   }
-  if (values.full) await showAll(page, width);
-  await settled();
-  const { dir, name } = parse(resolve(values.out));
-  const file = `${dir}/${name}${several ? `-${width}-${theme}-${lang}` : ''}.png`;
-  mkdirSync(dirname(file), { recursive: true });
-  await page.screenshot({ path: file });
-  console.log(file);
-  await opened.close();
-  sample.close();
 }
 
+async function save(page: Page, ending: string): Promise<void> {
+  const { dir, name } = parse(resolve(values.out));
+  const path = `${dir}/${name}${several ? ending : ''}.png`;
+  mkdirSync(dir, { recursive: true });
+  await page.screenshot({ path });
+  console.log(path);
+}
+
+const browser = await startBrowser();
+let sample = sampleIn(all(values.lang)[0]!);
 try {
-  for (const lang of all(values.lang))
+  const opened = await openPage(browser, {
+    answer: (channel, request) => sample.answer(channel, request as never),
+    ...(files && { files }),
+  });
+  const { page, settled } = opened;
+  page.on('console', (line) => line.type() === 'error' && console.error(line.text()));
+  for (const lang of all(values.lang)) {
+    sample.close();
+    sample = sampleIn(lang);
     for (const theme of all(values.theme))
-      for (const width of all(values.width)) await take(lang, theme, Number(width));
+      for (const width of all(values.width)) {
+        await page.emulateMedia({ colorScheme: theme === 'light' ? 'light' : 'dark' });
+        await page.setViewportSize({ width: Number(width), height: Number(values.height) });
+        await page.reload();
+        await goThere(opened);
+        if (values.full) await showAll(page, Number(width));
+        await settled();
+        await save(page, `-${width}-${theme}-${lang}`);
+      }
+  }
 } finally {
+  sample.close();
   await browser.close();
 }
