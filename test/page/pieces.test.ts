@@ -44,14 +44,25 @@ beforeEach(async () => {
 });
 
 test('a tip opens where the mouse rests, and the next one at once', async () => {
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   await page.hover('#word');
+  await page.clock.runFor(249);
   expect(await shown()).toBeNull();
-  await page.locator('.tip').waitFor();
+  await page.clock.runFor(1);
   expect(await shown()).toBe(WORD);
   await page.hover('#debuff');
   expect(await shown()).toMatch(/^Burn, 2 turns left/);
   await page.mouse.move(0, 0);
   expect(await shown()).toBeNull();
+  await page.clock.runFor(399);
+  await page.hover('#word');
+  expect(await shown()).toBe(WORD);
+  await page.mouse.move(0, 0);
+  await page.clock.runFor(400);
+  await page.hover('#word');
+  expect(await shown()).toBeNull();
+  await page.clock.resume();
 });
 
 test('a click pins a tip until the next one, a click elsewhere or Escape', async () => {
