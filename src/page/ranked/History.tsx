@@ -1,6 +1,14 @@
-// The stored ranked matches, newest first, and the import of a capture file.
-import { ScreenHeader } from '../kit/layout.tsx';
+// The start screen: the stored ranked matches, newest first, and the import of a capture file.
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Button } from '../kit/controls.tsx';
+import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
+import { errorMessage, orvane } from '../kit/requests.ts';
+import { GhostRow } from './GhostRow.tsx';
+import { MemoHistoryRow } from './HistoryRow.tsx';
+import { type ImportNotice, importOutcome } from './import-outcome.ts';
+import { type StoredMatches, useStoredMatches } from './stored-matches.ts';
+import './History.css';
 
 export interface HistoryScreenProps {
   /** False while a match opened from the list stands before it. */
@@ -11,6 +19,116 @@ export interface HistoryScreenProps {
   onImported(text: string): void;
 }
 
-export function HistoryScreen(_: HistoryScreenProps) {
-  return <ScreenHeader title={t('common.screen.history')} />;
+export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported }: HistoryScreenProps) {
+  const { first, rows, older } = useStoredMatches();
+  const now = useNow();
+  const list = useKeptScroll(visible);
+  const hasData = first.data !== null;
+  const told = useRef(false);
+  useEffect(() => {
+    if (!hasData || told.current) return;
+    told.current = true;
+    onFirstData();
+  }, [hasData, onFirstData]);
+
+  const [notice, setNotice] = useState<ImportNotice | null>(null);
+  const [importing, setImporting] = useState(false);
+  async function importCapture() {
+    setNotice(null);
+    setImporting(true);
+    try {
+      const outcome = importOutcome(await orvane().import.pcapng());
+      setNotice(outcome.notice);
+      if (outcome.toast !== null) onImported(outcome.toast);
+    } catch (cause) {
+      const title = t('history.import.failed', { reason: errorMessage(cause) });
+      setNotice({ tone: 'error', title, details: [] });
+    } finally {
+      setImporting(false);
+    }
+  }
+
+  return (
+    <div className="screen-fixed history">
+      <ScreenHeader
+        title={t('common.screen.history')}
+        aside={
+          <Button disabled={importing} onClick={importCapture}>
+            {t(importing ? 'history.import.running' : 'history.import.label')}
+          </Button>
+        }
+      >
+        {first.data === null
+          ? t('history.summary.loading')
+          : t('history.summary.recorded', { n: first.data.page.total })}
+      </ScreenHeader>
+      {notice !== null && <ImportNote notice={notice} />}
+      {first.error !== null && (
+        <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
+      )}
+      <div className="screen-fixed__list" {...list}>
+        {rows.length > 0 ? (
+          <ul>
+            {rows.map((match) => (
+              <MemoHistoryRow key={match.matchId} match={match} now={now} onOpen={onOpen} />
+            ))}
+          </ul>
+        ) : (
+          (hasData || first.loading) && <NoRows empty={hasData} />
+        )}
+        {older !== null && <OlderMatches {...older} />}
+      </div>
+    </div>
+  );
+}
+
+/** Remembers how far the list was scrolled, for when it is shown again. */
+function useKeptScroll(visible: boolean) {
+  const ref = useRef<HTMLDivElement>(null);
+  const top = useRef(0);
+  useLayoutEffect(() => {
+    if (visible && ref.current !== null) ref.current.scrollTop = top.current;
+  }, [visible]);
+  const onScroll = () => {
+    if (visible && ref.current !== null) top.current = ref.current.scrollTop;
+  };
+  return { ref, onScroll };
+}
+
+function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice }) {
+  return (
+    <Notice tone={tone}>
+      <p>{title}</p>
+      {details.length > 0 && (
+        <ul className="mute">
+          {details.map((detail, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two warnings may be worded alike, and the list never changes
+            <li key={at}>{detail}</li>
+          ))}
+        </ul>
+      )}
+    </Notice>
+  );
+}
+
+/** Shows the shape of what will stand here, while it loads and while there is nothing. */
+function NoRows({ empty }: { empty: boolean }) {
+  return (
+    <div className="history__none" data-empty={empty || undefined}>
+      <GhostRow />
+      <GhostRow />
+      {empty && <Empty title={t('history.empty.title')}>{t('history.empty.body')}</Empty>}
+    </div>
+  );
+}
+
+function OlderMatches({ loading, error, show }: NonNullable<StoredMatches['older']>) {
+  return (
+    <div className="history__older">
+      {error !== null && <Notice tone="error">{t('history.older.failed', { error })}</Notice>}
+      <Button disabled={show === null} onClick={() => show?.()}>
+        {t(loading ? 'common.loading' : 'history.older.show')}
+      </Button>
+    </div>
+  );
 }

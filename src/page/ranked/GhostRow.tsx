@@ -1,0 +1,41 @@
+// The shape of a match's row, where none stands yet.
+import type { SideName } from '@orvane/shared';
+import { Ghost } from '../kit/Ghost.tsx';
+
+const PLATES = [1, 2, 3, 4, 5];
+
+export function GhostRow() {
+  return (
+    <div className="history-row history-row--ghost" aria-hidden="true">
+      <div className="history-row__frame">
+        <span className="history-row__when">
+          <Ghost chars={5} />
+        </span>
+        <GhostSide side="self" />
+        <div className="history-row__result">
+          <Ghost chars={8} lines={2} />
+        </div>
+        <GhostSide side="opponent" />
+      </div>
+    </div>
+  );
+}
+
+function GhostSide({ side }: { side: SideName }) {
+  return (
+    <>
+      <div className="history-row__player" data-place={side}>
+        <Ghost chars={14} lines={3} />
+      </div>
+      <div className="history-row__roster" data-side={side}>
+        <div className="roster">
+          {PLATES.map((place) => (
+            <span key={place} className="plate">
+              <span className="portrait" />
+            </span>
+          ))}
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,157 @@
+// One stored match in a list: who, won or lost, by how much, and with which units.
+import type { MatchSummaryView, SideName, SideView } from '@orvane/shared';
+import { memo } from 'react';
+import {
+  formatDelta,
+  formatList,
+  formatRating,
+  formatStarLink,
+  type OwnRating,
+  ownRating,
+  timeAgo,
+} from '../kit/formatters.ts';
+import {
+  playerFacts,
+  sideRef,
+  surrenderMark,
+  teamLabel,
+  VERDICT_WORD,
+  type Verdict,
+  verdictOf,
+} from '../kit/labels.ts';
+import { t } from '../kit/messages.tsx';
+import { type TipContent, tipProps } from '../kit/tips.ts';
+import { RosterStrip, StatusBadge, TagChips } from '../kit/units.tsx';
+import './HistoryRow.css';
+
+export interface HistoryRowProps {
+  match: MatchSummaryView;
+  /** The present time in milliseconds. */
+  now: number;
+  onOpen(matchId: string): void;
+}
+
+const VERDICT_TONE: Record<Verdict, string> = {
+  victory: 'victory',
+  defeat: 'defeat',
+  unfinished: 'mute',
+  unknown: 'mute',
+};
+
+export function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
+  const { self, opponent, selfTeam } = match;
+  const own = ownRating(match);
+  const verdict = verdictOf(match);
+  const surrendered = surrenderMark(match);
+  const when = timeAgo(match.playedAt, now);
+  const placed = selfTeam !== null;
+  return (
+    <li className="history-row">
+      <button type="button" aria-label={rowLabel(match, when)} onClick={() => onOpen(match.matchId)}>
+        <span className="history-row__when mute small">{when}</span>
+        <Player
+          side="self"
+          player={self}
+          rating={placed ? own.rating : null}
+          tip={placed ? ownRatingTip(own.instant) : null}
+        />
+        <div className="history-row__roster" data-side="self">
+          <RosterStrip roster={self.roster} side="self" owner={sideRef('self', selfTeam)} />
+        </div>
+        <div className="history-row__result">
+          <span className="history-row__verdict tone" data-tone={VERDICT_TONE[verdict]}>
+            {VERDICT_WORD[verdict]}
+          </span>
+          <span>{formatDelta(match.ratingDelta)}</span>
+          {surrendered !== null && <span className="dim small">{surrendered}</span>}
+          {match.status !== null && <StatusBadge status={match.status} />}
+        </div>
+        <div className="history-row__roster" data-side="opponent">
+          <RosterStrip roster={opponent.roster} side="opponent" owner={sideRef('opponent', selfTeam)} />
+        </div>
+        <Player
+          side="opponent"
+          player={opponent}
+          rating={match.opponentRating}
+          tip={placed ? opponentRatingTip() : null}
+        />
+      </button>
+    </li>
+  );
+}
+
+/** Drawn again only when the match, its handler or its time in words has changed. */
+export const MemoHistoryRow = memo(
+  HistoryRow,
+  (before, after) =>
+    before.match === after.match &&
+    before.onOpen === after.onOpen &&
+    timeAgo(before.match.playedAt, before.now) === timeAgo(after.match.playedAt, after.now),
+);
+
+interface PlayerProps {
+  side: SideName;
+  player: SideView;
+  rating: number | null;
+  /** What the rating is, where the match knows which side was the player's. */
+  tip: TipContent | null;
+}
+
+function Player({ side, player, rating, tip }: PlayerProps) {
+  const { displayName, starLinkLevel, firstPick, tags } = player;
+  return (
+    <div className="history-row__player" data-side={tip === null ? undefined : side} data-place={side}>
+      <span className="history-row__name side" data-verbatim={displayName === null ? undefined : ''}>
+        {displayName ?? t('match.player.noName')}
+      </span>
+      <span className="history-row__facts mute small" data-verbatim="">
+        {formatList(playerFacts(player), 'plain')}
+      </span>
+      <span className="small dots">
+        <span {...(tip === null ? {} : tipProps(tip))}>{formatRating(rating)}</span>
+        <span className="dim">{formatStarLink(starLinkLevel)}</span>
+      </span>
+      {(firstPick === true || tags.length > 0) && (
+        <span className="history-row__marks small">
+          {firstPick === true && <span className="dim">{t('match.side.firstPick')}</span>}
+          <TagChips tags={tags} small />
+        </span>
+      )}
+    </div>
+  );
+}
+
+function ownRatingTip(instant: OwnRating['instant']): TipContent {
+  switch (instant) {
+    case 'after':
+      return { title: t('match.rating.after'), body: t('match.rating.after.tip') };
+    case 'going-in':
+      return { title: t('match.rating.goingIn'), body: t('match.rating.goingIn.tip') };
+    case 'unknown':
+      return { title: t('match.rating.yours'), body: t('match.rating.unknown.tip') };
+  }
+}
+
+function opponentRatingTip(): TipContent {
+  return { title: t('match.rating.opponent'), body: t('match.rating.opponent.tip') };
+}
+
+/** What a screen reader says of the whole row. */
+function rowLabel(match: MatchSummaryView, when: string): string {
+  const { self, opponent, selfTeam } = match;
+  const verdict = VERDICT_WORD[verdictOf(match)];
+  if (selfTeam !== null)
+    return t('match.row.aria', {
+      verdict,
+      opponent: opponent.displayName ?? t('match.row.unnamedOpponent'),
+      when,
+    });
+  return t('match.row.unplaced.aria', {
+    verdict,
+    first: self.displayName ?? t('match.row.unnamedPlayer'),
+    firstTeam: teamLabel(self.team),
+    second: opponent.displayName ?? t('match.row.unnamedPlayer'),
+    secondTeam: teamLabel(opponent.team),
+    when,
+  });
+}

@@ -1,0 +1,98 @@
+// What an import came to, in words: a passing message where all went well, a notice where it did not.
+import {
+  type CosmoImportTally,
+  type ImportCancelled,
+  type ImportResult,
+  type IngestStatus,
+  sameCoded,
+} from '@orvane/shared';
+import { formatList, joinSentences } from '../kit/formatters.ts';
+import { formatCoded, t } from '../kit/messages.tsx';
+
+/** How many matches and warnings are named before the rest is counted. */
+const LISTED_MATCHES = 5;
+const LISTED_WARNINGS = 5;
+
+export interface ImportNotice {
+  tone: 'error' | 'warn';
+  title: string;
+  details: string[];
+}
+
+export interface ImportOutcome {
+  toast: string | null;
+  notice: ImportNotice | null;
+}
+
+export function importOutcome(result: ImportResult | ImportCancelled): ImportOutcome {
+  if (result.cancelled) return { toast: null, notice: null };
+  const ranked = rankedOutcome(result);
+  const cosmo = cosmoSentence(result.cosmo);
+  if (cosmo === null) return ranked;
+  if (ranked.toast === null) return { ...ranked, toast: cosmo };
+  const toast =
+    result.matches.length > 0
+      ? t('history.import.importedWithCosmo', { matches: matchesRead(result.matches), cosmo })
+      : joinSentences([ranked.toast, cosmo]);
+  return { ...ranked, toast };
+}
+
+function rankedOutcome(result: ImportResult): ImportOutcome {
+  const { matches, fatal, warningsCapped: capped = false } = result;
+  const own = result.warnings.filter((warning) => fatal === undefined || !sameCoded(warning, fatal));
+  const warnings = capped ? own.slice(0, -1) : own;
+  const details = warnings.slice(0, LISTED_WARNINGS).map(formatCoded);
+  const more = warnings.length - details.length;
+  if (more > 0)
+    details.push(
+      t(capped ? 'history.import.moreWarningsCapped' : 'history.import.moreWarnings', { n: more }),
+    );
+
+  if (fatal !== undefined) {
+    const reason = formatCoded(fatal);
+    if (matches.length === 0)
+      return {
+        toast: null,
+        notice: { tone: 'error', title: t('history.import.failed', { reason }), details },
+      };
+    const before = t('history.import.readBefore', { matches: matchesRead(matches) });
+    const title = t('history.import.partial', { reason });
+    return { toast: null, notice: { tone: 'warn', title, details: [before, ...details] } };
+  }
+  const imported =
+    matches.length > 0 ? t('history.import.imported', { matches: matchesRead(matches) }) : null;
+  if (warnings.length > 0) {
+    const told = imported === null ? 'noneWarned' : 'finishedWarned';
+    const title = t(`history.import.${told}${capped ? 'Capped' : ''}`, { n: warnings.length });
+    return { toast: imported, notice: { tone: 'warn', title, details } };
+  }
+  const nothing = result.cosmo === undefined ? 'history.import.noneFound' : 'history.import.noRankedFound';
+  return { toast: imported ?? t(nothing), notice: null };
+}
+
+function matchesRead(matches: ImportResult['matches']): string {
+  const named = matches
+    .slice(0, LISTED_MATCHES)
+    .map(({ matchId, status }) => t('history.import.match', { status, id: matchId }));
+  const listed = formatList(named, 'plain');
+  if (matches.length <= LISTED_MATCHES) return listed;
+  const counts = new Map<IngestStatus, number>();
+  for (const { status } of matches) counts.set(status, (counts.get(status) ?? 0) + 1);
+  const counted = [...counts].map(([status, n]) => t('history.import.statusCount', { status, n }));
+  return t('history.import.matchesMore', {
+    listed,
+    more: matches.length - LISTED_MATCHES,
+    counts: formatList(counted, 'plain'),
+  });
+}
+
+function cosmoSentence(tally: CosmoImportTally | undefined): string | null {
+  if (tally === undefined) return null;
+  const { read, added, notKept } = tally;
+  const kept = read - notKept;
+  const sentences = [
+    kept > 0 ? t('history.import.cosmo', { read: kept, added }) : null,
+    notKept > 0 ? t('history.import.cosmoNotKept', { n: notKept }) : null,
+  ];
+  return sentences.every((sentence) => sentence === null) ? null : joinSentences(sentences);
+}

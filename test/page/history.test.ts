@@ -1,0 +1,76 @@
+// The history in a real browser: its pages, its length after a change, and the way back from a match.
+import type { MatchesListRequest, MatchesPage } from '@orvane/shared';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { accessibilityFaults } from './accessibility.ts';
+
+const sample = sampleAnswers({ matches: 120 });
+let browser: Browser;
+let window: OpenedPage;
+const asked: (MatchesListRequest | undefined)[] = [];
+let failing = false;
+
+beforeAll(async () => {
+  browser = await startBrowser();
+  window = await openPage(browser, {
+    answer: (channel, request) => {
+      if (channel === 'matches.list') {
+        asked.push(request as MatchesListRequest | undefined);
+        if (failing) throw new Error('the disk is full');
+      }
+      return sample.answer(channel, request as never);
+    },
+  });
+  await window.page.locator('.history-row').first().waitFor();
+  await window.settled();
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+const rows = () => window.page.locator('.history-row').count();
+
+test('older matches come on request, and all of them again after a change', async () => {
+  const older = window.page.getByRole('button', { name: 'Show older matches' });
+  expect(await rows()).toBe(50);
+  await older.click();
+  await window.settled();
+  expect(await rows()).toBe(100);
+
+  asked.length = 0;
+  await window.push('matches:changed', { reason: 'updated', matchIds: [] });
+  await window.settled();
+  expect(asked).toEqual([{ limit: 100 }]);
+  expect(await rows()).toBe(100);
+
+  failing = true;
+  await older.click();
+  await window.page.getByText('The older matches could not be loaded: the disk is full').waitFor();
+  failing = false;
+  await older.click();
+  await window.settled();
+  expect([await rows(), await older.count()]).toEqual([120, 0]);
+});
+
+test('a match opened from the list leads back to the same place without asking again', async () => {
+  const list = window.page.locator('.screen-fixed__list');
+  const { matches } = (await sample.answer('matches.list', { limit: 41 })) as MatchesPage;
+  await window.page.locator('.history-row').nth(40).scrollIntoViewIfNeeded();
+  const top = await list.evaluate((element) => element.scrollTop);
+  expect(top).toBeGreaterThan(0);
+
+  asked.length = 0;
+  await window.page.locator('.history-row button').nth(40).click();
+  await window.page.getByText(String(matches[40]?.matchId)).first().waitFor();
+  await window.page.getByRole('button', { name: 'Back' }).click();
+  await window.settled();
+  expect(await list.evaluate((element) => element.scrollTop)).toBe(top);
+  expect(asked).toEqual([]);
+});
+
+test('nothing on the screen keeps anyone out', async () => {
+  expect(await accessibilityFaults(window.page)).toEqual([]);
+});
