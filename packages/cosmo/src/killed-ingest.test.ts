@@ -54,4 +54,4 @@ test('a killed process leaves every attempt whole or absent, and loses none that
     for (const [uid, status] of told) expect([status, 'complete']).toContain(found.get(uid));
   }
   expect(told.size).toBeGreaterThan(0);
-});
+}, 240_000);

@@ -11,7 +11,7 @@ test('stored attempts are derived again in turns', async () => {
   using at = openTestSource();
   const { source, changes } = at;
   source.setSettings({ recording: true });
-  for (let uid = 1; uid <= 6; uid++) source.sink.attempt(attemptLike(`${uid}`));
+  for (let uid = 1; uid <= 6; uid++) source.sink.attempt(attemptLike(`${uid}`, { outcome: 'ended' }));
   source.sink.attempt(attemptLike('7', { schemaVersion: 'lost' }));
   const none = { changed: 0, unchanged: 0, pruned: 0, failed: 0, stale: 0 };
   expect(await startCosmoRederive({ source, schemas, log: NO_LOCAL_LOG }).done).toEqual(none);
@@ -28,7 +28,9 @@ test('stored attempts are derived again in turns', async () => {
       setImmediate(run);
     },
   });
-  expect(await pass.done).toEqual({ ...none, unchanged: 6, stale: 1 });
+  expect(await pass.done).toEqual({ ...none, changed: 6, stale: 1 });
+  const batch = { reason: 'rederived', count: 2 };
+  expect(changes).toEqual([batch, batch, batch]);
   expect(turns).toBeGreaterThanOrEqual(3);
 });
 

@@ -92,6 +92,8 @@ export class CosmoSource {
   readonly #listeners = new Set<(change: CosmoChange) => void>();
   #store: CosmoOpened['store'];
   #failure: CosmoOpened['failure'];
+  /** Attempts that were derived anew and not told of yet. */
+  #rederived = 0;
   #pendingErase: { token: string; request: CosmoEraseRequest; until: number } | null = null;
 
   constructor(options: CosmoSourceOptions) {
@@ -195,8 +197,13 @@ export class CosmoSource {
   /** Derives one batch of stored attempts again; null when no store is open. */
   rederive(options: RederiveOptions): CosmoRederiveResult | null {
     const result = this.#store?.rederive(options) ?? null;
-    if (result !== null && result.changed > 0) {
-      this.#publish({ reason: 'rederived', count: result.changed });
+    if (result === null) return null;
+    this.#rederived += result.changed;
+    // The page reads everything anew with each change, so it hears of a full batch, in however many turns that was made.
+    const isFull = this.#rederived >= (options.limit ?? 1) || result.remaining === 0;
+    if (isFull && this.#rederived > 0) {
+      this.#publish({ reason: 'rederived', count: this.#rederived });
+      this.#rederived = 0;
     }
     return result;
   }
