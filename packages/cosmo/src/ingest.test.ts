@@ -104,6 +104,14 @@ test('the two halves of an attempt end as equal rows, whichever came first', () 
   expect(ends[0]).toEqual(ends[1]);
 });
 
+test('an end past the limit that only the start told is one by the turn limit', () => {
+  using at = openTestStore();
+  const { store } = at;
+  store.ingest({ ...unfinished, turnLimit: 30 });
+  store.ingest({ ...endOnly, outcome: 'ended', end: { ...endOnly.end!, turns: 31 } });
+  expect(store.attempt(uid)).toMatchObject({ status: 'complete', outcome: 'turn-limit' });
+});
+
 test('the end that comes after the frames were dropped brings none back', () => {
   using at = openTestStore({ now: () => '2030-01-01T00:00:00.000Z' });
   const { store } = at;
