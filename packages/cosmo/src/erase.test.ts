@@ -36,7 +36,7 @@ function filledStore() {
   for (const info of infos) at.store.ingestInfo(info);
   for (const orphan of orphans) at.store.ingestOrphan(orphan);
   const driver = openDriver(at.store.databasePath);
-  keepPreMigrationCopy(driver, at.store.databasePath, 2);
+  keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
   return at;
 }
@@ -67,7 +67,7 @@ test('what an erase could not clear away is told, and the copies go all the same
   expect(() => store.eraseBoss(10543)).toThrow(EraseIncompleteError);
   reader.exec('COMMIT');
   reader.close();
-  expect(existsSync(join(store.directory, 'cosmo.pre-migration-2.sqlite'))).toBe(false);
+  expect(existsSync(join(store.directory, 'cosmo.pre-migration-3.sqlite'))).toBe(false);
   expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
   store.close();
   expect(traces(store.directory)).toEqual([]);

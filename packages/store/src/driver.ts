@@ -1,5 +1,6 @@
 // One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { setForeignLogAside } from './foreign-log.ts';
 
 /** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
 export type SqlValue = null | number | bigint | string | Uint8Array;
@@ -20,6 +21,7 @@ export const BUSY_TIMEOUT_MS = 1000;
 
 /** Opens the database at a path, or a private one at ":memory:"; a file that is absent is created. */
 export function openDriver(path: string): SqliteDriver {
+  setForeignLogAside(path);
   return new SqliteDriver(path);
 }
 
@@ -72,6 +74,15 @@ export class SqliteDriver {
    * a failure that the outer work survives leaves the inner writes in place.
    */
   transaction<Result>(work: () => Result): Result {
+    return this.#within('BEGIN IMMEDIATE', work);
+  }
+
+  /** Runs `work`, which only reads: all its queries see one state of the database, whoever writes meanwhile. */
+  snapshot<Result>(work: () => Result): Result {
+    return this.#within('BEGIN', work);
+  }
+
+  #within<Result>(begin: string, work: () => Result): Result {
     if (this.#depth > 0) {
       this.#depth++;
       try {
@@ -80,7 +91,7 @@ export class SqliteDriver {
         this.#depth--;
       }
     }
-    this.#database.exec('BEGIN IMMEDIATE');
+    this.#database.exec(begin);
     this.#depth = 1;
     try {
       const result = work();

@@ -1,6 +1,6 @@
 // The install's secret identity key, and the pseudonyms that stand for player uids.
 import { createHash, createHmac, randomBytes } from 'node:crypto';
-import { closeSync, existsSync, fsyncSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { SqliteDriver } from './driver.ts';
 import { syncFolder } from './durable-files.ts';
@@ -40,22 +40,29 @@ export function loadIdentityKey(path: string, { databaseExists }: { databaseExis
   );
 }
 
-/** Creates the key file; false when there is one already. */
+/** Creates the key file; false when there is one already. Nobody ever sees one that is still being written. */
 export function createKey(path: string): boolean {
-  let file: number;
+  if (existsSync(path)) return false;
+  const own = `${path}.${process.pid}`;
   try {
-    file = openSync(path, 'wx', 0o600);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
-    throw error;
-  }
-  try {
-    writeSync(file, randomBytes(IDENTITY_KEY_BYTES));
-    fsyncSync(file);
+    writeFileSync(own, randomBytes(IDENTITY_KEY_BYTES), { mode: 0o600, flush: true });
+    if (!takeName(own, path)) return false;
   } finally {
-    closeSync(file);
+    rmSync(own, { force: true });
   }
   syncFolder(dirname(path));
+  return true;
+}
+
+/** False when the name is taken. */
+function takeName(file: string, name: string): boolean {
+  try {
+    linkSync(file, name);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    // Some file systems know no links. There the last of two creators would win.
+    renameSync(file, name);
+  }
   return true;
 }
 

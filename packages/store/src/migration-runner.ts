@@ -25,25 +25,26 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
   const latest = migrations.at(-1)?.id ?? 0;
   const applied = appliedMigrations(driver);
   const current = applied.at(-1) ?? 0;
-  const pending = pendingMigrations(migrations, applied);
-  if (pending.length === 0) return { applied: [], current };
+  if (pendingMigrations(migrations, applied).length === 0) return { applied: [], current };
   if (driver.inTransaction()) {
     throw new StoreError(
       'Migrations must run outside a transaction (foreign keys cannot be suspended inside one)',
     );
   }
   beforeApply?.(current);
-  withoutForeignKeys(driver, () =>
+  return withoutForeignKeys(driver, () =>
     driver.transaction(() => {
+      // Another process may have run some of them since.
+      const pending = pendingMigrations(migrations, appliedMigrations(driver));
       const record = driver.prepare('INSERT INTO migrations (id, applied_at) VALUES (?, ?)');
       for (const { id, sql } of pending) {
         driver.exec(sql);
         record.run(id, now());
       }
       checkForeignKeys(driver);
+      return { applied: pending.map(({ id }) => id), current: latest };
     }),
   );
-  return { applied: pending.map(({ id }) => id), current: latest };
 }
 
 export function validate(migrations: readonly Migration[]): void {
@@ -93,7 +94,7 @@ function pendingMigrations(migrations: readonly Migration[], applied: number[]):
 }
 
 /** A migration that rebuilds a table drops the old one, which would delete the rows that refer to it. */
-function withoutForeignKeys(driver: SqliteDriver, work: () => void): void {
+function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): Result {
   const enabled = foreignKeysEnabled(driver);
   driver.exec('PRAGMA foreign_keys = OFF');
   if (foreignKeysEnabled(driver)) {
@@ -102,7 +103,7 @@ function withoutForeignKeys(driver: SqliteDriver, work: () => void): void {
     );
   }
   try {
-    work();
+    return work();
   } finally {
     if (enabled) driver.exec('PRAGMA foreign_keys = ON');
   }

@@ -4,6 +4,7 @@ import { dirname, join, parse } from 'node:path';
 import type { SqliteDriver } from './driver.ts';
 import { syncFile, syncFolder } from './durable-files.ts';
 import { StoreError } from './errors.ts';
+import { appliedMigrations } from './migration-runner.ts';
 
 export interface PreMigrationCopy {
   path: string;
@@ -18,13 +19,17 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
   const folder = dirname(databasePath);
   const name = `${stemOf(databasePath)}.pre-migration-${current}`;
   const copy = join(folder, `${name}.sqlite`);
-  const partial = join(folder, `${name}.partial.sqlite`);
+  // Another process may be making the same copy.
+  const partial = join(folder, `${name}.${process.pid}.partial.sqlite`);
+  removeAbandoned(databasePath);
   try {
     rmSync(partial, { force: true });
     driver.prepare('VACUUM INTO ?').run(partial);
     restrictToOwner(partial);
     syncFile(partial);
-    renameSync(partial, copy);
+    // When another process has migrated the database meanwhile, its copy is the one to keep.
+    if ((appliedMigrations(driver).at(-1) ?? 0) > current) rmSync(partial);
+    else renameSync(partial, copy);
     syncFolder(folder);
   } catch (error) {
     removeQuietly(partial);
@@ -51,6 +56,25 @@ export function listPreMigrationCopies(databasePath: string): PreMigrationCopy[]
     if (migration) copies.push({ path: join(folder, name), migration: Number(migration) });
   }
   return copies.sort((a, b) => b.migration - a.migration);
+}
+
+/** Removes what processes that are gone did not finish. */
+function removeAbandoned(databasePath: string): void {
+  const folder = dirname(databasePath);
+  const prefix = `${stemOf(databasePath)}.pre-migration-`;
+  for (const name of namesIn(folder)) {
+    const maker =
+      name.startsWith(prefix) && /^[0-9]+\.([0-9]+)\.partial\.sqlite$/.exec(name.slice(prefix.length))?.[1];
+    if (maker && !isRunning(Number(maker))) removeQuietly(join(folder, name));
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }
 
 /** The name of a database file without its extension. */

@@ -81,6 +81,18 @@ export interface StoreOptions {
   unitName?: (templateId: number) => string | null;
 }
 
+const SQLITE_BUSY = 5;
+
+/** A commit syncs one file once instead of two files and their folder. Closing folds the log into the database. */
+function useLog(driver: SqliteDriver): void {
+  try {
+    driver.exec('PRAGMA journal_mode = WAL');
+  } catch (error) {
+    // Another process opens the database, too, and does the same.
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
+  }
+}
+
 export class Store {
   readonly dataDir: string;
   readonly databasePath: string;
@@ -133,8 +145,7 @@ export class Store {
       }
       if (usesFile) {
         restrictToOwner(databasePath);
-        // A commit syncs one file once instead of two files and their folder. Closing folds the log into the database.
-        driver.exec('PRAGMA journal_mode = WAL');
+        useLog(driver);
       }
       repairVisibilityConflicts(context);
       return new Store(databasePath, context, migrations, preMigrationCopy);

@@ -1,8 +1,9 @@
 // Which four units are fielded together, and how they fare.
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { checkSide, rosters, statsPopulation, weekOfScope } from './population.ts';
-import { sumsOfSide } from './summed-weeks.ts';
+import { ofSide } from './fight-tallies.ts';
+import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
+import { sumsOf } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
 import { winRecord } from './win-records.ts';
 
@@ -11,9 +12,9 @@ export function compositionStats(
   options: StatsScope & { side?: SideFilter } = {},
 ): CompositionStats {
   const side = checkSide(options.side ?? 'self');
-  const weekOf = weekOfScope(options);
-  const population = statsPopulation(context, { weekOf });
-  const sums = sumsOfSide(context, { side, weekOf }).map(({ compositions }) => compositions);
+  const weeks = sumsOf(context, weekOfScope(options));
+  const population = populationOf(weeks);
+  const sums = weeks.flatMap((week) => ofSide(side, week)).map(({ compositions }) => compositions);
   const rows = Array.from(
     addedUp(sums),
     ([composition, results]): CompositionRow => ({

@@ -8,7 +8,7 @@ import type {
   StatsScope,
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { statsPopulation, weekOfScope } from './population.ts';
+import { populationOf, weekOfScope } from './population.ts';
 import { sumsOf, unitNames } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
 import type { BanSums } from './week-sums.ts';
@@ -17,9 +17,8 @@ import { winRecord } from './win-records.ts';
 // ---- Bans. ----
 
 export function banStats(context: StoreContext, scope: StatsScope = {}): BanStats {
-  const weekOf = weekOfScope(scope);
-  const population = statsPopulation(context, { weekOf });
-  const weeks = sumsOf(context, weekOf);
+  const weeks = sumsOf(context, weekOfScope(scope));
+  const population = populationOf(weeks);
   const unitName = unitNames(context);
   const rows = (phase: BanStatsRow['phase'], sums: readonly BanSums[]) =>
     Array.from(
@@ -48,9 +47,8 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
 // ---- The first pick. ----
 
 export function firstPickStats(context: StoreContext, scope: StatsScope = {}): FirstPickStats {
-  const weekOf = weekOfScope(scope);
-  const population = statsPopulation(context, { weekOf });
-  const weeks = sumsOf(context, weekOf);
+  const weeks = sumsOf(context, weekOfScope(scope));
+  const population = populationOf(weeks);
   const results = addedUp(weeks.map((week) => week.firstPicks));
   const row = (firstPick: FirstPickRow['firstPick']): FirstPickRow => {
     const { matches, ...decided } = results.get(firstPick) ?? { matches: 0, wins: 0, losses: 0 };

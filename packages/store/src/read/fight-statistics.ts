@@ -2,46 +2,46 @@
 import type { FightStats, OpeningStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
-import { fightRows } from './fight-tallies.ts';
-import { statsPopulation, weekOfScope } from './population.ts';
-import { sumsOf, sumsOfSide, unitNames } from './summed-weeks.ts';
+import { fightRows, ofSide } from './fight-tallies.ts';
+import { populationOf, weekOfScope } from './population.ts';
+import { sumsOf, unitNames } from './summed-weeks.ts';
 import { addNumbers } from './tables.ts';
-import { type FightCounts, noFights } from './week-sums.ts';
+import { type FightCounts, noFights, type WeekSums } from './week-sums.ts';
 
 const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
 export function fightStats(context: StoreContext, options: StatsScope & { side: SideFilter }): FightStats {
   const { side } = options;
   if (!SIDES.includes(side)) throw new StoreError(`unknown side ${side}`);
-  const weekOf = weekOfScope(options);
-  const { withFight, pending, noFight } = countFights(context, weekOf);
-  return {
-    rows: fightRows(
-      sumsOfSide(context, { side, weekOf }).map(({ fights }) => fights),
-      unitNames(context),
-    ),
-    denominators: { ...statsPopulation(context, { weekOf }), side, withFight, pending, noFight },
-  };
+  return fightStatsOf(context, sumsOf(context, weekOfScope(options)), side);
 }
 
 export function fightStatsAll(context: StoreContext, scope: StatsScope = {}): Record<SideFilter, FightStats> {
-  const { weekOf = null } = scope;
-  const stats = (side: SideFilter) => fightStats(context, { side, weekOf });
+  const weeks = sumsOf(context, weekOfScope(scope));
+  const stats = (side: SideFilter) => fightStatsOf(context, weeks, side);
   return { self: stats('self'), opponent: stats('opponent'), both: stats('both') };
 }
 
-export function openingStats(context: StoreContext, scope: StatsScope = {}): OpeningStats {
-  const weekOf = weekOfScope(scope);
-  const { withFight, pending, noFight, withOpening, ...opening } = countFights(context, weekOf);
-  const withoutOpening = withFight - withOpening;
+function fightStatsOf(context: StoreContext, weeks: readonly WeekSums[], side: SideFilter): FightStats {
+  const { withFight, pending, noFight } = countFights(weeks);
   return {
-    ...opening,
-    denominators: { ...statsPopulation(context, { weekOf }), withFight, withOpening, withoutOpening },
+    rows: fightRows(
+      weeks.flatMap((week) => ofSide(side, week)).map(({ fights }) => fights),
+      unitNames(context),
+    ),
+    denominators: { ...populationOf(weeks), side, withFight, pending, noFight },
   };
 }
 
-function countFights(context: StoreContext, weekOf: string | null): FightCounts {
+export function openingStats(context: StoreContext, scope: StatsScope = {}): OpeningStats {
+  const weeks = sumsOf(context, weekOfScope(scope));
+  const { withFight, pending, noFight, withOpening, ...opening } = countFights(weeks);
+  const withoutOpening = withFight - withOpening;
+  return { ...opening, denominators: { ...populationOf(weeks), withFight, withOpening, withoutOpening } };
+}
+
+function countFights(weeks: readonly WeekSums[]): FightCounts {
   const counts = noFights();
-  for (const { fights } of sumsOf(context, weekOf)) addNumbers(counts, fights);
+  for (const { fights } of weeks) addNumbers(counts, fights);
   return counts;
 }

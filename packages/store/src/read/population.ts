@@ -5,6 +5,7 @@ import { StoreError } from '../errors.ts';
 import { isWeekStart } from '../weeks.ts';
 import type { Fate } from './fates.ts';
 import { summedWeeks, sumsOf } from './summed-weeks.ts';
+import type { WeekSums } from './week-sums.ts';
 
 // ---- What a caller may ask for. ----
 
@@ -28,7 +29,10 @@ export function weekOfScope({ weekOf = null }: StatsScope): string | null {
 // ---- The matches of each week, by what becomes of them. ----
 
 export function statsPopulation(context: StoreContext, scope: StatsScope = {}): StatsPopulation {
-  const weeks = sumsOf(context, weekOfScope(scope));
+  return populationOf(sumsOf(context, weekOfScope(scope)));
+}
+
+export function populationOf(weeks: readonly WeekSums[]): StatsPopulation {
   const total = (fate: Fate) => weeks.reduce((sum, { fates }) => sum + fates[fate], 0);
   return {
     matches: weeks.reduce((sum, { fates }) => sum + matchesOf(fates), 0),

@@ -2,7 +2,7 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { statsPopulation, weekOfScope } from './population.ts';
+import { populationOf, weekOfScope } from './population.ts';
 import { summedWeeks } from './summed-weeks.ts';
 
 interface RotationEntry {
@@ -12,13 +12,14 @@ interface RotationEntry {
 
 export function rotationExposure(context: StoreContext, scope: StatsScope = {}): RotationExposure {
   const weekOf = weekOfScope(scope);
-  const population = statsPopulation(context, { weekOf });
+  const summed = [...summedWeeks(context)].filter(([week]) => weekOf === null || week === weekOf);
+  const population = populationOf(summed.map(([, sums]) => sums));
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  for (const [week, { fates, self, opponent }] of summedWeeks(context)) {
+  for (const [week, { fates, self, opponent }] of summed) {
     const matches = fates.qualifying;
-    if (matches === 0 || (weekOf !== null && week !== weekOf)) continue;
+    if (matches === 0) continue;
     const entries = rotationOf(context.driver, week);
     if (entries === null) continue;
     const [bySelf, byOpponent] = [new Map(self.units), new Map(opponent.units)];

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import { memoryStore, sessionMatch } from '../fixtures.ts';
-import type { Store } from '../store.ts';
+import { Store } from '../store.ts';
 import { fightUnit } from './fight-fixtures.ts';
 
 const PAST_WEEK = '2026-09-20T19:00:00.000Z';
@@ -91,4 +94,50 @@ test('kept sums are read instead of the matches until one of these or its fight 
   expect(damage()).toBe(180);
   store.ingest(sessionMatch({ matchId: '12' }));
   expect(store.statsPopulation()).toMatchObject({ matches: 13, qualifying: 12 });
+});
+
+test('kept sums that were damaged are worked out anew', () => {
+  const store = filledStore();
+  const before = answers(store);
+  store.driver.exec("UPDATE settings SET value = substr(value, 1, 500) WHERE key LIKE 'week_sums.%'");
+  expect(answers(store)).toEqual(before);
+  expect(answers(store)).toEqual(before);
+});
+
+test('an answer shows one state of the store, whatever another process stores while it is worked out', () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-sums-'));
+  const store = Store.open({ dataDir });
+  const other = Store.open({ dataDir });
+  other.driver.exec('PRAGMA synchronous = OFF');
+  let matchId = 0;
+  const storeAnother = () => void other.ingest(sessionMatch({ matchId: `${++matchId}` }));
+  storeAnother();
+  const { driver } = store;
+  const { prepare, visit } = driver;
+  // Between any two queries.
+  vi.spyOn(driver, 'prepare').mockImplementation((sql) => {
+    if (!sql.includes('settings')) storeAnother();
+    return prepare.call(driver, sql) as never;
+  });
+  vi.spyOn(driver, 'visit').mockImplementation((...question) => {
+    storeAnother();
+    visit.apply(driver, question);
+  });
+  const units = store.unitStats({ side: 'self' });
+  expect(units.denominators.draftObserved).toBe(units.denominators.qualifying);
+  expect(units.rows[0]?.fielded).toBe(units.denominators.qualifying);
+  const compositions = store.compositionStats();
+  expect(compositions.denominators.complete).toBe(compositions.denominators.qualifying);
+  const bans = store.banStats().denominators;
+  expect(bans.preBan.complete).toBe(bans.qualifying);
+  const picks = store.firstPickStats().denominators;
+  expect(picks.observed + picks.unknown).toBe(picks.qualifying);
+  const fights = store.fightStats({ side: 'both' }).denominators;
+  expect(fights.pending).toBe(fights.qualifying);
+  const builds = store.buildUnits();
+  expect(builds.denominators.counted).toBe(builds.denominators.qualifying);
+  expect(builds.rows.every(({ equipment }) => equipment.length > 0)).toBe(true);
+  store.close();
+  other.close();
+  rmSync(dataDir, { recursive: true });
 });

@@ -1,12 +1,10 @@
 // Keeps the sums of past weeks, as their matches seldom change any more: a question then reads only the newest ones.
-import type { SideFilter } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
-import { ofSide } from './fight-tallies.ts';
 import { addedUp, type Named, writeTables } from './tables.ts';
 import { othersVersion, untilChanged } from './unchanged.ts';
-import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
+import { sumUpWeek, type WeekSums } from './week-sums.ts';
 
 /**
  * Raise it with every change to what is summed up, and with a migration that changes stored matches or fights: older
@@ -14,20 +12,24 @@ import { type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
  */
 const REVISION = 2;
 
-/** The sums of every week that has matches, the oldest first; null names the matches without a week. */
+/**
+ * The sums of every week that has matches, the oldest first; null names the matches without a week. They show one state
+ * of the store, so an answer is made from what one call gives.
+ */
 export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, WeekSums> {
   const { driver } = context;
   return untilChanged(driver, 'sums', () => {
     const version = othersVersion(driver);
-    const weeks = matchWeeks(driver);
-    const newest = weeks.at(-1);
     const fresh: [MatchWeek, WeekSums][] = [];
-    const sums = weeks.map((week): [string | null, WeekSums] => {
-      const kept = keptSums(context, week);
-      if (kept !== null) return [week.weekOf, JSON.parse(kept)];
-      const summed = sumUpWeek(driver, week.weekOf);
-      if (week !== newest && week.weekOf !== null) fresh.push([week, summed]);
-      return [week.weekOf, summed];
+    const sums = driver.snapshot(() => {
+      const weeks = matchWeeks(driver);
+      return weeks.map((week): [string | null, WeekSums] => {
+        const kept = readSums(keptSums(context, week));
+        if (kept !== null) return [week.weekOf, kept];
+        const summed = sumUpWeek(driver, week.weekOf);
+        if (week !== weeks.at(-1) && week.weekOf !== null) fresh.push([week, summed]);
+        return [week.weekOf, summed];
+      });
     });
     try {
       if (fresh.length > 0) {
@@ -48,14 +50,6 @@ export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, W
 export function sumsOf(context: StoreContext, weekOf: string | null): WeekSums[] {
   const weeks = summedWeeks(context);
   return weekOf === null ? [...weeks.values()] : [weeks.get(weekOf)].filter((sums) => sums !== undefined);
-}
-
-/** The sums of one side in each of these weeks, or of both. */
-export function sumsOfSide(
-  context: StoreContext,
-  { side, weekOf }: { side: SideFilter; weekOf: string | null },
-): SideSums[] {
-  return sumsOf(context, weekOf).flatMap((week) => ofSide(side, week));
 }
 
 /** A unit's name by the stored matches, else by the catalog. */
@@ -138,6 +132,15 @@ function keptSums(context: StoreContext, week: MatchWeek): string | null {
   const stamp = stampOf(week);
   const kept = getSetting(context, SETTING + week.weekOf);
   return kept?.startsWith(stamp) ? kept.slice(stamp.length) : null;
+}
+
+/** Null for damaged ones, which are then worked out anew like absent ones. */
+function readSums(kept: string | null): WeekSums | null {
+  try {
+    return kept && JSON.parse(kept);
+  } catch {
+    return null;
+  }
 }
 
 function keepSums(context: StoreContext, week: MatchWeek, sums: WeekSums): void {

@@ -78,6 +78,10 @@ interface PotentialRow extends UnitKey {
 }
 
 export function buildUnits(context: StoreContext): UnitBuilds {
+  return context.driver.snapshot(() => readBuilds(context));
+}
+
+function readBuilds(context: StoreContext): UnitBuilds {
   const { driver } = context;
   const population = statsPopulation(context);
   const counted = driver

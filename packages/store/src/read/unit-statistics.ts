@@ -1,16 +1,17 @@
 // How each unit is used, and how it fares.
 import type { SideFilter, StatsScope, UnitStats, UnitStatsRow } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import { checkSide, rosters, statsPopulation, weekOfScope } from './population.ts';
-import { sumsOfSide, unitNames } from './summed-weeks.ts';
+import { ofSide } from './fight-tallies.ts';
+import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
+import { sumsOf, unitNames } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
 import { winRecord } from './win-records.ts';
 
 export function unitStats(context: StoreContext, options: StatsScope & { side: SideFilter }): UnitStats {
   const side = checkSide(options.side);
-  const weekOf = weekOfScope(options);
-  const population = statsPopulation(context, { weekOf });
-  const sums = sumsOfSide(context, { side, weekOf });
+  const weeks = sumsOf(context, weekOfScope(options));
+  const population = populationOf(weeks);
+  const sums = weeks.flatMap((week) => ofSide(side, week));
   const uses = addedUp(sums.map(({ units }) => units));
   const unitName = unitNames(context);
   const rows = Array.from(
