@@ -137,7 +137,7 @@ export class Application {
     const controllers = {
       updater: disabledUpdater(updatesOff, runtime.version),
       packs: unavailablePacks({ source: 'bundled', sequence: 0, build: null }),
-      upload: unavailableUpload(),
+      upload: unavailableUpload(launch.fixture ? coded('upload.unavailable.fixture') : undefined),
     };
     this.#closing.together.controllers = async () => {
       await controllers.upload.stop();

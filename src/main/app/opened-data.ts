@@ -8,8 +8,9 @@ import {
 } from '@orvane/catalog';
 import type { Store } from '@orvane/store';
 import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
+import { openCosmoFixture } from '../cosmo/fixture.ts';
 import { NO_LOCAL_LOG } from '../cosmo/log.ts';
-import { CosmoSource } from '../cosmo/source.ts';
+import type { CosmoSource } from '../cosmo/source.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { Closing } from '../quit.ts';
@@ -17,6 +18,7 @@ import { serveFolder } from '../shell/served-folder.ts';
 import type { Serve } from '../shell/shell.ts';
 import type { DataSource } from './data-source.ts';
 import type { LaunchOptions } from './launch-options.ts';
+import { readRaids } from './player-attempts.ts';
 import { openPlayerRecord } from './player-record.ts';
 import { ownFile } from './refusals.ts';
 import type { RuntimeFacts } from './runtime.ts';
@@ -74,22 +76,20 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
   const source = ownFile(() =>
     createFixtureSource({ options: launch, dataDir, runtime, system, catalogFolders }),
   );
+  const attempts = openCosmoFixture({
+    ...(launch.fixtureSeed !== null && { seed: launch.fixtureSeed }),
+    catalog: () => source.catalog,
+    raids: readRaids(NO_LOCAL_LOG),
+  });
   return {
     source,
     store: null,
-    closing: { together: {}, inTurn: { source: () => source.close() } },
-    cosmo: noAttempts(),
+    closing: { together: {}, inTurn: { source: () => source.close(), attempts: attempts.dispose } },
+    cosmo: attempts.source,
     log,
     cosmoLog: NO_LOCAL_LOG.log,
     flush: () => {},
   };
-}
-
-/** A service without a store: it has no attempts, and records none. */
-function noAttempts(): CosmoSource {
-  const opened = { store: null, failure: null };
-  const nowhere = { dataDir: null, log: NO_LOCAL_LOG, raids: null };
-  return new CosmoSource({ ...nowhere, opened, reopen: () => opened, drift: () => true });
 }
 
 const ICONS = 'icons/';

@@ -54,7 +54,8 @@ export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
   };
 }
 
-function readRaids({ log }: LocalOnlyLog): RaidLookup | null {
+/** Null when the table cannot be read: bosses then go by their ids. */
+export function readRaids({ log }: LocalOnlyLog): RaidLookup | null {
   try {
     return loadRaids();
   } catch (error) {
