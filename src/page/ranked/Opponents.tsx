@@ -1,21 +1,148 @@
-// Everyone the player has met, and each of them alone with the player's notes.
-import { ScreenHeader } from '../kit/layout.tsx';
-import { t } from '../kit/messages.tsx';
+// Everyone the player has faced in a stored match, with the record against them.
+import type { OpponentSummary } from '@orvane/shared';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { memo, useRef } from 'react';
+import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
+import { playerFacts, recordLabel } from '../kit/labels.ts';
+import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
+import { rich, t, wrap } from '../kit/messages.tsx';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { tipProps } from '../kit/tips.ts';
+import { TagChips } from '../kit/units.tsx';
+import { FieldedStrip } from './fielded-units.tsx';
+import './Opponents.css';
 
 export interface OpponentsScreenProps {
   onOpen(pseudonym: string): void;
 }
 
-export function OpponentsScreen(_: OpponentsScreenProps) {
-  return <ScreenHeader title={t('common.screen.opponents')} />;
+/** A row that was not drawn yet counts as this high. */
+const ROW_HEIGHT = 91;
+
+export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
+  const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
+  useIpcEvent('matches:changed', reload);
+  const list = useRef<HTMLDivElement>(null);
+  return (
+    <div className="screen-fixed">
+      <ScreenHeader title={t('common.screen.opponents')}>
+        {data === null ? t('common.loading') : t('opponents.faced', { n: data.total })}
+      </ScreenHeader>
+      {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
+      <div className="screen-fixed__list" ref={list}>
+        {data?.opponents.length === 0 && (
+          <Empty title={t('opponents.empty.title')}>{t('opponents.empty.body')}</Empty>
+        )}
+        {data !== null && data.opponents.length > 0 && (
+          <Rows opponents={data.opponents} list={list} onOpen={onOpen} />
+        )}
+      </div>
+    </div>
+  );
 }
 
-export interface OpponentScreenProps {
-  pseudonym: string;
-  onBack(): void;
-  onOpenMatch(matchId: string): void;
+interface RowsProps extends OpponentsScreenProps {
+  opponents: readonly OpponentSummary[];
+  list: React.RefObject<HTMLDivElement | null>;
 }
 
-export function OpponentScreen(_: OpponentScreenProps) {
-  return <ScreenHeader title={t('common.screen.opponents')} />;
+/** Years of play meet thousands of players: only the rows near the eye are drawn. */
+function Rows({ opponents, list, onOpen }: RowsProps) {
+  const now = useNow();
+  const rows = useVirtualizer({
+    count: opponents.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => ROW_HEIGHT,
+    getItemKey: (at) => opponents[at]?.pseudonym ?? at,
+    overscan: 8,
+  });
+  return (
+    <ul className="opponents" style={{ height: rows.getTotalSize() }}>
+      {rows.getVirtualItems().map(({ index, key, start }) => {
+        const opponent = opponents[index];
+        return (
+          opponent !== undefined && (
+            <li
+              key={key}
+              ref={rows.measureElement}
+              data-index={index}
+              aria-posinset={index + 1}
+              aria-setsize={opponents.length}
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              <OpponentRow opponent={opponent} lastSeen={timeAgo(opponent.lastSeen, now)} onOpen={onOpen} />
+            </li>
+          )
+        );
+      })}
+    </ul>
+  );
+}
+
+interface OpponentRowProps extends OpponentsScreenProps {
+  opponent: OpponentSummary;
+  /** How long ago, in words. */
+  lastSeen: string;
+}
+
+export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
+  const { displayName, note, lastRating } = opponent;
+  const record = recordLabel(opponent.wins, opponent.losses, opponent.undecided);
+  const name =
+    displayName === null
+      ? t('opponents.row.ariaUnnamed', { record, lastSeen })
+      : t('opponents.row.aria', { name: displayName, record, lastSeen });
+  return (
+    <button
+      type="button"
+      className="opponent-row"
+      aria-label={name}
+      onClick={() => onOpen(opponent.pseudonym)}
+    >
+      <div className="opponent-row__player" data-side="opponent">
+        <span>
+          <span className="side strong" data-verbatim={displayName === null ? undefined : ''}>
+            {displayName ?? t('opponents.name.notCaptured')}
+          </span>
+          {note !== null && note.text !== '' && (
+            <span
+              className="opponent-row__note small dim"
+              {...tipProps({ title: t('opponents.note.label'), body: note.text })}
+            >
+              {t('opponents.note.marker')}
+            </span>
+          )}
+        </span>
+        <span className="small mute">{formatList(playerFacts(opponent), 'plain')}</span>
+        <span className="small dim dots">
+          <span>{formatStarLink(opponent.starLinkLevel)}</span>
+          <span>
+            {lastRating === null
+              ? t('opponents.rating.unknown')
+              : t('opponents.rating.value', { rating: String(lastRating) })}
+          </span>
+        </span>
+        {note !== null && <TagChips tags={note.tags} small />}
+      </div>
+      <FieldedStrip units={opponent.mostFielded} />
+      <Figure value={record} label={t('opponents.row.record')} />
+      <span className="opponent-row__figure">
+        {rich(
+          'opponents.row.matches',
+          { n: opponent.matches },
+          { count: wrap('span', { className: 'strong' }), label: wrap('span', { className: 'small dim' }) },
+        )}
+      </span>
+      <span className="small mute">{lastSeen}</span>
+    </button>
+  );
+});
+
+function Figure({ value, label }: { value: string; label: string }) {
+  return (
+    <span className="opponent-row__figure">
+      <span className="strong">{value}</span>
+      <span className="small dim">{label}</span>
+    </span>
+  );
 }

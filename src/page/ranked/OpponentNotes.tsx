@@ -1,0 +1,132 @@
+// The player's own note and tags on one opponent.
+import { mark, OPPONENT_NOTE_BOUNDS, type OpponentNote } from '@orvane/shared';
+import { type KeyboardEvent, useState } from 'react';
+import { Button, Field, TextArea, TextInput } from '../kit/controls.tsx';
+import { formatInteger, formatWhen, joinSentences } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+import { errorMessage, orvane } from '../kit/requests.ts';
+import { splitTags } from './tags.ts';
+import './OpponentNotes.css';
+
+export interface OpponentNotesProps {
+  pseudonym: string;
+  note: OpponentNote | null;
+  onSaved(note: OpponentNote | null): void;
+}
+
+interface Typed {
+  text: string;
+  tags: string;
+}
+
+const { textLength, tags: tagCount, tagLength } = OPPONENT_NOTE_BOUNDS;
+
+const storedForm = (note: OpponentNote | null): Typed => ({
+  text: note?.text ?? '',
+  tags: note?.tags.join(', ') ?? '',
+});
+
+/** Changes when another note stands in the store, also one that reads the same. */
+const noteKey = (pseudonym: string, note: OpponentNote | null) => {
+  const { text, tags } = storedForm(note);
+  return [pseudonym, note?.updatedAt ?? '', text, tags].join('\n');
+};
+
+export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) {
+  const stored = storedForm(note);
+  const key = noteKey(pseudonym, note);
+  const [typed, setTyped] = useState(stored);
+  /** What the fields were last set to, or what was last sent: only such text gives way to the stored form. */
+  const [settled, setSettled] = useState({ key, pseudonym, ...stored });
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  if (settled.key !== key) {
+    const other = settled.pseudonym !== pseudonym;
+    setSettled({ key, pseudonym, ...stored });
+    setTyped({
+      text: other || typed.text === settled.text ? stored.text : typed.text,
+      tags: other || typed.tags === settled.tags ? stored.tags : typed.tags,
+    });
+  }
+
+  const tags = splitTags(typed.tags);
+  const dirty = typed.text !== stored.text || tags.join('\n') !== (note?.tags ?? []).join('\n');
+  const tooLong = typed.text.length > textLength;
+  const badTags = tags.length > tagCount || tags.some((tag) => tag.length > tagLength);
+
+  async function save() {
+    if (saving || tooLong || badTags) return;
+    setSaving(true);
+    setError(null);
+    try {
+      const answer = await orvane().opponents.setNote(pseudonym, typed.text, tags);
+      setSettled((last) => ({ ...last, ...typed }));
+      onSaved(answer);
+    } catch (cause) {
+      setError(errorMessage(cause));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  function saveByKeys(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    void save();
+  }
+
+  return (
+    <form
+      className="opponent-notes"
+      onKeyDown={saveByKeys}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <Field label={t('opponents.note.label')}>
+        {(control) => (
+          <TextArea
+            {...control}
+            rows={4}
+            value={typed.text}
+            placeholder={t('opponents.note.placeholder')}
+            aria-invalid={tooLong || undefined}
+            onChange={({ target }) => setTyped((last) => ({ ...last, text: target.value }))}
+          />
+        )}
+      </Field>
+      <Field label={t('opponents.tags.label')}>
+        {(control) => (
+          <TextInput
+            {...control}
+            {...mark('field', 'tags')}
+            value={typed.tags}
+            placeholder={t('opponents.tags.placeholder')}
+            aria-invalid={badTags || undefined}
+            onChange={({ target }) => setTyped((last) => ({ ...last, tags: target.value }))}
+          />
+        )}
+      </Field>
+      <div className="opponent-notes__foot">
+        <Button type="submit" disabled={!dirty || saving || tooLong || badTags}>
+          {t(saving ? 'common.saving' : 'opponents.note.save')}
+        </Button>
+        <p className="small dim">{statusLine(note, typed.text.length - textLength, badTags)}</p>
+      </div>
+      {error !== null && (
+        <p role="alert" className="tone" data-tone="defeat">
+          {t('opponents.note.saveFailed', { error })}
+        </p>
+      )}
+    </form>
+  );
+}
+
+function statusLine(note: OpponentNote | null, over: number, badTags: boolean): string {
+  if (over > 0) return t('opponents.note.tooLong', { over, limit: formatInteger(textLength) });
+  if (badTags) return t('opponents.tags.tooMany', { tags: tagCount, length: tagLength });
+  const saved = note === null ? null : t('opponents.note.saved', { when: formatWhen(note.updatedAt) });
+  return joinSentences([saved, t('opponents.note.local')]);
+}

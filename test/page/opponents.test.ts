@@ -1,0 +1,69 @@
+// The opponents in a real browser: a list of thousands, and a note that is written while the last one is saved.
+import type { OpponentNote, OpponentSummary } from '@orvane/shared';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+
+const sample = sampleAnswers();
+let browser: Browser;
+let window: OpenedPage;
+const held: (() => void)[] = [];
+
+/** The sample's opponents, again and again. */
+async function thousands() {
+  const { opponents } = await sample.answer('opponents.list');
+  const many = Array.from({ length: 5000 }, (_, at): OpponentSummary => {
+    const opponent = opponents[at % opponents.length] as OpponentSummary;
+    return at < opponents.length ? opponent : { ...opponent, pseudonym: at.toString(16).padStart(64, '0') };
+  });
+  return { opponents: many, total: many.length };
+}
+
+beforeAll(async () => {
+  browser = await startBrowser();
+  const many = await thousands();
+  window = await openPage(browser, {
+    answer: async (channel, request) => {
+      if (channel === 'opponents.list') return many;
+      if (channel === 'opponents.setNote') await new Promise<void>((resolve) => held.push(resolve));
+      return sample.answer(channel, request as never);
+    },
+  });
+  await window.page.click('[data-rail] [data-screen="opponents"]');
+  await window.page.locator('.opponent-row').first().waitFor();
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+test('thousands of opponents scroll to the last one, with only some of them drawn', async () => {
+  const { page } = window;
+  expect(await page.locator('.opponent-row').count()).toBeLessThan(60);
+  await page.locator('.screen-fixed__list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await page.locator('li[aria-posinset="5000"]').waitFor();
+  await page.locator('.screen-fixed__list').evaluate((list) => list.scrollTo(0, 0));
+  await page.locator('li[aria-posinset="1"]').waitFor();
+});
+
+test('what is typed while a note is saved stays, and the tidied tags come back', async () => {
+  const { page } = window;
+  await page.locator('.opponent-row').first().click();
+  const note = page.getByLabel('Your note');
+  const tags = page.getByLabel('Tags, comma-separated');
+  await note.fill('Bans Juniper every time.');
+  await tags.fill('cleave ,  Cleave, avoid');
+  await page.getByRole('button', { name: 'Save note' }).click();
+  await expect.poll(() => held.length).toBe(1);
+  await note.pressSequentially('!');
+  held.pop()?.();
+  await page.getByText(/^Saved /).waitFor();
+  expect([await note.inputValue(), await tags.inputValue()]).toEqual([
+    'Bans Juniper every time.!',
+    'cleave, avoid',
+  ]);
+  const pseudonym = await page.locator('.facts code').innerText();
+  const stored = (await sample.answer('opponents.get', { pseudonym }))?.note as OpponentNote;
+  expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
+});
