@@ -76,12 +76,17 @@ export class FrameCutter {
     const repeated = streamOffset === null ? 0 : this.#position + held.length - streamOffset;
     if (repeated < 0) this.#skipGap(run, -repeated, into);
 
-    let from = Math.max(0, repeated);
+    const start = Math.max(0, repeated);
+    let from = start;
     while (held.length > 0 && from < bytes.length) {
       const to = Math.min(bytes.length, from + this.#awaited - held.length);
       held.append(bytes.subarray(from, to), this.#awaited, run.packetIndex);
       from = to;
       if (held.length === this.#awaited) held.drop(this.#cut(held.bytes, held, run, into));
+      if (held.length > from - start) continue;
+      // All that is held now came with this run, and is read there without a copy.
+      from -= held.length;
+      held.drop(held.length);
     }
     if (from >= bytes.length) return;
     const rest = from === 0 ? bytes : bytes.subarray(from);

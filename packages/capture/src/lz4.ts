@@ -25,6 +25,9 @@ export function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
 
+/** LZ4 data unfolds to no more than this many times its length. */
+const MAX_RATIO = 255;
+
 /** Where frames of unknown size unfold. It is used by one call at a time, and the content leaves it as a copy. */
 const WORKSPACE = new Uint8Array(65_536);
 
@@ -34,8 +37,10 @@ class CappedOutput {
   length = 0;
   readonly #cap: number;
 
-  constructor(cap: number, contentSize: number | null) {
-    this.bytes = contentSize !== null && contentSize <= cap ? new Uint8Array(contentSize) : WORKSPACE;
+  /** A size that the data cannot come to is not believed: the room for it would cost more than the data. */
+  constructor(cap: number, contentSize: number | null, dataLength: number) {
+    const isCredible = contentSize !== null && contentSize <= Math.min(cap, dataLength * MAX_RATIO);
+    this.bytes = isCredible ? new Uint8Array(contentSize) : WORKSPACE;
     this.#cap = cap;
   }
 
@@ -92,7 +97,7 @@ export function decompressLz4Frame(data: Uint8Array, maxOutput = MAX_BODY_BYTES)
   if (magic !== LZ4_FRAME_MAGIC) throw lz4fError('frameType_unknown');
   const frame = readDescriptor(data);
   const { contentSize } = frame;
-  const output = new CappedOutput(maxOutput, contentSize);
+  const output = new CappedOutput(maxOutput, contentSize, data.length);
   let position = frame.end;
   for (;;) {
     if (data.length - position < 4) throw invalidFrame();

@@ -115,6 +115,7 @@ function keyErrors(path: string, value: JsonObject, keys: readonly string[]): st
   return [
     ...Object.keys(value)
       .filter((key) => !keys.includes(key))
+      .slice(0, ENOUGH_ERRORS)
       .map((key) => `${path}: unexpected key ${JSON.stringify(key)}`),
     ...keys
       .filter((key) => !Object.hasOwn(value, key))

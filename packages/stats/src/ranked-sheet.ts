@@ -134,7 +134,7 @@ function checkProgression(
   findings: Findings,
 ): void {
   const { level, resonance_stage, limit_break, stellar_sigil_stage, affection_level } = progression;
-  const highestFavor = Math.max(...favor.map((entry) => entry.level));
+  const highestFavor = favor.reduce((highest, { level }) => Math.max(highest, level), 0);
   findings.require(!character.bloom, 'bloom');
   findings.require(level === RANKED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');
   findings.require(inRange(limit_break, 0, character.passiveStatsByStar.length - 1), 'star-level');

@@ -13,6 +13,8 @@ export class RunRecord {
   /** What the store answered to each match. */
   readonly results: ImportResult['matches'] = [];
   readonly warnings: CodedMessage[] = [];
+  /** Ends that no match took. */
+  orphans = 0;
   readonly #writes: StoreWrites;
 
   constructor(kind: 'live' | 'file', source: string, driver: SqliteDriver) {

@@ -6,6 +6,9 @@ import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 
+/** A run without end of ends that no match took would fill the database. */
+const MAX_ORPHANS = 1000;
+
 export function onSessionEvent(context: PipelineContext, run: RunRecord, event: SessionEvent): void {
   const { source } = run;
   switch (event.kind) {
@@ -113,6 +116,8 @@ function recordOrphan(
   kind: 'orphan-end' | 'duplicate-end',
   { at, matchId, message: reason, frame }: SessionWarning,
 ): void {
+  run.orphans += 1;
+  if (run.orphans > MAX_ORPHANS) return;
   const payload = frame && {
     source: run.source,
     packet_id: frame.packetId,

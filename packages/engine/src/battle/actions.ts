@@ -31,6 +31,7 @@ import type {
   TeamSnapshot,
   TurnAction,
   UndecodablePacket,
+  UnitState,
 } from './types.ts';
 
 /** The action field in which each kind of action has its payload. */
@@ -41,6 +42,9 @@ const SLOT_UNIT_DEAD = 6;
 const SLOT_BATTLE_RESULT = 7;
 const SLOT_ADD_DAMAGE = 10;
 
+/** Far more than any fight brings, over all its waves. Every board shows every unit, so their number must end somewhere. */
+const MAX_FIGHTERS = 256;
+
 const BREAK_SKILL_SLOT = 'NSI_SKILL_ORBITAL';
 
 /** A fight while its actions are read. */
@@ -50,6 +54,8 @@ export interface Reading extends HitContext {
   /** The latest block of each unit that stands for a Break Skill. */
   breakSkillActors: Map<number, BreakSkillBlock>;
   breakSkills: Map<TeamName, TeamBreakSkill>;
+  /** All units that boards have shown. */
+  fighters: Set<number>;
   spawned: boolean;
   secondHitLists: number;
 }
@@ -120,7 +126,19 @@ function readBoards(
   for (const { breakSkill } of boards) {
     if (breakSkill !== null) reading.breakSkillActors.set(breakSkill.unitId, breakSkill);
   }
-  return boards;
+  return boards.map((board) => withFighters(board, reading));
+}
+
+/** The board without the units that are too many for a fight. */
+function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamSnapshot {
+  const isFighter = ({ unitId }: UnitState) => {
+    if (fighters.size < MAX_FIGHTERS) fighters.add(unitId);
+    return fighters.has(unitId);
+  };
+  if (board.units.every(isFighter)) return board;
+  const issue = `More than ${MAX_FIGHTERS} units fight: the others are left out`;
+  if (!issues.includes(issue)) addIssue(issues, issue);
+  return { ...board, units: board.units.filter(isFighter) };
 }
 
 /** Reads one of an action's lists and reports the records that it loses. */

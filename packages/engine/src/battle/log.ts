@@ -41,30 +41,34 @@ export function buildBattleLog(
     defConstant: mode === 'pve' ? PVE_DEF_CONSTANT : PVP_DEF_CONSTANT,
     breakSkillActors: new Map(),
     breakSkills: new Map(),
+    fighters: new Set(),
     spawned: false,
     secondHitLists: 0,
   };
   const actionCounts = new Map<string, number>();
   const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
   const places = new Map<BattleAction, FramePlace>();
-  const actions: BattleAction[] = [];
+  const numbered: BattleAction[] = [];
   for (const kept of packets.actions.sort((a, b) => (a.id < b.id ? -1 : 1))) {
     const type = typeOf(kept);
     count(type);
     const action = readAction(kept, type, reading);
     places.set(action, kept.place);
-    actions.push(action);
+    numbered.push(action);
   }
+  // A Nova Force use has no action id: it stands before the first action that was captured after it.
+  const actions: BattleAction[] = [];
+  let passed = 0;
   for (const use of packets.novas.sort((a, b) => comparePlaces(a.place, b.place))) {
     count('UseNovaForce');
     const nova = readNova(use, reading);
-    const next = actions.findIndex((action) => {
-      const place = places.get(action);
-      return place !== undefined && comparePlaces(place, use.place) > 0;
-    });
+    while (passed < numbered.length && comparePlaces(places.get(numbered[passed]!)!, use.place) <= 0) {
+      actions.push(numbered[passed++]!);
+    }
     places.set(nova, use.place);
-    actions.splice(next < 0 ? actions.length : next, 0, nova);
+    actions.push(nova);
   }
+  for (const action of numbered.slice(passed)) actions.push(action);
   const retargeting = { retargets: 0 };
   reportConnections(packets, issues);
   const selections = placeSelections(packets.selections, actions, places, retargeting, issues);

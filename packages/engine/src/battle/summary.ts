@@ -32,6 +32,8 @@ interface Fold {
   units: Map<number, UnitTotals>;
   breakSkills: Map<number, BreakSkillTotals>;
   addedDamage: Map<string, AddedDamageLine>;
+  /** The team of each unit that stands for a Break Skill, once it is asked for. */
+  blockTeams: Map<number, TeamName> | null;
   turn: number | null;
 }
 
@@ -41,6 +43,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
     units: new Map(),
     breakSkills: new Map(),
     addedDamage: new Map(),
+    blockTeams: null,
     turn: null,
   };
   for (const unit of log.units) {
@@ -134,18 +137,24 @@ function unitOf(unitId: number, fold: Fold): UnitTotals {
 function breakSkillOf(unitId: number, fold: Fold): BreakSkillTotals {
   let totals = fold.breakSkills.get(unitId);
   if (totals === undefined) {
-    totals = emptyBreakSkill(unitId, breakSkillTeam(unitId, fold.log), null);
+    totals = emptyBreakSkill(unitId, breakSkillTeam(unitId, fold), null);
     fold.breakSkills.set(unitId, totals);
   }
   return totals;
 }
 
-function breakSkillTeam(unitId: number, log: BattleLogRecord): TeamName | null {
-  for (const action of log.actions) {
-    const board = boardsOf(action).find(({ breakSkill }) => breakSkill?.unitId === unitId);
-    if (board !== undefined) return board.team;
+function breakSkillTeam(unitId: number, fold: Fold): TeamName | null {
+  fold.blockTeams ??= blockTeams(fold.log);
+  return fold.blockTeams.get(unitId) ?? null;
+}
+
+/** The first board that shows a block tells its team. */
+function blockTeams({ actions }: BattleLogRecord): Map<number, TeamName> {
+  const teams = new Map<number, TeamName>();
+  for (const { team, breakSkill } of actions.flatMap(boardsOf)) {
+    if (breakSkill !== null) teams.getOrInsert(breakSkill.unitId, team);
   }
-  return null;
+  return teams;
 }
 
 // ---- The actions. ----

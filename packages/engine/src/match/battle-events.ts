@@ -40,7 +40,7 @@ export class BattleEvents {
     const text = this.#text;
     const start = text.length;
     try {
-      this.#records.push(...writeTurn(frame, this.#schema, text));
+      for (const event of writeTurn(frame, this.#schema, text)) this.#records.push(event);
     } catch (error) {
       if (!(error instanceof NotWritable || error instanceof DecodeError)) throw error;
       // The decoder reads what cannot be written like this, and has the last word on what cannot be read.

@@ -162,9 +162,11 @@ export function endUnnamed({ winner, battleType, reason, teamA, teamB }: EndFact
 
 export function endOf(facts: EndFacts, arrivalTicks: bigint, roster: SpawnRosterEntry[] | null): PveEnd {
   const { battleId, uid, teamA, teamB, ...rest } = facts;
+  const spawnedUnits = new Map<number | null, SpawnRosterEntry>();
+  for (const unit of roster ?? []) spawnedUnits.getOrInsert(unit.battleUnitId, unit);
   const unitsOf = (side: PveSide, entries: EndFacts['teamA']) =>
     entries.map((entry): PveEndUnit => {
-      const spawned = roster?.find(({ battleUnitId }) => battleUnitId === entry.battleUnitId);
+      const spawned = spawnedUnits.get(entry.battleUnitId);
       return { side, ...entry, leader: spawned?.leader ?? null, boss: spawned?.boss ?? null };
     });
   return {

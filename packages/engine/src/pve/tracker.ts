@@ -52,6 +52,8 @@ const PAGE_NAMES = ['PREVIEW', 'TOTAL_RANKING_LIST', 'BOSS_RANKING_LIST', 'PROFI
 const NEC_OK = 'NEC_OK';
 /** How long after its last frame a fight can go on over another connection. */
 const REJOIN_SECONDS = 300;
+/** Of all connections together. One client fights one fight at a time. */
+const MAX_OPEN_ATTEMPTS = 64;
 
 export class PveTracker implements Claimer {
   readonly #schema: ProtocolSchema;
@@ -418,6 +420,9 @@ export class PveTracker implements Claimer {
     const owned = this.#attemptsOf(state);
     const surplus = Math.max(0, owned.length - this.#maxOpenAttempts);
     for (const attempt of owned.slice(0, surplus)) this.#closeAttempt(attempt, 'capped');
+    if (this.#attempts.size <= MAX_OPEN_ATTEMPTS) return;
+    const [oldest] = this.#attempts;
+    if (oldest !== undefined) this.#closeAttempt(oldest, 'capped');
   }
 
   /** Without a reason, the attempt has come to its end. */

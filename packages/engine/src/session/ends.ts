@@ -9,6 +9,9 @@ import { chargeNotes, emitWarning, warn } from './reports.ts';
 import { emitUpdated } from './snapshot.ts';
 import type { Attributed, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
 
+/** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */
+const MAX_PARKED = 64;
+
 type Misfit = 'interface' | 'address';
 
 /** Two ids of any width are the same when they read the same. */
@@ -74,6 +77,10 @@ function chargeOwner(session: SessionState, att: Attributed): void {
 // ---- Parked ends: the battle they name has not started yet, as far as the capture shows. ----
 
 function park(session: SessionState, end: ParkedEnd): void {
+  if (session.parked.length >= MAX_PARKED) {
+    giveUpParked(session, end, `while ${MAX_PARKED} other ends waited for theirs`);
+    return;
+  }
   session.parked.push(end);
   const { arrivalTicks, interfaceId } = end.att.frame;
   const clock = session.clocks.get(interfaceId);

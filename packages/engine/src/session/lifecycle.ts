@@ -13,7 +13,7 @@ import { decode } from './decoding.ts';
 import { takeParkedEnd } from './ends.ts';
 import { isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { finish, liveOwner, sealWindow } from './lobby.ts';
-import { battleStart, forget } from './matches.ts';
+import { battleStart, forget, hasRoom } from './matches.ts';
 import { observe } from './observations.ts';
 import { chargeNotes, warn } from './reports.ts';
 import { emitOpened, emitUpdated } from './snapshot.ts';
@@ -86,6 +86,7 @@ function newMatch(session: SessionState, conn: TrackedConnection, { frame }: Att
     holds: [],
     warnings: [],
     gaps: new Map(),
+    isFull: false,
     finalized: false,
     verifyWithEarlier: false,
     placed: null,
@@ -109,8 +110,9 @@ function carriedQueue(session: SessionState, connKey: string, fresh: readonly At
 
 export function onMatchFrame(session: SessionState, match: TrackedMatch, att: Attributed): void {
   const { frame } = att;
-  match.frames.push(att);
   match.lastTicks = frame.arrivalTicks;
+  if (!hasRoom(session, match, frame)) return;
+  match.frames.push(att);
   noteUnknown(session, att, match);
   if (!isServerFrame(frame)) return;
   match.startedTicks ??= frame.arrivalTicks;

@@ -1,5 +1,10 @@
 // What holds of a match in each of its states, and how it leaves the session.
+import type { FrameEvent } from '@orvane/capture';
+import { warn } from './reports.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
+
+/** No match brings nearly as many frames, with those of its lobby window. */
+const MAX_MATCH_FRAMES = 32_768;
 
 /** When the battle began, as far as the capture shows; null for a match that never reached it. */
 export function battleStart(match: TrackedMatch): bigint | null {
@@ -18,6 +23,17 @@ export function mayResume(match: TrackedMatch): boolean {
 /** Whether a connection that took the fight up again is still open. */
 export function awaitsReconnect(session: SessionState, match: TrackedMatch): boolean {
   return match.reconnectKey !== null && mayResume(match) && session.connections.has(match.reconnectKey);
+}
+
+/** Whether a match takes another frame. A flood of them is passed over with one warning: it would fill the memory. */
+export function hasRoom(session: SessionState, match: TrackedMatch, frame: FrameEvent): boolean {
+  if (match.frames.length + match.lobby.length < MAX_MATCH_FRAMES) return true;
+  if (!match.isFull) {
+    match.isFull = true;
+    const message = `more than ${MAX_MATCH_FRAMES} frames came for this match: the others were passed over`;
+    warn(session, 'match', message, frame, match);
+  }
+  return false;
 }
 
 /** Takes a finalised or abandoned match out of the session. */

@@ -83,8 +83,7 @@ function extras(session: SessionState, match: TrackedMatch, all: readonly Attrib
     if (att.frame.packetId !== PID_RANK_HISTORY_ACK || !isServerFrame(att.frame)) continue;
     const entries = rankHistory(session, att);
     if (entries === null) continue;
-    history ??= [];
-    history.push(...entries);
+    history = history === null ? [...entries] : history.concat(entries);
   }
   return assembleExtras({
     start: appliedStart(session, match),

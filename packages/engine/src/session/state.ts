@@ -157,6 +157,8 @@ export interface TrackedMatch {
   readonly holds: string[];
   readonly warnings: string[];
   readonly gaps: FlowGaps;
+  /** Whether frames were passed over because there were too many. */
+  isFull: boolean;
   finalized: boolean;
   /** The match before it on the same connection took the connection's verify request. */
   verifyWithEarlier: boolean;
