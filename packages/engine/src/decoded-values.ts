@@ -15,6 +15,9 @@ export function listOf(value: Decoded): Decoded[] {
   return Array.isArray(value) ? value : [];
 }
 
-export function addIssue(issues: string[], issue: string): void {
-  if (issues.length < MAX_ISSUES) issues.push(issue);
+/** Whether there was room for the issue. */
+export function addIssue(issues: string[], issue: string): boolean {
+  if (issues.length >= MAX_ISSUES) return false;
+  issues.push(issue);
+  return true;
 }

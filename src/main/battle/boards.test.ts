@@ -37,22 +37,21 @@ test('a unit that its team no longer shows has fallen, and keeps what it was', (
   });
 });
 
-test('a board shares with the one before it all that stayed the same', () => {
+test('a board stays as it was while the next one is made', () => {
   const boards = trackerFor('Bteam');
   const both = (hp: number) => [
     snapshot('Ateam', [stateOf(1, { hp }), stateOf(2)]),
     snapshot('Bteam', [stateOf(6), stateOf(7)]),
   ];
   const first = boards.advance(both(900));
-  expect(boards.advance(both(900))).toBe(first);
+  expect(boards.advance(both(900))).toEqual(first);
   const second = boards.advance(both(800));
   expect(second.opponent.units[0]).toMatchObject({ unitId: 1, hp: 800 });
-  expect(second.opponent.units[1]).toBe(first.opponent.units[1]);
   expect(first.opponent.units[0]).toMatchObject({ hp: 900 });
   const third = boards.fall(6);
   expect(third.self).toMatchObject({ hp: 2000, units: [{ alive: false, hp: 0 }, { alive: true }] });
-  expect(third.opponent).toBe(second.opponent);
-  expect(boards.fall(6)).toBe(third);
+  expect(third.opponent).toEqual(second.opponent);
+  expect(boards.fall(6)).toEqual(third);
 });
 
 test('units that join later stand on the side that first showed them', () => {

@@ -1,5 +1,4 @@
 // Follows the board of a fight: how both sides stand after each of its actions.
-import { isDeepStrictEqual } from 'node:util';
 import type { BattleUnit, BreakSkillBlock, BuffState, TeamSnapshot, UnitState } from '@orvane/engine';
 import type { Board, BreakSkillBoard, BuffFold, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -7,7 +6,7 @@ import { bySide, type SideOf } from './sides.ts';
 
 const DEAD = 'NUPS_DIE';
 
-/** Moves from board to board. A board never changes, and shares with the one before it what stayed the same. */
+/** Moves from board to board. A board never changes. */
 export class BoardTracker {
   board: Board;
   /** The units that only boards show, with their sides, in the order in which they were first seen. */
@@ -46,18 +45,13 @@ export class BoardTracker {
   }
 
   #show(teamOf: (side: SideName) => TeamBoard): Board {
-    this.board = settled(this.board, bySide(teamOf));
+    this.board = bySide(teamOf);
     return this.board;
   }
 }
 
 export function unitsOn({ self, opponent }: Board): UnitBoard[] {
   return [...self.units, ...opponent.units];
-}
-
-/** The earlier record when the later one says the same. */
-function settled<T>(earlier: T, later: T): T {
-  return isDeepStrictEqual(earlier, later) ? earlier : later;
 }
 
 function firstBoard(units: readonly BattleUnit[]): TeamBoard {
@@ -92,9 +86,9 @@ function teamBoard(snapshot: TeamSnapshot | undefined, previous: TeamBoard, view
   const units = previous.units.map((unit) => {
     const state = states.get(unit.unitId);
     states.delete(unit.unitId);
-    return settled(unit, state ? unitBoard(state) : fallen(unit));
+    return state ? unitBoard(state) : fallen(unit);
   });
-  units.push(...[...states.values()].map(unitBoard));
+  for (const state of states.values()) units.push(unitBoard(state));
   return {
     hp: teamHp > 0 ? teamHp : units.reduce((sum, { hp }) => sum + hp, 0),
     maxHp: teamMaxHp > 1 ? teamMaxHp : units.reduce((sum, { maxHp }) => sum + maxHp, 0),

@@ -1,24 +1,22 @@
 // Sorts the remarks on a boss fight: what every such fight may show is a note, only the rest is an issue.
-import type { BattleAction, BattleLogRecord, HitRecord } from '@orvane/engine';
+import type { BattleAction, BattleLogRecord, HitRecord, IssueTopic } from '@orvane/engine';
 import type { FightNote } from '@orvane/shared';
 
-const SEVERAL_CONNECTIONS = /^Battle packets came on \d+ server connections/;
-const SECOND_HIT_LIST = /^\d+ skills? carried records in the second hit list \(f6\)/;
-const IDENTITIES = "the combat context's damage identities do not hold";
-
-const NOTES: readonly FightNote[] = ['rejoined', 'secondHitList', 'minimumDamage'];
+/** What a boss fight may well show. Damage that is off is usual only where the least damage explains it. */
+const NOTES: ReadonlyMap<IssueTopic, FightNote> = new Map([
+  ['several-connections', 'rejoined'],
+  ['second-hit-list', 'secondHitList'],
+  ['damage-identities', 'minimumDamage'],
+]);
 
 export function pveNotes(log: BattleLogRecord): { notes: FightNote[]; issues: string[] } {
-  const isMinimumOnly = onlyMinimumDamageIsOff(log);
-  const noteOf = (remark: string): FightNote | null => {
-    if (SEVERAL_CONNECTIONS.test(remark)) return 'rejoined';
-    if (SECOND_HIT_LIST.test(remark)) return 'secondHitList';
-    return isMinimumOnly && remark.includes(IDENTITIES) ? 'minimumDamage' : null;
-  };
-  const found = new Set(log.issues.map(noteOf));
+  const usual = new Map(NOTES);
+  if (!onlyMinimumDamageIsOff(log)) usual.delete('damage-identities');
+  const isUsual = (issue: string) => usual.has(log.issueTopics.get(issue)!);
+  const topics = new Set(log.issueTopics.values());
   return {
-    notes: NOTES.filter((note) => found.has(note)),
-    issues: log.issues.filter((remark) => noteOf(remark) === null),
+    notes: [...usual].flatMap(([topic, note]) => (topics.has(topic) ? [note] : [])),
+    issues: log.issues.filter((issue) => !isUsual(issue)),
   };
 }
 

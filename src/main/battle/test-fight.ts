@@ -97,7 +97,6 @@ const source = (actionId: number) => ({
   actionId: `${actionId}`,
   packetId: 608,
   frameSequence: `${actionId}`,
-  raw: null,
 });
 
 export const skillBy = (actorUnitId: number, changes: Partial<SkillAction> = {}): SkillAction => ({
@@ -178,5 +177,6 @@ export const fightOf = (
   actionCounts: new Map(),
   undecodable: [],
   issues: [],
+  issueTopics: new Map(),
   ...changes,
 });

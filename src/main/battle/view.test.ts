@@ -139,14 +139,21 @@ describe('the Break Skill of a side', () => {
 });
 
 describe('remarks on a boss fight', () => {
-  const rejoined = 'Battle packets came on 2 server connections (a reconnect)';
-  const secondList = '1 skill carried records in the second hit list (f6), which';
-  const identities = "Action 1: hit 0 on unit 6: the combat context's damage identities do not hold (after";
+  const rejoined = 'on two connections';
+  const secondList = 'a second list';
+  const identities = 'damage that is off';
   const broken = (damage: number) =>
     hitOn(6, { damage, breakdown: { afterModifiers: 0, identitiesHold: false } as never });
   const issues = [identities, 'else', secondList, rejoined];
+  const issueTopics = new Map([
+    [identities, 'damage-identities'],
+    [secondList, 'second-hit-list'],
+    [rejoined, 'several-connections'],
+  ] as const);
   const remarksOn = (damage: number, mode: 'pve' | 'pvp') => {
-    const told = show(fightOf([skillBy(1, { hits: [broken(1), broken(damage)] })], { mode, issues }));
+    const told = show(
+      fightOf([skillBy(1, { hits: [broken(1), broken(damage)] })], { mode, issues, issueTopics }),
+    );
     return [told.notes, told.issues.map(({ text }) => text)];
   };
 

@@ -1,5 +1,5 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
-import { at, type Decoded, enumName, genericNumbered, orderedValues } from '@orvane/capture';
+import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import type { TeamName } from '../types.ts';
 import { OPENING_ROLL_MAX_UNITS } from './constants.ts';
@@ -65,28 +65,23 @@ export function typeOf(action: KeptAction): string {
   return enumName(type) ?? String(enumValue(type));
 }
 
-type Common = 'actionId' | 'packetId' | 'frameSequence' | 'raw';
+type Common = 'actionId' | 'packetId' | 'frameSequence';
 /** What a kind of action has of its own. */
 type Own<Action extends BattleAction> = Action extends unknown ? Omit<Action, Common> : never;
 
 export function readAction(kept: KeptAction, type: string, reading: Reading): BattleAction {
   const slot = kept.fields.findIndex((field, index) => index >= 2 && field !== null);
   const payload = slot < 0 ? null : at(kept.fields, slot);
-  return actionOf(kept, kept.id, payload, readPayload(payload, slot, type, kept, reading), reading);
+  return actionOf(kept, kept.id, readPayload(payload, slot, type, kept, reading));
 }
 
 function actionOf(
   { packetId, place }: PacketSource,
   id: bigint | null,
-  payload: Decoded,
   own: Own<BattleAction>,
-  { schema }: Reading,
 ): BattleAction {
   const actionId = id === null ? null : String(id);
-  const action = { actionId, packetId, frameSequence: String(place.sequence), ...own };
-  // Built only for who asks: it costs more than all the rest, and nobody does while a fight is shown.
-  const get = () => genericNumbered(payload, schema);
-  return Object.defineProperty(action, 'raw', { enumerable: true, get }) as BattleAction;
+  return { actionId, packetId, frameSequence: String(place.sequence), ...own };
 }
 
 function readPayload(
@@ -373,7 +368,7 @@ export function readNova(use: NovaUse, reading: Reading): BattleAction {
     level: numberOf(at(fields, 1)),
     after: readBoards([at(fields, 2)], [at(fields, 3)], where, reading),
   };
-  return actionOf(use, null, use.packet, own, reading);
+  return actionOf(use, null, own);
 }
 
 export function teamBreakSkill(team: TeamName, block: BreakSkillBlock): TeamBreakSkill {

@@ -21,6 +21,7 @@ beforeEach(() => {
   context = {
     schema,
     issues,
+    issueTopics: new Map(),
     label: labeller(issues),
     chances: (vector) => (vector.length > 0 ? ({ crit: vector[4], critResist: vector[5] } as never) : null),
     tracked: new Map(),

@@ -2,7 +2,7 @@
 import { at, type Decoded, orderedValues } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { CERTAIN } from './constants.ts';
-import { numberOf, numberOrNull, type ReadingContext, readUnitState } from './snapshots.ts';
+import { addIssueOn, numberOf, numberOrNull, type ReadingContext, readUnitState } from './snapshots.ts';
 import type {
   DamageBreakdown,
   DamageSplit,
@@ -312,8 +312,9 @@ function checkBreakdown(
   attacker: UnitState | null,
   target: UnitState,
   hit: () => string,
-  { counters, issues, defConstant }: HitContext,
+  context: HitContext,
 ): void {
+  const { counters, issues, defConstant } = context;
   const { targetDef, defRatio, defReduction, penetration, element, roll } = breakdown;
   if (!breakdown.identitiesHold) {
     counters.mismatches += 1;
@@ -321,12 +322,13 @@ function checkBreakdown(
       roll === null
         ? 'no roll in the context to close the chain on'
         : `damage ${breakdown.damage} from ${breakdown.afterModifiers} × roll ${roll}`;
-    addIssue(
-      issues,
+    addIssueOn(
+      'damage-identities',
       `${hit()}: the combat context's damage identities do not hold (after DEF ${breakdown.afterDef} ` +
         `from a subtotal of ${breakdown.subtotal} less ${defReduction} of it; after modifiers ` +
         `${breakdown.afterModifiers} from ${breakdown.afterDef} with up ${breakdown.upSum} and down ` +
         `${breakdown.downSum}; ${closing})`,
+      context,
     );
   }
   if (!near(defRatio, targetDef / (targetDef + defConstant))) {

@@ -117,8 +117,6 @@ describe('a ranked fight', () => {
   it('explains every hit, and the opening', () => {
     expect(log).toMatchObject({ unexplainedHits: 0, breakdownMismatches: 0, retargets: 0, defConstant: 300 });
     expect(openingSpeedRoll(log)).toMatchObject({ fits: true, firstUnitId: expect.any(Number) });
-    const raw = log.actions.find((action) => action.kind === 'skill')?.raw;
-    expect(raw).toMatchObject({ f0: expect.any(Number), f5: expect.any(Array) });
   });
 
   it('goes on over a reconnect, and says so', () => {

@@ -10,7 +10,7 @@ import { comparePlaces, type FramePlace } from './frames.ts';
 import { hitCounters, type Tally } from './hits.ts';
 import { collectPackets, type FightPackets, type Remarks } from './packets.ts';
 import { placeSelections } from './selections.ts';
-import { chanceReader, labeller } from './snapshots.ts';
+import { addIssueOn, chanceReader, labeller } from './snapshots.ts';
 import type { BattleAction, BattleFrame, BattleLogRecord, BattleMode, TeamBreakSkill } from './types.ts';
 
 export function buildBattleLog(
@@ -35,6 +35,7 @@ export function buildBattleLog(
     label: remarks.label,
     chances: chanceReader(schema, issues),
     issues,
+    issueTopics: new Map(),
     undecodable: remarks.undecodable,
     tracked: new Map(),
     counters: hitCounters(),
@@ -70,7 +71,7 @@ export function buildBattleLog(
   }
   for (const action of numbered.slice(passed)) actions.push(action);
   const retargeting = { retargets: 0 };
-  reportConnections(packets, issues);
+  reportConnections(packets, reading);
   const selections = placeSelections(packets.selections, actions, places, retargeting, issues);
   reportTotals(reading, retargeting.retargets, remarks.nonFinite.nonFiniteFloats);
 
@@ -90,6 +91,7 @@ export function buildBattleLog(
     actionCounts,
     undecodable: reading.undecodable,
     issues,
+    issueTopics: reading.issueTopics,
   };
 }
 
@@ -115,16 +117,17 @@ function counted(count: number, noun: string): string {
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }
 
-function reportConnections({ serverFlows, leftOut }: FightPackets, issues: string[]): void {
+function reportConnections({ serverFlows, leftOut }: FightPackets, reading: Reading): void {
   if (serverFlows.size > 1) {
-    addIssue(
-      issues,
+    addIssueOn(
+      'several-connections',
       `Battle packets came on ${serverFlows.size} server connections (a reconnect, or packets of another fight): the actions are merged by action id, each skill selection is placed against the frames of its own connection, and each Nova Force use by capture time`,
+      reading,
     );
   }
   if (leftOut > 0) {
     addIssue(
-      issues,
+      reading.issues,
       `${counted(leftOut, 'battle frame')} on the lobby connection (a battle outside ranked play) left out: the frames hold a ranked start, and that battle is not its fight`,
     );
   }
@@ -144,9 +147,10 @@ function reportTotals(reading: Reading, retargets: number, nonFiniteFloats: numb
     );
   }
   if (secondHitLists > 0) {
-    addIssue(
-      issues,
+    addIssueOn(
+      'second-hit-list',
       `${counted(secondHitLists, 'skill')} carried records in the second hit list (f6), which no ranked capture has shown: they are read as landing inside the skill, before its SKILL_END board, the order Cosmo Gate's end HP agrees with (an enemy's self-hit)`,
+      reading,
     );
   }
   reportTally(

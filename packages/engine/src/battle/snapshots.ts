@@ -18,6 +18,7 @@ import type {
   BuffState,
   ChanceStats,
   ExtraTurn,
+  IssueTopic,
   Label,
   TeamSnapshot,
   UnitState,
@@ -37,6 +38,16 @@ export interface ReadingContext {
   label: Labeller;
   chances: ChanceReader;
   issues: string[];
+  issueTopics: Map<string, IssueTopic>;
+}
+
+/** Adds an issue with what it is about. */
+export function addIssueOn(
+  topic: IssueTopic,
+  issue: string,
+  { issues, issueTopics }: Pick<ReadingContext, 'issues' | 'issueTopics'>,
+): void {
+  if (addIssue(issues, issue)) issueTopics.set(issue, topic);
 }
 
 // ---- Values of any kind read as the kind that is needed. ----

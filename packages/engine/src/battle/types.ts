@@ -1,5 +1,5 @@
 // The records of a fight read back from its battle packets. They hold bigints: never stringify one as JSON.
-import type { EncodedPacket, Flow, Numbered } from '@orvane/capture';
+import type { EncodedPacket, Flow } from '@orvane/capture';
 import type { TeamName } from '../types.ts';
 
 /** What the battle log reads of a frame: a live frame and a kept one both have it. */
@@ -187,8 +187,6 @@ interface ActionBase {
   actionId: string | null;
   packetId: number;
   frameSequence: string;
-  /** The payload with its fields by position. */
-  raw: Numbered;
 }
 
 export interface SpawnAction extends ActionBase {
@@ -298,7 +296,11 @@ export interface BattleLogRecord {
   actionCounts: Map<string, number>;
   undecodable: UndecodablePacket[];
   issues: string[];
+  /** What an issue is about, for those that not every fight has to be ashamed of. */
+  issueTopics: ReadonlyMap<string, IssueTopic>;
 }
+
+export type IssueTopic = 'several-connections' | 'second-hit-list' | 'damage-identities';
 
 export interface BattleUnit {
   unitId: number;

@@ -44,10 +44,9 @@ import type {
   UnitRecord,
 } from '../types.ts';
 
-/** The rating that a rank data acknowledgement carries, with the whole rank data. */
+/** What a rank data acknowledgement tells of the player's standing. */
 export interface RankDataReading {
   rating: Integer | boolean | null;
-  raw: GenericForm;
 }
 
 /** Where a battle end's state record keeps its enums; null where the schema has no such field. */
@@ -284,7 +283,7 @@ export function normalizeEvent(
 export function normalizeRankPvpDataAck(packet: Decoded, schema: ProtocolSchema): RankDataReading {
   const rankData = at(orderedValues(packet, schema), 2);
   const rating = at(orderedValues(rankData, schema), 1);
-  return { rating: pyIsInstanceInt(rating) ? rating : null, raw: genericNumbered(rankData, schema) };
+  return { rating: pyIsInstanceInt(rating) ? rating : null };
 }
 
 /** A 32-bit integer, also out of an enum; null for anything else. */

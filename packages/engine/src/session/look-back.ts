@@ -5,7 +5,7 @@ import type { Attributed, SessionSettings } from './state.ts';
 /**
  * Another mode's frames do not count toward the cap, and only asking for each frame tells which those are.
  * So, beside a claimer, this many frames may lie above the cap before they are counted; whoever takes the
- * frames, or reads how many were dropped, has them counted first.
+ * frames has them counted first.
  */
 const UNCOUNTED = 512;
 
@@ -60,10 +60,9 @@ export class LookBack {
     return frame.arrivalTicks + BigInt(Math.min(ticks, Number.MAX_SAFE_INTEGER));
   }
 
-  /** How many frames were forgotten so far. */
+  /** How many frames were forgotten so far, or will be as soon as they are counted. */
   get dropped(): number {
-    this.#count();
-    return this.#dropped;
+    return this.#dropped + this.#countSurplus().surplus;
   }
 
   /** Takes all frames out, in arrival order. */
@@ -81,6 +80,14 @@ export class LookBack {
 
   #count(): void {
     const { claimer, maxLobbyFrames } = this.#settings;
+    const { surplus, counted } = this.#countSurplus();
+    this.#drop(surplus);
+    this.#room = maxLobbyFrames - counted + (claimer === null ? 0 : UNCOUNTED);
+  }
+
+  /** How many leading frames are too many, and how many count toward the cap without them. */
+  #countSurplus(): { surplus: number; counted: number } {
+    const { claimer, maxLobbyFrames } = this.#settings;
     let counted = this.#frames.length;
     let surplus = 0;
     if (counted > maxLobbyFrames) {
@@ -89,8 +96,7 @@ export class LookBack {
         if (!isClaimed(claimer, this.#frames[surplus]!)) counted -= 1;
       }
     }
-    this.#drop(surplus);
-    this.#room = maxLobbyFrames - counted + (claimer === null ? 0 : UNCOUNTED);
+    return { surplus, counted };
   }
 
   #drop(count: number): void {

@@ -30,8 +30,7 @@ export class Session {
 
   get stats(): SessionStats {
     const { stats, pending } = this.#state;
-    stats.lobbyFramesDropped = pending.dropped;
-    return stats;
+    return { ...stats, lobbyFramesDropped: pending.dropped };
   }
 
   get ranked(): RankedView {

@@ -1,0 +1,148 @@
+// Players import files that others send them. Each of these once took minutes, filled the memory or ended the process.
+import { type Flow, xorTransform } from '@orvane/capture';
+import { readPackManifest } from '@orvane/catalog';
+import { type BattleFrame, buildBattleLog, PveTracker } from '@orvane/engine';
+import { reconstructRanked, unitFromDetail } from '@orvane/stats';
+import { expect, test } from 'vitest';
+import { Framer } from '../packages/capture/src/framer.ts';
+import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
+import { endOf } from '../packages/engine/src/pve/derive.ts';
+import type { EndEntry, EndFacts } from '../packages/engine/src/pve/types.ts';
+import { endBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
+import { storedUnit, testCatalog } from '../packages/stats/src/test-units.ts';
+import { buildBattleLogView } from '../src/main/battle/view.ts';
+import { plainText } from '../src/main/catalog/rich-text.ts';
+import { emptyCatalogView } from '../src/main/catalog/view.ts';
+import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { protocolAt, type Value } from '../tools/traffic/encode.ts';
+import { lz4Frame } from '../tools/traffic/lz4.ts';
+
+const schema = protocol.schemas.latest;
+const game = protocolAt(0, 3);
+
+/** A fight with a board of its own for each action, on which a new unit stands. */
+function crowdedFight(actions: number): BattleFrame[] {
+  const board = (unitId: number, team: string): Value => {
+    return [
+      'SKILL_END',
+      [{ 1: unitId, 4: 9 }],
+      0,
+      0,
+      false,
+      9,
+      9,
+      1,
+      0,
+      0,
+      0,
+      [0, 2 * actions + unitId, team],
+    ];
+  };
+  const frame = (packetId: number, sequence: number, fields: Value) => {
+    const body = xorTransform(game.encode(packetId, fields));
+    return { packetId, sequence: BigInt(sequence), compressed: false, body, flowKey: 'a', arrivalTicks: 0n };
+  };
+  return Array.from({ length: actions }, (_, index) => index + 1).flatMap((id) => {
+    const skill = { 0: 2 * actions + id, 3: id, 8: [board(id, 'Ateam')] };
+    return [
+      frame(608, 2 * id, [[{ 0: BigInt(id), 1: 'DoSkill', 4: skill }]]),
+      frame(630, 2 * id + 1, [id, 1, board(id, 'Ateam'), board(id, 'Bteam')]),
+    ];
+  });
+}
+
+/** One client on ever new connections, each of which begins a boss fight that never ends. */
+function openAttempts(count: number): PveTracker {
+  const tracker = new PveTracker({ schema });
+  const traffic = new Traffic({ schema, claimer: tracker });
+  const body = (packetId: number, fields: Value) => [...game.encode(packetId, fields)];
+  for (let n = 1; n <= count; n++) {
+    const wire = traffic.wire(n);
+    wire.client(1480, body(1480, [10543, 2]));
+    wire.server(1481, body(1481, ['NEC_OK']));
+    wire.client(600, body(600, [1054301]));
+    wire.server(601, body(601, ['NEC_OK', { 0: BigInt(n), 2: 'NBT_PVE_RANKING_RAID' }]));
+  }
+  return tracker;
+}
+
+/** The start of a frame whose content is to be 2 MiB long, and its end. */
+function boastfulFrame(): Uint8Array {
+  const whole = lz4Frame(new Uint8Array(2 * 1024 * 1024));
+  return new Uint8Array([...whole.subarray(0, 15), 0, 0, 0, 0]);
+}
+
+test.each<[string, () => void]>([
+  [
+    'frames that announce far more than they hold',
+    () => {
+      const frame = boastfulFrame();
+      for (let n = 0; n < 20_000; n++) expect(() => decompressLz4Frame(frame)).toThrow('frameSize_wrong');
+    },
+  ],
+  [
+    'beginnings of frames without end',
+    () => {
+      const flow: Flow = { ipVersion: 4, src: '10.0.0.2', dst: '10.0.0.1', sport: 9301, dport: 50_000 };
+      const framer = new Framer();
+      const run = new Uint8Array(1400).fill(0xdd);
+      for (let n = 0; n < 40_000; n++) framer.feed(flow, run, 0n);
+      expect(framer.pendingBytes(flow)).toBe(1);
+    },
+  ],
+  [
+    'a fight with ever new units and Nova Force uses',
+    () => {
+      const log = buildBattleLog(crowdedFight(4000), schema)!;
+      expect(log.actions).toHaveLength(8000);
+      expect(log.issues).toContain('More than 256 units fight: the others are left out');
+      const { steps, units } = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
+      expect([steps.length, units.length]).toEqual([8000, 256]);
+    },
+  ],
+  [
+    'the end of a boss fight with a long roster',
+    () => {
+      const ids = Array.from({ length: 50_000 }, (_, battleUnitId) => ({ battleUnitId }));
+      const roster = ids.map((unit) => ({ ...unit, templateId: 1, leader: false, boss: true }));
+      const facts = { uid: null, teamA: ids.toReversed() as EndEntry[], teamB: [] } as unknown as EndFacts;
+      expect(endOf(facts, 0n, roster).units.every(({ boss }) => boss)).toBe(true);
+    },
+  ],
+  [
+    'boss fights without an end',
+    () => expect(openAttempts(10_000).retained()).toMatchObject({ openAttempts: 64, registered: 64 }),
+  ],
+  [
+    'tags that never close',
+    () => {
+      const text = '<b='.repeat(200_000);
+      expect(plainText(`<b>bold</b>${text}`)).toBe(`bold${text}`);
+    },
+  ],
+])('%s cost no more than their size', (_, work) => {
+  const before = process.cpuUsage();
+  work();
+  const { user, system } = process.cpuUsage(before);
+  expect((user + system) / 1e6).toBeLessThan(8);
+});
+
+test('a data pack with very many keys or levels is judged like any other', () => {
+  const keys = Array.from({ length: 200_000 }, (_, key) => [`k${key}`, 0]);
+  const reading = readPackManifest(JSON.stringify({ formats: Object.fromEntries(keys) }));
+  expect(reading).toMatchObject({ ok: false });
+  const favorStatsPerLevel = keys.map((_, level) => ({ level, stats: [] }));
+  const catalog = { ...testCatalog(), favorStatsPerLevel };
+  expect(reconstructRanked(unitFromDetail(storedUnit(), { catalog }), 'RANK', catalog)).toBeDefined();
+});
+
+test('a flood of frames or of battle ends is passed over', () => {
+  const traffic = new Traffic();
+  const wire = traffic.wire(1);
+  wire.queue();
+  for (let n = 0; n < 40_000; n++) wire.server(201);
+  expect(traffic.look().warnings).toEqual([expect.stringContaining('more than 32768 frames')]);
+  const lobby = traffic.wire(2);
+  for (let n = 1; n <= 100; n++) lobby.server(612, endBody(BigInt(n)));
+  expect(traffic.look().warnings).toHaveLength(100 - 64);
+});
