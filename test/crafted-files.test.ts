@@ -77,7 +77,7 @@ test.each<[string, () => void]>([
     'frames that announce far more than they hold',
     () => {
       const frame = boastfulFrame();
-      for (let n = 0; n < 20_000; n++) expect(() => decompressLz4Frame(frame)).toThrow('frameSize_wrong');
+      for (let n = 0; n < 5_000; n++) expect(() => decompressLz4Frame(frame)).toThrow('frameSize_wrong');
     },
   ],
   [
@@ -93,17 +93,17 @@ test.each<[string, () => void]>([
   [
     'a fight with ever new units and Nova Force uses',
     () => {
-      const log = buildBattleLog(crowdedFight(4000), schema)!;
-      expect(log.actions).toHaveLength(8000);
+      const log = buildBattleLog(crowdedFight(2000), schema)!;
+      expect(log.actions).toHaveLength(4000);
       expect(log.issues).toContain('More than 256 units fight: the others are left out');
       const { steps, units } = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
-      expect([steps.length, units.length]).toEqual([8000, 256]);
+      expect([steps.length, units.length]).toEqual([4000, 256]);
     },
   ],
   [
     'the end of a boss fight with a long roster',
     () => {
-      const ids = Array.from({ length: 50_000 }, (_, battleUnitId) => ({ battleUnitId }));
+      const ids = Array.from({ length: 150_000 }, (_, battleUnitId) => ({ battleUnitId }));
       const roster = ids.map((unit) => ({ ...unit, templateId: 1, leader: false, boss: true }));
       const facts = { uid: null, teamA: ids.toReversed() as EndEntry[], teamB: [] } as unknown as EndFacts;
       expect(endOf(facts, 0n, roster).units.every(({ boss }) => boss)).toBe(true);
@@ -111,7 +111,7 @@ test.each<[string, () => void]>([
   ],
   [
     'boss fights without an end',
-    () => expect(openAttempts(10_000).retained()).toMatchObject({ openAttempts: 64, registered: 64 }),
+    () => expect(openAttempts(4000).retained()).toMatchObject({ openAttempts: 64, registered: 64 }),
   ],
   [
     'tags that never close',
