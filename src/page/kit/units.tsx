@@ -104,7 +104,7 @@ export function RosterStrip({ roster, side, owner }: RosterStripProps) {
 }
 
 /** A unit inline in a sentence or a cell. */
-export function UnitBadge({ unit, side, note }: { unit: UnitRef; side: SideName; note?: string }) {
+export function UnitBadge({ unit, side, note }: { unit: UnitRef; side?: SideName; note?: string }) {
   return (
     <span className="unit-badge" data-side={side}>
       <Plate unit={unit} size={22} />

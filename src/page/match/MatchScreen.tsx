@@ -1,49 +1,89 @@
-// One match: the draft, both teams and the battle.
-import { useState } from 'react';
+// One stored match: who won and by how much, then what both teams brought, or the fight itself.
+import { useId, useState } from 'react';
 import { ErrorBoundary } from '../kit/boundaries.tsx';
+import { Button } from '../kit/controls.tsx';
+import { formatWhen } from '../kit/formatters.ts';
 import { Notice, ScreenHeader } from '../kit/layout.tsx';
-import { t } from '../kit/messages.tsx';
-import { orvane } from '../kit/requests.ts';
-import { panelProps, Tabs } from '../kit/Tabs.tsx';
+import { rich, t } from '../kit/messages.tsx';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { panelProps } from '../kit/Tabs.tsx';
+import { StatusBadge } from '../kit/units.tsx';
 import { BattleLogPanel } from './battle/BattleLogPanel.tsx';
+import { DuelBand } from './DuelBand.tsx';
+import { HeldNotice } from './HeldNotice.tsx';
+import { type MatchTab, MatchTabs } from './MatchTabs.tsx';
+import { SummaryTab } from './SummaryTab.tsx';
+import './MatchScreen.css';
 
 export interface MatchScreenProps {
   matchId: string;
   onBack(): void;
 }
 
-const TABS = ['summary', 'battle'] as const;
+export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
+  const [tab, setTab] = useState<MatchTab>('summary');
+  const idBase = useId();
+  const { data, error, loading, reload } = useAsync(() => orvane().matches.get(matchId), `match:${matchId}`);
+  useIpcEvent('matches:changed', ({ reason, matchIds }) => {
+    if (reason === 'reset' || matchIds.includes(matchId)) reload();
+  });
 
-export function MatchScreen({ matchId }: MatchScreenProps) {
-  const [tab, setTab] = useState<(typeof TABS)[number]>('summary');
-  return (
-    <>
-      <ScreenHeader title={t('common.screen.match')} />
-      <Tabs
-        tabs={TABS}
-        selected={tab}
-        onSelect={setTab}
-        idBase="match"
-        label={(key) => t(`match.tab.${key}`)}
-        ariaLabel={t('match.tabs.aria')}
-      />
-      <div {...panelProps('match', tab)}>
-        {tab === 'battle' && (
-          <BattleLogPanel
-            load={() => orvane().matches.battleLog(matchId)}
-            cacheKey={`battle:${matchId}`}
-            boundary={(player) => (
-              <ErrorBoundary
-                fallback={(error) => (
-                  <Notice tone="error">{t('match.battle.showFailed', { error: error })}</Notice>
-                )}
-              >
-                {player}
-              </ErrorBoundary>
-            )}
-          />
+  const back = <Button onClick={onBack}>{t('common.back')}</Button>;
+  if (error !== null || data === null)
+    return (
+      <>
+        <ScreenHeader title={t('common.screen.match')} aside={back}>
+          {error === null && loading && t('common.loading')}
+        </ScreenHeader>
+        {error !== null ? (
+          <Notice tone="error">{t('match.screen.loadFailed', { error })}</Notice>
+        ) : (
+          !loading && <Notice tone="warn">{t('match.screen.gone', { id: matchId })}</Notice>
         )}
+      </>
+    );
+  return (
+    <div className="match" data-unplaced={data.selfTeam === null || undefined}>
+      <ScreenHeader
+        title={formatWhen(data.playedAt)}
+        aside={
+          <>
+            {data.status !== null && <StatusBadge status={data.status} />}
+            {back}
+          </>
+        }
+      >
+        {rich('match.screen.id', {
+          id: (
+            <span className="code" data-verbatim="">
+              {data.matchId}
+            </span>
+          ),
+        })}
+      </ScreenHeader>
+      <DuelBand match={data} />
+      <HeldNotice detail={data} />
+      <MatchTabs tab={tab} onSelect={setTab} idBase={idBase} />
+      <div {...panelProps(idBase, tab)} className="match__panel">
+        {tab === 'summary' ? <SummaryTab detail={data} /> : <BattlePanel matchId={matchId} />}
       </div>
-    </>
+    </div>
+  );
+}
+
+/** A fight that cannot be drawn leaves the rest of the screen as it is. */
+export function BattlePanel({ matchId }: { matchId: string }) {
+  return (
+    <BattleLogPanel
+      load={() => orvane().matches.battleLog(matchId)}
+      cacheKey={`battle:${matchId}`}
+      boundary={(player) => (
+        <ErrorBoundary
+          fallback={(error) => <Notice tone="error">{t('match.battle.showFailed', { error })}</Notice>}
+        >
+          {player}
+        </ErrorBoundary>
+      )}
+    />
   );
 }

@@ -1,0 +1,81 @@
+// Both teams' builds: one card for each unit that fought.
+import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
+import { useState } from 'react';
+import { type SideRef, sideSelect } from '../kit/labels.ts';
+import { t } from '../kit/messages.tsx';
+import { refOf, toneOf } from './draft.ts';
+import { UnitCard } from './UnitCard.tsx';
+import './Builds.css';
+
+/** The places of the open cards, for each side. */
+type OpenCards = Readonly<Record<SideName, ReadonlySet<number>>>;
+
+export function Builds({ detail }: { detail: MatchDetailView }) {
+  const [open, setOpen] = useState<OpenCards>({ self: new Set(), opponent: new Set() });
+  const column = (side: SideName, other: SideName) => (
+    <SideColumn
+      side={side}
+      owner={refOf(detail, side)}
+      detail={detail.sides[side]}
+      matchId={detail.matchId}
+      shared={open[other]}
+      onToggle={(place, isOpen) =>
+        setOpen((last) => {
+          const places = new Set(last[side]);
+          if (isOpen) places.add(place);
+          else places.delete(place);
+          return { ...last, [side]: places };
+        })
+      }
+    />
+  );
+  return (
+    <div className="builds">
+      {column('self', 'opponent')}
+      {column('opponent', 'self')}
+    </div>
+  );
+}
+
+export interface SideColumnProps {
+  side: SideName;
+  owner: SideRef;
+  detail: SideDetailView;
+  matchId: string;
+  /** The places where the other side's card is open too: there each keeps to its own half. */
+  shared: ReadonlySet<number>;
+  onToggle(place: number, open: boolean): void;
+}
+
+/** One team. An open card reaches over both columns, so the column itself is no box. */
+export function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
+  const { displayName, units } = detail;
+  return (
+    <div className="builds__side" data-place={side} data-side={toneOf(owner)}>
+      <div className="builds__head">
+        <h3 className="side" data-verbatim={displayName === null ? undefined : ''}>
+          {displayName ?? t('match.side.name', sideSelect(owner))}
+        </h3>
+      </div>
+      {units.length === 0 && <p className="dim">{t('match.builds.noUnits')}</p>}
+      {units.map((unit, place) => (
+        <div
+          // biome-ignore lint/suspicious/noArrayIndexKey: a team may field a unit twice, and its order never changes
+          key={`${unit.templateId} ${place}`}
+          className="builds__card"
+          data-shared={shared.has(place) || undefined}
+          style={{ '--place': place }}
+        >
+          <UnitCard
+            unit={unit}
+            side={side}
+            tone={toneOf(owner)}
+            defaultOpen={false}
+            compare={{ matchId }}
+            onToggle={(isOpen) => onToggle(place, isOpen)}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}

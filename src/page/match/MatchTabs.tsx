@@ -1,0 +1,26 @@
+// The two views of a fight: what it came to, and how it went.
+import { t } from '../kit/messages.tsx';
+import { Tabs } from '../kit/Tabs.tsx';
+
+export const MATCH_TABS = ['summary', 'battle'] as const;
+export type MatchTab = (typeof MATCH_TABS)[number];
+
+export interface MatchTabsProps {
+  tab: MatchTab;
+  onSelect(tab: MatchTab): void;
+  /** The stem of the element ids; the caller draws the panel with `panelProps`. */
+  idBase: string;
+}
+
+export function MatchTabs({ tab, onSelect, idBase }: MatchTabsProps) {
+  return (
+    <Tabs
+      tabs={MATCH_TABS}
+      selected={tab}
+      onSelect={onSelect}
+      idBase={idBase}
+      label={(key) => t(`match.tab.${key}`)}
+      ariaLabel={t('match.tabs.aria')}
+    />
+  );
+}

@@ -1,0 +1,53 @@
+// One fielded unit: who it is at a glance, and its whole build when the player opens it.
+import type { SideName, UnitDetail } from '@orvane/shared';
+import { type MouseEvent, useState } from 'react';
+import { Journey } from './Journey.tsx';
+import { UnitFace } from './UnitFace.tsx';
+import './UnitCard.css';
+
+export interface UnitCardProps {
+  unit: UnitDetail;
+  side: SideName;
+  defaultOpen: boolean;
+  /** The match whose build the player can lay beside another one. */
+  compare?: { matchId: string };
+  /** Whose colour the name takes; none where nobody knows which side was the player's. */
+  tone?: SideName | undefined;
+  onToggle?(open: boolean): void;
+}
+
+export function UnitCard({ unit, side, defaultOpen, compare, onToggle, ...rest }: UnitCardProps) {
+  const tone = 'tone' in rest ? rest.tone : side;
+  const [open, setOpen] = useState(defaultOpen);
+  // What was opened once stays, with everything that the player has opened in it.
+  const [seen, setSeen] = useState(defaultOpen);
+  function toggle(next: boolean) {
+    if (next === open) return;
+    setOpen(next);
+    if (next) setSeen(true);
+    onToggle?.(next);
+  }
+  // The browser opens a disclosure before the page hears of it: by itself it would show an empty card for a moment.
+  function press(event: MouseEvent) {
+    event.preventDefault();
+    toggle(!open);
+  }
+  return (
+    <details
+      className="unit-card"
+      data-side={tone}
+      open={open}
+      onToggle={(event) => toggle(event.currentTarget.open)}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a summary is a control, also for the keyboard */}
+      <summary onClick={press}>
+        <UnitFace unit={unit} />
+      </summary>
+      {seen && (
+        <div className="unit-card__body">
+          <Journey unit={unit} />
+        </div>
+      )}
+    </details>
+  );
+}
