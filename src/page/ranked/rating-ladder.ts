@@ -1,0 +1,40 @@
+// Whose rating is shown: every account that played on this computer has a ladder of its own.
+import type { RatingPoint, RatingTimeline } from '@orvane/shared';
+import { t } from '../kit/messages.tsx';
+
+export interface Ladder {
+  points: readonly RatingPoint[];
+  /** Points of other accounts, and points whose account is unknown. */
+  others: number;
+  unattributed: number;
+}
+
+/** The ladder of the account behind the newest point. */
+export function ladderOf({ points, account = null }: RatingTimeline): Ladder {
+  if (account === null) return { points, others: 0, unattributed: 0 };
+  const shown = points.filter((point) => point.account === account);
+  const unattributed = points.filter((point) => (point.account ?? null) === null).length;
+  return { points: shown, unattributed, others: points.length - shown.length - unattributed };
+}
+
+export function ladderNote(timeline: RatingTimeline, { others, unattributed }: Ladder): string | null {
+  if (timeline.account === null && timeline.points.some(({ account = null }) => account !== null))
+    return t('rating.ladder.unsure');
+  if (others > 0 && unattributed > 0) return t('rating.ladder.both', { others, unknown: unattributed });
+  if (others > 0) return t('rating.ladder.others', { others });
+  return unattributed > 0 ? t('rating.ladder.unknown', { unknown: unattributed }) : null;
+}
+
+export interface LadderRecord {
+  wins: number;
+  losses: number;
+  undecided: number;
+}
+
+/** Each match counts once, as its last point has it. */
+export function ladderRecord(points: readonly RatingPoint[]): LadderRecord {
+  const verdicts = new Map<string, boolean | null>();
+  for (const { matchId, selfWon } of points) if (matchId !== null) verdicts.set(matchId, selfWon);
+  const count = (verdict: boolean | null) => [...verdicts.values()].filter((won) => won === verdict).length;
+  return { wins: count(true), losses: count(false), undecided: count(null) };
+}
