@@ -1,7 +1,8 @@
 // One fielded unit: who it is at a glance, and its whole build when the player opens it.
 import type { SideName, UnitDetail } from '@orvane/shared';
 import { type MouseEvent, useState } from 'react';
-import { Journey } from './Journey.tsx';
+import { BuildFolds } from './BuildFolds.tsx';
+import { StatSheet } from './StatSheet.tsx';
 import { UnitFace } from './UnitFace.tsx';
 import './UnitCard.css';
 
@@ -44,8 +45,13 @@ export function UnitCard({ unit, side, defaultOpen, compare, onToggle, ...rest }
         <UnitFace unit={unit} />
       </summary>
       {seen && (
-        <div className="unit-card__body">
-          <Journey unit={unit} />
+        <div className="unit-card__frame">
+          <div className="unit-card__body">
+            <StatSheet sheet={unit.sheet} />
+            <div className="unit-card__folds">
+              <BuildFolds unit={unit} />
+            </div>
+          </div>
         </div>
       )}
     </details>
