@@ -19,7 +19,7 @@ import { Rail } from './kit/Rail.tsx';
 import { orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
-import { DriftBanner } from './ranked/Diagnostics.tsx';
+import { DriftBanner } from './ranked/DriftBanner.tsx';
 import { HistoryScreen } from './ranked/History.tsx';
 import { screenOf, type Ways } from './screens.tsx';
 import { Toasts, useToasts } from './toasts.tsx';

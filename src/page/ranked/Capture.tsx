@@ -1,12 +1,163 @@
 // The live capture: its state, its adapter and what stands in its way.
-import type { CaptureStatus } from '@orvane/shared';
-import { ScreenHeader } from '../kit/layout.tsx';
-import { t } from '../kit/messages.tsx';
+import type { CaptureInterface, CaptureStatus } from '@orvane/shared';
+import { useState } from 'react';
+import { Button, Field, Select } from '../kit/controls.tsx';
+import { formatList } from '../kit/formatters.ts';
+import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { codedNode, t } from '../kit/messages.tsx';
+import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
+import { CaptureNow } from './CaptureNow.tsx';
+import { Preflight } from './Preflight.tsx';
+import './Capture.css';
 
 export interface CaptureScreenProps {
   capture: CaptureStatus | null;
 }
 
-export function CaptureScreen(_: CaptureScreenProps) {
-  return <ScreenHeader title={t('common.screen.capture')} />;
+/** The choice that leaves the adapter to the application. */
+const AUTO = 'auto';
+
+export function CaptureScreen({ capture }: CaptureScreenProps) {
+  const preflight = useAsync(() => orvane().capture.preflight(), 'preflight');
+  const adapters = useAsync(() => orvane().capture.interfaces(), 'interfaces');
+  const settings = useAsync(() => orvane().settings.get(), 'capture-settings');
+  const [choice, setChoice] = useState(AUTO);
+  const [pending, setPending] = useState<'start' | 'stop' | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const state = capture?.state ?? null;
+  const running = state === 'capturing' || state === 'starting' || state === 'restarting';
+
+  async function start() {
+    setPending('start');
+    setError(null);
+    try {
+      await (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice));
+    } catch (cause) {
+      setError(errorMessage(cause));
+    } finally {
+      setPending((last) => (last === 'start' ? null : last));
+    }
+  }
+
+  async function stop() {
+    setPending('stop');
+    setError(null);
+    try {
+      await orvane().capture.stop();
+    } catch (cause) {
+      setError(errorMessage(cause));
+    } finally {
+      setPending(null);
+      // Adapters may have come or gone during the run.
+      adapters.reload();
+    }
+  }
+
+  return (
+    <>
+      <ScreenHeader
+        title={t('common.screen.capture')}
+        aside={
+          running ? (
+            <Button look="danger" disabled={pending === 'stop'} onClick={stop}>
+              {t('capture.stop')}
+            </Button>
+          ) : (
+            <Button
+              look="main"
+              disabled={pending !== null || state === 'stopping' || preflight.data?.ok === false}
+              onClick={start}
+            >
+              {t('capture.start')}
+            </Button>
+          )
+        }
+      >
+        {t('capture.intro')}
+      </ScreenHeader>
+      {error !== null && <Notice tone="error">{error}</Notice>}
+      {capture !== null && capture.lastError !== null && (
+        <Notice tone="error">{codedNode(capture.lastError)}</Notice>
+      )}
+      <CaptureNow capture={capture} />
+      <Section title={t('common.adapter')}>
+        <Adapter
+          listed={adapters.data ?? []}
+          fromSettings={settings.data?.interfaceOverride ?? null}
+          inUse={running ? (capture?.interfaceId ?? null) : null}
+          running={running}
+          choice={choice}
+          onChoose={setChoice}
+        />
+        {adapters.error !== null && (
+          <p className="tone" data-tone="defeat">
+            {t('capture.adapter.listFailed', { error: adapters.error })}
+          </p>
+        )}
+        {state === 'starting' && capture?.interfaceId === null && <p>{t('capture.adapter.choosing')}</p>}
+      </Section>
+      <Preflight preflight={preflight} />
+    </>
+  );
+}
+
+interface AdapterProps {
+  listed: readonly CaptureInterface[];
+  /** The adapter that Settings names, and the one that the running capture uses. */
+  fromSettings: string | null;
+  inUse: string | null;
+  running: boolean;
+  choice: string;
+  onChoose(id: string): void;
+}
+
+function Adapter({ listed, fromSettings, inUse, running, choice, onChoose }: AdapterProps) {
+  const help =
+    fromSettings === null
+      ? t('capture.adapter.automaticHelp')
+      : t('capture.adapter.settingsHelp', { adapter: fromSettings });
+  return (
+    <Field label={t('capture.adapter.which')} help={help}>
+      {(control) => (
+        <Select
+          {...control}
+          value={inUse ?? choice}
+          disabled={running}
+          onChange={({ target }) => onChoose(target.value)}
+        >
+          <option value={AUTO}>{automaticText(listed, fromSettings)}</option>
+          {listed.map((adapter) =>
+            adapter.isDefaultRoute ? (
+              <option key={adapter.id} value={adapter.id}>
+                {t('capture.adapter.defaultRoute', { adapter: adapterText(adapter) })}
+              </option>
+            ) : (
+              <option key={adapter.id} value={adapter.id} data-verbatim="">
+                {adapterText(adapter)}
+              </option>
+            ),
+          )}
+          {inUse !== null && !listed.some(({ id }) => id === inUse) && (
+            <option value={inUse} data-verbatim="">
+              {inUse}
+            </option>
+          )}
+        </Select>
+      )}
+    </Field>
+  );
+}
+
+export function adapterText({ name, description }: CaptureInterface): string {
+  return description === null ? name : formatList([name, description], 'plain');
+}
+
+function automaticText(listed: readonly CaptureInterface[], fromSettings: string | null): string {
+  if (fromSettings !== null) {
+    const adapter = listed.find(({ id }) => id === fromSettings);
+    return t('capture.adapter.fromSettings', { adapter: adapter ? adapterText(adapter) : fromSettings });
+  }
+  const suggested = listed.find((adapter) => adapter.suggested);
+  if (suggested === undefined) return t('common.chooseAutomatically');
+  return t('capture.adapter.automaticWith', { adapter: adapterText(suggested) });
 }

@@ -1,0 +1,63 @@
+// What the running capture has seen so far.
+import type { CaptureCounters, CaptureStatus } from '@orvane/shared';
+import { formatBytes, formatInteger, formatWhen } from '../kit/formatters.ts';
+import { captureStateLabel } from '../kit/labels.ts';
+import { Section } from '../kit/layout.tsx';
+import { englishNode, t } from '../kit/messages.tsx';
+import { Readout, Readouts } from '../kit/readouts.tsx';
+
+export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
+  const unknown = t('capture.now.unknown');
+  const counters = capture?.counters;
+  const count = (name: keyof CaptureCounters) =>
+    counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
+  const notStored = counters?.matchesNotStored ?? 0;
+  const unidentified = counters?.matchesUnidentified ?? 0;
+  return (
+    <Section title={t('capture.now.title')}>
+      <div className="capture-now">
+        <Readouts>
+          <Readout label={t('capture.now.state')} size="hero">
+            {capture === null ? unknown : captureStateLabel(capture.state)}
+          </Readout>
+          <Readout label={t('common.adapter')}>{capture === null ? unknown : adapterOf(capture)}</Readout>
+          <Readout label={t('capture.now.since')}>{capture === null ? unknown : sinceOf(capture)}</Readout>
+          <Readout label={t('capture.now.bytes')}>
+            {counters === undefined ? unknown : formatBytes(counters.bytes)}
+          </Readout>
+          <Readout label={t('capture.now.packets')}>{count('packets')}</Readout>
+          <Readout label={t('capture.now.frames')}>{count('frames')}</Readout>
+          <Readout label={t('capture.now.open')}>{count('matchesOpen')}</Readout>
+          <Readout label={t('capture.now.imported')}>{count('matchesImported')}</Readout>
+          {notStored > 0 && (
+            <Readout label={t('capture.now.notStored')} data-wide="">
+              {notStoredText(notStored, counters?.matchesNotKept ?? 0)}
+            </Readout>
+          )}
+          {unidentified > 0 && (
+            <Readout label={t('capture.now.unidentified')} data-wide="">
+              {t('capture.now.unidentifiedValue', { n: unidentified })}
+            </Readout>
+          )}
+          <Readout label={t('capture.now.restarts')}>{count('restarts')}</Readout>
+        </Readouts>
+      </div>
+    </Section>
+  );
+}
+
+function adapterOf({ interfaceId }: CaptureStatus) {
+  return interfaceId === null ? t('capture.now.none') : englishNode(interfaceId);
+}
+
+function sinceOf({ startedAt }: CaptureStatus): string {
+  return startedAt === null ? t('capture.now.notRunning') : formatWhen(startedAt);
+}
+
+/** What becomes of the matches that could not be written. */
+export function notStoredText(n: number, notKept: number): string {
+  const lost = Math.min(n, notKept);
+  if (lost === 0) return t('capture.notStored.retried', { n });
+  if (lost === n) return t('capture.notStored.lost', { n });
+  return t('capture.notStored.mixed', { n, kept: n - lost, lost });
+}

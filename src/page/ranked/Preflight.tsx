@@ -1,0 +1,68 @@
+// Whether this computer is ready to capture, and what to do about what is missing.
+import type { CapturePreflight, PreflightCheck } from '@orvane/shared';
+import { Button } from '../kit/controls.tsx';
+import { formatWhen } from '../kit/formatters.ts';
+import { Notice, Section } from '../kit/layout.tsx';
+import { codedNode, englishNode, has, t } from '../kit/messages.tsx';
+import type { AsyncState } from '../kit/requests.ts';
+
+export function Preflight({
+  preflight: { data, error, loading, reload },
+}: {
+  preflight: AsyncState<CapturePreflight>;
+}) {
+  return (
+    <Section
+      title={t('capture.checks.title')}
+      aside={
+        <Button disabled={loading} onClick={reload}>
+          {t(loading ? 'capture.checks.checking' : 'capture.checks.again')}
+        </Button>
+      }
+    >
+      {error !== null && <Notice tone="error">{t('capture.checks.failed', { error })}</Notice>}
+      {data !== null && (
+        <>
+          <ul className="preflight">
+            {data.checks.map((check) => (
+              <Check key={check.id} check={check} />
+            ))}
+          </ul>
+          <p className="small dim">{dumpcapSentence(data)}</p>
+        </>
+      )}
+    </Section>
+  );
+}
+
+/** Only what failed is raised, with its remedy. */
+function Check({ check }: { check: PreflightCheck }) {
+  const { ok, detail, advice } = check;
+  return (
+    <li data-failed={!ok || undefined}>
+      <span
+        className="tone"
+        data-tone={ok ? 'live' : 'defeat'}
+        role="img"
+        aria-label={t(ok ? 'capture.checks.passed.aria' : 'capture.checks.notPassed.aria')}
+      >
+        {ok ? '✓' : '✗'}
+      </span>
+      <span className="preflight__label">{checkLabel(check)}</span>
+      <span className="small dim">{englishNode(detail)}</span>
+      {advice !== null && <p className="preflight__advice">{codedNode(advice)}</p>}
+    </li>
+  );
+}
+
+function checkLabel({ id, label }: PreflightCheck) {
+  const key = `capture.preflight.${id}`;
+  return has(key) ? t(key) : englishNode(label);
+}
+
+export function dumpcapSentence({ dumpcap: { path, version }, checkedAt }: CapturePreflight): string {
+  const when = formatWhen(checkedAt);
+  if (path === null) return t('capture.checks.dumpcap.notFound', { when });
+  if (version === null) return t('capture.checks.dumpcap.versionUnknown', { path, when });
+  return t('capture.checks.dumpcap.found', { version, path, when });
+}
