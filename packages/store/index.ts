@@ -40,6 +40,7 @@ export {
   unknownPotentials,
 } from './src/read/newest-builds.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
+export { winRecord } from './src/read/win-records.ts';
 export type {
   CommittedSlice,
   SharedContributionsInput,
