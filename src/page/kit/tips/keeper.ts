@@ -6,9 +6,9 @@ export const HOVER_INTENT_MS = 250;
 /** For so long after a tip has closed, the next one opens at once. */
 export const SCAN_WINDOW_MS = 400;
 
-/** What a click operates instead of pinning a tip. */
+/** What a click operates instead of pinning a tip; `data-works-button` marks what lies over its own button. */
 export const TIP_CONTROLS =
-  'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"]';
+  'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"], [data-works-button]';
 
 const TIP_ATTRIBUTES = ['data-tip', 'data-tip-title', 'data-tip-meta', 'data-tip-tone'];
 

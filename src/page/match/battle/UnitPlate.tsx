@@ -36,6 +36,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
   const name = names.unitName(unitId);
   const buffs = showHidden ? now.buffs : now.buffs.filter(({ buffId }) => names.buff(buffId).shown !== false);
   const hidden = now.buffs.length - buffs.length;
+  const change = before === undefined ? 0 : now.hp - before.hp;
   const chanceTip: TipContent =
     chances === null ? {} : { title: name, meta: chanceFacts(chances), body: t('board.plate.chanceNote') };
   return (
@@ -44,6 +45,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       data-side={names.sideClass(info.side)}
       data-acting={acting || undefined}
       data-touched={focus.touched.has(unitId) || undefined}
+      data-hp={change === 0 ? undefined : change < 0 ? 'lost' : 'gained'}
       data-down={!alive || undefined}
       data-picked={picked || undefined}
       data-guarding={guarding || undefined}
@@ -92,11 +94,14 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
             {term('BI_NAME_EXTRA_TURN')}
           </Tag>
         )}
-        <Changes now={now} before={before} />
       </div>
+      <Changes now={now} before={before} />
       <HpMeter now={now} before={before} />
       <div className="unit-plate__figures">
-        <span>{alive ? `${n(hp)} / ${n(maxHp)}` : t('board.plate.down')}</span>
+        <span>
+          {alive ? n(hp) : t('board.plate.down')}
+          {alive && <span className="whole"> / {n(maxHp)}</span>}
+        </span>
         {barrier > 0 && (
           <span
             className="unit-plate__barrier"

@@ -1,6 +1,6 @@
 // How everyone stood after the selected step: the way to the next turn, then both teams.
-import type { BattleLogStep, BattleLogView, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
-import type { CSSProperties } from 'react';
+import type { BattleLogStep, BattleLogView, BuffFold, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
+import { type CSSProperties, useMemo } from 'react';
 import { formatPercent } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
@@ -31,7 +31,10 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
   const places = living.map(({ unitId, gauge }) =>
     unitId === focus.actor ? 100 : percent(gauge, GAUGE_FULL),
   );
-  const shifts = shiftsOf(places);
+  const shifts = shiftsOf(
+    places,
+    living.findIndex(({ unitId }) => unitId === focus.actor),
+  );
   return (
     <div className="gauge-track">
       <span className="gauge-track__end" {...gameText('SI_SPEED_GAUGE')}>
@@ -59,10 +62,12 @@ const MARK_ROOM = 2.2;
 /** How far a mark gives way, in px, one after the other. */
 const SHIFTS = [0, 8, -8];
 
-/** How far each mark stands off the line so that its neighbours stay in sight. */
-function shiftsOf(places: readonly number[]): number[] {
+/** How far each mark stands off the line so that its neighbours stay in sight; who acts stays on it. */
+function shiftsOf(places: readonly number[], acting: number): number[] {
   const shifts: number[] = [];
-  const order = [...places.keys()].sort((a, b) => places[b]! - places[a]!);
+  const order = [...places.keys()].sort(
+    (a, b) => places[b]! - places[a]! || Number(b === acting) - Number(a === acting),
+  );
   let crowd = 0;
   for (const [nth, at] of order.entries()) {
     const ahead = order[nth - 1];
@@ -121,36 +126,66 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   const opening = log.steps[0]?.board.opponent.units.length ?? 0;
   const units = isBoss ? bossUnits(team.units, before, opening) : team.units;
   const { hp, maxHp, novaForce } = team;
+  const mostBuffs = useMemo(() => mostBuffsOf(side, log, names, showHidden), [side, log, names, showHidden]);
   return (
     <section className="team" data-side={names.sideClass(side)}>
       <header className="team__head">
         <span className="side strong">{sideLabel(side, names)}</span>
         <Meter label={t('board.team.hp.aria', { hp: n(hp), max: n(maxHp) })} value={percent(hp, maxHp)} />
         <span className="mute">
-          {n(hp)} / {n(maxHp)}
+          {n(hp)}
+          <span className="whole"> / {n(maxHp)}</span>
         </span>
         {!isBoss && <NovaForce value={novaForce} />}
         {!isBoss && <TeamBreakSkill side={side} team={team} focus={focus} names={names} />}
       </header>
-      <div className="team__units" style={{ '--units': Math.max(4, units.length) } as CSSProperties}>
-        {units.map((unit) => {
-          const info = names.unit(unit.unitId);
-          return (
-            info !== null && (
-              <UnitPlate
-                key={unit.unitId}
-                info={info}
-                now={unit}
-                before={before.get(unit.unitId)}
-                focus={focus}
-                showHidden={showHidden}
-                names={names}
-              />
-            )
-          );
-        })}
+      <div className="team__plates" style={{ '--units': Math.max(4, units.length) } as CSSProperties}>
+        <PlateRoom buffs={mostBuffs} />
+        <div className="team__units">
+          {units.map((unit) => {
+            const info = names.unit(unit.unitId);
+            return (
+              info !== null && (
+                <UnitPlate
+                  key={unit.unitId}
+                  info={info}
+                  now={unit}
+                  before={before.get(unit.unitId)}
+                  focus={focus}
+                  showHidden={showHidden}
+                  names={names}
+                />
+              )
+            );
+          })}
+        </div>
       </div>
     </section>
+  );
+}
+
+/** The most effects that a unit of the side shows at any step. */
+function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleNames, showHidden: boolean) {
+  const isShown = ({ buffId }: BuffFold) => showHidden || names.buff(buffId).shown !== false;
+  const counts = steps.flatMap(({ board }) =>
+    board[side].units.map(({ buffs }) => buffs.filter(isShown).length),
+  );
+  return Math.max(0, ...counts);
+}
+
+/** Holds the room for so many effects, so that no step moves what lies below the plates. */
+function PlateRoom({ buffs }: { buffs: number }) {
+  return (
+    <div className="team__units plate-room" aria-hidden="true">
+      <div className="unit-plate">
+        <div className="unit-plate__buffs">
+          {Array.from({ length: buffs }, (_, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a place is nothing but its place
+            <i key={at} className="pip" />
+          ))}
+        </div>
+      </div>
+    </div>
   );
 }
 

@@ -60,8 +60,8 @@ export function LuckRow({ side, l, log, names }: LuckRowProps) {
   ].filter((words) => words !== false);
   return (
     <tr data-side={names.sideClass(side)}>
-      <th scope="row" className="side strong">
-        {sideLabel(side, names)}
+      <th scope="row">
+        <span className="side strong">{sideLabel(side, names)}</span>
       </th>
       <Cell empty={l.critRolls === 0} tip={critsTip(l)}>
         {l.critRolls === 0 ? NOTHING : t('board.of', { part: n(l.crits), whole: n(l.critRolls) })}

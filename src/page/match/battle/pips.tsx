@@ -1,5 +1,6 @@
 // The small pictures on a unit's plate: its effects, and the skills worth watching.
 import type { BuffFold, SkillInfo, UnitBoard } from '@orvane/shared';
+import { memo } from 'react';
 import { firstGrapheme, truncateToWidth } from '../../kit/formatters.ts';
 import { skillSlotLabel, skillSlotTerm, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
@@ -14,7 +15,21 @@ import './pips.css';
 /** How many letters of a name stand for a missing picture. */
 const NAME_CELLS = 14;
 
-export function BuffPip({ state, names }: { state: BuffFold; names: BattleNames }) {
+function BuffLetters({ name }: { name: string }) {
+  return (
+    <span className="pip__name" {...gameText()}>
+      {truncateToWidth(name, NAME_CELLS)}
+    </span>
+  );
+}
+
+export interface BuffPipProps {
+  state: BuffFold;
+  names: BattleNames;
+}
+
+/** Most effects are the same from one step to the next: they are left as they are. */
+export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
   const { buffId, level, count, turnsLeft } = state;
   const { icon, name, positive, shown, infinite } = names.buff(buffId);
   const tip = buffTip(state, names);
@@ -28,14 +43,21 @@ export function BuffPip({ state, names }: { state: BuffFold; names: BattleNames 
       {...tipProps(tip)}
     >
       <Icon src={icon}>
-        <span className="pip__name" {...gameText()}>
-          {truncateToWidth(name ?? `#${buffId}`, NAME_CELLS)}
-        </span>
+        <BuffLetters name={name ?? `#${buffId}`} />
       </Icon>
       {(level > 0 || count > 1) && <span className="pip__corner">{level > 0 ? level : `×${count}`}</span>}
       {!infinite && turnsLeft > 0 && <span className="pip__turns">{turnsLeft}</span>}
     </span>
   );
+}, isSamePip);
+
+/** Each step has records of its own, which mostly say the same. */
+function isSamePip<State extends object>(
+  before: { state: State; names: BattleNames },
+  now: { state: State; names: BattleNames },
+): boolean {
+  const keys = Object.keys(now.state) as (keyof State)[];
+  return before.names === now.names && keys.every((key) => before.state[key] === now.state[key]);
 }
 
 export function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames): string {
@@ -111,9 +133,22 @@ function stateTip(state: SkillState, info: SkillInfo): TipContent {
   };
 }
 
-export function SkillPip({ state, names }: { state: SkillState; names: BattleNames }) {
-  const info = names.skill(state.skillId);
+function SkillLetter({ state, info }: { state: SkillState; info: SkillInfo }) {
   const { term } = skillLabel(state, info);
+  return (
+    <span className="pip__letter" {...(term !== null && gameText(term))}>
+      {skillLetter(state, info)}
+    </span>
+  );
+}
+
+export interface SkillPipProps {
+  state: SkillState;
+  names: BattleNames;
+}
+
+export const SkillPip = memo(function SkillPip({ state, names }: SkillPipProps) {
+  const info = names.skill(state.skillId);
   const tip = stateTip(state, info);
   return (
     <span
@@ -124,11 +159,9 @@ export function SkillPip({ state, names }: { state: SkillState; names: BattleNam
       {...tipProps(tip)}
     >
       <Icon src={info.icon}>
-        <span className="pip__letter" {...(term !== null && gameText(term))}>
-          {skillLetter(state, info)}
-        </span>
+        <SkillLetter state={state} info={info} />
       </Icon>
       {state.cooldown > 0 && <span className="pip__turns">{state.cooldown}</span>}
     </span>
   );
-}
+}, isSamePip);

@@ -215,12 +215,19 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
 const ROLL_TOLERANCE = 10;
 
 function RollCell({ roll }: { roll: number | null }) {
-  if (roll === null) return <td className="num dim">{NOTHING}</td>;
+  if (roll === null)
+    return (
+      <td className="num" data-empty="">
+        {NOTHING}
+      </td>
+    );
   const off = roll - CERTAIN;
   const tone = off > ROLL_TOLERANCE ? 'live' : off < -ROLL_TOLERANCE ? 'defeat' : 'mute';
   return (
-    <td className="num tone" data-tone={tone}>
-      {rollPct(roll)}
+    <td className="num">
+      <span className="tone" data-tone={tone}>
+        {rollPct(roll)}
+      </span>
     </td>
   );
 }

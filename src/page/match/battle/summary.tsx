@@ -105,7 +105,7 @@ function DamageCell({ damage, most, empty }: { damage: number; most: number; emp
     <td className="fight-summary__damage">
       <span>
         <span className="num strong">{damage === 0 ? (empty ?? n(damage)) : n(damage)}</span>
-        <Bar value={damage / most} size="thick" />
+        <Bar value={damage / most} whole={0} size="thick" />
       </span>
     </td>
   );
@@ -299,7 +299,7 @@ export function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowP
         </span>
       </th>
       {uses === 0 ? (
-        <td colSpan={7} className="dim">
+        <td colSpan={7} data-empty="">
           {t('board.breakRow.notUsed')}
         </td>
       ) : (
@@ -350,7 +350,7 @@ function AddedDamageLine({ line, most, names }: AddedDamageLineProps) {
         <span {...(names.buff(buffId).name !== null && gameText())}>{names.buffName(buffId)}</span>
       </th>
       <DamageCell damage={damage} most={most} />
-      <td colSpan={6} className="dim">
+      <td colSpan={6} data-empty="">
         {t('board.fight.addedDamage')}
       </td>
     </tr>
