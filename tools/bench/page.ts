@@ -7,6 +7,7 @@ import { gzipSync } from 'node:zlib';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { BUILT_PAGE } from '../page/config.ts';
+import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import type { Measurement } from './measurement.ts';
@@ -22,6 +23,8 @@ export async function bench(): Promise<Measurement[]> {
   try {
     const paints: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) paints.push(await firstPaint(browser, answer));
+    const fights: FightTimes[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) fights.push(await fightTimes(browser, answer));
     return [
       {
         ...limit('the script for all screens in English, compressed', 250),
@@ -29,6 +32,14 @@ export async function bench(): Promise<Measurement[]> {
         unit: 'kB',
       },
       { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
+      {
+        ...limit('a fight of hundreds of steps, from the click to its picture', 150),
+        measured: Math.min(...fights.map(({ opened }) => opened)),
+      },
+      {
+        ...limit('the next step of a fight, from the key to its picture', 16),
+        measured: Math.min(...fights.map(({ step }) => step)),
+      },
     ];
   } finally {
     sample.close();
