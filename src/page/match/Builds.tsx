@@ -3,6 +3,7 @@ import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { useState } from 'react';
 import { type SideRef, sideSelect } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
+import { BreakSkillChip } from './BreakSkillChip.tsx';
 import { refOf, toneOf } from './draft.ts';
 import { UnitCard } from './UnitCard.tsx';
 import './Builds.css';
@@ -56,6 +57,7 @@ export function SideColumn({ side, owner, detail, matchId, shared, onToggle }: S
         <h3 className="side" data-verbatim={displayName === null ? undefined : ''}>
           {displayName ?? t('match.side.name', sideSelect(owner))}
         </h3>
+        <BreakSkillChip skill={detail.breakSkill} side={side} />
       </div>
       {units.length === 0 && <p className="dim">{t('match.builds.noUnits')}</p>}
       {units.map((unit, place) => (

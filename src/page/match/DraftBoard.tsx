@@ -6,6 +6,7 @@ import { Facts } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { tipProps } from '../kit/tips.ts';
 import { RosterStrip, UnitBadge, UnitTile } from '../kit/units.tsx';
+import { DraftCoverageChips } from './DraftCoverageChips.tsx';
 import { pickMarks, pickTip, refOf, toneOf } from './draft.ts';
 import './DraftBoard.css';
 
@@ -47,6 +48,7 @@ function DraftLane({ match, side }: { match: MatchDetailView; side: SideName }) 
           [t('match.draft.draftBan'), draftBan],
         ]}
       />
+      <DraftCoverageChips coverage={detail.coverage} side={side} owner={owner} />
     </div>
   );
 }

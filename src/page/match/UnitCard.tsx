@@ -2,6 +2,7 @@
 import type { SideName, UnitDetail } from '@orvane/shared';
 import { type MouseEvent, useState } from 'react';
 import { BuildFolds } from './BuildFolds.tsx';
+import { CompareControl } from './compare/CompareControl.tsx';
 import { StatSheet } from './StatSheet.tsx';
 import { UnitFace } from './UnitFace.tsx';
 import './UnitCard.css';
@@ -51,6 +52,11 @@ export function UnitCard({ unit, side, defaultOpen, compare, onToggle, ...rest }
             <div className="unit-card__folds">
               <BuildFolds unit={unit} />
             </div>
+            {compare !== undefined && (
+              <div className="unit-card__compare">
+                <CompareControl matchId={compare.matchId} side={side} unit={unit} />
+              </div>
+            )}
           </div>
         </div>
       )}
