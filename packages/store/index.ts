@@ -33,6 +33,7 @@ export {
 export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
+export { atOnce } from './src/read/match-pages.ts';
 export type { MatchListOptions } from './src/read/matches.ts';
 export {
   type NewestBuild,

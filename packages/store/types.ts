@@ -238,6 +238,7 @@ export interface RatingPoint {
 
 /** One stored row of a rating. The same rating may stand in two. */
 export interface RatingSighting {
+  id: number;
   observedAt: string;
   rating: number;
   matchId: string | null;

@@ -54,6 +54,7 @@ import { counts, matchCount } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
 import * as fights from './read/fights.ts';
+import { atOnce } from './read/match-pages.ts';
 import { getMatch, listMatches, type MatchListOptions } from './read/matches.ts';
 import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
@@ -61,7 +62,7 @@ import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ra
 import { rotationExposure } from './read/rotation-exposure.ts';
 import { forgetChangedWeeks, sumUpPastWeeks } from './read/summed-weeks.ts';
 import { storeVersion } from './read/unchanged.ts';
-import { buildUnits, latestUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
+import { buildUnits, findUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import * as settings from './settings.ts';
 import * as shares from './shares.ts';
@@ -252,11 +253,21 @@ export class Store {
   }
 
   opponentRecords(): OpponentRecord[] {
-    return opponents.opponentRecords(this.#context);
+    return atOnce(this.readOpponents());
+  }
+
+  /** As `opponentRecords`, in short steps. */
+  readOpponents(): Generator<void, OpponentRecord[]> {
+    return opponents.readOpponents(this.#context);
   }
 
   latestUnitBuild(query: UnitBuildQuery): UnitBuildRef | null {
-    return latestUnitBuild(this.#context, query);
+    return atOnce(this.findUnitBuild(query));
+  }
+
+  /** As `latestUnitBuild`, in short steps. */
+  findUnitBuild(query: UnitBuildQuery): Generator<void, UnitBuildRef | null> {
+    return findUnitBuild(this.#context, query);
   }
 
   counts(): StoreCounts {

@@ -12,7 +12,11 @@ import {
 export interface StoredBuilds {
   detail(matchId: string): MatchDetailView | null;
   /** The newest other match in which that side fielded the unit. */
-  latest(templateId: number, side: SideName, excludeMatchId: string): { matchId: string } | null;
+  latest(
+    templateId: number,
+    side: SideName,
+    excludeMatchId: string,
+  ): Promise<{ matchId: string } | null> | { matchId: string } | null;
 }
 
 type Source = NonNullable<BuildComparison['source']>;
@@ -22,10 +26,10 @@ const EARLIER: readonly [SideName, Source['kind']][] = [
   ['opponent', 'opponent-earlier'],
 ];
 
-export function compareBuild(
+export async function compareBuild(
   { detail, latest }: StoredBuilds,
   { matchId, side, templateId }: CompareBuildRequest,
-): BuildComparison {
+): Promise<BuildComparison> {
   const match = detail(matchId);
   if (match === null) return nothing(coded('compare.unavailable.noMatch', { matchId }));
   const { team, displayName } = match.sides[side];
@@ -42,7 +46,7 @@ export function compareBuild(
   if (twin)
     return { ...found, other: twin, source: sourceOf('same-match', match, otherSide), unavailable: null };
   for (const [from, kind] of EARLIER) {
-    const newest = latest(templateId, from, matchId);
+    const newest = await latest(templateId, from, matchId);
     const earlier = newest && detail(newest.matchId);
     const other = earlier && fielded(earlier, from, templateId);
     if (other) return { ...found, other, source: sourceOf(kind, earlier, from), unavailable: null };

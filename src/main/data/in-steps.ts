@@ -1,4 +1,4 @@
-// Works on a long answer without holding up the others.
+// Works on a long answer step by step, so that it holds up no other.
 import { setImmediate } from 'node:timers/promises';
 
 /** How long the work may go on before whatever else is waiting gets its turn. */

@@ -64,8 +64,12 @@ function ratingFactsOf(
       const own = moments.filter((moment) => [null, account].includes(moment.account));
       return earlier ? [earlier, ...own] : own;
     });
-  return ({ matchId, playedAt, selfWon, selfTeam, self }) =>
-    ratingFactsFor(momentsOf(selfTeam && self.pseudonym), matchId, playedAt, selfWon !== null);
+  const byMatch = Map.groupBy(moments, ({ matchId }) => matchId);
+  return ({ matchId, playedAt, selfWon, selfTeam, self }) => {
+    const own = byMatch.get(matchId) ?? [];
+    const telling = own.length > 1 ? own : momentsOf(selfTeam && self.pseudonym);
+    return ratingFactsFor(telling, matchId, playedAt, selfWon !== null);
+  };
 }
 
 function later(instant: string, byMs: number): string {

@@ -13,18 +13,23 @@ import { matchRows } from './matches.ts';
 
 /** How many of the units that an opponent fields most are told. */
 const MOST_FIELDED = 5;
+const PLAYERS_AT_ONCE = 250;
 
 export type OpponentFacts = Pick<
   OpponentSummary,
   'pseudonym' | 'displayName' | 'guild' | 'region' | 'starLinkLevel' | 'firstSeen' | 'lastSeen'
 >;
 
-export function listOpponents({ store, view }: RecordContext): AnswerOf<'opponents.list'> {
+/** In short steps, as there can be tens of thousands. */
+export function* listOpponents({ store, view }: RecordContext): Generator<void, AnswerOf<'opponents.list'>> {
+  const records = yield* store.readOpponents();
   const notes = store.listOpponentNotes();
   const shown = view();
-  const opponents = store
-    .opponentRecords()
-    .map((record) => summaryOf(record, shown, noteOf(notes.get(record.pseudonym))));
+  const opponents: OpponentSummary[] = [];
+  for (const record of records) {
+    opponents.push(summaryOf(record, shown, noteOf(notes.get(record.pseudonym))));
+    if (opponents.length % PLAYERS_AT_ONCE === 0) yield;
+  }
   return { opponents, total: opponents.length };
 }
 

@@ -8,7 +8,9 @@ import { RatingMoments } from './rating-moments.ts';
 /** How far a match can lie from a rating whose account it tells. */
 const ACCOUNT_REACH_MS = 12 * 3_600_000;
 
-/** Each step reads a page of what is stored. */
+const POINTS_AT_ONCE = 5_000;
+
+/** Each step reads a page of what is stored, or makes some points of it. */
 export function* readRatingPoints(store: Store): Generator<void, RatingPoint[]> {
   const merged = new RatingMoments();
   for (const sightings of store.ratingSightings({ from: '', to: '~' })) {
@@ -16,25 +18,21 @@ export function* readRatingPoints(store: Store): Generator<void, RatingPoint[]> 
     yield;
   }
   const moments = merged.inOrder();
-  yield;
   const accountOf = accounts(moments);
-  return moments.map((moment, place) => {
-    const { observedAt, rating, matchId, sourcePacket, selfWon } = moment;
-    const account = accountOf?.(place);
-    return {
-      observedAt,
-      rating,
-      matchId,
-      source: sourcePacket === null ? 'history' : 'wire',
-      selfWon,
-      ...(account !== undefined && { account }),
-    };
-  });
+  const points: RatingPoint[] = [];
+  for (const { observedAt, rating, matchId, sourcePacket, selfWon } of moments) {
+    const source = sourcePacket === null ? 'history' : 'wire';
+    const point: RatingPoint = { observedAt, rating, matchId, source, selfWon };
+    if (accountOf) point.account = accountOf(points.length);
+    if (points.push(point) % POINTS_AT_ONCE === 0) yield;
+  }
+  return points;
 }
 
 /** Tells a moment's account by its place; null when no stored match names the player. */
 function accounts(moments: readonly RatingSighting[]): ((place: number) => string | null) | null {
-  const known = new Set(moments.flatMap(({ account }) => account ?? []));
+  const known = new Set<string>();
+  for (const { account } of moments) if (account !== null) known.add(account);
   const [only] = known;
   if (only === undefined) return null;
   if (known.size === 1) return () => only;

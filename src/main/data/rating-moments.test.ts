@@ -5,6 +5,7 @@ import { RatingMoments, ratingFactsFor } from './rating-moments.ts';
 const EVENING = '2026-11-18T20:';
 
 const seen = (time: string, rating: number, changes: Partial<RatingSighting> = {}): RatingSighting => ({
+  id: 1,
   observedAt: `${EVENING}${time}.000Z`,
   rating,
   matchId: null,

@@ -1,4 +1,5 @@
 // Makes the player's ratings out of their stored sightings, and tells what a match did to the rating.
+import { textAsc } from '@orvane/stats';
 import { containingWeek } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import type { RatingFacts } from '../catalog/decorate.ts';
@@ -13,44 +14,43 @@ export interface RatingMoment {
 /** How far the two sightings of one rating can lie apart. */
 export const SAME_RATING_MS = 3_600_000;
 
-interface TimedSighting extends RatingSighting {
-  at: number;
-}
-
-/** Joins the sightings of one rating. They are added in the order in which they are stored. */
+/** Joins the sightings of one rating. They are added in the order in which they are stored, and may be changed. */
 export class RatingMoments {
-  readonly #moments: TimedSighting[] = [];
-  readonly #alike = new Map<string, TimedSighting[]>();
+  readonly #moments: RatingSighting[] = [];
+  /** The latest moments by what tells them apart; more than one when several connections showed the same. */
+  readonly #latest = new Map<string, RatingSighting[]>();
 
   add(sightings: readonly RatingSighting[]): this {
     for (const sighting of sightings) {
-      const next = { ...sighting, at: Date.parse(sighting.observedAt) };
-      const { sourcePacket, sequence, rating } = next;
-      const alike = this.#alike.getOrInsertComputed(`${sourcePacket} ${sequence} ${rating}`, () => []);
-      const same = alike.findLast((earlier) => isSame(earlier, next));
-      if (same) join(same, next);
-      else {
-        alike.push(next);
-        this.#moments.push(next);
+      const key = `${sighting.sourcePacket} ${sighting.sequence} ${sighting.rating}`;
+      const latest = this.#latest.get(key)?.filter((earlier) => isNear(earlier, sighting)) ?? [];
+      const same = latest.findLast((earlier) => fitTogether(earlier, sighting));
+      if (same) {
+        join(same, sighting);
+        continue;
       }
+      this.#latest.set(key, [...latest, sighting]);
+      this.#moments.push(sighting);
     }
     return this;
   }
 
   /** One sighting for each rating: with the lobby's time, and the match that any of them names. */
   inOrder(): readonly RatingSighting[] {
-    return this.#moments.sort((a, b) => a.at - b.at);
+    return this.#moments.sort((a, b) => textAsc(a.observedAt, b.observedAt));
   }
 }
 
-function isSame(a: TimedSighting, b: TimedSighting): boolean {
-  const onOneConnection = a.connection === null || b.connection === null || a.connection === b.connection;
-  return onOneConnection && Math.abs(a.at - b.at) <= SAME_RATING_MS;
+function isNear(a: RatingSighting, b: RatingSighting): boolean {
+  return Math.abs(Date.parse(a.observedAt) - Date.parse(b.observedAt)) <= SAME_RATING_MS;
 }
 
-function join(moment: TimedSighting, other: TimedSighting): void {
+function fitTogether(a: RatingSighting, b: RatingSighting): boolean {
+  return a.connection === null || b.connection === null || a.connection === b.connection;
+}
+
+function join(moment: RatingSighting, other: RatingSighting): void {
   if (moment.ofMatch && !other.ofMatch) {
-    moment.at = other.at;
     moment.observedAt = other.observedAt;
     moment.ofMatch = false;
   }

@@ -35,7 +35,7 @@ import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { EvidencePasses } from '../evidence/passes.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { buildStatsReport } from '../reports/statistics.ts';
+import { statsReport } from '../reports/statistics.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import { battleLog } from './battle-log.ts';
 import { compareBuild } from './build-comparison.ts';
@@ -73,6 +73,7 @@ export class StoreDataSource implements DataSource {
   readonly #sharing: Sharing;
   readonly #diagnostics: Diagnostics;
   readonly #ratings: KeptAnswer<RatingPoint[]>;
+  readonly #opponents: KeptAnswer<AnswerOf<'opponents.list'>>;
   readonly #builds: BuildReports;
   readonly #emitter = new DataSourceEmitter();
   readonly #subscriptions: readonly (() => void)[];
@@ -89,6 +90,10 @@ export class StoreDataSource implements DataSource {
     this.#ratings = new KeptAnswer(
       () => store.version,
       () => inSteps(readRatingPoints(store)),
+    );
+    this.#opponents = new KeptAnswer(
+      () => `${store.version} ${this.#view.locale}`,
+      () => inSteps(listOpponents(this.#context)),
     );
     const { catalogs } = pipeline;
     const { equipment } = typeof catalogs === 'function' ? catalogs() : catalogs;
@@ -123,13 +128,13 @@ export class StoreDataSource implements DataSource {
     return ratingTimeline(await this.#ratings.get(), this.#view);
   }
 
-  compareBuild(request: CompareBuildRequest): BuildComparison {
+  compareBuild(request: CompareBuildRequest): Promise<BuildComparison> {
     const { store } = this.#context;
     return compareBuild(
       {
         detail: (matchId) => this.getMatch(matchId),
         latest: (templateId, side, excludeMatchId) =>
-          store.latestUnitBuild({ templateId, side, excludeMatchId }),
+          inSteps(store.findUnitBuild({ templateId, side, excludeMatchId })),
       },
       request,
     );
@@ -137,8 +142,8 @@ export class StoreDataSource implements DataSource {
 
   // ---- Opponents. ----
 
-  listOpponents(): AnswerOf<'opponents.list'> {
-    return listOpponents(this.#context);
+  listOpponents(): Promise<AnswerOf<'opponents.list'>> {
+    return this.#opponents.get();
   }
 
   getOpponent(pseudonym: string): OpponentDetail | null {
@@ -151,8 +156,8 @@ export class StoreDataSource implements DataSource {
 
   // ---- Reports. ----
 
-  stats({ weekOf = null }: StatsRequest): StatsReport {
-    return buildStatsReport(this.#context.store, this.#view, { weekOf });
+  async stats({ weekOf = null }: StatsRequest): Promise<StatsReport> {
+    return inSteps(statsReport(this.#context.store, this.#view, { weekOf }));
   }
 
   builds(): Promise<BuildsReport> {

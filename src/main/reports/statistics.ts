@@ -1,16 +1,20 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
 import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
+import { atOnce } from '@orvane/store';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { CountQueries } from './queries.ts';
 
-export function buildStatsReport(
+export function buildStatsReport(queries: CountQueries, view: CatalogView, scope: StatsScope): StatsReport {
+  return atOnce(statsReport(queries, view, scope));
+}
+
+/** The same with a step after each question, as the first ones after a start or a change take their time. */
+export function* statsReport(
   queries: CountQueries,
   view: CatalogView,
   { weekOf = null }: StatsScope,
-): StatsReport {
-  const scope = { weekOf };
-  const fights = queries.fightStatsAll(scope);
+): Generator<void, StatsReport> {
   const bySide = <Section>(section: (side: SideName) => Section) => ({
     self: section('self'),
     opponent: section('opponent'),
@@ -21,15 +25,25 @@ export function buildStatsReport(
     return { ...row, name: name ?? row.name, portrait };
   };
 
-  const sides = bySide((side) => ({
+  const scope = { weekOf };
+  const ofSide = (side: SideName) => ({
     units: queries.unitStats({ ...scope, side }),
     compositions: queries.compositionStats({ ...scope, side }),
-  }));
+  });
   const { weeks, withoutWeek } = queries.statsWeeks();
+  yield;
+  const fights = queries.fightStatsAll(scope);
+  yield;
+  const self = ofSide('self');
+  yield;
+  const sides = { self, opponent: ofSide('opponent') };
+  yield;
   const population = queries.statsPopulation(scope);
   const bans = queries.banStats(scope);
   const firstPick = queries.firstPickStats(scope);
   const rotation = queries.rotationExposure(scope);
+  const speed = queries.openingStats(scope);
+  yield;
   return {
     weekOf,
     weeks,
@@ -69,7 +83,7 @@ export function buildStatsReport(
         denominators,
       };
     }),
-    speed: queries.openingStats(scope),
+    speed,
   };
 }
 

@@ -11,6 +11,7 @@ import type {
 } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { QUALIFYING_SQL } from './fates.ts';
+import { type MatchPage, matchPages } from './match-pages.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
 
@@ -47,11 +48,9 @@ export function* newestBuilds(
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
   /** The templates that each player was seen with. */
   const seen = new Map<string, Set<number>>();
-  for (let last = { playedAt: '~', matchId: '0' }; ; ) {
+  for (const page of matchPages(driver, MATCHES_AT_ONCE)) {
     const found: FoundUnit[] = [];
-    const before = reach.counted;
-    visitSides(driver, last, (side, rows) => {
-      last = side;
+    visitSides(driver, page, (side, rows) => {
       if (side.side === 'self') reach.counted++;
       const { player, lineup } = side;
       if (lineup.length === 0) return;
@@ -68,15 +67,14 @@ export function* newestBuilds(
     for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
       yield readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE));
     }
-    if (reach.counted - before < MATCHES_AT_ONCE) break;
   }
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** Visits both sides of the next matches, with the rows of their fielded units. */
+/** Visits both sides of a page's counted matches, with the rows of their fielded units. */
 function visitSides(
   driver: SqliteDriver,
-  last: { playedAt: string; matchId: string },
+  { where, params }: MatchPage,
   visit: (side: Side, rows: number[]) => void,
 ): void {
   driver.visit(
@@ -92,8 +90,7 @@ function visitSides(
                    AND fielded = 1 AND template_id IS NOT NULL
                  ORDER BY slot)) AS units
        FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
-             WHERE ${QUALIFYING_SQL} AND (started_at, match_id) < (?, CAST(? AS INTEGER))
-             ORDER BY started_at DESC, match_id DESC LIMIT ${MATCHES_AT_ONCE}) AS counted
+             WHERE ${where} AND ${QUALIFYING_SQL} AND started_at IS NOT NULL) AS counted
        CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
        LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
        LEFT JOIN players USING (uid)
@@ -126,8 +123,7 @@ function visitSides(
         numbers.filter((_, place) => place % 2 === 0),
       );
     },
-    last.playedAt,
-    last.matchId,
+    ...params,
   );
 }
 

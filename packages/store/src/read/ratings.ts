@@ -1,8 +1,7 @@
 // Every rating that was observed, in the order of time.
 import type { RatingPoint, RatingSighting } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqlInteger } from '../driver.ts';
-import { idText } from '../ids.ts';
+import type { SqliteDriver, SqlValue } from '../driver.ts';
 import { flagOf } from './values.ts';
 
 export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
@@ -27,10 +26,7 @@ export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
   return points;
 }
 
-/** Where a reading of all sightings goes on. */
-type Place = [observedAt: string, id: SqlInteger];
-
-const PAGE = 2_000;
+const PAGE = 1_000;
 
 /**
  * The sightings of a span of time as they are stored, page by page: most ratings stand there twice, once more for the
@@ -40,15 +36,17 @@ export function* ratingSightings(
   { driver }: StoreContext,
   { from, to }: { from: string; to: string },
 ): Generator<RatingSighting[], void> {
-  const select = driver.prepare<SightingRow>(
-    `${SIGHTINGS} WHERE (observed_at, id) > (?, ?) AND observed_at <= ? ORDER BY observed_at, id LIMIT ${PAGE}`,
-  );
-  for (let place: Place = [from, 0]; ; ) {
-    const rows = select.all(...place, to);
-    yield rows.map(sightingOf);
-    const last = rows[PAGE - 1];
+  for (let place: [observedAt: string, id: number] = [from, 0]; ; ) {
+    const page = readSightings(
+      driver,
+      `(observed_at, id) > (?, ?) AND observed_at <= ? ORDER BY observed_at, id LIMIT ${PAGE}`,
+      ...place,
+      to,
+    );
+    yield page;
+    const last = page[PAGE - 1];
     if (!last) return;
-    place = [last.observed_at, last.id];
+    place = [last.observedAt, last.id];
   }
 }
 
@@ -59,44 +57,52 @@ export function ratingSightingBefore(
   account: string | null,
 ): RatingSighting | null {
   const ofAccount = account === null ? '' : 'AND (pseudonym IS NULL OR pseudonym = ?)';
-  const row = driver
-    .prepare<SightingRow>(
-      `${SIGHTINGS} WHERE observed_at < ? ${ofAccount} ORDER BY observed_at DESC, id DESC LIMIT 1`,
-    )
-    .get(before, ...(account === null ? [] : [account]));
-  return row ? sightingOf(row) : null;
+  const [newest = null] = readSightings(
+    driver,
+    `observed_at < ? ${ofAccount} ORDER BY observed_at DESC, id DESC LIMIT 1`,
+    before,
+    ...(account === null ? [] : [account]),
+  );
+  return newest;
 }
 
-const SIGHTINGS = `
-  SELECT id, observed_at, rating, match_id, source_packet, sequence, ingest_copy, pseudonym,
-         sighting.lobby_client_port, sighting.lobby_server_port, self_won
-  FROM rating_observations AS sighting LEFT JOIN players USING (uid) LEFT JOIN matches USING (match_id)`;
-
-interface SightingRow {
-  id: SqlInteger;
-  observed_at: string;
-  rating: number;
-  match_id: SqlInteger | null;
-  source_packet: number | null;
-  sequence: SqlInteger | null;
-  ingest_copy: 0 | 1;
-  pseudonym: string | null;
-  lobby_client_port: number | null;
-  lobby_server_port: number | null;
-  self_won: 0 | 1 | null;
-}
-
-function sightingOf(row: SightingRow): RatingSighting {
-  const { lobby_client_port: clientPort, lobby_server_port: serverPort } = row;
-  return {
-    observedAt: row.observed_at,
-    rating: row.rating,
-    matchId: idText(row.match_id),
-    sourcePacket: row.source_packet,
-    sequence: idText(row.sequence),
-    connection: clientPort === null || serverPort === null ? null : `${clientPort}:${serverPort}`,
-    ofMatch: row.ingest_copy === 1,
-    selfWon: flagOf(row.self_won),
-    account: row.pseudonym,
-  };
+function readSightings(driver: SqliteDriver, which: string, ...params: SqlValue[]): RatingSighting[] {
+  const sightings: RatingSighting[] = [];
+  driver.visit(
+    `SELECT count(visit(id, observed_at, rating, match, source_packet, sequence, connection, ingest_copy, self_won,
+                        pseudonym)) FROM (
+       SELECT id, observed_at, rating, CAST(match_id AS TEXT) AS match, source_packet, CAST(sequence AS TEXT) AS sequence,
+              sighting.lobby_client_port || ':' || sighting.lobby_server_port AS connection, ingest_copy, self_won,
+              pseudonym
+       FROM rating_observations AS sighting LEFT JOIN players USING (uid) LEFT JOIN matches USING (match_id)
+       WHERE ${which}
+     )`,
+    (
+      id: number,
+      observedAt: string,
+      rating: number,
+      matchId: string | null,
+      sourcePacket: number | null,
+      sequence: string | null,
+      connection: string | null,
+      isCopy: 0 | 1,
+      selfWon: 0 | 1 | null,
+      account: string | null,
+    ) => {
+      sightings.push({
+        id,
+        observedAt,
+        rating,
+        matchId,
+        sourcePacket,
+        sequence,
+        connection,
+        ofMatch: isCopy === 1,
+        selfWon: flagOf(selfWon),
+        account,
+      });
+    },
+    ...params,
+  );
+  return sightings;
 }

@@ -5,11 +5,14 @@ import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf, idText } from '../ids.ts';
 import { QUALIFYING_SQL } from './fates.ts';
+import { matchPages } from './match-pages.ts';
 import { statsPopulation } from './population.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, listOf, numbersOf } from './values.ts';
 
 // ---- The newest build of a unit. ----
+
+const MATCHES_AT_ONCE = 500;
 
 export interface UnitBuildQuery {
   templateId: number;
@@ -17,19 +20,27 @@ export interface UnitBuildQuery {
   excludeMatchId?: string | SqlInteger | null;
 }
 
-export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery): UnitBuildRef | null {
+/** Looks through the matches from the newest on, a page of them in each step. */
+export function* findUnitBuild(
+  { driver }: StoreContext,
+  query: UnitBuildQuery,
+): Generator<void, UnitBuildRef | null> {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
   const sideCondition = { self: 'AND side = self_team', opponent: 'AND side <> self_team' }[side] ?? '';
-  // From the newest match on, so that the search ends at the first one that fits.
-  const row = driver
-    .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
-      `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
-       WHERE template_id = ? AND fielded = 1 AND self_team IS NOT NULL AND match_id IS NOT ? ${sideCondition}
-       ORDER BY started_at DESC, match_id DESC LIMIT 1`,
-    )
-    .get(templateId, idOf(excludeMatchId));
-  return row ? { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side } : null;
+  for (const { where, params } of matchPages(driver, MATCHES_AT_ONCE)) {
+    const row = driver
+      .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
+        `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
+         WHERE ${where} AND template_id = ? AND fielded = 1 AND self_team IS NOT NULL AND match_id IS NOT ?
+           ${sideCondition}
+         ORDER BY started_at DESC, match_id DESC LIMIT 1`,
+      )
+      .get(...params, templateId, idOf(excludeMatchId));
+    if (row) return { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side };
+    yield;
+  }
+  return null;
 }
 
 // ---- All builds. ----
