@@ -48,7 +48,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'diagnostics':
       return <DiagnosticsScreen drift={facts.drift} onCopied={ways.toast} />;
     case 'settings':
-      return <SettingsScreen onSaved={ways.toast} onCosmoSection={facts.setCosmoSection} />;
+      return <SettingsScreen onSaved={ways.toast} />;
     case 'cosmo-bosses':
       return <BossesScreen onOpen={ways.openCosmoAttempt} onSettings={() => ways.navigate('settings')} />;
     case 'cosmo-attempt':

@@ -1,0 +1,134 @@
+// The language of the game's names and of the application's own words.
+import {
+  type CatalogInfo,
+  isUiLocale,
+  LOCALES,
+  type Locale,
+  type Settings,
+  UI_LOCALE_STATUS,
+  type UiLocale,
+  uiLocaleFor,
+} from '@orvane/shared';
+import { useEffect, useState } from 'react';
+import { Check, Field, Select } from '../kit/controls.tsx';
+import { Section } from '../kit/layout.tsx';
+import { catalogText, englishNode, englishUi, loadCatalog, t } from '../kit/messages.tsx';
+
+export const LOCALE_LABELS: Record<Locale, string> = {
+  en: 'English',
+  ko: '한국어',
+  ja: '日本語',
+  'zh-CN': '简体中文',
+  'zh-TW': '繁體中文',
+  th: 'ไทย',
+  id: 'Bahasa Indonesia',
+  vi: 'Tiếng Việt',
+};
+
+const PREVIEW_NOTICE = 'settings.language.preview.notice';
+
+export interface LanguageSectionProps {
+  settings: Pick<Settings, 'locale' | 'uiDrafts'>;
+  catalog: CatalogInfo;
+  onEdit(part: Partial<Settings>): void;
+}
+
+export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionProps) {
+  const { locale, uiDrafts } = settings;
+  const { app, data } = languageGroups();
+  const words = appWordsOf(locale, uiDrafts);
+  const source = catalog.present
+    ? t('settings.language.source', {
+        app: words,
+        build: catalog.build ?? '?',
+        patch: catalog.patchDate ?? '?',
+      })
+    : t('settings.language.noCatalog');
+  return (
+    <Section look="beside" title={t('settings.language.title')}>
+      <Field label={t('settings.language.label', { app: words })} help={source}>
+        {(control) => (
+          <Select
+            {...control}
+            value={locale}
+            onChange={({ target }) => onEdit({ locale: target.value as Locale })}
+          >
+            <optgroup label={t('settings.language.group.app')}>{app.map(localeOption)}</optgroup>
+            {data.length > 0 && (
+              <optgroup label={t('settings.language.group.data')}>{data.map(localeOption)}</optgroup>
+            )}
+          </Select>
+        )}
+      </Field>
+      {hasPreview(locale) && (
+        <>
+          <Check
+            checked={uiDrafts}
+            help={t('settings.language.preview.help')}
+            onChange={(on) => onEdit({ uiDrafts: on })}
+          >
+            {t('settings.language.preview.label')}
+          </Check>
+          <PreviewNotice locale={locale} />
+        </>
+      )}
+    </Section>
+  );
+}
+
+/** Languages in which the application itself can be used come first. */
+export function languageGroups(): { app: Locale[]; data: Locale[] } {
+  const released = (locale: Locale) => isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'released';
+  return { app: LOCALES.filter(released), data: LOCALES.filter((locale) => !released(locale)) };
+}
+
+export function hasPreview(locale: Locale): locale is UiLocale {
+  return isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'draft';
+}
+
+/** In what kind of words the application would speak with this choice. */
+export function appWordsOf(locale: Locale, drafts: boolean): 'english' | 'translated' | 'preview' {
+  const ui = uiLocaleFor(locale, { drafts });
+  if (ui === 'en' || !isUiLocale(ui)) return 'english';
+  return UI_LOCALE_STATUS[ui] === 'released' ? 'translated' : 'preview';
+}
+
+function localeOption(locale: Locale) {
+  return (
+    <option key={locale} value={locale} lang={locale} data-verbatim="">
+      {LOCALE_LABELS[locale]}
+    </option>
+  );
+}
+
+/** That the translation is a draft, in the language of the interface and in its own. */
+function PreviewNotice({ locale }: { locale: UiLocale }) {
+  const own = useOwnWords(locale);
+  return (
+    <p className="help">
+      {englishUi() ? t(PREVIEW_NOTICE) : englishNode(englishWords())}
+      {own !== null && (
+        <>
+          <br />
+          <span lang={locale} data-verbatim="">
+            {own}
+          </span>
+        </>
+      )}
+    </p>
+  );
+}
+
+const englishWords = () => catalogText('en', PREVIEW_NOTICE) ?? '';
+
+function useOwnWords(locale: UiLocale): string | null {
+  const [loaded, setLoaded] = useState<UiLocale | null>(null);
+  useEffect(() => {
+    // Without its texts the notice is there in English.
+    loadCatalog(locale).then(
+      () => setLoaded(locale),
+      () => undefined,
+    );
+  }, [locale]);
+  return loaded === locale ? catalogText(locale, PREVIEW_NOTICE) : null;
+}

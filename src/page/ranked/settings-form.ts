@@ -1,0 +1,60 @@
+// The settings as they are being edited: what is stored, what is typed, and whether they differ.
+import type { CodedMessage, Settings, SettingsPatch } from '@orvane/shared';
+
+export interface SettingsForm {
+  saved: Settings;
+  draft: Settings;
+}
+
+export type SettingsFormAction =
+  { type: 'edit'; part: Partial<Settings> } | { type: 'saved'; settings: Settings };
+
+export function settingsForm(settings: Settings): SettingsForm {
+  return { saved: settings, draft: settings };
+}
+
+export function settingsFormReducer(form: SettingsForm, action: SettingsFormAction): SettingsForm {
+  return action.type === 'saved'
+    ? settingsForm(action.settings)
+    : { ...form, draft: { ...form.draft, ...action.part } };
+}
+
+export function settingsFormDirty({ saved, draft }: SettingsForm): { any: boolean; feed: boolean } {
+  return {
+    any: JSON.stringify(draft) !== JSON.stringify(saved),
+    feed: draft.updateFeedUrl !== saved.updateFeedUrl,
+  };
+}
+
+/** What Save sends: all that this screen edits, changed or not. */
+export function settingsPatch({ draft }: SettingsForm): SettingsPatch {
+  const { evidenceRetention, launchCaptureOnStart, interfaceOverride, locale, uiDrafts } = draft;
+  const { updateFeedUrl, checkUpdatesOnLaunch, checkCatalogOnLaunch } = draft;
+  return {
+    evidenceRetention,
+    launchCaptureOnStart,
+    interfaceOverride,
+    locale,
+    updateFeedUrl,
+    checkUpdatesOnLaunch,
+    checkCatalogOnLaunch,
+    uiDrafts,
+  };
+}
+
+/** The field that a refusal is about, where its message names one. */
+export function refusedField(refusal: CodedMessage | string | null): 'days' | 'count' | 'feed' | null {
+  if (refusal === null || typeof refusal === 'string') return null;
+  switch (refusal.code) {
+    case 'error.settings.retention-days':
+      return 'days';
+    case 'error.settings.retention-count':
+      return 'count';
+    case 'error.settings.feed-url':
+    case 'error.settings.feed-url-length':
+    case 'error.feed-not-confirmed':
+      return 'feed';
+    default:
+      return null;
+  }
+}

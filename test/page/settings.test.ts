@@ -1,0 +1,66 @@
+// The settings in a real browser: a refused value stands beside its field, and nothing typed is lost.
+import { coded, type SettingsPatch } from '@orvane/shared';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+
+const sample = sampleAnswers();
+let browser: Browser;
+let window: OpenedPage;
+const patches: SettingsPatch[] = [];
+
+beforeAll(async () => {
+  browser = await startBrowser();
+  window = await openPage(browser, {
+    answer: (channel, request) => {
+      if (channel === 'settings.set') {
+        const patch = request as SettingsPatch;
+        patches.push(patch);
+        if (patch.evidenceRetention?.days === 0) {
+          const refusal = coded('error.settings.retention-days', { min: 1, max: 3650 });
+          throw new Error(`orvane-error:${JSON.stringify(refusal)}`);
+        }
+      }
+      return sample.answer(channel, request as never);
+    },
+  });
+  await window.page.click('[data-rail] [data-screen="settings"]');
+  await window.page.getByText('Evidence retention').first().waitFor();
+  await window.settled();
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+test('a refused number is told beside its field, stays as typed, and can be mended', async () => {
+  const { page } = window;
+  const save = page.getByRole('button', { name: 'Save changes' });
+  expect(await save.isDisabled()).toBe(true);
+  await page.getByLabel('Start capture when Orvane opens').check();
+  await page.getByLabel('Keep slices for a number of days').check();
+  const days = page.getByLabel('Days to keep');
+  await days.fill('');
+  await save.click();
+  const words = 'Days to keep must be a whole number from 1 to 3,650.';
+  await page.getByText(`Settings were not saved: ${words}`).waitFor();
+  expect(await page.locator('.field', { has: days }).getByText(words).isVisible()).toBe(true);
+  expect([await days.inputValue(), await days.getAttribute('aria-invalid')]).toEqual(['', 'true']);
+
+  await days.fill('30');
+  await save.click();
+  await page.getByText('Settings saved.').waitFor();
+  expect(patches.at(-1)).toMatchObject({
+    evidenceRetention: { mode: 'keep-days', days: 30 },
+    launchCaptureOnStart: true,
+  });
+  expect(await save.isDisabled()).toBe(true);
+
+  // A change taken back is no change.
+  const capture = page.getByLabel('Start capture when Orvane opens');
+  await capture.uncheck();
+  expect(await save.isDisabled()).toBe(false);
+  await capture.check();
+  expect(await save.isDisabled()).toBe(true);
+});
