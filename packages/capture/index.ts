@@ -14,6 +14,7 @@ export {
   orderedValues,
   pyIndex,
 } from './src/decoded.ts';
+export { errorMessage } from './src/error-message.ts';
 export {
   connectionKey,
   emptyPlace,

@@ -1,5 +1,4 @@
 // The names of a packet's flow, found again by its addresses and ports without building a text.
-import type { FlowStream } from './flow-stream.ts';
 import {
   connectionKey,
   flowAt,
@@ -10,7 +9,7 @@ import {
 } from './headers.ts';
 import type { Direction, Flow } from './types.ts';
 
-export interface FlowNames {
+export interface FlowNames<Stream = unknown> {
   flow: Flow;
   key: string;
   /** The key of the connection's other direction. */
@@ -18,11 +17,11 @@ export interface FlowNames {
   connectionKey: string;
   direction: Direction;
   /** The stream that opened with these names, while it is open: most packets find it here without a look-up. */
-  stream: FlowStream | null;
+  stream: Stream | null;
 }
 
-interface Entry {
-  names: FlowNames;
+interface Entry<Stream> {
+  names: FlowNames<Stream>;
   addresses: Uint8Array;
   sport: number;
   dport: number;
@@ -31,10 +30,10 @@ interface Entry {
 const SLOTS = 4096;
 
 /** Remembers one flow a slot. Two flows that meet in a slot cost each other time, never a wrong name or more memory. */
-export class FlowNameCache {
-  readonly #slots = new Array<Entry | undefined>(SLOTS);
+export class FlowNameCache<Stream> {
+  readonly #slots = new Array<Entry<Stream> | undefined>(SLOTS);
 
-  find(packet: Uint8Array, place: SegmentPlace): FlowNames {
+  find(packet: Uint8Array, place: SegmentPlace): FlowNames<Stream> {
     const { addresses, sport, dport } = place;
     const length = place.ipVersion === 4 ? 8 : 32;
     const hosts = packet[addresses + length / 2 - 1]! * 31 + packet[addresses + length - 1]!;
@@ -49,7 +48,7 @@ export class FlowNameCache {
       return known.names;
     }
     const flow = flowAt(packet, place);
-    const names = {
+    const names: FlowNames<Stream> = {
       flow,
       key: flowKeyString(flow),
       reverseKey: flowKeyString(reverseFlow(flow)),
@@ -63,7 +62,7 @@ export class FlowNameCache {
   }
 }
 
-function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry): boolean {
+function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry<unknown>): boolean {
   if (addresses.length !== length) return false;
   for (let i = 0; i < length; i++) {
     if (packet[at + i] !== addresses[i]) return false;

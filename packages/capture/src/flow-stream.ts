@@ -33,7 +33,7 @@ export function signedDistance(seq: number, anchor: number): number {
 }
 
 export class FlowStream {
-  readonly names: FlowNames;
+  readonly names: FlowNames<FlowStream>;
   /** Stream offset of the first byte of this life of the flow. */
   readonly start: number;
   /** Everything below was delivered or declared missing. */
@@ -56,7 +56,7 @@ export class FlowStream {
   readonly #backlog: Backlog;
 
   constructor(
-    names: FlowNames,
+    names: FlowNames<FlowStream>,
     sequence: number,
     start: number,
     windowBytes: number,

@@ -82,8 +82,10 @@ interface FlowOrder {
   resume: number;
 }
 
+type Names = FlowNames<FlowStream>;
+
 interface Closing {
-  names: FlowNames;
+  names: Names;
   /** The packet with the second FIN. */
   packet: CapturedPacket;
 }
@@ -153,7 +155,7 @@ export class TcpFeeder {
 
   /** The segment of the packet being fed. */
   readonly #place = emptyPlace();
-  readonly #names = new FlowNameCache();
+  readonly #names = new FlowNameCache<FlowStream>();
 
   constructor(options: TcpFeederOptions = {}) {
     this.#options = { ...DEFAULTS, ...options, ...(options.strict ? STRICT : null) };
@@ -326,7 +328,7 @@ export class TcpFeeder {
 
   /** The segment's flow, refreshed. Only payload opens one. */
   #touchedFlow(
-    names: FlowNames,
+    names: Names,
     sequence: number,
     length: number,
     packet: CapturedPacket,
@@ -338,7 +340,7 @@ export class TcpFeeder {
     return flow;
   }
 
-  #open(names: FlowNames, sequence: number, packet: CapturedPacket, into: ChainEvent[]): FlowStream {
+  #open(names: Names, sequence: number, packet: CapturedPacket, into: ChainEvent[]): FlowStream {
     const { maxFlows, overlapWindowBytes, recordFlowOrder } = this.#options;
     if (this.#flows.size >= maxFlows) this.#evict(packet, into);
     const order = this.#flowOrders.get(names.key);
@@ -394,7 +396,7 @@ export class TcpFeeder {
   }
 
   /** Tells a repeated SYN and the handshake's answer from a new connection on the same addresses and ports. */
-  #noteSyn(names: FlowNames, packet: CapturedPacket, into: ChainEvent[]): void {
+  #noteSyn(names: Names, packet: CapturedPacket, into: ChainEvent[]): void {
     const { seq, ack, flags, payloadStart, payloadEnd } = this.#place;
     const { syns, connections } = this.#book;
     const known = syns.get(names.key);
@@ -421,7 +423,7 @@ export class TcpFeeder {
    * A connection ends with the FIN of its second direction: until then the other side may still send. What is missing
    * before a FIN is waited for as long as for any hole.
    */
-  #noteFin(names: FlowNames, position: number, packet: CapturedPacket, into: ChainEvent[]): void {
+  #noteFin(names: Names, position: number, packet: CapturedPacket, into: ChainEvent[]): void {
     const { fins } = this.#book.join(names.connectionKey, names.key, packet);
     fins.set(names.key, position);
     if (fins.size > 1) {
@@ -434,7 +436,7 @@ export class TcpFeeder {
   }
 
   /** Ends a connection with both FINs unless bytes before one of them are still missing. */
-  #endIfWhole(names: FlowNames, now: bigint, into: ChainEvent[]): void {
+  #endIfWhole(names: Names, now: bigint, into: ChainEvent[]): void {
     const { fins } = this.#book.connections.get(names.connectionKey) ?? {};
     for (const [flowKey, fin] of fins ?? []) if (this.#flows.get(flowKey)?.lacks(fin)) return;
     this.#expireConnection(names, 'fin', now, into);
@@ -449,12 +451,7 @@ export class TcpFeeder {
     }
   }
 
-  #expireConnection(
-    names: FlowNames,
-    reason: 'rst' | 'fin' | 'reused',
-    now: bigint,
-    into: ChainEvent[],
-  ): void {
+  #expireConnection(names: Names, reason: 'rst' | 'fin' | 'reused', now: bigint, into: ChainEvent[]): void {
     const { connections, syns } = this.#book;
     this.#closing.delete(names.connectionKey);
     let last: FlowStream | undefined;

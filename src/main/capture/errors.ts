@@ -1,7 +1,10 @@
 // The one error of everything done with the capture program, and how its words become a message for the player.
+import { errorMessage } from '@orvane/capture';
 import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
 import { english } from '../words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
+
+export { errorMessage };
 
 type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
 export type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
@@ -69,10 +72,6 @@ export function captureSentence(key: CaptureKey, params: CaptureParams | null): 
 export function adviceWords(key: AdviceKey, params?: CaptureParams): CaptureWords {
   const text = english(`preflight.advice.${key}`, codedParams(params ?? {}));
   return params ? { key, params, text } : { key, text };
-}
-
-export function errorMessage(cause: unknown): string {
-  return cause instanceof Error ? cause.message : String(cause);
 }
 
 /** The player's words of a failure, or its plain message when it has none. */

@@ -1,5 +1,6 @@
 // The application's log: one JSON object a line in a file that rotates, and the newest entries in memory.
 // A write that fails never reaches the caller: it is counted, retried and reported once the file works again.
+
 import {
   appendFileSync,
   closeSync,
@@ -11,6 +12,7 @@ import {
   statSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 
 export type LogLevel = 'info' | 'warn' | 'error';
 export type LogScalar = string | number | boolean | null;
@@ -115,8 +117,6 @@ interface WriteFailure {
   dropped: number;
 }
 
-const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 /** Whether the file ends in the middle of a line, as a disk that ran full leaves it. */
 export function endsMidLine(path: string): boolean {
   let file: number;
@@ -167,7 +167,7 @@ export class JsonLinesLogger {
     try {
       this.#makeFolder();
     } catch (error) {
-      this.#failed(this.#now(), errorText(error), 0, 0);
+      this.#failed(this.#now(), errorMessage(error), 0, 0);
     }
   }
 
@@ -233,7 +233,7 @@ export class JsonLinesLogger {
       appendFileSync(this.path, text, { mode: 0o600 });
       this.#writes += 1;
     } catch (error) {
-      this.#failed(at, errorText(error), 1);
+      this.#failed(at, errorMessage(error), 1);
       return;
     }
     if (resumed) {
@@ -267,7 +267,7 @@ export class JsonLinesLogger {
       this.#rotateError = null;
     } catch (error) {
       const first = this.#rotateError === null;
-      this.#rotateError = errorText(error);
+      this.#rotateError = errorMessage(error);
       if (!first) return;
       const fields = { path: rotated, error: this.#rotateError };
       this.#show({ ts: at.toISOString(), level: 'warn', event: 'log.rotate-failed', fields });

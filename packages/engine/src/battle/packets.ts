@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   at,
   type Decoded,
+  errorMessage,
   type NonFiniteCounter,
   orderedValues,
   PID_BATTLE_NEXT_TURN_NOT,
@@ -10,7 +11,6 @@ import {
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
-import { errorText } from '../error-text.ts';
 import { decodeKnownFrame } from '../match/readers.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
@@ -100,7 +100,7 @@ export function collectPackets(
     try {
       decoded = decodeKnownFrame(frame, schema, remarks.nonFinite);
     } catch (error) {
-      const why = errorText(error);
+      const why = errorMessage(error);
       if (isSelection) {
         addIssue(
           remarks.issues,

@@ -1,6 +1,7 @@
 import {
   at,
   collectCaptureFrames,
+  errorMessage,
   type FrameEvent,
   orderedValues,
   type ProtocolSchema,
@@ -11,7 +12,6 @@ import { Rng } from '../../../../src/main/fixture/rng.ts';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { createProtocol, type Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
-import { errorText } from '../error-text.ts';
 import { dumpsJson } from '../json.ts';
 import { schema as shipped } from '../test-frames.ts';
 import type { BattleEventRecord } from '../types.ts';
@@ -33,7 +33,7 @@ function outcome(read: (counter: { nonFiniteFloats: number }) => BattleEventReco
   try {
     return { text: dumpsJson(read(counter)), ...counter };
   } catch (error) {
-    return { fault: errorText(error), ...counter };
+    return { fault: errorMessage(error), ...counter };
   }
 }
 

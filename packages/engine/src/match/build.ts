@@ -4,6 +4,7 @@ import {
   type Decoded,
   DecodeError,
   enumName,
+  errorMessage,
   type FrameEvent,
   findEnumName,
   isServerPort,
@@ -25,7 +26,6 @@ import {
   streamKey,
 } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
-import { errorText } from '../error-text.ts';
 import type {
   DecodedMatch,
   MatchBuildOptions,
@@ -215,7 +215,7 @@ export function buildPlacedMatch(
   try {
     enrichMatch(result, typeof options.catalogs === 'function' ? options.catalogs() : options.catalogs);
   } catch (error) {
-    result.lookup = { warning: errorText(error) };
+    result.lookup = { warning: errorMessage(error) };
   }
   return { result, selfAttribution: attribution };
 }
@@ -296,7 +296,7 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
       found.failures.push({
         packet_id: frame.packetId,
         sequence: frame.sequence,
-        error: errorText(error),
+        error: errorMessage(error),
       });
     }
   }

@@ -2,6 +2,7 @@
 import {
   type DecodedObject,
   type EnumValue,
+  errorMessage,
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
@@ -17,7 +18,6 @@ import {
   PID_BATTLE_START_NOT,
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 } from '../battle/constants.ts';
-import { errorText } from '../error-text.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
@@ -237,7 +237,7 @@ export class Recording {
       this.counts[kind] += 1;
     } catch (error) {
       this.counts.failed += 1;
-      this.counts.failure ??= errorText(error);
+      this.counts.failure ??= errorMessage(error);
     }
   }
 }

@@ -1,11 +1,6 @@
 // Which frames are another game mode's, and which of them lie in one packet with frames that are not.
-import type { Claimer } from '../types.ts';
+import { isClaimed } from './frame-kinds.ts';
 import type { Attributed, OpenPacket, SessionState } from './state.ts';
-
-/** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */
-export function isClaimed(claimer: Claimer | null, att: Attributed): boolean {
-  return claimer !== null && (att.claimedEnd || claimer.claimed(att.frame));
-}
 
 /** Puts a frame among those that end in the same packet, and settles the packet that its flow has left. */
 export function joinPacket(session: SessionState, att: Attributed): void {

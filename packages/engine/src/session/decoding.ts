@@ -4,6 +4,7 @@ import {
   type Decoded,
   type DecodedObject,
   dictGet,
+  errorMessage,
   genericNumbered,
   isDict,
   orderedValues,
@@ -11,7 +12,6 @@ import {
   pyIsInt,
   ticksToIsoString,
 } from '@orvane/capture';
-import { errorText } from '../error-text.ts';
 import { digestEnd, digestStart } from '../match/extras.ts';
 import { decodeKnownFrame, nonFiniteWarning } from '../match/readers.ts';
 import type { EndDigest, Integer, RankHistoryEntry, StartDigest } from '../types.ts';
@@ -34,7 +34,7 @@ export function decode(
     if (counter.nonFiniteFloats > 0) warnOf(`: ${nonFiniteWarning(counter.nonFiniteFloats)}`);
   } catch (error) {
     att.packet = null;
-    att.decodeError = errorText(error);
+    att.decodeError = errorMessage(error);
     warnOf(` failed to decode: ${att.decodeError}`);
   }
   return att.packet;

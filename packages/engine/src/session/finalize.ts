@@ -1,6 +1,5 @@
 // Brings a closed match to its end: its record, its holds and warnings, and its evidence.
-import { flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
-import { errorText } from '../error-text.ts';
+import { errorMessage, flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
 import { buildPlacedMatch } from '../match/build.ts';
 import { breakSkillDisagreement } from '../match/extras.ts';
 import { sideUid } from '../match/readers.ts';
@@ -97,7 +96,7 @@ function buildOrHold(
     match.placed = { selfUid: pyIsInt(uid) ? uid : null, attribution: selfAttribution };
     return result;
   } catch (error) {
-    const text = errorText(error);
+    const text = errorMessage(error);
     const reasons = [`build-failure: ${text}`];
     for (const { frame, decodeError } of match.frames) {
       if (!isBattleStart(frame) || decodeError === null) continue;
@@ -117,7 +116,7 @@ function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string>
   try {
     known = [...knownSelfUids()];
   } catch (error) {
-    match.warnings.push(`known self uids unavailable: ${errorText(error)}`);
+    match.warnings.push(`known self uids unavailable: ${errorMessage(error)}`);
   }
   yield* known;
 }

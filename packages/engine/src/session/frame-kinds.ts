@@ -11,6 +11,19 @@ import {
   PID_VERIFY_REQ,
 } from '@orvane/capture';
 import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
+import type { Claimer } from '../types.ts';
+
+/** A frame that the session keeps. */
+export interface KeptFrame {
+  readonly frame: FrameEvent;
+  /** A battle end of another game mode. */
+  claimedEnd: boolean;
+}
+
+/** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */
+export function isClaimed(claimer: Claimer | null, { claimedEnd, frame }: KeptFrame): boolean {
+  return claimer !== null && (claimedEnd || claimer.claimed(frame));
+}
 
 /** Anything that the client did not send counts as the server's. */
 export function isServerFrame(frame: FrameEvent): boolean {

@@ -1,6 +1,12 @@
 // The lobby's frames of late: a list that forgets its oldest frames by capture time and by their number.
-import { isClaimed } from './claims.ts';
-import type { Attributed, SessionSettings } from './state.ts';
+import type { Claimer } from '../types.ts';
+import { isClaimed, type KeptFrame } from './frame-kinds.ts';
+
+interface LookBackSettings {
+  readonly claimer: Claimer | null;
+  readonly maxLobbyFrames: number;
+  readonly lobbyLookbackSeconds: number;
+}
 
 /**
  * Another mode's frames do not count toward the cap, and only asking for each frame tells which those are.
@@ -9,32 +15,32 @@ import type { Attributed, SessionSettings } from './state.ts';
  */
 const UNCOUNTED = 512;
 
-export class LookBack {
-  readonly #settings: SessionSettings;
-  #frames: Attributed[] = [];
+export class LookBack<Kept extends KeptFrame> {
+  readonly #settings: LookBackSettings;
+  #frames: Kept[] = [];
   /** How many frames may still come before they must be counted. */
   #room: number;
   #dropped = 0;
   /** The oldest frame when it was last looked at, and the last time at which it is young enough. */
-  #oldest: Attributed | undefined;
+  #oldest: Kept | undefined;
   #oldestUntil = 0n;
 
-  constructor(settings: SessionSettings) {
+  constructor(settings: LookBackSettings) {
     this.#settings = settings;
     this.#room = settings.maxLobbyFrames;
   }
 
-  get newest(): Attributed | undefined {
+  get newest(): Kept | undefined {
     return this.#frames.at(-1);
   }
 
-  add(att: Attributed): void {
+  add(att: Kept): void {
     this.#frames.push(att);
     this.#room -= 1;
   }
 
   /** Puts older frames back in front. */
-  putBack(frames: readonly Attributed[]): void {
+  putBack(frames: readonly Kept[]): void {
     this.#frames = [...frames, ...this.#frames];
     this.#room -= frames.length;
   }
@@ -55,7 +61,7 @@ export class LookBack {
     this.#drop(stale);
   }
 
-  #keptUntil({ frame }: Attributed): bigint {
+  #keptUntil({ frame }: Kept): bigint {
     const ticks = Math.floor(this.#settings.lobbyLookbackSeconds * frame.tsResolution);
     return frame.arrivalTicks + BigInt(Math.min(ticks, Number.MAX_SAFE_INTEGER));
   }
@@ -66,7 +72,7 @@ export class LookBack {
   }
 
   /** Takes all frames out, in arrival order. */
-  take(): Attributed[] {
+  take(): Kept[] {
     this.#count();
     const frames = this.#frames;
     this.#frames = [];
@@ -74,7 +80,7 @@ export class LookBack {
     return frames;
   }
 
-  remove(frames: ReadonlySet<Attributed>): void {
+  remove(frames: ReadonlySet<Kept>): void {
     this.#frames = this.#frames.filter((att) => !frames.has(att));
   }
 

@@ -9,10 +9,10 @@ import {
 } from '@orvane/capture';
 import { arenaPacket, BATTLE_ACTION_IDS, PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { noteUnknown } from './bursts.ts';
-import { isClaimed, joinPacket } from './claims.ts';
+import { joinPacket } from './claims.ts';
 import { verifyUid } from './decoding.ts';
 import { claimedEnd, routeEnd } from './ends.ts';
-import { isClientVerify, isServerFrame, opensMatch, resumesFight } from './frame-kinds.ts';
+import { isClaimed, isClientVerify, isServerFrame, opensMatch, resumesFight } from './frame-kinds.ts';
 import { onMatchFrame, openMatch } from './lifecycle.ts';
 import { flushHeld, onLobbyFrame, toWindow } from './lobby.ts';
 import { LookBack } from './look-back.ts';

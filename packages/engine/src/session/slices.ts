@@ -4,14 +4,15 @@ import {
   cutsWithin,
   type EvidenceSlice,
   encodeEvidenceSlice,
+  errorMessage,
   evidencePacketIndexes,
   selectEvidencePackets,
   ticksBetween,
   uncutBytes,
 } from '@orvane/capture';
-import { errorText } from '../error-text.ts';
 import type { DecodedMatch, SessionMatch } from '../types.ts';
-import { claimedBeside, isClaimed } from './claims.ts';
+import { claimedBeside } from './claims.ts';
+import { isClaimed } from './frame-kinds.ts';
 import { isoOf, matchIdText, warn } from './reports.ts';
 import { snapshot } from './snapshot.ts';
 import type { Attributed, SessionState, SliceJob, TrackedMatch } from './state.ts';
@@ -146,7 +147,7 @@ function writeSlice(session: SessionState, job: SliceJob): { bytes: number; path
     const path = writeEvidence({ matchKey: match.key, matchId, bytes, packets, interfaces, missingPackets });
     return { bytes: bytes.length, path };
   } catch (error) {
-    notWritten(errorText(error));
+    notWritten(errorMessage(error));
     return { bytes: bytes.length, path: null };
   }
 }

@@ -11,9 +11,8 @@ import type {
   StartDigest,
 } from '../types.ts';
 import { schemaVersion } from './bursts.ts';
-import { isClaimed } from './claims.ts';
 import { endDigest, rankHistory, startDigest, verifyUid } from './decoding.ts';
-import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
+import { isBattleStart, isClaimed, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { isoOf, matchIdText } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 import { attributed } from './window.ts';

@@ -40,7 +40,7 @@ export interface SessionState {
   /** The match whose lobby window is open. */
   owner: TrackedMatch | null;
   /** The lobby's frames while no match owns the lobby. */
-  readonly pending: LookBack;
+  readonly pending: LookBack<Attributed>;
   parked: ParkedEnd[];
   readonly keptQueues: Map<string, KeptQueue>;
   /** The arrival ticks of each flow's recent frames with unknown packet ids. */
@@ -114,7 +114,7 @@ export interface TrackedConnection {
   /** The client named itself while the connection was unclassified. */
   verified: boolean;
   /** What it gave the lobby, so that a connection found to be a battle's can take it back. */
-  readonly routed: LookBack;
+  readonly routed: LookBack<Attributed>;
   headless: FrameRun | null;
   lobbyTraffic: boolean;
   lobbyBattle: FrameRun | null;

@@ -1,7 +1,7 @@
 // Sorts what a match gathered, on its own connection and in its lobby window, into its own frames and the others.
 import { type FrameEvent, PID_BATTLE_END_NOT, pyRepr } from '@orvane/capture';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
-import { isClaimed } from './claims.ts';
+import { isClaimed } from './frame-kinds.ts';
 import { addGap } from './reports.ts';
 import type { Attributed, FlowGaps, SessionState, TrackedMatch } from './state.ts';
 
