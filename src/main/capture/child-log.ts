@@ -1,13 +1,13 @@
 // The file that keeps what the capture program complains of, under one header line for each start.
 import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { captureFailure, errorMessage } from './errors.ts';
+import { captureFailure, errorMessage, LOG_HEADER } from './errors.ts';
 
 const TAIL_BYTES = 2048;
 
 /** Writes the header and opens the file for the child. Fails with a `CaptureError`. */
 export function openChildLog(path: string, header: string): number {
   try {
-    appendFileSync(path, `--- ${header}\n`, { mode: 0o600 });
+    appendFileSync(path, `${LOG_HEADER}${header}\n`, { mode: 0o600 });
     return openSync(path, 'a');
   } catch (error) {
     throw captureFailure('spawn-failed', 'log-unopenable', { path, error: errorMessage(error) });

@@ -81,10 +81,22 @@ export function captureText(error: unknown): CaptureWords | string {
   return params ? { key, params, text: message } : { key, text: message };
 }
 
-/** How a child ended, in one line. */
-export function describeExit(exit: ExitInfo): string {
-  if (exit.error !== null) return exit.error;
-  return exit.signal === null ? `code ${exit.code ?? 'unknown'}` : `signal ${exit.signal}`;
+/** How a child ended, in one line, with its own word why. */
+export function describeExit({ error, signal, code, stderrTail }: ExitInfo): string {
+  if (error !== null) return error;
+  if (signal !== null) return `signal ${signal}`;
+  const complaint = code === 0 ? null : complaintOf(stderrTail.slice(stderrTail.lastIndexOf(LOG_HEADER) + 1));
+  return `code ${code ?? 'unknown'}${complaint === null ? '' : `: ${complaint}`}`;
+}
+
+/** How the header of each start begins in the capture program's log. */
+export const LOG_HEADER = '--- ';
+const ANNOUNCEMENT = /^(--|Capturing on\b|File:|Packets (captured|received))/;
+
+/** The first thing that the capture program complained of, without its full stop. */
+export function complaintOf(errorOutput: string): string | null {
+  const lines = errorOutput.split('\n').map((line) => line.trim());
+  return lines.find((line) => line !== '' && !ANNOUNCEMENT.test(line))?.replace(/\.$/, '') ?? null;
 }
 
 export function captureCoded(words: CaptureWords): CodedMessage {

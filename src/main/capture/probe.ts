@@ -7,7 +7,7 @@ import {
   SIMPLE_PACKET_BLOCK,
 } from '@orvane/capture';
 import { CAPTURE_FILTER, dumpcapProbeArgv } from './dumpcap.ts';
-import { type CaptureError, captureFailure, errorMessage } from './errors.ts';
+import { type CaptureError, captureFailure, complaintOf, errorMessage } from './errors.ts';
 import type { AdapterProbe, ProcessStarter } from './types.ts';
 
 export interface ProbeOptions {
@@ -98,12 +98,9 @@ export function probeFailure(
   signal: string | null,
   errorOutput: string,
 ): CaptureError {
-  const complaint = errorOutput
-    .split('\n')
-    .map((line) => line.trim())
-    .find((line) => line !== '' && !/^(Capturing on\b|File:)/.test(line));
+  const complaint = complaintOf(errorOutput);
   const ending = code === null ? `signal ${signal ?? 'unknown'}` : `exit ${code}`;
-  const status = complaint ? `${ending}: ${complaint.replace(/\.$/, '')}` : ending;
+  const status = complaint ? `${ending}: ${complaint}` : ending;
   return captureFailure('probe-failed', 'probe-failed', { adapter, status });
 }
 

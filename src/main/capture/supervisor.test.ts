@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { captureCoded, captureText } from './errors.ts';
+import { captureCoded, captureText, describeExit } from './errors.ts';
 import { DumpcapSupervisor, type SupervisorOptions } from './supervisor.ts';
 import type { ProcessStarter, SupervisorEvents } from './types.ts';
 
@@ -248,4 +248,17 @@ test('a first child that cannot start is the caller’s failure', async () => {
   expect(missing.status()).toMatchObject({ state: 'failed', pid: null });
   const logless = scripted('exit 0', { logPath: join(dir, 'none', 'capture.log') });
   await expect(logless.start()).rejects.toMatchObject({ code: 'spawn-failed', key: 'log-unopenable' });
+});
+
+test('an exit is told with what the capture program complained of in that run', async () => {
+  const exits: string[] = [];
+  const supervisor = scripted(
+    `if [ -e "$0.once" ]; then exit 1; fi; touch "$0.once"
+     printf "Capturing on 'en0'\\ndumpcap: You do not have permission to capture on device \\"en0\\".\\nmore\\n" >&2; exit 1`,
+    { restart: { initialDelayMs: 1, giveUpAfter: 2 } },
+  );
+  supervisor.on('exited', ({ exit }) => exits.push(describeExit(exit)));
+  await supervisor.start();
+  await read(supervisor);
+  expect(exits).toEqual(['code 1: dumpcap: You do not have permission to capture on device "en0"', 'code 1']);
 });

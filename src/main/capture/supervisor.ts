@@ -1,10 +1,11 @@
-// Keeps the capture program running on one adapter: restarts it, gives up on it, stops it, and joins what it writes.
+// Keeps the capture program running on one adapter: restarts it, gives up on it, and stops it.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
 import { CaptureError, captureFailure, captureText, describeExit, errorMessage } from './errors.ts';
+import { JoinedOutput } from './joined-output.ts';
 import {
   clearChildPid,
   DUMPCAP_PID_FILE,
@@ -97,14 +98,10 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #lastExit: ExitInfo | null = null;
   #pendingRestart: { timer: NodeJS.Timeout; at: number } | null = null;
 
-  /** Children whose output has not been read to its end, in the order of their start. */
-  readonly #unread: ChildRun[] = [];
-  #taken = false;
-  #consumerDone = false;
-  #wakeConsumer: () => void = () => {};
-  #deliveringGeneration = 0;
-  #bytes = 0;
-  #chunks = 0;
+  /** Leaving the stream ends the capture. */
+  readonly #output = new JoinedOutput(() => {
+    if (!this.#isOver()) void this.stop();
+  });
 
   constructor(options: SupervisorOptions) {
     const { dumpcapPath, interfaceId, logPath, captureFilter = CAPTURE_FILTER } = options;
@@ -120,7 +117,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   }
 
   get deliveringGeneration(): number {
-    return this.#deliveringGeneration;
+    return this.#output.generation;
   }
 
   async start(): Promise<void> {
@@ -155,8 +152,8 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       ...this.#spec,
       argv: [...this.#argv],
       startedAt: live && isoTime(live.startedAtMs),
-      bytes: this.#bytes,
-      chunks: this.#chunks,
+      bytes: this.#output.bytes,
+      chunks: this.#output.chunks,
       restarts: this.#restarts,
       consecutiveFailures: this.#consecutiveFailures,
       lastExit: this.#lastExit,
@@ -185,54 +182,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   }
 
   bytes(): AsyncIterable<Uint8Array> {
-    if (this.#taken) {
-      throw new CaptureError('bytes-consumed', 'bytes() may be iterated by one consumer only.');
-    }
-    this.#taken = true;
-    return this.#deliver();
-  }
-
-  async *#deliver(): AsyncGenerator<Uint8Array, void, void> {
-    try {
-      for (;;) {
-        const run = this.#unread[0];
-        if (run) {
-          yield* this.#outputOf(run);
-          this.#unread.shift();
-        } else if (!this.#isOver()) {
-          await new Promise<void>((resolve) => {
-            this.#wakeConsumer = resolve;
-          });
-        } else if (this.#failure) {
-          throw this.#failure;
-        } else {
-          return;
-        }
-      }
-    } finally {
-      this.#consumerDone = true;
-      this.#releaseUnread();
-      if (!this.#isOver()) void this.stop();
-    }
-  }
-
-  async *#outputOf({ child, generation }: ChildRun): AsyncGenerator<Uint8Array, void, void> {
-    if (!child.stdout) return;
-    try {
-      for await (const chunk of child.stdout.iterator({ destroyOnReturn: false })) {
-        this.#bytes += chunk.length;
-        this.#chunks += 1;
-        this.#deliveringGeneration = generation;
-        yield chunk;
-      }
-    } catch {
-      // A pipe that breaks ends this child's output; its exit tells the rest.
-    }
-  }
-
-  /** Throws away what nobody will read, so that no child blocks on a full pipe. */
-  #releaseUnread(): void {
-    for (const { child } of this.#unread.splice(0)) child.stdout?.off('readable', hold).resume();
+    return this.#output.read();
   }
 
   #isOver(): boolean {
@@ -243,15 +193,14 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     if (this.#isOver()) return;
     this.#state = state;
     this.#cancelRestart();
-    this.#wakeConsumer();
+    this.#output.end(this.#failure);
   }
 
   /** Starts a child. Resolves once it runs, and fails when it cannot. */
   async #spawn(restart: boolean): Promise<void> {
     const startedAtMs = Date.now();
     const child = this.#launch(restart, startedAtMs);
-    // Node throws away what an exited child wrote unless somebody waits for it.
-    child.stdout?.on('readable', hold);
+    this.#output.hold(child);
     const { promise: exit, resolve: noteExit } = Promise.withResolvers<ExitInfo>();
     this.#generation += 1;
     const run: ChildRun = { generation: this.#generation, child, startedAtMs, exit, noteExit };
@@ -306,9 +255,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       const startedAt = isoTime(run.startedAtMs);
       writeChildPid(this.#pidPath, { pid, ownerPid: process.pid, command: this.#command(), startedAt });
     }
-    this.#unread.push(run);
-    if (this.#consumerDone) this.#releaseUnread();
-    this.#wakeConsumer();
+    this.#output.add(run.child, run.generation);
     this.#emit('started', { pid, argv: [...this.#argv], attempt: this.#restarts + 1, restart });
   }
 
@@ -429,8 +376,6 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     return { graceful: false, escalation: 'sigkill', exit: await within(sigkillMs, exit) };
   }
 }
-
-function hold(): void {}
 
 function isoTime(ms: number): string {
   return new Date(ms).toISOString();

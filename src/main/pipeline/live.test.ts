@@ -166,6 +166,7 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   capture.restarts = 1;
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
   capture.write(header, 2);
+  await vi.waitFor(() => expect(pipeline.status().state).toBe('capturing'));
 
   const done = await pipeline.stop();
   expect(done).toMatchObject({ state: 'idle', interfaceId: null, startedAt: null, lastError: null });
@@ -326,12 +327,17 @@ test('trouble with the capture stays in front of a match that was not stored', a
   });
   await at.pipeline.runLive('eth0');
   const codeNow = () => at.pipeline.status().lastError?.code;
+  capture.write(sample.subarray(0, 100));
+  await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(100));
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
-  capture.write(sample);
+  capture.write(sample.subarray(100));
   await vi.waitFor(() => expect(at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0));
   expect(codeNow()).toBe('pipeline.restarting');
+  // The new child is known to capture once it writes.
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
-  expect(codeNow()).toBe('pipeline.not-stored');
+  expect(codeNow()).toBe('pipeline.restarting');
+  capture.write(sample.subarray(0, sample.readUInt32LE(4)), 2);
+  await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'));
 });
 
 test('the clocks of a silent capture run on, two seconds behind', async () => {

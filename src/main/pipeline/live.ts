@@ -110,9 +110,14 @@ export class LiveControl {
       clearInterval(timer);
       void supervisor.stop();
     });
+    let generation = 0;
     try {
       for await (const chunk of supervisor.bytes()) {
         run.feed(chunk, supervisor.deliveringGeneration);
+        if (supervisor.deliveringGeneration !== generation) {
+          generation = supervisor.deliveringGeneration;
+          this.#noteCapturing(run, supervisor);
+        }
         if (run.fatal !== null) {
           failure = coded('pipeline.stream-undecodable', { detail: run.fatal });
           // Leaving the stream stops the supervisor.
@@ -137,6 +142,19 @@ export class LiveControl {
       startedAt: null,
       lastError: failure,
     });
+  }
+
+  /** A new child can fail as the one before it did. Its first bytes, which it writes at once, tell that it captures. */
+  #noteCapturing(run: PipelineRun, supervisor: CaptureSupervisor): void {
+    const { status } = this.#context;
+    const isRunning = supervisor.status().state !== 'restarting';
+    if (status.state === 'restarting' && isRunning && this.#isCurrent(run))
+      status.set('capturing', { lastError: status.ingestNotice });
+  }
+
+  /** Whether the run's capture is the one that goes on. */
+  #isCurrent(run: PipelineRun): boolean {
+    return this.#live?.run === run && !this.#live.stop.signal.aborted;
   }
 
   #startSilenceTimer(run: PipelineRun, failed: (error: unknown) => void): NodeJS.Timeout | undefined {
@@ -184,14 +202,11 @@ export class LiveControl {
 
   #wire(supervisor: CaptureSupervisor, run: PipelineRun): void {
     const { log, status } = this.#context;
-    const isCurrent = () => this.#live?.run === run && !this.#live.stop.signal.aborted;
-
     supervisor.on('leftover', ({ pid, ended, error, command }) =>
       log('warn', 'capture.leftover', { at: 'start', pid, ended, error, command }),
     );
     supervisor.on('started', ({ pid, attempt, restart }) => {
       log('info', 'capture.child-started', { pid, attempt, restart });
-      if (restart && isCurrent()) status.set('capturing', { lastError: status.ingestNotice });
     });
     supervisor.on('exited', ({ exit, expected, willRestart }) => {
       const tail = exit.stderrTail.split('\n').filter((line) => line.trim() !== '');
@@ -202,7 +217,7 @@ export class LiveControl {
     });
     supervisor.on('restarting', ({ attempt, delayMs, consecutiveFailures, exit }) => {
       log('warn', 'capture.restarting', { attempt, delayMs, consecutiveFailures });
-      if (!isCurrent()) return;
+      if (!this.#isCurrent(run)) return;
       const s = Math.round(delayMs / 1000);
       const lastError =
         exit.failure === null
