@@ -53,7 +53,8 @@ export class FeederChain {
     const events: ChainEvent[] = [];
     for (const packet of packets) {
       // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
-      this.#forward(this.tcp.declareOverdueGaps(packet.timestampTicks, packet.interfaceId), events);
+      const { timestampTicks, interfaceId, tsResolution } = packet;
+      this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });
       this.feedPacket(packet, events);
     }

@@ -69,6 +69,7 @@ export interface TcpRetained {
 
 /** The clock of one capture interface, moved by its packets. */
 interface InterfaceClock {
+  tsResolution: number | null;
   gapsChecked: bigint | null;
   swept: bigint | null;
   /** Between these two readings no flow can be idle and no sweep is due. */
@@ -196,13 +197,31 @@ export class TcpFeeder {
     if (!isQuiet) this.#tidy(clock, packet);
   }
 
-  /** Gives up the holes that are too old at this reading of an interface's clock. */
-  declareOverdueGaps(nowTicks: bigint, interfaceId: number): StreamEvent[] {
+  /**
+   * Gives up the holes that are too old at this reading of an interface's clock. A clock that counts otherwise than
+   * before is another capture's, as in a file of several: the flows of the first one have ended.
+   */
+  declareOverdueGaps(
+    nowTicks: bigint,
+    interfaceId: number,
+    tsResolution: number | null = null,
+  ): StreamEvent[] {
     const events: StreamEvent[] = [];
-    if (!this.#options.strict) {
-      this.#declareOverdueGaps(this.#clockOf(interfaceId), nowTicks, interfaceId, events);
+    if (this.#options.strict) return events;
+    const clock = this.#clockOf(interfaceId);
+    if (tsResolution !== null && tsResolution !== clock.tsResolution) {
+      if (clock.tsResolution !== null) this.#endClock(interfaceId, events);
+      this.#clockOf(interfaceId).tsResolution = tsResolution;
     }
+    this.#declareOverdueGaps(this.#clockOf(interfaceId), nowTicks, interfaceId, events);
     return events;
+  }
+
+  #endClock(interfaceId: number, into: ChainEvent[]): void {
+    for (const flow of this.#flows.values()) {
+      if (flow.interfaceId === interfaceId) this.#expireFlow(flow, 'idle', flow.lastTicks, into);
+    }
+    delete this.#clocks[interfaceId];
   }
 
   /** Moves an interface's clock while no packet arrives. */
@@ -513,7 +532,7 @@ export class TcpFeeder {
   #clockOf(interfaceId: number): InterfaceClock {
     let clock = this.#clocks[interfaceId];
     if (clock === undefined) {
-      clock = { gapsChecked: null, swept: null, quietFrom: 0n, quietUntil: -1n };
+      clock = { tsResolution: null, gapsChecked: null, swept: null, quietFrom: 0n, quietUntil: -1n };
       this.#clocks[interfaceId] = clock;
     }
     return clock;

@@ -15,12 +15,15 @@ export function step(
   tsResolution: number,
 ): void {
   let clock = session.clocks.get(interfaceId);
+  if (clock !== undefined && clock.tsResolution !== tsResolution) {
+    endClock(session, interfaceId, clock);
+    clock = undefined;
+  }
   if (clock === undefined) {
     clock = { ticks: nowTicks, tsResolution, oldestParked: null };
     session.clocks.set(interfaceId, clock);
   } else if (nowTicks >= clock.ticks) {
     clock.ticks = nowTicks;
-    clock.tsResolution = tsResolution;
   }
 
   if (clock.oldestParked !== null && parkedTooLong(session, clock.oldestParked, nowTicks)) {
@@ -40,6 +43,21 @@ export function step(
     settleOverdue(session, interfaceId, nowTicks);
     releaseSlices(session);
   }
+}
+
+/** An interface that counts otherwise than before is another capture's: what the first one followed has ended. */
+function endClock(session: SessionState, interfaceId: number, { ticks }: InterfaceClock): void {
+  for (const match of session.matches) {
+    if (match.interfaceId !== interfaceId || match.finalized) continue;
+    closeMatch(session, match, 'session-closed', ticks);
+    if (!match.finalized) finish(session, match);
+  }
+  const [ended, others] = [true, false].map((isEnded) =>
+    session.parked.filter(({ att }) => (att.frame.interfaceId === interfaceId) === isEnded),
+  ) as [ParkedEnd[], ParkedEnd[]];
+  session.parked = others;
+  for (const end of ended) giveUpParked(session, end, 'before the capture ended');
+  session.pending.take();
 }
 
 function parkedTooLong({ settings }: SessionState, { att }: ParkedEnd, nowTicks: bigint): boolean {
