@@ -4,6 +4,9 @@ import { keepTips, type OpenTip } from './keeper.ts';
 import { placeTip } from './place.ts';
 import './tips.css';
 
+/** Facts of more letters than this need a wider bubble. */
+const LONG_FACT = 100;
+
 export function TipLayer() {
   const [tip, setTip] = useState<OpenTip | null>(null);
   const bubble = useRef<HTMLDivElement>(null);
@@ -36,6 +39,7 @@ export function TipLayer() {
           className="tip"
           data-pinned={tip.pinned}
           data-tone={tip.shown.tone ?? undefined}
+          data-wide={tip.shown.meta.some((fact) => fact.length > LONG_FACT) || undefined}
         >
           {tip.shown.title !== null && <p className="tip__title">{tip.shown.title}</p>}
           {tip.shown.meta.length > 0 && (

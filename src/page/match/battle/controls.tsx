@@ -21,6 +21,7 @@ export interface StepControlsProps {
   onShowHidden(on: boolean): void;
 }
 
+/** The buttons keep the focus at either end of the fight, so that the keys go on working. */
 export function StepControls(props: StepControlsProps) {
   const { position, count, onMove, hasChances } = props;
   const chanceTip = {
@@ -42,7 +43,7 @@ export function StepControls(props: StepControlsProps) {
       />
       <Button
         aria-label={t('battle.nav.next.aria')}
-        disabled={position >= count - 1}
+        aria-disabled={position >= count - 1}
         onClick={() => onMove(1)}
       >
         ›

@@ -175,7 +175,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
       {...tipProps(openingRowTip(unit, opening, names))}
     >
       <td>
-        <span className="strong">{formatOrdinal(lineup)}</span>
+        <span className="strong">{formatOrdinal(lineup)}</span>{' '}
         {moved !== 0 && (
           <span className="roll__moved mute small">
             {moved > 0 ? '↑' : '↓'}
@@ -184,7 +184,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
         )}
       </td>
       <th scope="row">
-        <Who unitId={unitId} names={names} />
+        <Who unitId={unitId} names={names} />{' '}
         {first && (
           <span className="roll__first tone small" data-tone="victory">
             {t('opening.turnOne')}
@@ -192,8 +192,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
         )}
       </th>
       <td className="num">
-        {n(speed)}
-        <SpeedMarks u={unit} />
+        {n(speed)} <SpeedMarks u={unit} />
       </td>
       <RollCell roll={unit.roll} />
       <td className="roll__gauge" data-side={names.sideClass(side)}>
@@ -242,7 +241,7 @@ export function SpeedMarks({ u }: { u: OpeningViewUnit }) {
   return (
     <span className="roll__marks mute small">
       {u.speedEffects.map((effect) => (
-        <span key={effect.kind}>{markText(effect)}</span>
+        <span key={effect.kind}>{markText(effect)} </span>
       ))}
     </span>
   );

@@ -163,7 +163,7 @@ function UnitRow({ unit, most, names }: UnitRowProps) {
   return (
     <tr data-down={fellOnTurn !== null || undefined} {...tipProps(summaryTip(unit, names))}>
       <th scope="row">
-        <Who unitId={unitId} names={names} />
+        <Who unitId={unitId} names={names} />{' '}
         {fellOnTurn !== null && (
           <span className="fight-summary__fell tone" data-tone="defeat">
             {t('board.fight.fellOnTurn', { turn: String(fellOnTurn) })}
@@ -292,7 +292,7 @@ export function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowP
       <th scope="row">
         <span className="who">
           <Icon className="who__icon" src={info?.icon ?? null} />
-          <span {...(info !== null && info.name !== null && gameText())}>{name}</span>
+          <span {...(info !== null && info.name !== null && gameText())}>{name}</span>{' '}
           <span className="dim" {...gameText('SI_ORBITAL_ARRAY_SKILL')}>
             {term('SI_ORBITAL_ARRAY_SKILL')}
           </span>

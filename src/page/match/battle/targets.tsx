@@ -1,5 +1,6 @@
 // The lines that tell what a step cost each unit it hit, or gave to those it healed.
 import type { HealFold, PreventedBy, ShareFold, TargetFold } from '@orvane/shared';
+import type { KeyboardEvent } from 'react';
 import { formatList } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { tipProps, tipText } from '../../kit/tips.ts';
@@ -90,10 +91,17 @@ export function TargetLine({ target, names }: { target: TargetFold; names: Battl
   );
 }
 
+/** Enter pins the tip, as a click does. */
+function pressed(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Enter' && event.key !== ' ') return;
+  event.preventDefault();
+  event.currentTarget.click();
+}
+
 /** Opens how the damage was made. It can be reached and pinned from the keyboard. */
 function BreakdownMark({ target }: { target: TargetFold }) {
   const tip = breakdownTip(target);
-  if (tip.title === undefined) return <span className="breakdown-mark" hidden />;
+  if (target.breakdowns.length === 0) return null;
   return (
     <span
       className="breakdown-mark"
@@ -103,6 +111,7 @@ function BreakdownMark({ target }: { target: TargetFold }) {
       aria-label={tipText(tip)}
       data-adds-up={target.breakdowns.every(({ identitiesHold }) => identitiesHold)}
       {...tipProps(tip)}
+      onKeyDown={pressed}
     >
       =
     </span>
