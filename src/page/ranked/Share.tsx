@@ -1,11 +1,152 @@
-// Sharing stored matches: by upload or as a file.
-import { ScreenHeader } from '../kit/layout.tsx';
-import { t } from '../kit/messages.tsx';
+// Where match data leaves this computer: by upload while sharing is on, or as a file that the player sends.
+import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
+import { useState } from 'react';
+import { Button, Check } from '../kit/controls.tsx';
+import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { englishNode, rich, t } from '../kit/messages.tsx';
+import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { ConsentText } from './Contents.tsx';
+import { ExportOutcome } from './ExportOutcome.tsx';
+import { exportedToast, exportSentence, invalidError } from './export-words.ts';
+import { ShareLogTable } from './ShareLogTable.tsx';
+import { UploadSection } from './UploadSection.tsx';
+import './Share.css';
 
 export interface ShareScreenProps {
   onExported(text: string): void;
 }
 
-export function ShareScreen(_: ShareScreenProps) {
-  return <ScreenHeader title={t('common.screen.share')} />;
+interface SharePage {
+  preview: SharePreview | null;
+  previewError: string | null;
+  log: ShareLog | null;
+  logError: string | null;
+}
+
+/** One answer that fails does not hide the other. */
+async function loadSharePage(): Promise<SharePage> {
+  const { share } = orvane();
+  const [preview, log] = await Promise.allSettled([share.preview(), share.log()]);
+  return {
+    preview: preview.status === 'fulfilled' ? preview.value : null,
+    previewError: preview.status === 'rejected' ? errorMessage(preview.reason) : null,
+    log: log.status === 'fulfilled' ? log.value : null,
+    logError: log.status === 'rejected' ? errorMessage(log.reason) : null,
+  };
+}
+
+export function ShareScreen({ onExported }: ShareScreenProps) {
+  const { data, error, reload } = useAsync(loadSharePage, 'share');
+  useIpcEvent('matches:changed', reload);
+  const [agreed, setAgreed] = useState(false);
+  const [exporting, setExporting] = useState(false);
+  const [exportError, setExportError] = useState<string | null>(null);
+  const [outcome, setOutcome] = useState<ExportResult | null>(null);
+  const preview = data?.preview ?? null;
+  const ready = agreed && !exporting && preview !== null;
+
+  async function exportWith(request: () => Promise<ExportResult | ExportCancelled>) {
+    setExporting(true);
+    setExportError(null);
+    try {
+      const result = await request();
+      if (result.cancelled) return;
+      setOutcome(result);
+      if (result.stopped === undefined) onExported(exportedToast(result));
+      reload();
+    } catch (cause) {
+      setOutcome(null);
+      setExportError(errorMessage(cause));
+      reload();
+    } finally {
+      setExporting(false);
+    }
+  }
+
+  return (
+    <div className="share">
+      <ScreenHeader
+        title={t('common.screen.share')}
+        aside={
+          <Button
+            look="main"
+            disabled={!ready || preview.newOrChanged === 0}
+            onClick={() => exportWith(() => orvane().share.exportBundle())}
+          >
+            {t(exporting ? 'share.export.exporting' : 'share.export.bundle')}
+          </Button>
+        }
+      >
+        {t('share.header')}
+      </ScreenHeader>
+      <div className="share__notices">
+        {error !== null && <Notice tone="error">{t('share.page.unread', { error })}</Notice>}
+        {exportError !== null && (
+          <Notice tone="error">{t('share.export.failed', { error: exportError })}</Notice>
+        )}
+        {outcome !== null && <ExportOutcome result={outcome} />}
+      </div>
+      <UploadSection onRecorded={reload} />
+      {data !== null && (
+        <ShareSections
+          page={data}
+          agreed={agreed}
+          onAgree={setAgreed}
+          everything={
+            <Button
+              disabled={!ready || preview.qualifying === 0}
+              onClick={() => exportWith(() => orvane().share.exportBundle({ everything: true }))}
+            >
+              {t('share.export.everything')}
+            </Button>
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+interface ShareSectionsProps {
+  page: SharePage;
+  agreed: boolean;
+  onAgree(agreed: boolean): void;
+  /** The button that exports all matches again. */
+  everything: React.ReactNode;
+}
+
+function ShareSections({ page, agreed, onAgree, everything }: ShareSectionsProps) {
+  const { preview, previewError, log, logError } = page;
+  const invalid = preview === null ? null : invalidError(preview);
+  return (
+    <>
+      {previewError !== null && (
+        <Notice tone="error">{t('share.export.previewUnread', { error: previewError })}</Notice>
+      )}
+      {preview !== null && (
+        <>
+          <Section look="beside" title={t('share.contents.title')}>
+            <ConsentText preview={preview} />
+          </Section>
+          <Section look="beside" title={t('share.export.title')}>
+            <p>{exportSentence(preview)}</p>
+            {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
+            <Check checked={agreed} onChange={onAgree}>
+              {t('share.export.agree')}
+            </Check>
+            <p className="help">{t('share.export.everything.help')}</p>
+            <div>{everything}</div>
+          </Section>
+        </>
+      )}
+      <Section look="beside" title={t('share.log.title')}>
+        {log === null ? (
+          <Notice tone="error">
+            {t('share.log.unread', { error: logError ?? t('share.log.unknownError') })}
+          </Notice>
+        ) : (
+          <ShareLogTable entries={log.entries} />
+        )}
+      </Section>
+    </>
+  );
 }

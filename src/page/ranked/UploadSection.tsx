@@ -1,0 +1,137 @@
+// Sharing with the intake service: the player's answers, the switch, and what the uploads are doing.
+import {
+  type SettingsPatch,
+  SHARING_MIN_AGE,
+  type SharingAnswers,
+  sharingBlock,
+  type UploadStatus,
+} from '@orvane/shared';
+import { useEffect, useRef, useState } from 'react';
+import { Button, Check } from '../kit/controls.tsx';
+import { Notice, Section } from '../kit/layout.tsx';
+import { t } from '../kit/messages.tsx';
+import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { ShareConsent, SharingAnswersFields } from './SharingAnswers.tsx';
+import { uploadNowDisabled, uploadSentence, uploadTotals } from './upload-words.ts';
+
+export interface UploadSectionProps {
+  /** What the share log and the preview say may have changed. */
+  onRecorded(): void;
+}
+
+export function UploadSection({ onRecorded }: UploadSectionProps) {
+  const loaded = useAsync(() => orvane().upload.status(), 'share-upload');
+  const settings = useAsync(() => orvane().settings.get(), 'share-settings');
+  const [latest, setLatest] = useState<UploadStatus | null>(null);
+  useIpcEvent('upload:status', setLatest);
+  const [answered, setAnswered] = useState<{ sharing: boolean; answers: SharingAnswers } | null>(null);
+  const [busy, setBusy] = useState<'sharing' | 'upload' | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  const status = latest ?? loaded.data;
+  const known = answered ?? (settings.data && choiceOf(settings.data));
+  const block = known === null ? null : sharingBlock(known.answers);
+  useNewUploads(status?.sent.bundles ?? null, onRecorded);
+
+  /** Stores one answer and takes over what the main process made of it. */
+  async function change(
+    patch: SettingsPatch,
+    failed: 'share.sharing.notChanged' | 'share.region.notChanged',
+  ) {
+    const before = known?.sharing ?? null;
+    setBusy('sharing');
+    setError(null);
+    let now: NonNullable<typeof answered>;
+    try {
+      now = choiceOf(await orvane().settings.set(patch));
+      setAnswered(now);
+    } catch (cause) {
+      setError(t(failed, { error: errorMessage(cause) }));
+      return;
+    } finally {
+      setBusy(null);
+    }
+    if (now.sharing === before && patch.shareMatches === undefined) return;
+    // The next pushed status sets right what cannot be read now.
+    await orvane()
+      .upload.status()
+      .then(setLatest, () => undefined);
+    if (!now.sharing) onRecorded();
+  }
+
+  async function uploadNow() {
+    setBusy('upload');
+    setError(null);
+    try {
+      setLatest(await orvane().upload.now());
+    } catch (cause) {
+      setError(t('share.upload.nowFailed', { error: errorMessage(cause) }));
+    } finally {
+      setBusy(null);
+    }
+  }
+
+  const totals = status === null ? null : uploadTotals(status);
+  const waits = known === null || busy === 'sharing';
+  return (
+    <Section
+      look="beside"
+      title={t('share.upload.title')}
+      aside={
+        <Button disabled={uploadNowDisabled(status, busy !== null)} onClick={uploadNow}>
+          {t('share.upload.now')}
+        </Button>
+      }
+    >
+      <div>
+        <p role="status">{statusText(status, loaded.error)}</p>
+        {totals !== null && <p className="dim">{totals}</p>}
+      </div>
+      {error !== null && <Notice tone="error">{error}</Notice>}
+      <SharingAnswersFields
+        answers={known?.answers ?? null}
+        disabled={waits}
+        onChange={(answer) => void change(answer, 'share.region.notChanged')}
+      />
+      <Check
+        checked={known?.sharing ?? false}
+        disabled={waits || block !== null}
+        help={sharingHelp(known === null ? settings.error : null, block)}
+        onChange={(shareMatches) => void change({ shareMatches }, 'share.sharing.notChanged')}
+      >
+        {t('share.sharing.label')}
+      </Check>
+      <ShareConsent />
+    </Section>
+  );
+}
+
+function choiceOf({ shareMatches, playRegion, ageConfirmed }: SharingAnswers & { shareMatches: boolean }): {
+  sharing: boolean;
+  answers: SharingAnswers;
+} {
+  return { sharing: shareMatches, answers: { playRegion, ageConfirmed } };
+}
+
+function statusText(status: UploadStatus | null, error: string | null): string {
+  if (status !== null) return uploadSentence(status);
+  return error === null ? t('common.loading') : t('share.upload.statusUnread', { error });
+}
+
+function sharingHelp(unread: string | null, block: string | null): string {
+  if (unread !== null) return t('share.sharing.unread', { error: unread });
+  return block === null
+    ? t('share.sharing.help')
+    : t('share.sharing.unavailable', { why: block, age: SHARING_MIN_AGE });
+}
+
+/** Tells of each bundle that was uploaded while the screen is open. */
+function useNewUploads(bundles: number | null, onRecorded: () => void) {
+  const seen = useRef<number | null>(null);
+  useEffect(() => {
+    if (bundles === null) return;
+    const grew = seen.current !== null && bundles > seen.current;
+    seen.current = bundles;
+    if (grew) onRecorded();
+  }, [bundles, onRecorded]);
+}
