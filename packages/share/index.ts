@@ -1,2 +1,6 @@
-// Signed contributions of ranked matches. What others use is exported here.
-export {};
+// Signed contributions of ranked matches, and the signatures that vouch for downloads.
+export { canonicalBytes, canonicalJson } from './src/canonical.ts';
+export * from './src/keypair.ts';
+export * from './src/latest-release.ts';
+export * from './src/release.ts';
+export * from './src/share-error.ts';

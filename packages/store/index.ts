@@ -1,5 +1,6 @@
 export type { UnplacedMatch } from './src/attribution.ts';
 export * from './src/driver.ts';
+export { syncFolder } from './src/durable-files.ts';
 export type { EquipmentRepairReport, EquipmentTable } from './src/equipment-repair.ts';
 export { StoreError, type StoreErrorCode } from './src/errors.ts';
 export * from './src/evidence-paths.ts';

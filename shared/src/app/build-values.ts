@@ -6,6 +6,9 @@ export const INTAKE_ORIGIN = 'https://intake.orvane.example';
 /** The host from which game data packs are downloaded. */
 export const PACK_ORIGIN = 'https://packs.orvane.example';
 
+/** The keys that vouch for game data packs and updates. Without one, no download is trusted. */
+export const RELEASE_PUBLIC_KEYS: readonly string[] = [];
+
 export const PRIVACY_EMAIL = 'privacy@orvane.example';
 export const PRIVACY_NOTICE = {
   en: 'https://orvane.example/privacy',

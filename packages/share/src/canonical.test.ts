@@ -1,0 +1,46 @@
+import { sha256Hex } from '@orvane/stats';
+import { expect, test } from 'vitest';
+import { canonicalBytes, canonicalJson } from './canonical.ts';
+import { isCalendarInstant } from './findings.ts';
+import { ShareError } from './share-error.ts';
+
+test('a record has one text, whatever the order of its members', () => {
+  const text = '{"a":[true,null,"x"],"b":2,"c":0}';
+  expect(canonicalJson({ b: 2, a: [true, null, 'x'], c: -0, d: undefined })).toBe(text);
+  expect(sha256Hex(canonicalBytes(JSON.parse(text)))).toBe(
+    '67b6ba04c2c94f41460c7a6ae5c92c8d43701b4e7377d8b48577ccd2f60dcc01',
+  );
+});
+
+test.each<[unknown, string]>([
+  [{ a: [1, 2, Number.NaN] }, '$.a[2]: non-finite numbers cannot be canonicalised'],
+  [{ id: 7n }, '$.id: bigint values cannot be canonicalised; ids travel as decimal strings'],
+  [[new Date(0)], '$[0]: only plain objects can be canonicalised'],
+  [{ run: () => 0 }, '$.run: function values cannot be canonicalised'],
+])('what has no text is refused by its place', (value, message) => {
+  expect(() => canonicalJson(value)).toThrow(new ShareError(message));
+});
+
+test('an error tells the first five details and how many there are more', () => {
+  const details = Array.from({ length: 1239 }, (_, index) => `d${index}`);
+  const message = (count: number) => new ShareError('No', details.slice(0, count)).message;
+  expect(message(0)).toBe('No');
+  expect(message(5)).toBe('No: d0; d1; d2; d3; d4');
+  expect(message(1239)).toBe('No: d0; d1; d2; d3; d4 (+1,234 more)');
+});
+
+test('an instant is one that exists, in UTC and to the second or finer', () => {
+  const seconds = '2025-03-01T10:00:00';
+  expect(['Z', '.5Z', '.12Z', '.123Z'].filter((end) => !isCalendarInstant(seconds + end))).toEqual([]);
+  const refused = [
+    '2025-02-30T00:00:00Z',
+    '2025-03-01T24:00:00Z',
+    '2025-03-01T10:00Z',
+    '2025-03-01T10:00:00.1234Z',
+    '2025-03-01T10:00:00+00:00',
+    '2025-03-01T10:00:00z',
+    'in 5',
+    '',
+  ];
+  expect(refused.filter(isCalendarInstant)).toEqual([]);
+});
