@@ -9,6 +9,7 @@ import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { BUILT_PAGE } from '../page/config.ts';
 import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
+import { painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import type { Measurement } from './measurement.ts';
 
@@ -23,6 +24,8 @@ export async function bench(): Promise<Measurement[]> {
   try {
     const paints: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) paints.push(await firstPaint(browser, answer));
+    const matches: number[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) matches.push(await openedMatch(browser, answer));
     const fights: FightTimes[] = [];
     for (let round = 0; round < ROUNDS; round += 1) fights.push(await fightTimes(browser, answer));
     return [
@@ -32,6 +35,10 @@ export async function bench(): Promise<Measurement[]> {
         unit: 'kB',
       },
       { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
+      {
+        ...limit('a match with all its builds, from the click to its picture', 100),
+        measured: Math.min(...matches),
+      },
       {
         ...limit('a fight of hundreds of steps, from the click to its picture', 150),
         measured: Math.min(...fights.map(({ opened }) => opened)),
@@ -67,6 +74,18 @@ async function firstPaint(browser: Browser, answer: AnswerRequest): Promise<numb
     const paint = performance.getEntriesByName('first-paint')[0];
     return paint!.startTime - (navigation as PerformanceNavigationTiming).responseEnd;
   });
+  await close();
+  return time;
+}
+
+async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<number> {
+  const { page, settled, close } = await openPage(browser, { answer });
+  await page.locator('.history-row').first().waitFor();
+  await settled();
+  const workOf = await watchWork(page);
+  const time = await workOf(() =>
+    page.evaluate(painted, { click: '.history-row button', until: '.unit-card' }),
+  );
   await close();
   return time;
 }

@@ -1,8 +1,9 @@
 // How much work the longest fight makes for the page: to open it, and to go one step on.
 import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
-import type { Browser, CDPSession } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
+import { painted, watchWork } from './page-work.ts';
 
 /** More turns than any fight of the sample has. */
 const TIMES_AS_LONG = 4;
@@ -18,7 +19,6 @@ export interface FightTimes {
   step: number;
 }
 
-/** Counts the time for which the page's thread worked: what else runs on the computer does not count. */
 export async function fightTimes(browser: Browser, answer: AnswerRequest): Promise<FightTimes> {
   const { page, settled, close } = await openPage(browser, {
     answer: async (channel, request) => {
@@ -29,26 +29,14 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   await page.locator(MATCH).first().click();
   await page.locator(TAB).waitFor();
   await settled();
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const opened = await workOf(devtools, () => page.evaluate(openTab, TAB));
+  const workOf = await watchWork(page);
+  const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.battle-board' }));
   await page.locator('.step').last().waitFor({ state: 'attached' });
   await settled();
   await page.locator('.step').first().click();
-  const walked = await workOf(devtools, () => page.evaluate(walkSteps, STEPS_WALKED));
+  const walked = await workOf(() => page.evaluate(walkSteps, STEPS_WALKED));
   await close();
   return { opened, step: walked / STEPS_WALKED };
-}
-
-/** For how many ms the page's thread worked meanwhile. */
-async function workOf(devtools: CDPSession, act: () => Promise<void>): Promise<number> {
-  const worked = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
-  };
-  const before = await worked();
-  await act();
-  return (await worked()) - before;
 }
 
 /** The same fight again and again, as one. */
@@ -61,20 +49,6 @@ function prolonged(given: BattleLogResult): BattleLogResult {
       .map((step) => ({ ...step, turn: step.turn === null ? null : step.turn + nth * (turns ?? 0) }));
   const all = Array.from({ length: TIMES_AS_LONG }, (_, nth) => again(nth)).flat();
   return { ...given, log: { ...given.log, steps: all.map((step, index) => ({ ...step, index })) } };
-}
-
-/** Runs in the page: done when the board has been painted. */
-async function openTab(tab: string): Promise<void> {
-  document.querySelector<HTMLElement>(tab)!.click();
-  await new Promise<void>((resolve) => {
-    const watcher = new MutationObserver(() => {
-      if (document.querySelector('.battle-board') === null) return;
-      watcher.disconnect();
-      resolve();
-    });
-    watcher.observe(document.body, { childList: true, subtree: true });
-  });
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
 
 /** Runs in the page: one key in each frame. */

@@ -78,7 +78,11 @@ function Outcome({ match }: { match: MatchDetailView }) {
       {selfTeam === null && winnerTeam !== null && (
         <span className="dim">{t('match.band.winner', { team: teamLabel(winnerTeam) })}</span>
       )}
-      <span className="duel__change">{formatDelta(match.ratingDelta)}</span>
+      {match.ratingDelta === null ? (
+        <span className="dim">{formatDelta(null)}</span>
+      ) : (
+        <span className="duel__change">{formatDelta(match.ratingDelta)}</span>
+      )}
       {surrendered !== null && <span className="dim">{surrendered}</span>}
       <span className="mute small">
         {t('match.band.modeOnMap', { mode: modeLabel(mode, unnamedValues.battleType), map: mapLabel(map) })}

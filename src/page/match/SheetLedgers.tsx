@@ -13,7 +13,7 @@ const STATS = ['atk', 'hp', 'def'] as const satisfies (keyof Ledgers)[];
 
 export function SheetLedgers({ ledgers }: { ledgers: Ledgers }) {
   return (
-    <div>
+    <div className="ledgers">
       {STATS.map((stat) => (
         <Ledger key={stat} stat={stat} rows={ledgers[stat]} />
       ))}

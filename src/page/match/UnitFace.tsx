@@ -41,10 +41,14 @@ export function UnitFace({ unit }: { unit: UnitDetail }) {
           )}
           <StarRow value={unit.limitBreak} />
           <SigilBadge value={unit.sigil} />
-          <Traits unit={unit} />
+          {unit.class === null && unit.element === null && (
+            <span className="dim">{t('unit.classUnknown')}</span>
+          )}
+          <Trait kind="class" value={unit.class} />
+          <Trait kind="element" value={unit.element} />
         </div>
         <div className="unit-face__foot small">
-          <Growth unit={unit} />
+          <Standing unit={unit} />
           <SkillTiles unit={unit} />
         </div>
       </div>
@@ -52,22 +56,12 @@ export function UnitFace({ unit }: { unit: UnitDetail }) {
   );
 }
 
-function Traits({ unit }: { unit: UnitDetail }) {
-  const { element, class: unitClass, bannedInDraft, fielded } = unit;
+/** What became of the unit in the draft, and how far it has grown. */
+function Standing({ unit: { bannedInDraft, fielded, resonance, favor } }: { unit: UnitDetail }) {
   const state = bannedInDraft ? 'removed' : fielded ? 'fielded' : 'notFielded';
   return (
-    <>
-      {unitClass === null && element === null && <span className="dim">{t('unit.classUnknown')}</span>}
-      <Trait kind="class" value={unitClass} />
-      <Trait kind="element" value={element} />
-      <span className="dim">{t(`unit.state.${state}`)}</span>
-    </>
-  );
-}
-
-function Growth({ unit: { resonance, favor } }: { unit: UnitDetail }) {
-  return (
     <span className="dim dots">
+      <span>{t(`unit.state.${state}`)}</span>
       <span>
         {resonance === null
           ? t('unit.resonanceNotCaptured')

@@ -46,7 +46,7 @@ export function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const when = timeAgo(match.playedAt, now);
   const placed = selfTeam !== null;
   return (
-    <li className="history-row">
+    <li className="history-row" data-unplaced={placed ? undefined : ''}>
       <button type="button" aria-label={rowLabel(match, when)} onClick={() => onOpen(match.matchId)}>
         <span className="history-row__when mute small">{when}</span>
         <Player

@@ -1,0 +1,31 @@
+// How long the page's own thread works for something: what else runs on the computer does not count.
+import type { Page } from 'playwright-core';
+
+/** Gives a function that tells for how many ms the thread worked during an act. */
+export async function watchWork(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const worked = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  };
+  return async (act) => {
+    const before = await worked();
+    await act();
+    return (await worked()) - before;
+  };
+}
+
+/** Runs in the page: clicks, and is done when what the click leads to has been painted. */
+export async function painted({ click, until }: { click: string; until: string }): Promise<void> {
+  document.querySelector<HTMLElement>(click)!.click();
+  await new Promise<void>((resolve) => {
+    const watcher = new MutationObserver(() => {
+      if (document.querySelector(until) === null) return;
+      watcher.disconnect();
+      resolve();
+    });
+    watcher.observe(document.body, { childList: true, subtree: true });
+  });
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}
