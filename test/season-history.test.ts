@@ -9,9 +9,11 @@ import { Store } from '@orvane/store';
 import type { MatchSummary, SideFilter } from '@orvane/store/types';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { rankedFiguresOf } from '../src/main/catalog/unit-sheet.ts';
-import { createCatalogView } from '../src/main/catalog/view.ts';
+import { createCatalogView, emptyCatalogView } from '../src/main/catalog/view.ts';
+import type { CatalogView } from '../src/main/catalog/view-types.ts';
 import { BuildReports } from '../src/main/data/builds.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
+import { buildStatsReport } from '../src/main/reports/statistics.ts';
 import { storeSeason } from '../tools/bench/season-history.ts';
 
 /** The matches at these places, by start. */
@@ -305,6 +307,22 @@ describe('the statistics', () => {
        GROUP BY gameId, level ORDER BY matches DESC, gameId, level`,
     );
   });
+});
+
+test('the statistics report names units by the catalog, else as they were recorded', () => {
+  const names = (view: CatalogView) =>
+    buildStatsReport(store, view, {}).units.opponent.rows.map(({ templateId, name }) => ({
+      templateId,
+      name,
+    }));
+  const recorded = store
+    .unitStats({ side: 'opponent' })
+    .rows.map(({ templateId, name }) => ({ templateId, name }));
+  expect(names(emptyCatalogView())).toEqual(recorded);
+  const view = createCatalogView(createCatalog('ja'));
+  expect(names(view)).toEqual(
+    recorded.map(({ templateId }) => ({ templateId, name: view.unit(templateId)!.name })),
+  );
 });
 
 describe('the fights', () => {

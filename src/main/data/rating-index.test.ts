@@ -1,0 +1,69 @@
+import type { Store } from '@orvane/store';
+import { atOnce } from '@orvane/store';
+import type { RatingSighting } from '@orvane/store/types';
+import { expect, test } from 'vitest';
+import { readRatingPoints } from './rating-index.ts';
+
+const A = '10:1';
+const B = '20:1';
+
+/** Ratings by the hour: the account is known where a match names it. */
+const pointsOf = (...seen: [hour: number, account: string | null, connection?: string | null][]) => {
+  const sightings = seen.map(
+    ([hour, account, connection = null], place): RatingSighting => ({
+      id: place + 1,
+      observedAt: new Date(hour * 3_600_000).toISOString(),
+      rating: 3000 + place,
+      matchId: account && `${place}`,
+      sourcePacket: 1673,
+      sequence: `${place}`,
+      connection,
+      ofMatch: false,
+      selfWon: null,
+      account,
+    }),
+  );
+  const store = { ratingSightings: () => [sightings] } as unknown as Store;
+  return atOnce(readRatingPoints(store)).map((point) => point.account);
+};
+
+test('a point belongs to the one account that is known, or to none', () => {
+  expect(pointsOf([0, null], [1, 'me'], [900, null])).toEqual(['me', 'me', 'me']);
+  expect(pointsOf([0, null], [1, null])).toEqual([undefined, undefined]);
+});
+
+test.each<[string, Parameters<typeof pointsOf>[number][], (string | null)[]]>([
+  [
+    'the nearest match on its connection',
+    [
+      [0, 'a', A],
+      [1, null, A],
+      [2, 'b', B],
+      [3, 'b', A],
+    ],
+    ['a', 'a', 'b', 'b'],
+  ],
+  [
+    'no match more than 12 hours away',
+    [
+      [0, 'a', A],
+      [13, null, A],
+      [26, 'b', A],
+    ],
+    ['a', null, 'b'],
+  ],
+  [
+    'the matches around it that agree',
+    [
+      [0, 'a'],
+      [1, null],
+      [2, 'a'],
+      [3, null],
+      [4, 'b'],
+      [5, null],
+    ],
+    ['a', 'a', 'a', null, 'b', null],
+  ],
+])('with several accounts a point without a match takes that of %s', (_, seen, accounts) => {
+  expect(pointsOf(...seen)).toEqual(accounts);
+});

@@ -1,0 +1,96 @@
+import { createCatalog } from '@orvane/catalog';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { createOfflineCaptureFactory } from '../capture/factory.ts';
+import { createCatalogView } from '../catalog/view.ts';
+import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
+import { StoreDataSource } from './store-source.ts';
+
+const retain = vi.fn();
+const told: [string, unknown][] = [];
+let evening: TestPipeline;
+let source: StoreDataSource;
+
+beforeAll(async () => {
+  evening = openPipeline();
+  const refuse = () => {
+    throw new Error('not asked for here');
+  };
+  source = new StoreDataSource({
+    store: evening.store,
+    pipeline: evening.pipeline,
+    passes: { retain },
+    capture: createOfflineCaptureFactory(),
+    view: createCatalogView(createCatalog('en')),
+    launchLocale: null,
+    systemLanguages: ['ko-KR'],
+    sharing: () => ({ sharePreview: refuse, shareExport: refuse, shareLog: refuse }),
+    diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse }),
+  });
+  source.subscribe((event, payload) => told.push([event, payload]));
+  await source.importPcapng(SAMPLE);
+}, 60_000);
+
+afterAll(async () => {
+  await source.close();
+  await evening[Symbol.asyncDispose]();
+});
+
+test('stored matches are told of, and every screen answers over them', async () => {
+  const ids = told.flatMap(([event, payload]) =>
+    event === 'matches:changed' ? (payload as { matchIds: string[] }).matchIds : [],
+  );
+  expect(ids.toSorted()).toEqual(
+    source
+      .listMatches({})
+      .matches.map(({ matchId }) => matchId)
+      .toSorted(),
+  );
+  const [first] = ids;
+  expect(source.battleLog(first!).log?.steps.length).toBeGreaterThan(10);
+  expect(source.battleLog('1').unavailable?.code).toBe('battlelog.unavailable.noMatch');
+  expect((await source.stats({})).population.qualifying).toBe(5);
+  expect((await source.builds()).denominators).toMatchObject({ counted: 5, units: 40 });
+  const { points, latest } = await source.ratingTimeline();
+  expect(points.map(({ matchId }) => matchId)).toEqual(ids.flatMap((id) => [id, id]));
+  expect(latest?.rating).toBe(points.at(-1)?.rating);
+});
+
+test('an opponent reads the same in the list and alone, with the note that was just saved', async () => {
+  const { opponents, total } = await source.listOpponents();
+  expect(total).toBe(opponents.length);
+  for (const { pseudonym } of opponents) {
+    source.setOpponentNote(pseudonym, 'Bans first.', ['cleave']);
+    const noted = (await source.listOpponents()).opponents.find((one) => one.pseudonym === pseudonym);
+    const { history, ...alone } = source.getOpponent(pseudonym)!;
+    expect(alone).toEqual(noted);
+    expect(alone.note).toMatchObject({ text: 'Bans first.', tags: ['cleave'] });
+    expect(history).toHaveLength(alone.matches);
+  }
+  expect(source.getOpponent('0'.repeat(64))).toBeNull();
+});
+
+test('another language renames everything, and tells the page to ask again', () => {
+  const name = () => source.listMatches({ limit: 1 }).matches[0]!.self.roster[0]!.name;
+  expect(source.getSettings().locale).toBe('ko');
+  const korean = name();
+  told.length = 0;
+  source.setSettings({ locale: 'en' });
+  expect(name()).not.toBe(korean);
+  expect(told).toEqual([
+    ['app:locale', expect.objectContaining({ data: 'en', ui: 'en' })],
+    ['matches:changed', { reason: 'reset', matchIds: [] }],
+  ]);
+  told.length = 0;
+  source.setSettings({ locale: 'en', uiDrafts: true });
+  expect(told.map(([event]) => event)).toEqual(['app:locale']);
+});
+
+test('new rules for evidence apply at once, and the log names no value', () => {
+  source.setSettings({ updateFeedUrl: 'https://user:secret@updates.example/' });
+  expect(retain).not.toHaveBeenCalled();
+  source.setSettings({ evidenceRetention: { mode: 'keep-count', days: 90, count: 3 } });
+  expect(retain).toHaveBeenCalledOnce();
+  const lines = evening.logged('settings.saved').map(({ fields }) => fields);
+  expect(lines.slice(-2)).toEqual([['updateFeedUrl'], ['evidenceRetention']]);
+  expect(JSON.stringify(evening.logged('settings.saved'))).not.toContain('secret');
+});
