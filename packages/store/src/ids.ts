@@ -4,7 +4,7 @@ import { StoreError } from './errors.ts';
 
 /** The id that the database can keep, a positive integer below 2^63; null for anything else. */
 export function idOf(value: unknown): bigint | null {
-  const id = integerOf(value);
+  const id = longOf(value);
   return id !== null && id > 0n && id < 2n ** 63n ? id : null;
 }
 
@@ -17,7 +17,7 @@ export function requireId(value: unknown): bigint {
 
 /** An id as the game's documents may name it, any positive 64-bit integer, in canonical decimal text. */
 export function gameIdText(value: unknown): string | null {
-  const id = integerOf(value);
+  const id = longOf(value);
   return id !== null && id > 0n && id < 2n ** 64n ? id.toString() : null;
 }
 
@@ -29,7 +29,7 @@ export function idText(id: SqlInteger | null): string | null {
 }
 
 /** A 64-bit integer, a number without lost digits, or a text of digits with or without leading zeros. */
-function integerOf(value: unknown): bigint | null {
+function longOf(value: unknown): bigint | null {
   if (typeof value === 'bigint') return value;
   if (Number.isSafeInteger(value)) return BigInt(value as number);
   return typeof value === 'string' && /^[0-9]+$/.test(value) ? BigInt(value) : null;

@@ -60,10 +60,11 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
-import { forgetChangedWeeks, sumUpPastWeeks } from './read/summed-weeks.ts';
+import { installWeekTriggers, sumUpPastWeeks } from './read/summed-weeks.ts';
 import { storeVersion } from './read/unchanged.ts';
 import { buildUnits, findUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
+import { markFightChecked, recordFight } from './record-fight.ts';
 import * as settings from './settings.ts';
 import * as shares from './shares.ts';
 import * as upkeep from './upkeep.ts';
@@ -139,7 +140,7 @@ export class Store {
           }
         },
       });
-      forgetChangedWeeks(driver);
+      installWeekTriggers(driver);
       identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
@@ -320,7 +321,7 @@ export class Store {
   // ---- Fights. ----
 
   recordFight(input: FightSummaryInput): void {
-    fights.recordFight(this.#context, input);
+    recordFight(this.#context, input);
   }
 
   listFightsToRefresh(revision: number, limit?: number): FightRefreshEntry[] {
@@ -328,7 +329,7 @@ export class Store {
   }
 
   markFightChecked(matchId: SqlInteger | string, revision: number): boolean {
-    return fights.markFightChecked(this.#context, matchId, revision);
+    return markFightChecked(this.#context, matchId, revision);
   }
 
   fightState(matchId: SqlInteger | string): FightState | null {

@@ -3,10 +3,15 @@ import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { pseudonym } from '../identity.ts';
+import { insertRow } from '../insert-row.ts';
 import type { GearPlan, PotentialPlan, SidePlan, StatPlan, UnitPlan } from './plan.ts';
 
-/** A unit's key. */
-type UnitKey = readonly [matchId: bigint, side: string, slot: number];
+/** The columns of a unit's key. */
+interface UnitKey {
+  match_id: bigint;
+  side: string;
+  slot: number;
+}
 
 export function writeSide(
   context: StoreContext,
@@ -18,28 +23,21 @@ export function writeSide(
 ): void {
   const { driver } = context;
   if (side.uid !== null) upsertPlayer(context, side, side.uid, seenAt);
-  driver
-    .prepare(
-      `INSERT INTO match_players
-         (match_id, side, uid, rating_candidate, first_pick, pre_ban_template_id, draft_ban_slot,
-          star_link_level, break_skill_id, break_skill_level, team_value)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      matchId,
-      side.team,
-      side.uid,
-      side.ratingCandidate,
-      flag(side.firstPick),
-      side.preBan,
-      side.draftBanSlot,
-      side.starLinkLevel,
-      breakSkill?.skillId ?? null,
-      breakSkill?.level ?? null,
-      teamValue,
-    );
+  insertRow(driver, 'match_players', {
+    match_id: matchId,
+    side: side.team,
+    uid: side.uid,
+    rating_candidate: side.ratingCandidate,
+    first_pick: flag(side.firstPick),
+    pre_ban_template_id: side.preBan,
+    draft_ban_slot: side.draftBanSlot,
+    star_link_level: side.starLinkLevel,
+    break_skill_id: breakSkill?.skillId ?? null,
+    break_skill_level: breakSkill?.level ?? null,
+    team_value: teamValue,
+  });
   for (const unit of side.units) {
-    const key: UnitKey = [matchId, side.team, unit.slot];
+    const key: UnitKey = { match_id: matchId, side: side.team, slot: unit.slot };
     writeUnit(driver, key, unit);
     for (const piece of unit.equipment) writeGear(driver, key, piece);
     for (const potential of unit.potentials) writePotential(driver, key, potential);
@@ -81,57 +79,42 @@ function upsertPlayer(
 }
 
 function writeUnit(driver: SqliteDriver, key: UnitKey, unit: UnitPlan): void {
-  driver
-    .prepare(
-      `INSERT INTO match_units
-         (match_id, side, slot, template_id, name, battle_unit_id, is_leader, level, limit_break, sigil,
-          resonance, favor, skill_levels, journey, stat_vector, bloom_flag, fielded, banned_in_draft,
-          roster_index)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      ...key,
-      unit.templateId,
-      unit.name,
-      unit.battleUnitId,
-      flag(unit.isLeader),
-      unit.level,
-      unit.limitBreak,
-      unit.sigil,
-      unit.resonance,
-      unit.favor,
-      unit.skillLevels && JSON.stringify(unit.skillLevels),
-      unit.journey && JSON.stringify(unit.journey),
-      unit.statVector && JSON.stringify(unit.statVector),
-      flag(unit.bloom),
-      flag(unit.fielded),
-      flag(!unit.fielded),
-      unit.rosterIndex,
-    );
+  insertRow(driver, 'match_units', {
+    ...key,
+    template_id: unit.templateId,
+    name: unit.name,
+    battle_unit_id: unit.battleUnitId,
+    is_leader: flag(unit.isLeader),
+    level: unit.level,
+    limit_break: unit.limitBreak,
+    sigil: unit.sigil,
+    resonance: unit.resonance,
+    favor: unit.favor,
+    skill_levels: unit.skillLevels && JSON.stringify(unit.skillLevels),
+    journey: unit.journey && JSON.stringify(unit.journey),
+    stat_vector: unit.statVector && JSON.stringify(unit.statVector),
+    bloom_flag: flag(unit.bloom),
+    fielded: flag(unit.fielded),
+    banned_in_draft: flag(!unit.fielded),
+    roster_index: unit.rosterIndex,
+  });
 }
 
 function writeGear(driver: SqliteDriver, key: UnitKey, piece: GearPlan): void {
-  driver
-    .prepare(
-      `INSERT INTO match_equipment
-         (match_id, side, slot, gear_slot, template_id, name, slot_name, level, set_id,
-          main_stat_id, main_stat, main_value, main_value_raw, substats)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      ...key,
-      piece.gearSlot,
-      piece.templateId,
-      piece.name,
-      piece.slotName,
-      piece.level,
-      piece.setId,
-      piece.main?.statId ?? null,
-      piece.main?.stat ?? null,
-      piece.main?.value ?? null,
-      piece.main?.valueRaw ?? null,
-      JSON.stringify(piece.substats.map(substat)),
-    );
+  insertRow(driver, 'match_equipment', {
+    ...key,
+    gear_slot: piece.gearSlot,
+    template_id: piece.templateId,
+    name: piece.name,
+    slot_name: piece.slotName,
+    level: piece.level,
+    set_id: piece.setId,
+    main_stat_id: piece.main?.statId ?? null,
+    main_stat: piece.main?.stat ?? null,
+    main_value: piece.main?.value ?? null,
+    main_value_raw: piece.main?.valueRaw ?? null,
+    substats: JSON.stringify(piece.substats.map(substat)),
+  });
 }
 
 function substat({ statId, stat, value, valueRaw }: StatPlan) {
@@ -139,20 +122,14 @@ function substat({ statId, stat, value, valueRaw }: StatPlan) {
 }
 
 function writePotential(driver: SqliteDriver, key: UnitKey, potential: PotentialPlan): void {
-  driver
-    .prepare(
-      `INSERT INTO match_potentials
-         (match_id, side, slot, ordinal, potential_id, level, sale_index, blessing_level)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      ...key,
-      potential.ordinal,
-      potential.potentialId,
-      potential.level,
-      potential.saleIndex,
-      potential.blessing,
-    );
+  insertRow(driver, 'match_potentials', {
+    ...key,
+    ordinal: potential.ordinal,
+    potential_id: potential.potentialId,
+    level: potential.level,
+    sale_index: potential.saleIndex,
+    blessing_level: potential.blessing,
+  });
 }
 
 export function flag(value: boolean | null): 0 | 1 | null {

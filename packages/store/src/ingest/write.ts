@@ -1,10 +1,11 @@
 // Writes a match and everything below it, as a new one or in place of the stored one.
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
-import type { SqlValue } from '../driver.ts';
+
 import { storedEvidencePath } from '../evidence-paths.ts';
 import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
+import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
 import type { StoredMatchRecord } from '../stored-record.ts';
@@ -69,7 +70,7 @@ export function writeMatch(
     updated_at: now,
   };
   if (stored) updateMatch(context, matchId, columns);
-  else insertMatch(context, { match_id: matchId, imported_at: now, ...columns });
+  else insertRow(context.driver, 'matches', { match_id: matchId, imported_at: now, ...columns });
 
   for (const side of sides) {
     const breakSkill = side.breakSkill ?? replaced.breakSkills[side.team];
@@ -99,8 +100,6 @@ export function writeMatch(
 export function selfTeamOf(record: StoredMatchRecord | null): TeamName | null {
   return TEAMS.find((team) => team === record?.self.team) ?? null;
 }
-
-type Columns = Record<string, SqlValue>;
 
 function documentColumns(
   decoded: DecodedMatch | null,
@@ -173,13 +172,6 @@ function secondsBetween(from: string | null, to: string | null): number | null {
   const start = instant(from);
   const end = instant(to);
   return start === null || end === null ? null : (end - start) / 1000;
-}
-
-function insertMatch({ driver }: StoreContext, columns: Columns): void {
-  const names = Object.keys(columns);
-  driver
-    .prepare(`INSERT INTO matches (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`)
-    .run(...Object.values(columns));
 }
 
 /** The time of the first import and the conflict flag outlast a rewrite. */

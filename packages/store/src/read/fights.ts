@@ -5,182 +5,17 @@ import type {
   FightProjectionCounts,
   FightRefreshEntry,
   FightState,
-  FightSummaryInput,
   FightUnitRow,
-  FightUnitTotals,
   RecordedSlice,
   SelfOpening,
   TeamOpening,
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqlValue } from '../driver.ts';
-import { StoreError } from '../errors.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
-import { TEAMS } from '../hashes.ts';
-import { idOf, idText, requireId } from '../ids.ts';
+import { idOf, idText } from '../ids.ts';
 import { listLimit } from '../limits.ts';
-import { fightRecorded } from './summed-weeks.ts';
-
-const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
-
-/** The columns of a unit's totals, in the order in which they are checked and written. */
-interface UnitColumns {
-  match_id: SqlInteger;
-  side: TeamName;
-  battle_unit_id: number;
-  template_id: number | null;
-  turns: number;
-  skills: number;
-  reactions: number;
-  nova_bursts: number;
-  damage: number;
-  effective: number;
-  overkill: number;
-  dot_damage: number;
-  hits: number;
-  crits: number;
-  grazes: number;
-  biggest_hit: number | null;
-  biggest_target: number | null;
-  biggest_skill_id: number | null;
-  biggest_turn: number | null;
-  taken: number;
-  absorbed: number;
-  healing_given: number;
-  healing_received: number;
-  unknown_heals_given: number | null;
-  unknown_heals_received: number | null;
-  kills: number;
-  debuffs_landed: number | null;
-  debuffs_resisted: number | null;
-  buffs_given: number | null;
-  falls: number | null;
-  fell_on_turn: number | null;
-  down: 0 | 1;
-  hp_start: number;
-  hp_end: number;
-  max_hp: number;
-}
-
-// ---- Recording a fight. ----
-
-/** Replaces what was stored of the match's fight. */
-export function recordFight(context: StoreContext, input: FightSummaryInput): void {
-  const { driver, now } = context;
-  const { state, detail = null, schemaVersion = null } = input;
-  const matchId = requireId(input.matchId);
-  if (!OUTCOMES.includes(state)) throw new StoreError(`unknown fight state ${state}`);
-  if (state === 'summarised' && !input.units) throw new StoreError('a summarised fight needs its units');
-  const units = state === 'summarised' ? input.units! : [];
-  const revision = (input.revision ?? null) === null ? null : checkedRevision(input.revision!);
-  const sharedHits = countOrNull(input.sharedHits ?? null, 'sharedHits');
-  const opening = state === 'summarised' && input.opening ? checkedOpening(input.opening) : null;
-  const summarisedAt = now();
-
-  driver.transaction(() => {
-    if (!driver.prepare('SELECT 1 FROM matches WHERE match_id = ?').get(matchId)) {
-      throw new StoreError(`no match ${input.matchId} to record a fight for`);
-    }
-    driver.prepare('DELETE FROM match_fight_units WHERE match_id = ?').run(matchId);
-    driver
-      .prepare(
-        `INSERT OR REPLACE INTO match_fight_state
-           (match_id, state, turns, unexplained_hits, shared_hits, detail, summarised_at, revision,
-            checked_revision, opening_turn_one_team, opening_ateam_chance, opening_flipped, schema_version)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(
-        matchId,
-        state,
-        countOrNull(input.turns ?? null, 'turns'),
-        countOrNull(input.unexplainedHits ?? null, 'unexplainedHits'),
-        sharedHits,
-        detail,
-        summarisedAt,
-        revision,
-        revision,
-        opening?.turnOneTeam ?? null,
-        opening?.ateamChance ?? null,
-        opening && (opening.flipped ? 1 : 0),
-        schemaVersion,
-      );
-    for (const unit of units) {
-      const columns = unitColumns(matchId, unit);
-      const names = Object.keys(columns);
-      driver
-        .prepare(
-          `INSERT INTO match_fight_units (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`,
-        )
-        .run(...(Object.values(columns) as SqlValue[]));
-    }
-  });
-  fightRecorded(context, matchId);
-}
-
-function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {
-  if (!TEAMS.includes(unit.side)) throw new StoreError(`unknown side ${unit.side}`);
-  const { biggestHit } = unit;
-  const required = (name: keyof FightUnitTotals) => count(unit[name], name);
-  const optional = (name: keyof FightUnitTotals) => countOrNull(unit[name], name);
-  return {
-    match_id: matchId,
-    side: unit.side,
-    battle_unit_id: required('battleUnitId'),
-    template_id: unit.templateId,
-    turns: required('turns'),
-    skills: required('skills'),
-    reactions: required('reactions'),
-    nova_bursts: required('novaBursts'),
-    damage: required('damage'),
-    effective: required('effective'),
-    overkill: required('overkill'),
-    dot_damage: required('dotDamage'),
-    hits: required('hits'),
-    crits: required('crits'),
-    grazes: required('grazes'),
-    biggest_hit: biggestHit && count(biggestHit.damage, 'biggestHit.damage'),
-    biggest_target: biggestHit?.targetUnitId ?? null,
-    biggest_skill_id: biggestHit?.skillId ?? null,
-    biggest_turn: biggestHit?.turn ?? null,
-    taken: required('taken'),
-    absorbed: required('absorbed'),
-    healing_given: required('healingGiven'),
-    healing_received: required('healingReceived'),
-    unknown_heals_given: optional('unknownHealsGiven'),
-    unknown_heals_received: optional('unknownHealsReceived'),
-    kills: required('kills'),
-    debuffs_landed: optional('debuffsLanded'),
-    debuffs_resisted: optional('debuffsResisted'),
-    buffs_given: optional('buffsGiven'),
-    falls: optional('falls'),
-    fell_on_turn: unit.fellOnTurn,
-    down: unit.down ? 1 : 0,
-    hp_start: required('hpStart'),
-    hp_end: required('hpEnd'),
-    max_hp: required('maxHp'),
-  };
-}
-
-function checkedRevision(revision: number): number {
-  if (Number.isSafeInteger(revision) && revision >= 1) return revision;
-  throw new StoreError('revision must be a positive integer');
-}
-
-function checkedOpening(opening: TeamOpening): TeamOpening {
-  const { turnOneTeam, ateamChance } = opening;
-  if (!TEAMS.includes(turnOneTeam)) throw new StoreError(`unknown opening team ${turnOneTeam}`);
-  if (ateamChance >= 0 && ateamChance <= 1) return opening;
-  throw new StoreError('opening.ateamChance must be between 0 and 1');
-}
-
-function count(value: unknown, field: string): number {
-  if (Number.isSafeInteger(value) && (value as number) >= 0) return value as number;
-  throw new StoreError(`${field} must be a non-negative integer`);
-}
-
-function countOrNull(value: unknown, field: string): number | null {
-  return value === null ? null : count(value, field);
-}
+import { checkedRevision, type UnitColumns } from '../record-fight.ts';
 
 // ---- Fights to read again. ----
 
@@ -220,19 +55,6 @@ export function listFightsToRefresh(
     revision: row.revision,
     checkedRevision: row.checked_revision,
   }));
-}
-
-/** Notes that the stored fight is good at a revision; false when no fight is stored. */
-export function markFightChecked(
-  { driver }: StoreContext,
-  matchId: string | SqlInteger,
-  revision: number,
-): boolean {
-  const id = requireId(matchId);
-  const { changes } = driver
-    .prepare('UPDATE match_fight_state SET checked_revision = ? WHERE match_id = ?')
-    .run(checkedRevision(revision), id);
-  return changes > 0;
 }
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {

@@ -151,7 +151,7 @@ function keepSums(context: StoreContext, week: MatchWeek, sums: WeekSums): void 
  * From now on every change that this connection makes to a stored match, or to its fight, deletes the sums of its week
  * in the same transaction. A change to nothing but the players or units has to come with a new `updated_at`.
  */
-export function forgetChangedWeeks(driver: SqliteDriver): void {
+export function installWeekTriggers(driver: SqliteDriver): void {
   driver.exec(`
     CREATE TEMP TRIGGER IF NOT EXISTS match_changed
     AFTER UPDATE OF week_of, status, conflict, mode, issues, holds, self_team, winner_team, updated_at ON matches

@@ -45,7 +45,7 @@ export function* findUnitBuild(
 
 // ---- All builds. ----
 
-const COUNTED_CTE = `WITH counted AS (
+const TIMED_CTE = `WITH counted AS (
   SELECT match_id, started_at, self_team, opponent_rating_candidate FROM matches
   WHERE ${QUALIFYING_SQL} AND started_at IS NOT NULL
 )`;
@@ -96,7 +96,7 @@ function readBuilds(context: StoreContext): UnitBuilds {
   const { driver } = context;
   const population = statsPopulation(context);
   const counted = driver
-    .prepare<{ count: number }>(`${COUNTED_CTE} SELECT count(*) AS count FROM counted`)
+    .prepare<{ count: number }>(`${TIMED_CTE} SELECT count(*) AS count FROM counted`)
     .get()!.count;
   const gear = partsByUnit<GearRow, BuildGear>(driver, 'match_equipment', 'gear_slot', gearOf);
   const potentials = partsByUnit<PotentialRow, StoredUnitBuild['potentials'][number]>(
@@ -151,7 +151,7 @@ function readBuilds(context: StoreContext): UnitBuilds {
 function unitRows(driver: SqliteDriver): UnitRow[] {
   return driver
     .prepare<UnitRow>(
-      `${COUNTED_CTE}
+      `${TIMED_CTE}
        SELECT match_id, started_at, side, side = self_team AS is_self, slot, pseudonym,
               (SELECT rating FROM rating_observations
                WHERE rating_observations.match_id = counted.match_id
@@ -178,7 +178,7 @@ function partsByUnit<Row extends UnitKey, Part>(
   const parts = new Map<string, Part[]>();
   const rows = driver
     .prepare<Row>(
-      `${COUNTED_CTE}
+      `${TIMED_CTE}
        SELECT ${table}.* FROM counted
        JOIN match_units USING (match_id)
        JOIN ${table} USING (match_id, side, slot)
