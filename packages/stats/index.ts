@@ -28,9 +28,7 @@ export {
   accountFlats,
   contributionLedger,
   inGameFigure,
-  type JourneyRow,
   journeyRows,
-  type LedgerRow,
   type PotentialRow,
   potentialRows,
   potentialsState,
@@ -46,7 +44,6 @@ export {
   type HoldVerdict,
   holdCode,
   type IssueCode,
-  releaseCondition,
   sheetHold,
   UNSUPPORTED_CONTRIBUTION_PREFIX,
 } from './src/holds.ts';
@@ -54,6 +51,7 @@ export { reconstructRanked } from './src/ranked-sheet.ts';
 export { type SheetUnitOptions, unitFromDetail } from './src/sheet-unit.ts';
 export { STAT_KEYS } from './src/stat-keys.ts';
 export {
+  divisionNumeral,
   RANKED_TIER_TABLE,
   ROTATION_BAN_MAX_LEVEL,
   type RotationCode,

@@ -1,4 +1,5 @@
 // What the player reads of a computed sheet: each ranked figure beside its full-strength one, and where it comes from.
+import type { SheetFigure, SheetJourneyRow, SheetLedgerRow, SheetPotentialRow } from '@orvane/shared';
 import { statCatalog } from './catalog.ts';
 import { knowsPotential, potentialEntry } from './catalog-entries.ts';
 import { MODE_RULES, type SourceScales, starLinkJumps } from './combat-stats.ts';
@@ -17,49 +18,13 @@ import type {
 } from './types.ts';
 import { inRange } from './values.ts';
 
-export interface StatFigure {
-  stat: SheetStat;
-  ranked: number;
-  /** At full strength. */
-  unscaled: number;
-  /** Ranked play does not scale this stat. */
-  identical: boolean;
-  /** Shown as a percentage. */
-  percent: boolean;
-  difference: number;
-}
+/** What ranked play makes of a stat, beside the stat at full strength. */
+export type StatFigure = Omit<SheetFigure, 'inGame'>;
 
-/** One source of a stat, or a sum of those above it. */
-export interface LedgerRow {
-  key: string;
-  label: string;
-  kind: 'flat' | 'subtotal' | 'rate' | 'total';
-  unscaled: number | null;
-  ranked: number;
-  /** How much of the source ranked play counts. */
-  scale: number | null;
-  note?: string;
-}
+type PotentialFacts = 'level' | 'state' | 'label' | 'holdsSheet' | 'combatEffects' | 'duplicate';
 
-export interface JourneyRow {
-  key: JourneyKey;
-  label: string;
-  /** The stat that it raises. */
-  feeds: string;
-  value: number | null;
-  /** Of the most it can reach. */
-  fraction: number | null;
-}
-
-export interface PotentialRow {
+export interface PotentialRow extends Pick<SheetPotentialRow, PotentialFacts> {
   id: number | null;
-  level: number | null;
-  state: 'unmapped' | 'unknown' | 'inactive' | 'active';
-  label: string;
-  holdsSheet: boolean;
-  combatEffects: boolean;
-  /** The same potential stands on an earlier row. */
-  duplicate: boolean;
 }
 
 export const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
@@ -98,7 +63,7 @@ const OTHER_SOURCES: readonly LedgerSource[] = [
   { key: 'ta', label: 'Tactical Analysis', kind: 'flat', scale: RANKED_SCALES.tactics },
 ];
 
-const STAR_LINK_ROW: LedgerRow = {
+const STAR_LINK_ROW: SheetLedgerRow = {
   key: 'starLink',
   label: 'Star Link growth',
   kind: 'flat',
@@ -146,11 +111,11 @@ export function inGameFigure({ stat, unscaled }: StatFigure, flats: BaseTriple):
 }
 
 /** Every source of a stat with its full and its ranked amount; nothing when the result lacks the stat. */
-export function contributionLedger(result: CombatStatsResult, stat: BaseStat): LedgerRow[] {
+export function contributionLedger(result: CombatStatsResult, stat: BaseStat): SheetLedgerRow[] {
   const full = result.breakdown[stat];
   const ranked = result.modeBreakdown[stat];
   if (!full || !ranked) return [];
-  const sourceRow = ({ key, label, kind, scale }: LedgerSource): LedgerRow => ({
+  const sourceRow = ({ key, label, kind, scale }: LedgerSource): SheetLedgerRow => ({
     key,
     label,
     kind,
@@ -183,7 +148,7 @@ export function contributionLedger(result: CombatStatsResult, stat: BaseStat): L
   ];
 }
 
-export function journeyRows({ stellar_archive }: SheetUnit): JourneyRow[] {
+export function journeyRows({ stellar_archive }: SheetUnit): SheetJourneyRow[] {
   return JOURNEY_KEYS.map((key) => {
     const value = stellar_archive[key];
     const fraction = value === null ? null : Math.min(1, Math.max(0, value / JOURNEY_MAX));

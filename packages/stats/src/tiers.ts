@@ -114,7 +114,7 @@ export const ROTATION_PENALTY_STATS: readonly PenaltyStat[] = PENALTY_KINDS.map(
 const NOTE =
   'Applied in battle as additive combat modifiers (ban effect rows −1000 bp per stack on the ATK/HP/DEF/SPD rate bucket and on Effect Hit/RES). The adjusted column is our arithmetic on the floored ranked baseline, not a value the game displays; other in-battle buffs share the same bucket.';
 
-const ROMAN = ['I', 'II', 'III', 'IV', 'V', 'VI'];
+const NUMERALS = ['I', 'II', 'III', 'IV', 'V', 'VI'];
 
 /** The bracket of a rating; the lowest one for a rating below them all. */
 export function tierForRating(
@@ -136,7 +136,11 @@ export function rotationApplies(
 
 export function tierLabel({ tier, division }: TierBracket): string {
   const name = tier.charAt(0).toUpperCase() + tier.slice(1);
-  return tier === 'eternium' ? name : `${name} ${ROMAN[division - 1] ?? division}`;
+  return tier === 'eternium' ? name : `${name} ${divisionNumeral(division)}`;
+}
+
+export function divisionNumeral(division: number): string {
+  return NUMERALS[division - 1] ?? `${division}`;
 }
 
 /** Reads a tier table from rows in any of the forms in which game data names them; null when they are unusable. */

@@ -1,9 +1,9 @@
 // The records of the stat sheets: the catalog they are computed from, the observed unit, the sheet and what is shown of it.
+import type { JourneyKey, SheetStat } from '@orvane/shared';
+
+export type { JourneyKey, SheetStat };
 
 // ---- The stat catalog, as its file holds it. ----
-
-/** A sheet's stats in the order in which they are shown. */
-export type SheetStat = 'atk' | 'hp' | 'def' | 'spd' | 'crit_rate' | 'crit_dmg' | 'eff_rate' | 'eff_resist';
 
 /** The stats that have growth, rates and ranked scales. */
 export type BaseStat = 'atk' | 'hp' | 'def';
@@ -141,8 +141,6 @@ export interface CombatStatsResult {
 }
 
 // ---- The observed unit and its ranked sheet. ----
-
-export type JourneyKey = 'strength' | 'vitality' | 'endurance' | 'focus' | 'protection';
 
 export interface SheetStatLine {
   stat_id: number | null;

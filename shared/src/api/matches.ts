@@ -127,26 +127,42 @@ export type JourneyKey = 'strength' | 'vitality' | 'endurance' | 'focus' | 'prot
 /** The journey levels that were observed. */
 export type JourneyStats = Partial<Record<JourneyKey, number>>;
 
+/** A sheet's stats in the order in which they are shown. */
 export type SheetStat = 'atk' | 'hp' | 'def' | 'spd' | 'crit_rate' | 'crit_dmg' | 'eff_rate' | 'eff_resist';
 
 export interface SheetFigure {
   stat: SheetStat;
   ranked: number;
+  /** At full strength. */
   unscaled: number;
+  /** Ranked play does not scale this stat. */
   identical: boolean;
+  /** Shown as a percentage. */
   percent: boolean;
   difference: number;
   inGame: number | null;
 }
 
+/** One source of a stat, or a sum of those above it. */
 export interface SheetLedgerRow {
   key: string;
   label: string;
   kind: 'flat' | 'subtotal' | 'rate' | 'total';
   unscaled: number | null;
   ranked: number;
+  /** How much of the source ranked play counts. */
   scale: number | null;
   note?: string;
+}
+
+export interface SheetJourneyRow {
+  key: JourneyKey;
+  label: string;
+  value: number | null;
+  /** Of the most it can reach. */
+  fraction: number | null;
+  /** The stat that it raises. */
+  feeds: string;
 }
 
 export interface SheetPotentialRow {
@@ -157,6 +173,7 @@ export interface SheetPotentialRow {
   label: string;
   holdsSheet: boolean;
   combatEffects: boolean;
+  /** The same potential stands on an earlier row. */
   duplicate: boolean;
   icon: string | null;
   background: string | null;
@@ -206,13 +223,7 @@ export interface UnitSheet {
   accountFlats: { hp: number; atk: number; def: number } | null;
   completedSets: number;
   combatPotentials: number;
-  journey: {
-    key: JourneyKey;
-    label: string;
-    value: number | null;
-    fraction: number | null;
-    feeds: string;
-  }[];
+  journey: SheetJourneyRow[];
   potentials: SheetPotentialRow[];
   potentialsState: 'not-captured' | 'observed-empty' | 'observed';
   rotation: SheetRotation;

@@ -1,9 +1,7 @@
 // Labels the ranked tiers in the player's language; without a catalog, the built-in ones in English.
 import { type Catalog, type TierEntry, textIn } from '@orvane/catalog';
 import type { TierMark } from '@orvane/shared';
-import { RANKED_TIER_TABLE, type TierBracket, tierLabel } from '@orvane/stats';
-
-const NUMERALS = ['I', 'II', 'III', 'IV', 'V', 'VI'];
+import { divisionNumeral, RANKED_TIER_TABLE, type TierBracket, tierLabel } from '@orvane/stats';
 
 /** The game's texts for a tier with its division, by tier. */
 const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
@@ -34,7 +32,7 @@ export function builtInMark(bracket: TierBracket): TierMark {
 export function tierMarkLabel(catalog: Catalog, row: TierEntry): string {
   const name = catalog.pick(row.name) ?? capitalise(row.tier);
   if (row.tier === 'eternium') return name;
-  const numeral = NUMERALS[row.division - 1] ?? `${row.division}`;
+  const numeral = divisionNumeral(row.division);
   const term = catalog.locale === 'en' ? undefined : TIER_NUMBER_TERM.get(row.tier.toLowerCase());
   const template = term === undefined ? null : textIn(catalog.strings(term), catalog.locale);
   return template?.includes('{0}') ? template.replace('{0}', () => numeral) : `${name} ${numeral}`;
