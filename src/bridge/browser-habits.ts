@@ -19,7 +19,7 @@ const onMac = navigator.platform.startsWith('Mac');
  * The name of a key that is the browser's or the application's own, as "mod+shift+r", or null for one that
  * belongs to the text or the page. "mod" is the key that this system uses for commands.
  */
-export function commandKey(event: KeyboardEvent): string | null {
+function commandKey(event: KeyboardEvent): string | null {
   const key = plainName(event);
   const mod = onMac ? event.metaKey : event.ctrlKey;
   if (event.getModifierState('AltGraph')) return null;

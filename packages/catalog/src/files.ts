@@ -69,7 +69,7 @@ export function loadCatalogData({
 }
 
 /** Reads a catalog file, whose format must begin with the prefix. */
-export function readJson(path: string, formatPrefix: string): JsonObject & { format: string } {
+function readJson(path: string, formatPrefix: string): JsonObject & { format: string } {
   let text: string;
   try {
     text = readFileSync(path, 'utf8');

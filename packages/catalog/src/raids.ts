@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { catalogDataDir, reasonOf } from './files.ts';
 import { isRecord } from './json.ts';
 
-export const RAIDS_FILE = 'raids.json';
+const RAIDS_FILE = 'raids.json';
 export const RAIDS_FORMAT = 'orvane-catalog/raids/1';
 
 export interface RaidSeason {

@@ -36,7 +36,7 @@ export function tablesOf(data: CatalogData): Tables {
   };
 }
 
-export function entryCount(data: CatalogData, name: string): number {
+function entryCount(data: CatalogData, name: string): number {
   const tables = tablesOf(data);
   const size = (table: JsonObject) => Object.keys(table).length;
   switch (name) {

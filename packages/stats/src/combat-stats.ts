@@ -33,7 +33,7 @@ export interface ModeRules {
   fixedLevel: number | null;
 }
 
-export const FULL_SCALES: SourceScales = { stat: 1, starLink: 1, stellar: 1, equip: 1, tactics: 1 };
+const FULL_SCALES: SourceScales = { stat: 1, starLink: 1, stellar: 1, equip: 1, tactics: 1 };
 
 const FIXED_LEVEL = 200;
 

@@ -401,6 +401,6 @@ function statHit(hit: ChainHit, settled: Settled, defReduction: number) {
 }
 
 /** The chance of a hit; none given means that it is certain. */
-export function chanceEff(chance: number): number {
+function chanceEff(chance: number): number {
   return chance === 0 ? 1 : clamp(chance / RATE_UNIT);
 }

@@ -34,7 +34,7 @@ const REASONS: Readonly<Record<Exclude<ReadoutCode, 'sheet-held'>, string>> = {
 };
 
 /** The gains as fractions; null when there is nothing to compare. `pieces` tells which pieces have substats. */
-export function computeGearDamage(input: {
+function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;
   pieces: readonly boolean[];
   skills: readonly RotationSkill[];
@@ -107,15 +107,12 @@ export function gearDamageReadout(
   return gains ? { ...readout, ...gains } : unavailable('no-damage');
 }
 
-export function pieceHasSubstats({ substats }: SheetPiece): boolean {
+function pieceHasSubstats({ substats }: SheetPiece): boolean {
   return substats.some(({ stat_id, value_raw }) => stat_id !== null && value_raw !== null && value_raw > 0);
 }
 
 /** What is left with the substats of all pieces, or of one, taken off. */
-export function withoutSubstats(
-  contributions: readonly Contribution[],
-  remove: Removal,
-): readonly Contribution[] {
+function withoutSubstats(contributions: readonly Contribution[], remove: Removal): readonly Contribution[] {
   if (remove === 'none') return contributions;
   return contributions.filter(({ substatOf }) =>
     remove === 'all' ? substatOf === null : substatOf !== remove,

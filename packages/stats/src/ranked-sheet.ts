@@ -21,7 +21,7 @@ import type {
 } from './types.ts';
 import { INT32_MAX, INT32_MIN, inRange } from './values.ts';
 
-export const RANKED_MODES: readonly string[] = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'];
+const RANKED_MODES: readonly string[] = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'];
 
 export const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'];
 

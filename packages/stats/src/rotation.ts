@@ -93,7 +93,7 @@ function levelIndex({ level, dmgBonusByIndex }: RotationSkill): number {
 }
 
 /** The DEF of the usual target, and the constant that it is measured against. */
-export function targetDefFor(mode: CalculationMode): { targetDef: number; defConst: number } {
+function targetDefFor(mode: CalculationMode): { targetDef: number; defConst: number } {
   const def = isPvpMode(mode) ? DEF_CONST_PVP : DEF_CONST_PVE;
   return { targetDef: def, defConst: def };
 }

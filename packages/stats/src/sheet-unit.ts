@@ -81,7 +81,7 @@ function sheetPiece(piece: GearLine, setPieces: (setId: number) => number | null
   };
 }
 
-export function lineToStat(line: StatLine | null): SheetStatLine {
+function lineToStat(line: StatLine | null): SheetStatLine {
   if (line === null) return { ...EMPTY_LINE };
   return {
     ...EMPTY_LINE,

@@ -109,8 +109,6 @@ const PENALTY_KINDS: readonly (readonly [PenaltyStat, 'rate' | 'points'])[] = [
   ['eff_resist', 'points'],
 ];
 
-export const ROTATION_PENALTY_STATS: readonly PenaltyStat[] = PENALTY_KINDS.map(([stat]) => stat);
-
 const NOTE =
   'Applied in battle as additive combat modifiers (ban effect rows −1000 bp per stack on the ATK/HP/DEF/SPD rate bucket and on Effect Hit/RES). The adjusted column is our arithmetic on the floored ranked baseline, not a value the game displays; other in-battle buffs share the same bucket.';
 

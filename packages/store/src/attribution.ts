@@ -8,7 +8,7 @@ import { listLimit } from './limits.ts';
 import { getSetting, setSetting } from './settings.ts';
 
 /** Keeps the verified uids of copies that were not stored. */
-export const VERIFIED_SELF_UIDS_SETTING = 'verified_self_uids';
+const VERIFIED_SELF_UIDS_SETTING = 'verified_self_uids';
 
 export interface UnplacedMatch {
   matchId: string;

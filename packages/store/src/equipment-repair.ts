@@ -11,10 +11,10 @@ import { getSetting, setSetting } from './settings.ts';
 import type { StoredGear } from './stored-record.ts';
 
 /** The revision of the table last applied. */
-export const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';
+const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';
 
 /** The issues that depend on the table. Incomplete equipment does not. */
-export const REDERIVED = [
+const REDERIVED = [
   'equipment_slots_unknown',
   'equipment_fields_unknown',
   'duplicate_equipment_slot',

@@ -30,9 +30,9 @@ export interface EnumValues {
   battleEndReason: number | null;
 }
 
-export const BATTLE_END_REASONS = ['Normal', 'SessionRelease', 'GiveUpBattle'] as const;
+const BATTLE_END_REASONS = ['Normal', 'SessionRelease', 'GiveUpBattle'] as const;
 
-export const NO_ENUM_VALUES: EnumValues = {
+const NO_ENUM_VALUES: EnumValues = {
   battleType: null,
   sideTeams: { Ateam: null, Bteam: null },
   winner: null,
@@ -40,7 +40,7 @@ export const NO_ENUM_VALUES: EnumValues = {
 };
 
 /** Where each summary enum sits in its packet, for entries that were written without a role. */
-export const SUMMARY_ENUMS = {
+const SUMMARY_ENUMS = {
   battleType: { packetId: 1609, field: 'f0.f4.f2' },
   winner: { packetId: 612, field: 'f1.f22' },
   battleEndReason: { packetId: 612, field: 'f1.f24' },
@@ -130,7 +130,7 @@ export function endReasonOrNull(value: unknown): EndReason | null {
   return BATTLE_END_REASONS.find((reason) => reason === value) ?? null;
 }
 
-export function breakSkillOrNull(value: unknown): BreakSkill | null {
+function breakSkillOrNull(value: unknown): BreakSkill | null {
   const source = record(value);
   const skillId = integerOrNull(source?.skillId, 0, INT32_MAX);
   const level = integerOrNull(source?.level, 0, INT32_MAX);

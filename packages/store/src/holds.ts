@@ -6,7 +6,7 @@ import { MATCH_ISSUES, REASON_CONFLICTING_IMPORTS, SIDE_ISSUES } from './stored-
 /** The one hold that is no drift: the capture had lost the battle's start. */
 export const START_NOT_CAPTURED_HOLD = 'start-not-captured:';
 /** A build that found no single battle start tells of a lost start too. */
-export const LOST_START_BUILD_FAILURE = 'build-failure: Capture must contain exactly one battle start';
+const LOST_START_BUILD_FAILURE = 'build-failure: Capture must contain exactly one battle start';
 
 const KEPT_STATUSES = ['unfinished', 'held'] as const;
 

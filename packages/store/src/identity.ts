@@ -7,7 +7,7 @@ import { syncFolder } from './durable-files.ts';
 import { StoreError } from './errors.ts';
 
 export const IDENTITY_KEY_FILE = 'identity.key';
-export const IDENTITY_KEY_BYTES = 32;
+const IDENTITY_KEY_BYTES = 32;
 export const PSEUDONYM_NAMESPACE = 'player';
 /** The setting under which a database keeps the digest of the key that its pseudonyms were made with. */
 export const IDENTITY_DIGEST_SETTING = 'identity_key_sha256';
@@ -41,7 +41,7 @@ export function loadIdentityKey(path: string, { databaseExists }: { databaseExis
 }
 
 /** Creates the key file; false when there is one already. Nobody ever sees one that is still being written. */
-export function createKey(path: string): boolean {
+function createKey(path: string): boolean {
   if (existsSync(path)) return false;
   const own = `${path}.${process.pid}`;
   try {

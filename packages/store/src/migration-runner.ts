@@ -47,7 +47,7 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
   );
 }
 
-export function validate(migrations: readonly Migration[]): void {
+function validate(migrations: readonly Migration[]): void {
   let previous = 0;
   for (const { id } of migrations) {
     if (!Number.isInteger(id) || id <= previous) {

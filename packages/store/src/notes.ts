@@ -8,7 +8,7 @@ import { textList } from './json-columns.ts';
 export const NOTE_MAX_LENGTH = 2000;
 export const TAG_MAX_LENGTH = 24;
 export const TAGS_MAX = 8;
-export const PSEUDONYM = /^[0-9a-f]{64}$/;
+const PSEUDONYM = /^[0-9a-f]{64}$/;
 
 export interface OpponentNoteInput {
   note: string;
@@ -73,7 +73,7 @@ export function tagKey(tag: string): string {
   return tag.normalize('NFKC').toLowerCase();
 }
 
-export function toNote(row: SqlRow): OpponentNoteRecord {
+function toNote(row: SqlRow): OpponentNoteRecord {
   const { pseudonym, note, tags, updated_at } = row;
   return {
     pseudonym: String(pseudonym),

@@ -12,7 +12,7 @@ export interface PreMigrationCopy {
   migration: number;
 }
 
-export const PRE_MIGRATION_COPIES_KEPT = 2;
+const PRE_MIGRATION_COPIES_KEPT = 2;
 
 /** Copies the database as it stands at migration `current` and gives the copy's path. */
 export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string, current: number): string {
@@ -78,7 +78,7 @@ function isRunning(processId: number): boolean {
 }
 
 /** The name of a database file without its extension. */
-export function stemOf(databasePath: string): string {
+function stemOf(databasePath: string): string {
   return parse(databasePath).name;
 }
 

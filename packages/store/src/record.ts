@@ -256,7 +256,7 @@ export function stat(value: unknown): StoredStat {
   };
 }
 
-export function statEvidence(value: unknown): StatEvidence {
+function statEvidence(value: unknown): StatEvidence {
   const source = obj(value);
   const issues = new Set<string>();
   const rawFields = member(source, 'raw_fields');

@@ -7,9 +7,9 @@ import { idOf, idText } from './ids.ts';
 import { textList } from './json-columns.ts';
 
 /** The notes of uploads in the share log. A row with any other note, or none, is a file export. */
-export const UPLOAD_NOTE = 'upload';
-export const UPLOAD_UNCONFIRMED_NOTE = 'upload-unconfirmed';
-export const DIGEST = /^[0-9a-f]{64}$/;
+const UPLOAD_NOTE = 'upload';
+const UPLOAD_UNCONFIRMED_NOTE = 'upload-unconfirmed';
+const DIGEST = /^[0-9a-f]{64}$/;
 
 export interface ShareRecordInput {
   exportedAt?: string;
@@ -123,7 +123,7 @@ export function listShares({ driver }: StoreContext, options: { limit?: number }
     .map(toRecord);
 }
 
-export function toRecord(row: SqlRow): ShareRecord {
+function toRecord(row: SqlRow): ShareRecord {
   return {
     id: Number(row.id),
     exportedAt: String(row.exported_at),
@@ -284,7 +284,7 @@ export function committedSlice(
 }
 
 /** The checked digests of an upload, whose keys are texts. */
-export function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
+function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
   requireMap(digests, what);
   for (const key of digests.keys()) {
     if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
@@ -317,7 +317,7 @@ function requireInstant(value: unknown, what: string): void {
   if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
 }
 
-export function positiveInt(value: unknown, what: string): number {
+function positiveInt(value: unknown, what: string): number {
   if (!Number.isSafeInteger(value) || (value as number) <= 0) {
     throw new StoreError(`${what} must be a positive integer`);
   }

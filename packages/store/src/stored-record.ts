@@ -101,7 +101,7 @@ export const FORMATS = [
 ] as const;
 export const RANKED_TYPES = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'] as const;
 export const EQUIPMENT_SLOTS = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'] as const;
-export const POTENTIAL_KEYS = ['potential_id', 'level', 'sale_index', 'standard_blessing_level'] as const;
+const POTENTIAL_KEYS = ['potential_id', 'level', 'sale_index', 'standard_blessing_level'] as const;
 export const PROGRESSION_KEYS = [
   'level',
   'limit_break',

@@ -26,7 +26,7 @@ export interface RedecodeCandidate extends BackfillCandidate {
   hasRecord: boolean;
 }
 
-export const PENDING_SLICE_KINDS = ['unidentified', 'not-stored'] as const;
+const PENDING_SLICE_KINDS = ['unidentified', 'not-stored'] as const;
 /** A slice of a match without an identity, or of one that could not be stored. */
 export type PendingSliceKind = (typeof PENDING_SLICE_KINDS)[number];
 
@@ -45,7 +45,7 @@ export interface PendingSlice extends PendingSliceInput {
   recordedAt: string;
 }
 
-export const BREAK_SKILL_BACKFILL_STATES = ['read', 'no-start', 'no-evidence', 'unreadable'] as const;
+const BREAK_SKILL_BACKFILL_STATES = ['read', 'no-start', 'no-evidence', 'unreadable'] as const;
 export type BreakSkillBackfillState = (typeof BREAK_SKILL_BACKFILL_STATES)[number];
 
 export interface BreakSkillBackfillInput {

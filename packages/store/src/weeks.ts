@@ -2,8 +2,8 @@
 import type { StoreContext } from './context.ts';
 import { instant } from './instants.ts';
 
-export const WEEK_START_DAY_UTC = 0;
-export const WEEK_START_HOUR_UTC = 19;
+const WEEK_START_DAY_UTC = 0;
+const WEEK_START_HOUR_UTC = 19;
 
 /** The source of lists that a match record carried; every other source saw the list in the lobby. */
 export const ROTATION_EVIDENCE_SOURCE = 'match-evidence';

@@ -10,7 +10,7 @@ import { DevtoolsPipe } from './devtools-pipe.ts';
 import { ShellError } from './shell.ts';
 
 /** The first version with everything that the page and the window's own document use. */
-export const OLDEST_VERSION = 128;
+const OLDEST_VERSION = 128;
 
 const START_TIMEOUT_MS = 30_000;
 /** How much of a browser's own messages is kept, to say why it failed. */
@@ -50,7 +50,7 @@ export interface BrowserProcess {
   kill(): void;
 }
 
-export function browserFlags(options: BrowserOptions, { root, known }: Surroundings): string[] {
+function browserFlags(options: BrowserOptions, { root, known }: Surroundings): string[] {
   const { title, width, height, profile, hidden } = options;
   return [
     '--remote-debugging-pipe',

@@ -2,7 +2,7 @@
 import type { Ending } from './shell.ts';
 
 /** Windows sends the hang-up signal when the user's session or the console ends, and ends the process after it. */
-export function endingOf(signal: NodeJS.Signals, platform: string): Ending {
+function endingOf(signal: NodeJS.Signals, platform: string): Ending {
   return platform === 'win32' && signal === 'SIGHUP' ? 'session' : 'signal';
 }
 

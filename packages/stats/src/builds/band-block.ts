@@ -207,7 +207,7 @@ export function bandBlockOf(acc: BandAcc): BandBlock {
   };
 }
 
-export function substatsOf({ subUnits, subLines }: Pick<BandAcc, 'subUnits' | 'subLines'>): SubstatBlock {
+function substatsOf({ subUnits, subLines }: Pick<BandAcc, 'subUnits' | 'subLines'>): SubstatBlock {
   const totals: Counts = new Map();
   for (const unit of subUnits) {
     for (const [stat, value] of unit) inc(totals, stat, value);

@@ -119,12 +119,12 @@ function seasonsOfDocs(docs: readonly SeasonCellDoc[]): NonNullable<CardContext[
   return [...seasons.values()];
 }
 
-export function capturedMs(instant: string | null): number | null {
+function capturedMs(instant: string | null): number | null {
   const ms = instant === null ? Number.NaN : Date.parse(instant);
   return Number.isFinite(ms) ? ms : null;
 }
 
-export function foldChampion(
+function foldChampion(
   key: string,
   cells: readonly ChampionCell[],
   shared: SharedFold,

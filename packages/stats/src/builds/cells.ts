@@ -49,12 +49,12 @@ interface UnitAcc {
   bands: Record<BandName, BandAcc>;
 }
 
-export function minUsesFor(view: string): number {
+function minUsesFor(view: string): number {
   return view === 'overall' ? MIN_USES.overall : MIN_USES.server;
 }
 
 /** How the season's bosses were made harder. */
-export function eraOf(seasonId: number): Era {
+function eraOf(seasonId: number): Era {
   if (seasonId >= STAGE_ERA_FROM_SEASON_ID) return 'stage';
   return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
 }

@@ -110,7 +110,7 @@ export function wireUnitOf(unit: StoredUnitBuild, unknown: { potentials: number 
   };
 }
 
-export function wireMatchesOf(
+function wireMatchesOf(
   rows: readonly StoredUnitBuild[],
   { seasonOf = localSeason }: Pick<LocalFoldOptions, 'seasonOf'> = {},
 ): LocalMatches {
@@ -147,7 +147,7 @@ function emptySide(): WireSide {
 }
 
 /** The gear table's sets, with those that were recorded for gear that it lacks. */
-export function itemToSetWithRows(
+function itemToSetWithRows(
   { itemToSet }: Pick<SetContext, 'itemToSet'>,
   units: readonly StoredUnitBuild[],
 ): ItemToSet {

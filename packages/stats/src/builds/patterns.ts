@@ -184,7 +184,7 @@ function isTopModal({ id }: PatternAcc, displayTop: Counts, gates: Readonly<Gate
 }
 
 /** What sets a pattern apart from the first one. */
-export function nicheOf(
+function nicheOf(
   pattern: PatternAcc,
   options: Pick<PatternTally, 'displayTop' | 'displayField'> & {
     swap: SeasonSwapTest;

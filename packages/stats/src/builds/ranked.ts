@@ -124,7 +124,7 @@ export function canonicalJson(value: unknown): string {
   });
 }
 
-export function statName(id: number): string {
+function statName(id: number): string {
   return NST_STAT_NAMES.get(id) ?? `nst${id}`;
 }
 
@@ -168,11 +168,11 @@ function journeyStatsOf(journey: NonNullable<WireUnit['journey']>): NonNullable<
 }
 
 /** A side without a known player is told from others by the unit's gear and potentials. */
-export function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
+function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
 }
 
-export function exclusionOf(match: WireMatch): Exclusion | null {
+function exclusionOf(match: WireMatch): Exclusion | null {
   if (match.mode !== RANKED_MODE) return 'notRanked';
   if (match.disputed) return 'disputed';
   if (!match.teams) return 'unplaced';
@@ -192,7 +192,7 @@ export function isNewer(
 }
 
 /** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
-export function rankedBuildRows(
+function rankedBuildRows(
   matches: readonly WireMatch[],
   { topMinRating = RANKED_TOP_BAND_MIN_RATING }: { topMinRating?: number } = {},
 ): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {

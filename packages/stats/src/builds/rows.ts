@@ -54,17 +54,17 @@ export function hasSixPieces({ equipment }: BuildUnit): boolean {
 }
 
 /** Whether a potential other than a trajectory is in use. */
-export function hasLiveBoard({ potens }: BuildUnit): boolean {
+function hasLiveBoard({ potens }: BuildUnit): boolean {
   return potens.some(({ potenId, level }) => !isTrajectoryId(potenId) && level !== null && level >= 1);
 }
 
 /** A unit at level 1 only fills a place. */
-export function notFiller({ level }: BuildUnit): boolean {
+function notFiller({ level }: BuildUnit): boolean {
   return level !== 1;
 }
 
 /** Names one unit of one team of a boss's board. */
-export function unitRefOf(raidGroupId: number | null, bossRank: number, unitIndex: number): string {
+function unitRefOf(raidGroupId: number | null, bossRank: number, unitIndex: number): string {
   return `${raidGroupId}:${bossRank}:${unitIndex}`;
 }
 

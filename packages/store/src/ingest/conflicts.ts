@@ -9,7 +9,7 @@ import { sawEndOf } from './decide.ts';
 import { selfTeamOf } from './write.ts';
 
 /** Present once the repair has run, with what it cleared. */
-export const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
+const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
 
 /** Clears the flag of every match whose conflicts are all explained. It runs once in a database's life. */
 export function repairVisibilityConflicts(context: StoreContext): string[] {
@@ -63,7 +63,7 @@ export function conflictStands(context: StoreContext, matchId: bigint, except: s
     .some(({ id }) => !orphanExplained(context, id));
 }
 
-export function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
+function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
   const row = context.driver
     .prepare<{ payload: string | null }>('SELECT payload FROM orphans WHERE id = ?')
     .get(id);
@@ -71,7 +71,7 @@ export function orphanExplained(context: StoreContext, id: SqlInteger): boolean 
 }
 
 /** Whether the copy in a conflict's payload would have had the stored core if it had seen what it missed. */
-export function conflictExplained({ identityKey }: StoreContext, payloadJson: string | null): boolean {
+function conflictExplained({ identityKey }: StoreContext, payloadJson: string | null): boolean {
   if (payloadJson === null) return false;
   try {
     const { stored, incoming } = parseExact(payloadJson) as ConflictPayload;

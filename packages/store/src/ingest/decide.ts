@@ -85,7 +85,7 @@ export function decide(
 }
 
 /** Whether a placed copy may replace an unplaced one. */
-export function placementReplaces(prior: PriorFacts, provenance: IncomingProvenance): boolean {
+function placementReplaces(prior: PriorFacts, provenance: IncomingProvenance): boolean {
   if (provenance.sliceIncomplete && prior.hasSlice) return false;
   return holdsNoLess(prior, provenance, 'placement');
 }
@@ -141,14 +141,14 @@ export function holdsNoLess(
   return verifyFrames !== null && frames - verifyFrames >= prior.frames;
 }
 
-export function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
+function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
   return prior.matchFrames !== null && matchFrames !== null
     ? matchFrames > prior.matchFrames
     : frames > prior.frames;
 }
 
 /** Whether the incoming copy, which missed something, could have had the stored core. */
-export function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProvenance): boolean {
+function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProvenance): boolean {
   if (prior.contentHash === null || visibilityHashes === null) return false;
   return prior.selfTeam === null
     ? prior.sidesHash !== null && visibilityHashes.sides.includes(prior.sidesHash)
@@ -179,6 +179,6 @@ export function attributionOf(team: TeamName | null, rule: string | null): SelfA
   return rule === 'known-uid' ? 'known-uid' : 'verify';
 }
 
-export function attributionRank(attribution: SelfAttribution | null): number {
+function attributionRank(attribution: SelfAttribution | null): number {
   return attribution === 'verify' ? 2 : attribution === 'known-uid' ? 1 : 0;
 }

@@ -294,7 +294,7 @@ function wholeRow({ driver }: StoreContext, matchId: bigint): SqlRow | undefined
 }
 
 /** An issue of one side, once the player turns out to be on the other. */
-export function swapSide(issue: string): string {
+function swapSide(issue: string): string {
   if (issue.startsWith('self_')) return issue.replace('self_', 'opponent_');
   return issue.replace(/^opponent_/, 'self_');
 }
