@@ -1,6 +1,6 @@
 // Runs the real application with a hidden window, for the test that started this process: it hears of every box, answers
 // every question, and reaches the page as the page's own scripts do.
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { servePage } from '../src/main/app/page-files.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
@@ -26,6 +26,8 @@ const shell: Shell = {
       ask,
       chooseFile: () => choose('file'),
       chooseSavePath: () => choose('save'),
+      copyText: async (text: string) => tell({ kind: 'copied', text }),
+      bringForward: async () => tell({ kind: 'forward' }),
     });
     return window;
   },
@@ -47,14 +49,15 @@ async function choose(what: string): Promise<string | null> {
   return (await reply('path')) as string | null;
 }
 
+const replies = new EventEmitter();
+
 async function reply(kind: string): Promise<unknown> {
-  for (;;) {
-    const [message] = await once(process, 'message');
-    if (message.kind === kind) return message.value;
-  }
+  const [value] = await once(replies, kind);
+  return value;
 }
 
 process.on('message', async ({ kind, id, value }: { kind: string; id: number; value: string }) => {
+  replies.emit(kind, value);
   if (kind === 'close') await window?.close();
   if (kind !== 'evaluate') return;
   try {

@@ -34,6 +34,7 @@ import { askFirstStart } from './settings/first-start.ts';
 import { confirmSharing, confirmUpdateStep } from './settings/questions.ts';
 import { createSettingsSaver } from './settings/save.ts';
 import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from './shell/shell.ts';
+import { type SmokeRun, watchSmokeRun } from './shots/smoke.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
 /** The browser's own files, in the data directory. */
@@ -72,12 +73,15 @@ export class Application {
   readonly #end = Promise.withResolvers<ApplicationEnd>();
   readonly #window = Promise.withResolvers<AppWindow>();
   readonly #closing: Closing = { together: {}, inTurn: {} };
+  readonly #smoke: SmokeRun | null;
   #shown: AppWindow | null = null;
   #data: OpenedData | null = null;
   #isEnding = false;
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
+    this.#smoke = options.launch.smoke ? watchSmokeRun() : null;
+    void this.#smoke?.problem.then((problem) => this.#smokeEnded(problem));
     // A request that waits for the window hears that there is none; the player is told by whoever started this.
     this.#window.promise.catch(() => undefined);
   }
@@ -123,6 +127,11 @@ export class Application {
     this.#isEnding = true;
     this.#log('error', 'app.fatal', { reason: textOf(failure) });
     this.#end.resolve({ code: 1, failure });
+  }
+
+  #smokeEnded(problem: string | null): void {
+    if (problem === null) this.#quit();
+    else this.#end.resolve({ code: 1, failure: problem });
   }
 
   async #open(): Promise<void> {
@@ -185,7 +194,9 @@ export class Application {
     else this.#quit();
   }
 
-  #logConsole({ message, source, line }: ConsoleLine): void {
+  #logConsole(consoleLine: ConsoleLine): void {
+    const { message, source, line } = consoleLine;
+    this.#smoke?.consoleError(consoleLine);
     this.#log('error', 'renderer.console-error', {
       message: message.slice(0, MAX_CONSOLE_LINE),
       source,
@@ -282,6 +293,7 @@ export class Application {
   /** The page shows its first list. */
   async #pageReady({ source, store }: OpenedData, { upload }: Controllers): Promise<void> {
     upload.start();
+    this.#smoke?.pageReady();
     if (store === null || !this.#options.launch.captureAllowed) return;
     const save = async (patch: SettingsPatch) => {
       const before = source.getSettings().shareMatches;

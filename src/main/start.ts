@@ -41,12 +41,14 @@ export async function start({ args, shell, packaged, page }: Launch): Promise<nu
   const { code, failure } = await application.run();
   claim.release();
   if (failure !== null) await tell(shell, launch, failure);
+  else if (launch.smoke) console.log('smoke: the page came up and had nothing to complain of');
   return code;
 }
 
 /** Says why there is no window: in a box, or only in the terminal for a run that shows nothing. */
 async function tell(shell: Shell, launch: LaunchOptions, reason: CodedMessage | string): Promise<void> {
-  console.error(textOf(reason));
+  if (launch.smoke) console.log(`smoke failed: ${textOf(reason)}`);
+  else console.error(textOf(reason));
   if (!launch.captureAllowed) return;
   const { title, content } = startFailureBox(reason);
   await shell.showErrorBox(title, content);

@@ -97,6 +97,7 @@ export function openPlayerRecord({
     });
     const closePipeline = () => {
       passes.stop();
+      pipeline.endImports();
       return pipeline.close();
     };
     attempts.begin();

@@ -53,10 +53,14 @@ async function decode(
   file: CaptureFile,
   first: Uint8Array | null,
   chunkBytes: number,
-  { onProgress }: ImportOptions,
+  { onProgress, signal }: ImportOptions,
 ): Promise<number> {
   try {
-    for (let piece = first; piece !== null && run.fatal === null; piece = await file.next()) {
+    for (
+      let piece = first;
+      piece !== null && run.fatal === null && !signal?.aborted;
+      piece = await file.next()
+    ) {
       for (let at = 0; at < piece.length; at += chunkBytes) run.feed(piece.subarray(at, at + chunkBytes));
       run.record.flushWrites();
       changes.flush();

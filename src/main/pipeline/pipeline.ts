@@ -28,6 +28,7 @@ export class Pipeline {
   readonly #context: PipelineContext;
   readonly #live: LiveControl;
   readonly #chunkBytes: number;
+  readonly #importsEnd = new AbortController();
   /** Settled when the last import that was asked for has ended. It never fails. */
   #imports: Promise<unknown> = Promise.resolve();
   #closed: Promise<void> | null = null;
@@ -84,7 +85,9 @@ export class Pipeline {
   async runFile(path: string, options: ImportOptions = {}): Promise<ImportResult> {
     this.#refuseWhenClosed();
     const before = this.#imports;
-    const result = before.then(() => importFile(this.#context, path, this.#chunkBytes, options));
+    const result = before.then(() =>
+      importFile(this.#context, path, this.#chunkBytes, { signal: this.#importsEnd.signal, ...options }),
+    );
     this.#imports = result.catch(() => {});
     return result;
   }
@@ -103,6 +106,11 @@ export class Pipeline {
   /** Stores what the live capture holds before this process is ended from outside. */
   flushSync(): void {
     this.#live.flushSync();
+  }
+
+  /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */
+  endImports(): void {
+    this.#importsEnd.abort();
   }
 
   /** Refuses whatever is asked for from now on, ends the live capture and waits for the imports. */

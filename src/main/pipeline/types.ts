@@ -41,6 +41,8 @@ export interface CosmoOptions {
 export interface ImportOptions {
   /** For this import alone. */
   cosmoSink?: PveSink;
+  /** Ends the import before the next piece of the file; what it has read until then is stored. */
+  signal?: AbortSignal;
   /** Told about once for each mebibyte. */
   onProgress?: (bytesRead: number, fileBytes: number) => void;
 }

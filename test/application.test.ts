@@ -1,0 +1,268 @@
+// Drives the real application, with a hidden window, as the player and the system do.
+import { type ChildProcess, execFileSync, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
+import { Store } from '@orvane/store';
+import { afterAll, expect, test, vi } from 'vitest';
+import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+
+/** Server ports that no other test plays on. */
+const PORT = 9380;
+/** Other tests may keep the computer busy. */
+const PATIENCE = { timeout: 60_000, interval: 50 };
+vi.setConfig({ testTimeout: 120_000 });
+
+const PROGRAM = fileURLToPath(new URL('./application.fixture.ts', import.meta.url));
+const top = mkdtempSync(join(tmpdir(), 'orvane-application-'));
+const running = new Set<ChildProcess>();
+
+afterAll(() => {
+  for (const child of running) child.kill('SIGKILL');
+  rmSync(top, { recursive: true, force: true, maxRetries: 5 });
+});
+
+interface Message {
+  kind: string;
+  [field: string]: unknown;
+}
+
+/** A launch of the application. Its questions are answered from a list of buttons. */
+function launch(dataDir: string, { args = [], answers = [] }: { args?: string[]; answers?: string[] } = {}) {
+  const child = fork(PROGRAM, [`--data-dir=${dataDir}`, ...args], {
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+  });
+  running.add(child);
+  const told: Message[] = [];
+  let errors = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    errors += text;
+  });
+  child.on('message', (message: Message) => {
+    told.push(message);
+    if (message.kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
+  });
+  const ended = once(child, 'exit').then(([code]) => {
+    running.delete(child);
+    return code as number | null;
+  });
+  const hear = (kind: string) =>
+    vi.waitFor(() => {
+      const at = told.findIndex((message) => message.kind === kind);
+      if (at < 0) throw new Error(`nothing told of "${kind}" yet; ${errors}`);
+      return told.splice(at, 1)[0]!;
+    }, PATIENCE);
+  let evaluations = 0;
+  return {
+    child,
+    ended,
+    hear,
+    /** Runs an expression in the page. */
+    async evaluate<T>(value: string): Promise<T> {
+      evaluations += 1;
+      const id = evaluations;
+      child.send({ kind: 'evaluate', id, value });
+      const answer = await vi.waitFor(() => {
+        const message = told.find((message) => message.kind === 'value' && message.id === id);
+        if (!message) throw new Error(`no answer to ${value}`);
+        return message;
+      }, PATIENCE);
+      if (answer.error) throw new Error(String(answer.error));
+      return answer.value as T;
+    },
+    async close(): Promise<number | null> {
+      child.send({ kind: 'close' });
+      return ended;
+    },
+    questions: () => told.filter(({ kind }) => kind === 'question'),
+  };
+}
+
+/** Every program that works on this folder, but for those of this test. */
+function processesOf(dataDir: string): string[] {
+  const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
+  return all.filter((args) => args.includes(dataDir));
+}
+
+test('a first evening: questions, an import, every screen, a report without names, and a quiet end', async () => {
+  const dataDir = join(top, 'evening');
+  const capture = join(top, 'An evening.pcapng');
+  const played = playEvening({ activities: [{ kind: 'match' }, { kind: 'match', finish: 'surrender' }] });
+  const [first, last] = played.matches.map(({ matchId }) => String(matchId));
+  writeCapture(played, capture);
+
+  const answers = ['Yes, look for them', 'Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
+  const app = launch(dataDir, { answers });
+  await app.hear('page');
+  await app.evaluate('orvane.app.rendererReady()');
+  await vi.waitFor(async () => {
+    expect(await app.evaluate('orvane.settings.get()')).toMatchObject({
+      checkUpdatesOnLaunch: true,
+      playRegion: 'other',
+      ageConfirmed: true,
+      shareMatches: true,
+    });
+  }, PATIENCE);
+
+  await app.evaluate(`
+    globalThis.changes = [];
+    orvane.on('matches:changed', (change) => changes.push(change));
+    orvane.on('app:locale', ({ data }) => changes.push(data));
+    globalThis.imported = orvane.import.pcapng();
+    null
+  `);
+  await app.hear('file');
+  app.child.send({ kind: 'path', value: capture });
+  expect(await app.evaluate('imported')).toMatchObject({
+    matches: [first, last].map((matchId) => ({ matchId, status: 'imported' })),
+    warnings: [],
+  });
+  expect(await app.evaluate('orvane.matches.list({ limit: 1 })')).toMatchObject({
+    matches: [{ matchId: last }],
+    nextBefore: last,
+    total: 2,
+  });
+  const screens = await app.evaluate<Record<string, unknown>>(`(async () => {
+    const detail = await orvane.matches.get('${first}');
+    const [{ templateId }] = detail.sides.self.units;
+    const { opponents } = await orvane.opponents.list();
+    return {
+      log: (await orvane.matches.battleLog('${first}')).unavailable,
+      compared: (await orvane.matches.compareBuild({ matchId: '${first}', side: 'self', templateId })).subject.templateId === templateId,
+      opponent: (await orvane.opponents.get(opponents[0].pseudonym)).history.length > 0,
+      note: (await orvane.opponents.setNote(opponents[0].pseudonym, 'Cleave team', ['cleave'])).text,
+      points: (await orvane.matches.ratingTimeline()).points.length > 0,
+      stats: (await orvane.stats.get()).population.matches,
+      builds: (await orvane.builds.get()).champions.length > 0,
+      catalog: (await orvane.catalog.info()).present,
+      attempts: (await orvane.cosmo.attempts()).total,
+      uploads: (await orvane.upload.status()).state,
+      packs: (await orvane.catalogPack.check()).state,
+      updates: (await orvane.updater.check()).reason.code,
+      capture: (await orvane.capture.status()).state,
+      portrait: await Object.assign(new Image(), { src: detail.sides.self.units[0].portrait }).decode(),
+    };
+  })()`);
+  expect(screens).toEqual({
+    log: null,
+    compared: true,
+    opponent: true,
+    note: 'Cleave team',
+    points: true,
+    stats: 2,
+    builds: true,
+    catalog: true,
+    attempts: 0,
+    uploads: 'unavailable',
+    packs: 'unavailable',
+    updates: 'updater.disabled.development',
+    capture: 'idle',
+  });
+
+  await app.evaluate("orvane.settings.set({ locale: 'ko' })");
+  expect(await app.evaluate('changes')).toEqual([
+    { reason: 'imported', matchIds: [first, last] },
+    'ko',
+    { reason: 'reset', matchIds: [] },
+  ]);
+  await expect(
+    app.evaluate("orvane.settings.set({ updateFeedUrl: 'https://feed.example' })"),
+  ).rejects.toThrow('The new update feed was not confirmed.');
+
+  const second = launch(dataDir);
+  expect(await second.ended).toBe(0);
+  await app.hear('forward');
+
+  await app.evaluate('orvane.diagnostics.copy()');
+  const report = String((await app.hear('copied')).text);
+  expect(await app.close()).toBe(0);
+  expect(processesOf(dataDir)).toEqual([]);
+
+  const store = Store.open({ dataDir });
+  const rows = store.driver
+    .prepare<Record<string, string | number | null>>(
+      'SELECT uid, pseudonym, display_name, guild FROM players',
+    )
+    .all();
+  const names = rows.flatMap((row) => Object.values(row)).filter((name) => name !== null && name !== '');
+  expect(names.length).toBeGreaterThan(8);
+  expect([...names, 'Cleave', 'An evening', top].filter((name) => report.includes(String(name)))).toEqual([]);
+  store.close();
+});
+
+test('a start that cannot be says why in a box, and with its exit code', async () => {
+  const made = (name: string, files: Record<string, string | Uint8Array>) => {
+    const dataDir = join(top, name);
+    mkdirSync(dataDir);
+    for (const [file, content] of Object.entries(files)) writeFileSync(join(dataDir, file), content);
+    return dataDir;
+  };
+  const other = join(top, 'other-key');
+  Store.open({ dataDir: other }).close();
+  writeFileSync(join(other, 'identity.key'), new Uint8Array(32).fill(7));
+
+  const refusals: [dataDir: string, args: string[], code: number, content: string | RegExp][] = [
+    [join(top, 'a'), ['--locale=fr'], 2, /names no locale/],
+    [fileURLToPath(new URL('../records', import.meta.url)), [], 2, /could end up in a commit/],
+    [
+      made('damaged', { 'orvane.sqlite': 'x'.repeat(5000), 'identity.key': new Uint8Array(32) }),
+      [],
+      1,
+      /file is not a database/,
+    ],
+    [made('lost-key', { 'orvane.sqlite': '' }), [], 1, /no identity key; restore its original key/],
+    [other, [], 1, /does not match the database; restore the matching private backup/],
+    [
+      join(made('file', { blocked: '' }), 'blocked', 'data'),
+      [],
+      1,
+      /cannot hold Orvane's single-instance lock/,
+    ],
+  ];
+  if (process.platform === 'linux')
+    refusals.push(['/sys/orvane', [], 1, /single-instance lock \(.*not permitted|denied/]);
+  await Promise.all(
+    refusals.map(async ([dataDir, args, code, content]) => {
+      const app = launch(dataDir, { args });
+      const box = await app.hear('box');
+      expect([box.title, await app.ended]).toEqual(['Orvane could not start', code]);
+      expect(box.content).toMatch(content);
+    }),
+  );
+});
+
+test('a capture that runs when the application is asked to quit is stored within its five seconds', async ({
+  skip,
+}) => {
+  if (process.getuid?.() !== 0) skip('capturing needs root');
+  const dataDir = join(top, 'live');
+  const app = launch(dataDir);
+  await app.hear('page');
+  const { state, lastError } = await app.evaluate<{ state: string; lastError: unknown }>(
+    "orvane.capture.start('lo')",
+  );
+  if (state === 'unavailable') skip('capturing needs dumpcap');
+  expect([state, lastError]).toEqual(['capturing', null]);
+  const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
+  await vi.waitFor(async () => expect((await counters()).bytes).toBeGreaterThan(0), PATIENCE);
+  await playLive(played, { port: PORT, speed: Infinity });
+  await vi.waitFor(
+    async () => expect((await counters()).frames).toBeGreaterThanOrEqual(played.frames.length),
+    PATIENCE,
+  );
+
+  app.child.kill('SIGTERM');
+  expect(await app.ended).toBe(0);
+  expect(processesOf(dataDir)).toEqual([]);
+  const store = Store.open({ dataDir });
+  expect(store.listMatches().map(({ matchId }) => matchId)).toContain(String(played.matches[0]!.matchId));
+  store.close();
+
+  async function counters() {
+    return (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))
+      .counters;
+  }
+});
