@@ -1,9 +1,9 @@
 // A launch of the application, from its command line to its exit code.
 import { join, resolve } from 'node:path';
 import { APP_NAME, type CodedMessage, coded, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
+import { dataDirRefusal } from './app/data-directory.ts';
 import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
 import { localeRefusal, preStoreUi } from './app/locale.ts';
-import { dataDirRefusal } from './app/refusals.ts';
 import { Application } from './application.ts';
 import type { Serve, Shell } from './shell/shell.ts';
 import { startFailureBox } from './words.ts';

@@ -20,8 +20,8 @@ import type { DataSource } from './data-source.ts';
 import type { LaunchOptions } from './launch-options.ts';
 import { readRaids } from './player-attempts.ts';
 import { openPlayerRecord } from './player-record.ts';
-import { ownFile } from './refusals.ts';
 import type { RuntimeFacts } from './runtime.ts';
+import { ownFile } from './start-failures.ts';
 
 export interface OpenedData {
   source: DataSource;

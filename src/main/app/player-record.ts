@@ -17,8 +17,8 @@ import type { Closing } from '../quit.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import type { LaunchOptions } from './launch-options.ts';
 import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
-import { ownFile } from './refusals.ts';
 import type { RuntimeFacts } from './runtime.ts';
+import { ownFile } from './start-failures.ts';
 
 export interface RecordLaunch {
   launch: Pick<LaunchOptions, 'locale' | 'captureAllowed'>;

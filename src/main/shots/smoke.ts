@@ -1,5 +1,4 @@
 // A smoke run: the application is opened without a window on the screen, to see whether its page comes up.
-import type { ConsoleLine } from '../shell/shell.ts';
 
 const READY_WITHIN_MS = 60_000;
 
@@ -7,7 +6,7 @@ export interface SmokeRun {
   /** Null when the page was ready in time and had nothing to complain of; else what went wrong. */
   readonly problem: Promise<string | null>;
   pageReady(): void;
-  consoleError(line: ConsoleLine): void;
+  consoleError(message: string): void;
 }
 
 export function watchSmokeRun(readyWithinMs = READY_WITHIN_MS): SmokeRun {
@@ -20,6 +19,6 @@ export function watchSmokeRun(readyWithinMs = READY_WITHIN_MS): SmokeRun {
   return {
     problem,
     pageReady: () => resolve(null),
-    consoleError: ({ message }) => resolve(`the page reported an error: ${message}`),
+    consoleError: (message) => resolve(`the page reported an error: ${message}`),
   };
 }

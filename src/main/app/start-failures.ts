@@ -1,7 +1,4 @@
-// Why a launch ends before there is a window, in words that say what to do.
-import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+// Why the application cannot start on its data directory, in words that say what to do.
 import { type CodedMessage, coded } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
 import { ShellError } from '../shell/shell.ts';
@@ -36,18 +33,4 @@ export function storeRefusal(cause: unknown): CodedMessage | null {
 
 function messageOf(cause: unknown): string {
   return cause instanceof Error ? cause.message : String(cause);
-}
-
-/**
- * A developer's record of real matches must not end up in a commit: a folder inside a work tree is taken only when Git
- * ignores it.
- */
-export function dataDirRefusal(named: string | null, packaged: boolean): string | null {
-  if (named === null || packaged) return null;
-  const folder = resolve(named);
-  let existing = folder;
-  while (!existsSync(existing)) existing = dirname(existing);
-  const { status } = spawnSync('git', ['-C', existing, 'check-ignore', '-q', '--', `${folder}/`]);
-  if (status !== 1) return null; // Ignored, or no work tree, or no Git.
-  return `--data-dir=${named} lies in a Git work tree that does not ignore it, so your matches could end up in a commit. Name a folder outside of it, or one that its .gitignore lists.`;
 }

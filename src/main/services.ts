@@ -1,0 +1,166 @@
+// Everything behind the window: the data, the controllers, the answers to the page and what begins by itself.
+import { coded, ENGLISH_STATE, type LocaleState, type Settings, type SettingsPatch } from '@orvane/shared';
+import {
+  type CatalogPackController,
+  disabledUpdater,
+  type UpdaterController,
+  type UploadController,
+  unavailablePacks,
+  unavailableUpload,
+} from './app/controllers.ts';
+import type { LaunchOptions } from './app/launch-options.ts';
+import { type OpenedData, openData } from './app/opened-data.ts';
+import type { RuntimeFacts } from './app/runtime.ts';
+import type { Log } from './log/json-lines.ts';
+import type { Closing } from './quit.ts';
+import { cosmoHandlers } from './requests/cosmo-handlers.ts';
+import { createAnswer } from './requests/dispatch.ts';
+import { createHandlers } from './requests/handlers.ts';
+import { askFirstStart } from './settings/first-start.ts';
+import { confirmSharing, confirmUpdateStep } from './settings/questions.ts';
+import { createSettingsSaver } from './settings/save.ts';
+import type { AnswerRequest, AppWindow, Serve } from './shell/shell.ts';
+
+const UPDATE_CHECK_AFTER_MS = 10_000;
+const PACK_CHECK_AFTER_MS = 20_000;
+
+export interface ServicesHost {
+  launch: LaunchOptions;
+  packaged: boolean;
+  dataDir: string;
+  systemLanguages: readonly string[];
+  runtime: RuntimeFacts;
+  window: Promise<AppWindow>;
+  push: AppWindow['push'];
+  /** Before the page hears of a new language, the menu has it. */
+  onLocale(state: LocaleState): void;
+  /** The page shows its first list. */
+  onReady(): void;
+  isEnding(): boolean;
+  /** For what has no log file. */
+  log: Log;
+}
+
+export interface Services {
+  answer: AnswerRequest;
+  icons: Serve;
+  log: Log;
+  /** Stores at once what a capture holds. */
+  flush(): void;
+  closing: Closing;
+}
+
+interface Parts extends OpenedData {
+  updater: UpdaterController;
+  packs: CatalogPackController;
+  upload: UploadController;
+}
+
+export function openServices(host: ServicesHost): Services {
+  const { launch, packaged, runtime } = host;
+  const data = openData(host);
+  const updatesOff = coded(packaged ? 'updater.disabled.build' : 'updater.disabled.development');
+  const parts: Parts = {
+    ...data,
+    updater: disabledUpdater(updatesOff, runtime.version),
+    packs: unavailablePacks({ source: 'bundled', sequence: 0, build: null }),
+    upload: unavailableUpload(launch.fixture ? coded('upload.unavailable.fixture') : undefined),
+  };
+  const { closing, icons, log, flush } = data;
+  closing.together.controllers = async () => {
+    await parts.upload.stop();
+    for (const controller of [parts.updater, parts.packs, parts.upload]) controller.dispose();
+  };
+  host.onLocale(localeOf(parts));
+  forwardEvents(host, parts);
+  beginWork(host, parts);
+  return { answer: answerOver(host, parts), icons, log, flush, closing };
+}
+
+function localeOf({ source, log }: Parts): LocaleState {
+  try {
+    return source.localeState();
+  } catch (error) {
+    log('warn', 'locale.failed', { error: errorText(error) });
+    return ENGLISH_STATE;
+  }
+}
+
+// ---- Requests and events. ----
+
+function answerOver(host: ServicesHost, parts: Parts): AnswerRequest {
+  const { source, cosmo, log, cosmoLog, updater, upload } = parts;
+  const { runtime, launch, window } = host;
+  const questions = {
+    approveFeed: async (feedUrl: string) => {
+      const updaterDisabled = updater.status().state === 'disabled';
+      return confirmUpdateStep(await window, { step: 'feed', feedUrl, updaterDisabled });
+    },
+    confirmSharing: async () => confirmSharing(await window),
+  };
+  const saveSettings = createSettingsSaver({ source, upload, questions });
+  let isReady = false;
+  const onReady = () => {
+    if (isReady) return; // A page that was loaded anew is no new start.
+    isReady = true;
+    host.onReady();
+    upload.start();
+    void askOnce(host, parts);
+  };
+  const { smoke } = launch;
+  const handlers = createHandlers({ ...parts, runtime, smoke, window, saveSettings, onReady });
+  return createAnswer({ handlers: { ...handlers, ...cosmoHandlers(cosmo, cosmoLog) }, log, cosmoLog });
+}
+
+function forwardEvents({ push, onLocale }: ServicesHost, parts: Parts): void {
+  const { source, cosmo, updater, packs, upload } = parts;
+  source.subscribe((event, payload) => {
+    if (event === 'app:locale') onLocale(payload as LocaleState);
+    push(event, payload);
+  });
+  cosmo.subscribe((change) => push('cosmo:changed', change));
+  updater.subscribe((status) => push('updater:status', status));
+  packs.subscribe((status) => push('catalogPack:status', status));
+  upload.subscribe((status) => push('upload:status', status));
+}
+
+// ---- What begins by itself. ----
+
+function beginWork({ launch, isEnding }: ServicesHost, { source, updater, packs }: Parts): void {
+  if (!launch.captureAllowed) return;
+  if (source.kind === 'pipeline' && source.getSettings().launchCaptureOnStart) void source.captureStart(null);
+  const later = (ms: number, isWanted: (settings: Settings) => boolean, check: () => unknown) =>
+    setTimeout(() => {
+      if (!isEnding() && isWanted(source.getSettings())) check();
+    }, ms).unref();
+  later(
+    UPDATE_CHECK_AFTER_MS,
+    (settings) => settings.checkUpdatesOnLaunch,
+    () => updater.check('launch'),
+  );
+  later(
+    PACK_CHECK_AFTER_MS,
+    (settings) => settings.checkCatalogOnLaunch,
+    () => packs.check(),
+  );
+}
+
+async function askOnce({ launch, window, isEnding }: ServicesHost, parts: Parts): Promise<void> {
+  const { store, source, upload, log } = parts;
+  if (store === null || !launch.captureAllowed) return;
+  const save = async (patch: SettingsPatch) => {
+    const before = source.getSettings().shareMatches;
+    const settings = await source.setSettings(patch);
+    if (settings.shareMatches !== before) await upload.sharingChanged(settings.shareMatches);
+    return settings;
+  };
+  try {
+    await askFirstStart({ store, window: await window, save, isEnding });
+  } catch (error) {
+    log('warn', 'first-start.failed', { error: errorText(error) });
+  }
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
