@@ -7,7 +7,7 @@ export interface Question {
   /** More lines below the message; line breaks are kept. */
   detail?: string;
   buttons: readonly string[];
-  /** The index of the button that has the focus at first. */
+  /** The index of the button that has the focus at first; none has it when there is no such button. */
   default: number;
   /** The index that is answered when the box is dismissed, or the window goes away. */
   cancel: number;

@@ -1,6 +1,9 @@
 // Questions and messages over the page.
 import type { Question } from './boxes.ts';
 
+/** From this many characters on, the box is wider. */
+const LONG_TEXT = 600;
+
 /** An open box with its title; it takes the focus and keeps the page from being used until it is gone. */
 export function openBox(title: string): HTMLDialogElement {
   const box = document.createElement('dialog');
@@ -8,6 +11,7 @@ export function openBox(title: string): HTMLDialogElement {
   heading.textContent = title;
   box.append(heading);
   box.ariaLabel = title;
+  box.tabIndex = -1;
   box.addEventListener('close', () => box.remove());
   document.body.append(box);
   return box;
@@ -38,6 +42,7 @@ export function ask(question: Question): Promise<number> {
     const detail = document.createElement('p');
     detail.textContent = question.detail;
     detail.tabIndex = 0;
+    detail.classList.toggle('long', question.detail.length > LONG_TEXT);
     box.append(detail);
   }
   return new Promise((resolve) => {
@@ -51,7 +56,8 @@ export function ask(question: Question): Promise<number> {
     box.append(buttonRow(buttons));
     box.addEventListener('close', () => resolve(question.cancel));
     box.showModal();
-    buttons[question.default]?.focus();
+    // Where no answer is suggested, none is given by a key that was meant for the page.
+    (buttons[question.default] ?? box).focus();
   });
 }
 

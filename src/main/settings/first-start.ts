@@ -27,7 +27,7 @@ const NETWORK: Question = {
     'It then asks two servers whether there is something newer, and sends nothing about you or your matches. ' +
     'You can change this in Settings at any time.',
   buttons: ['Yes, look for them', 'No'],
-  default: 0,
+  default: 1,
   cancel: CLOSED,
 };
 
@@ -48,16 +48,17 @@ const REGION: Question = {
     '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供分享对战。你的回答只会留在这台电脑上。',
     '어디에 거주하시나요? Orvane은 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
     'お住まいはどちらですか？Orvaneは、現地のプライバシー規則を満たした地域でのみ対戦の共有を提供します。回答はこのコンピューターにのみ残ります。',
-  ].join('\n'),
+  ].join('\n\n'),
   buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
-  default: 0,
+  // No region is more likely than another.
+  default: CLOSED,
   cancel: CLOSED,
 };
 
 const AGE: Question = {
   title: APP_NAME,
   message: `Are you ${SHARING_MIN_AGE} or older? / 你已滿 ${SHARING_MIN_AGE} 歲嗎？`,
-  detail: `Only players who are may share their matches.\n只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。`,
+  detail: `Only players who are may share their matches.\n\n只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。`,
   buttons: ['Yes · 是', 'No · 否'],
   default: 1,
   cancel: CLOSED,

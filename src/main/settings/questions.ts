@@ -21,7 +21,7 @@ export function sharingQuestion(): Question {
   return {
     title: 'Orvane',
     message: `${en.message} / ${zhTW.message}`,
-    detail: [...en.paragraphs, '——', ...zhTW.paragraphs].join('\n'),
+    detail: [...en.paragraphs, '——', ...zhTW.paragraphs].join('\n\n'),
     buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
     default: 1,
     cancel: 1,
