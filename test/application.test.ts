@@ -1,7 +1,7 @@
 // Drives the real application, with a hidden window, as the player and the system do.
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -234,7 +234,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
   );
 });
 
-test('a capture that runs when the application is asked to quit is stored within its five seconds', async ({
+test('a capture and a long import end within five seconds when the application is asked to quit', async ({
   skip,
 }) => {
   if (process.getuid?.() !== 0) skip('capturing needs root');
@@ -254,11 +254,27 @@ test('a capture that runs when the application is asked to quit is stored within
     PATIENCE,
   );
 
+  const long = join(top, 'long.pcapng');
+  const earlier = playEvening({ activities: [{ kind: 'match' }] });
+  writeCapture(earlier, long);
+  writeFileSync(long, Buffer.concat(Array(300).fill(readFileSync(long))));
+  await app.evaluate('void orvane.import.pcapng()');
+  await app.hear('file');
+  app.child.send({ kind: 'path', value: long });
+  await vi.waitFor(
+    async () => expect(await app.evaluate('orvane.matches.list().then(({ total }) => total)')).toBe(1),
+    PATIENCE,
+  );
+
   app.child.kill('SIGTERM');
   expect(await app.ended).toBe(0);
   expect(processesOf(dataDir)).toEqual([]);
   const store = Store.open({ dataDir });
-  expect(store.listMatches().map(({ matchId }) => matchId)).toContain(String(played.matches[0]!.matchId));
+  const stored = store.listMatches().map(({ matchId }) => matchId);
+  expect(stored).toEqual(
+    expect.arrayContaining([played, earlier].map(({ matches }) => String(matches[0]!.matchId))),
+  );
+  expect(readFileSync(join(dataDir, 'logs/pipeline.jsonl'), 'utf8')).toMatch(/"import.finished"/);
   store.close();
 
   async function counters() {

@@ -148,7 +148,7 @@ async function start(args) {
   if (code !== 0) return code;
   const isHidden = args.some((arg) => arg === '--smoke' || arg.startsWith('--screenshot-dir='));
   const problem = isHidden ? null : await windowProblem();
-  if (problem === null) return node('src/main/main.ts', args);
+  if (problem === null) return node('src/main/main.ts', args, LEAN);
   console.log(`${problem}\n\nUntil then, here is what it reads from an invented evening:\n`);
   return node('tools/import.ts', [], LEAN);
 }

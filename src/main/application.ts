@@ -91,7 +91,8 @@ export class Application {
   }
 
   #fail(failure: CodedMessage | string): void {
-    this.#log('error', 'app.fatal', { reason: textOf(failure) });
+    // Without a log file, the terminal gets the reason from whoever hears of this end.
+    this.#services?.log('error', 'app.fatal', { reason: textOf(failure) });
     this.#finish({ code: 1, failure });
   }
 
