@@ -39,8 +39,13 @@ const shell: Shell = {
 
 /** The test answers with the label of a button, or closes the box. */
 async function ask(question: Question): Promise<number> {
+  const { title, message: content, buttons } = question;
+  if (buttons.length === 1) {
+    tell({ kind: 'box', title, content });
+    return 0;
+  }
   tell({ kind: 'question', question });
-  const index = question.buttons.indexOf(String(await reply('answer')));
+  const index = buttons.indexOf(String(await reply('answer')));
   return index < 0 ? question.cancel : index;
 }
 

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
 /** Server ports that no other test plays on. */
@@ -17,10 +17,15 @@ const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
 
 const PROGRAM = fileURLToPath(new URL('./application.fixture.ts', import.meta.url));
-const top = mkdtempSync(join(tmpdir(), 'orvane-application-'));
+const BUILD = fileURLToPath(new URL('../tools/run.mjs', import.meta.url));
 const running = new Set<ChildProcess>();
+let top: string;
 
-afterAll(() => {
+beforeAll(() => execFileSync(process.execPath, [BUILD, 'build']), PATIENCE.timeout);
+beforeEach(() => {
+  top = mkdtempSync(join(tmpdir(), 'orvane-application-'));
+});
+afterEach(() => {
   for (const child of running) child.kill('SIGKILL');
   rmSync(top, { recursive: true, force: true, maxRetries: 5 });
 });

@@ -17,6 +17,7 @@ import { type Closing, closeAll } from './quit.ts';
 import type { Services } from './services.ts';
 import type { AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from './shell/shell.ts';
 import { type SmokeRun, watchSmokeRun } from './shots/smoke.ts';
+import { startFailureBox } from './words.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
 /** The browser's own files, in the data directory. */
@@ -47,9 +48,12 @@ export class Application {
   readonly #end = Promise.withResolvers<ApplicationEnd>();
   readonly #closing: Closing = { together: {}, inTurn: {} };
   readonly #smoke: SmokeRun | null;
+  /** Null for a window that could not be opened. */
+  #opening: Promise<AppWindow | null> = Promise.resolve(null);
   #window: AppWindow | null = null;
   #services: Services | null = null;
   #isEnding = false;
+  #isLost = false;
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
@@ -66,6 +70,7 @@ export class Application {
     const stopHearing = this.#options.shell.onEnding((ending) => {
       if (ending === 'session') this.#services?.flush();
       this.#finish({ code: 0, failure: null });
+      void this.#window?.close();
     });
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
     const onCrash = ({ stack, message }: Error) =>
@@ -78,10 +83,21 @@ export class Application {
       this.#fail(startupFailureText(error, this.#options.dataDir));
     }
     const { code, failure } = await this.#end.promise;
+    const isTold = failure !== null && (await this.#tell(failure));
     const inTime = await closeAll(this.#closing, this.#log);
     stopHearing();
     process.off('uncaughtExceptionMonitor', onCrash);
-    return { code: inTime ? code : 1, failure };
+    return { code: inTime ? code : 1, failure: isTold ? null : failure };
+  }
+
+  /** In the window, if there is one for the player to see. */
+  async #tell(failure: CodedMessage | string): Promise<boolean> {
+    const window = await this.#opening;
+    if (window === null || this.#isLost || !this.#options.launch.captureAllowed) return false;
+    console.error(textOf(failure));
+    const { title, content: message } = startFailureBox(failure);
+    await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
+    return true;
   }
 
   /** The first end counts: what is asked for after it changes nothing. */
@@ -102,13 +118,8 @@ export class Application {
   async #open(): Promise<void> {
     const ready = Promise.withResolvers<Services>();
     const opening = this.#openWindow(ready.promise);
-    // A window that never opened is told of below, and has nothing to close.
-    this.#closing.together.window = () =>
-      opening.then(
-        (window) => window.close(),
-        () => undefined,
-      );
-    opening.catch(() => undefined);
+    this.#opening = opening.catch(() => null);
+    this.#closing.together.window = async () => (await this.#opening)?.close();
     const { openServices } = await import('./services.ts');
     const { launch, packaged, dataDir, systemLanguages } = this.#options;
     const services = openServices({
@@ -153,6 +164,7 @@ export class Application {
   #windowEnded(end: WindowEnd): void {
     // Windows may tell only the browser that the session ends, and leaves this process little time.
     if (process.platform === 'win32') this.#services?.flush();
+    this.#isLost = true;
     if (end === 'failed') this.#fail(WINDOW_LOST);
     else this.#finish({ code: 0, failure: null });
   }
