@@ -239,7 +239,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
   );
 });
 
-test('a capture and a long import end within five seconds when the application is asked to quit', async ({
+test('a capture and a long import end within five seconds when the application is asked to quit, and the next start finds all in order', async ({
   skip,
 }) => {
   if (process.getuid?.() !== 0) skip('capturing needs root');
@@ -266,10 +266,10 @@ test('a capture and a long import end within five seconds when the application i
   await app.evaluate('void orvane.import.pcapng()');
   await app.hear('file');
   app.child.send({ kind: 'path', value: long });
-  await vi.waitFor(
-    async () => expect(await app.evaluate('orvane.matches.list().then(({ total }) => total)')).toBe(1),
-    PATIENCE,
-  );
+  // Other tests may play on this network as well.
+  const isStored = ({ matches }: typeof played) =>
+    app.evaluate<boolean>(`orvane.matches.get('${matches[0]!.matchId}').then((match) => match !== null)`);
+  await vi.waitFor(async () => expect(await isStored(earlier)).toBe(true), PATIENCE);
 
   app.child.kill('SIGTERM');
   expect(await app.ended).toBe(0);
@@ -279,8 +279,8 @@ test('a capture and a long import end within five seconds when the application i
   expect(stored).toEqual(
     expect.arrayContaining([played, earlier].map(({ matches }) => String(matches[0]!.matchId))),
   );
-  expect(readFileSync(join(dataDir, 'logs/pipeline.jsonl'), 'utf8')).toMatch(/"import.finished"/);
   store.close();
+  expect(await launch(dataDir, { args: ['--smoke'] }).ended).toBe(0);
 
   async function counters() {
     return (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))

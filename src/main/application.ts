@@ -170,6 +170,7 @@ export class Application {
   }
 
   #logConsole({ message, source, line }: ConsoleLine): void {
+    if (this.#isEnding) return; // What the page asks for is closed already.
     const cut = message.slice(0, MAX_CONSOLE_LINE);
     this.#log('error', 'renderer.console-error', { message: cut, source, line });
     this.#smoke?.consoleError(cut);

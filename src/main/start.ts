@@ -41,7 +41,6 @@ export async function start({ args, shell, packaged, page }: Launch): Promise<nu
   const { code, failure } = await application.run();
   claim.release();
   if (failure !== null) await tell(shell, launch, failure);
-  else if (launch.smoke) console.log('smoke: the page came up and had nothing to complain of');
   return code;
 }
 

@@ -18,7 +18,10 @@ export function watchSmokeRun(readyWithinMs = READY_WITHIN_MS): SmokeRun {
   void problem.then(() => clearTimeout(timer));
   return {
     problem,
-    pageReady: () => resolve(null),
+    pageReady: () => {
+      console.log(`smoke: the page was ready ${Math.round(performance.now())} ms after the launch`);
+      resolve(null);
+    },
     consoleError: (message) => resolve(`the page reported an error: ${message}`),
   };
 }
