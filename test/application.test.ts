@@ -220,15 +220,10 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     ],
     [made('lost-key', { 'orvane.sqlite': '' }), [], 1, /no identity key; restore its original key/],
     [other, [], 1, /does not match the database; restore the matching private backup/],
-    [
-      join(made('file', { blocked: '' }), 'blocked', 'data'),
-      [],
-      1,
-      /cannot hold Orvane's single-instance lock/,
-    ],
+    [join(made('file', { blocked: '' }), 'blocked', 'data'), [], 1, /data directory .*blocked/],
   ];
   if (process.platform === 'linux')
-    refusals.push(['/sys/orvane', [], 1, /single-instance lock \(.*not permitted|denied/]);
+    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied)/]);
   await Promise.all(
     refusals.map(async ([dataDir, args, code, content]) => {
       const app = launch(dataDir, { args });

@@ -11,7 +11,6 @@ export function openBox(title: string): HTMLDialogElement {
   heading.textContent = title;
   box.append(heading);
   box.ariaLabel = title;
-  box.tabIndex = -1;
   box.addEventListener('close', () => box.remove());
   document.body.append(box);
   return box;
@@ -56,6 +55,7 @@ export function ask(question: Question): Promise<number> {
     box.append(buttonRow(buttons));
     box.addEventListener('close', () => resolve(question.cancel));
     box.showModal();
+    box.tabIndex = -1;
     // Where no answer is suggested, none is given by a key that was meant for the page.
     (buttons[question.default] ?? box).focus();
   });
