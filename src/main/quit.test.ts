@@ -23,8 +23,8 @@ it('what is slow is closed at once, what others use after them, and a failure ho
   expect(await closeAll(closing, (...line) => lines.push(line))).toBe(true);
   expect(steps).toEqual(['pipeline', 'window', 'store']);
   expect(lines).toEqual([
-    ['warn', 'app.closing-failed', { name: 'upload', error: 'no answer' }],
-    ['warn', 'app.closing-failed', { name: 'source', error: 'closed already' }],
+    ['warn', 'app.closing-failed', { name: 'upload', error: 'Error: no answer' }],
+    ['warn', 'app.closing-failed', { name: 'source', error: 'Error: closed already' }],
   ]);
 });
 

@@ -25,10 +25,7 @@ async function close({ together, inTurn }: Closing, log: Log): Promise<true> {
     try {
       await step();
     } catch (error) {
-      log('warn', 'app.closing-failed', {
-        name,
-        error: error instanceof Error ? error.message : String(error),
-      });
+      log('warn', 'app.closing-failed', { name, error: String(error) });
     }
   };
   await Promise.all(Object.entries(together).map(attempt));

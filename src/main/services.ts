@@ -1,4 +1,5 @@
 // Everything behind the window: the data, the controllers, the answers to the page and what begins by itself.
+import { errorMessage } from '@orvane/capture';
 import { coded, ENGLISH_STATE, type LocaleState, type Settings, type SettingsPatch } from '@orvane/shared';
 import {
   type CatalogPackController,
@@ -81,7 +82,7 @@ function localeOf({ source, log }: Parts): LocaleState {
   try {
     return source.localeState();
   } catch (error) {
-    log('warn', 'locale.failed', { error: errorText(error) });
+    log('warn', 'locale.failed', { error: errorMessage(error) });
     return ENGLISH_STATE;
   }
 }
@@ -157,10 +158,6 @@ async function askOnce({ launch, window, isEnding }: ServicesHost, parts: Parts)
   try {
     await askFirstStart({ store, window: await window, save, isEnding });
   } catch (error) {
-    log('warn', 'first-start.failed', { error: errorText(error) });
+    log('warn', 'first-start.failed', { error: errorMessage(error) });
   }
-}
-
-function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

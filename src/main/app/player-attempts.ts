@@ -1,5 +1,7 @@
 // Opens the player's boss attempts. They have a store and a log of their own, and nothing of them leaves this computer.
+
 import type { SchemaSet } from '@orvane/capture';
+import { errorMessage } from '@orvane/capture';
 import { loadRaids, type RaidLookup } from '@orvane/catalog';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { type LocalOnlyLog, openLocalOnlyLog } from '../cosmo/log.ts';
@@ -59,7 +61,7 @@ export function readRaids({ log }: LocalOnlyLog): RaidLookup | null {
   try {
     return loadRaids();
   } catch (error) {
-    log('error', 'cosmo.raids-unreadable', { error: error instanceof Error ? error.message : String(error) });
+    log('error', 'cosmo.raids-unreadable', { error: errorMessage(error) });
     return null;
   }
 }

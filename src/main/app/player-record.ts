@@ -1,5 +1,7 @@
 // Opens the player's own record with all that looks after it: the store, the capture and the work in the background.
+
 import { basename, join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { CodedError, coded } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
@@ -151,7 +153,7 @@ function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookup
   } catch (error) {
     log('warn', 'equipment.repair.failed', {
       revision,
-      error: error instanceof Error ? error.message : String(error),
+      error: errorMessage(error),
     });
   }
 }

@@ -1,4 +1,5 @@
 // Why the application cannot start on its data directory, in words that say what to do.
+import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
 import { ShellError } from '../shell/shell.ts';
@@ -13,14 +14,17 @@ export function ownFile<T>(read: () => T): T {
   try {
     return read();
   } catch (error) {
-    throw new DamagedInstallError(messageOf(error), { cause: error });
+    throw new DamagedInstallError(errorMessage(error), { cause: error });
   }
 }
 
 export function startupFailureText(cause: unknown, dataDir: string): CodedMessage | string {
   if (cause instanceof ShellError) return cause.message;
   if (cause instanceof DamagedInstallError) return coded('dialog.startup.damaged', { detail: cause.message });
-  return coded('dialog.startup.dataDirectory', { dataDir, reason: storeRefusal(cause) ?? messageOf(cause) });
+  return coded('dialog.startup.dataDirectory', {
+    dataDir,
+    reason: storeRefusal(cause) ?? errorMessage(cause),
+  });
 }
 
 export function storeRefusal(cause: unknown): CodedMessage | null {
@@ -29,8 +33,4 @@ export function storeRefusal(cause: unknown): CodedMessage | null {
   const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);
   if (reason !== undefined) texts.push(['detail', String(reason)]);
   return coded(`dialog.store.${cause.code}`, Object.fromEntries(texts));
-}
-
-function messageOf(cause: unknown): string {
-  return cause instanceof Error ? cause.message : String(cause);
 }
