@@ -24,6 +24,7 @@ export async function bench(): Promise<Measurement[]> {
   try {
     const paints: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) paints.push(await firstPaint(browser, answer));
+    const frames = await longestFrames(browser, answer);
     const matches: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) matches.push(await openedMatch(browser, answer));
     const fights: FightTimes[] = [];
@@ -35,6 +36,10 @@ export async function bench(): Promise<Measurement[]> {
         unit: 'kB',
       },
       { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
+      {
+        ...limit('the longest frame while 500 matches scroll', 16),
+        measured: Math.min(...frames),
+      },
       {
         ...limit('a match with all its builds, from the click to its picture', 100),
         measured: Math.min(...matches),
@@ -88,4 +93,38 @@ async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<num
   );
   await close();
   return time;
+}
+
+/** The longest frame of each round through the whole list. */
+async function longestFrames(browser: Browser, answer: AnswerRequest): Promise<number[]> {
+  const { page, settled, close } = await openPage(browser, { answer });
+  await page.locator('main li button').first().waitFor();
+  await settled();
+  const more = page.getByRole('button', { name: 'Show older matches' });
+  for (; await more.count(); await settled()) await more.click();
+  const frames: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) frames.push(await page.evaluate(scrollThrough));
+  await close();
+  return frames;
+}
+
+/** Runs in the page: the longest time that one frame took to prepare while the list scrolled from end to end. */
+async function scrollThrough(): Promise<number> {
+  const list = document.querySelector('.screen-fixed__list');
+  if (list === null) throw new Error('There is no list');
+  list.scrollTop = 0;
+  const { port1, port2 } = new MessageChannel();
+  let longest = 0;
+  while (list.scrollTop + list.clientHeight < list.scrollHeight - 1) {
+    await new Promise((resolve) => requestAnimationFrame(resolve));
+    const start = performance.now();
+    list.scrollTop += 120;
+    // Its message comes once the frame is drawn.
+    await new Promise((resolve) => {
+      port1.onmessage = resolve;
+      port2.postMessage(null);
+    });
+    longest = Math.max(longest, performance.now() - start);
+  }
+  return longest;
 }

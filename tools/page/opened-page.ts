@@ -84,9 +84,12 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     page,
     push: (event, payload) => send({ kind: 'event', event, payload }),
     async settled() {
-      for (let seen = -1; seen !== asked || waiting.size > 0; ) {
-        seen = asked;
+      // What came last has to be drawn as well, and drawing it may ask for more.
+      for (let quiet = false; !quiet; ) {
+        const before = asked;
+        quiet = waiting.size === 0;
         await page.evaluate(drawn);
+        quiet &&= asked === before;
       }
     },
     close: () => context.close(),

@@ -7,6 +7,7 @@ import { launchLocale } from '../../src/main/app/locale.ts';
 import { galleryFiles } from './gallery/files.ts';
 import { type OpenedPage, openPage, startBrowser } from './opened-page.ts';
 import { type SampleAnswers, sampleAnswers } from './sample-answers.ts';
+import { goToScreen, SOON } from './ways.ts';
 
 const HELP = `node tools/run.mjs picture [options] [steps]
 
@@ -53,8 +54,6 @@ const { values, tokens } = parseArgs({
 
 type Step = (page: Page, value: string) => Promise<unknown>;
 
-/** A control that cannot be found is a mistake to hear of soon. */
-const SOON = { timeout: 3_000 };
 const STEPS: Readonly<Record<string, Step>> = {
   click: (page, value) => page.locator(value).first().click(SOON),
   hover: async (page, value) => {
@@ -64,15 +63,6 @@ const STEPS: Readonly<Record<string, Step>> = {
   press: (page, value) => page.keyboard.press(value),
   type: (page, value) => page.keyboard.insertText(value),
   scroll: (page, value) => page.locator(value).first().scrollIntoViewIfNeeded(SOON),
-};
-
-const FIRST_ROW = 'main > :not([hidden]) ul li button';
-/** The way to a screen that is not in the rail. */
-const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
-  match: { from: 'history', clicks: [FIRST_ROW] },
-  battle: { from: 'history', clicks: [FIRST_ROW, '[role="tab"][id$="-tab-battle"]'] },
-  opponent: { from: 'opponents', clicks: [FIRST_ROW] },
-  'cosmo-attempt': { from: 'cosmo-attempts', clicks: [FIRST_ROW] },
 };
 
 /** Makes the window as high as what scrolls in it. */
@@ -106,15 +96,11 @@ function sampleIn(lang: string): SampleAnswers {
   });
 }
 
-async function goThere({ page, settled }: OpenedPage): Promise<void> {
-  const { from, clicks } = DETAILS[values.screen] ?? { from: values.screen, clicks: [] };
+async function goThere(opened: OpenedPage): Promise<void> {
+  const { page, settled } = opened;
   await page.locator('[data-rail]').waitFor();
-  if (from !== 'history') await page.locator(`[data-rail] [data-screen="${from}"]`).click(SOON);
   await settled();
-  for (const click of clicks) {
-    await page.locator(click).first().click(SOON);
-    await settled();
-  }
+  if (!values.gallery) await goToScreen(opened, values.screen);
   for (const token of tokens) {
     const step = token.kind === 'option' ? STEPS[token.name] : undefined;
     if (step === undefined || token.kind !== 'option') continue;

@@ -9,10 +9,21 @@ export interface TableProps extends ComponentProps<'table'> {
   name?: string;
 }
 
+/** A table that is wider than its frame can be scrolled by keyboard as well. */
+function keepReachable(frame: HTMLElement | null) {
+  if (frame === null) return;
+  const observer = new ResizeObserver(() => {
+    if (frame.scrollWidth > frame.clientWidth) frame.tabIndex = 0;
+    else frame.removeAttribute('tabindex');
+  });
+  for (const element of [frame, ...frame.children]) observer.observe(element);
+  return () => observer.disconnect();
+}
+
 /** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. */
 export function Table({ label, name, children, className = '', ...rest }: TableProps) {
   return (
-    <div className="table-frame">
+    <div className="table-frame" ref={keepReachable}>
       <table {...rest} className={`table ${className}`} aria-label={label} data-table={name}>
         {children}
       </table>

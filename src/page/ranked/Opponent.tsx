@@ -54,7 +54,7 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
     <>
       {header(
         displayName === null ? t('opponents.name.notCaptured') : <span data-verbatim="">{displayName}</span>,
-        formatList(playerFacts(data), 'plain'),
+        <span data-verbatim="">{formatList(playerFacts(data), 'plain')}</span>,
       )}
       <Record opponent={data} />
       <Section title={t('opponents.opponent.notes')}>

@@ -113,7 +113,9 @@ export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProp
             </span>
           )}
         </span>
-        <span className="small mute">{formatList(playerFacts(opponent), 'plain')}</span>
+        <span className="small mute" data-verbatim="">
+          {formatList(playerFacts(opponent), 'plain')}
+        </span>
         <span className="small dim dots">
           <span>{formatStarLink(opponent.starLinkLevel)}</span>
           <span>

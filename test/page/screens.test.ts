@@ -1,0 +1,60 @@
+// Every screen over the sample data: it complains of nothing, everyone can use it, and no word escapes translation.
+import { execFileSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { goToScreen, SCREENS } from '../../tools/page/ways.ts';
+import { accessibilityFaults } from './accessibility.ts';
+
+const sample = sampleAnswers({ localeOverride: { data: 'en', ui: 'en-XA' } });
+const lines: string[] = [];
+let browser: Browser;
+let window: OpenedPage;
+let page: Page;
+
+beforeAll(async () => {
+  execFileSync(process.execPath, [fileURLToPath(new URL('../../tools/run.mjs', import.meta.url)), 'build']);
+  browser = await startBrowser();
+  const cosmo = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
+  window = await openPage(browser, {
+    answer: (channel, request) =>
+      channel === 'cosmo.settings.get' ? cosmo : sample.answer(channel, request as never),
+  });
+  page = window.page;
+  page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
+  page.on('pageerror', (error) => lines.push(error.message));
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+/** Runs in the page: the visible words that stand in no message's brackets, though nothing marks them as names. */
+function escapedWords(): string[] {
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  let all = '';
+  while (texts.nextNode()) {
+    const { parentElement, data } = texts.currentNode as Text;
+    if (parentElement?.checkVisibility() && !parentElement.closest('[data-verbatim], .spoken'))
+      all += `${data}\n`;
+  }
+  const message = /[⟦⟪][^⟦⟧⟪⟫]*[⟧⟫]/g;
+  while (message.test(all)) all = all.replaceAll(message, '');
+  return all.match(/\p{L}{2,}.*/gu) ?? [];
+}
+
+/** Details whose lists the page does not draw yet. */
+const COMING = ['cosmo-attempt'];
+
+test.each(SCREENS.filter((screen) => !COMING.includes(screen)))('%s', async (screen) => {
+  lines.length = 0;
+  await goToScreen(window, screen);
+  const faults = await accessibilityFaults(page);
+  expect({ faults, escaped: await page.evaluate(escapedWords), lines }).toEqual({
+    faults: [],
+    escaped: [],
+    lines: [],
+  });
+});

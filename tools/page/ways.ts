@@ -1,0 +1,37 @@
+// The way to every screen of the page, as a player goes it.
+import type { OpenedPage } from './opened-page.ts';
+
+const FIRST_ROW = 'main > :not([hidden]) ul li button';
+
+/** Screens that are not in the rail: where the way to them begins, and what to click from there. */
+const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
+  match: { from: 'history', clicks: [FIRST_ROW] },
+  battle: { from: 'history', clicks: [FIRST_ROW, '[role="tab"][id$="-tab-battle"]'] },
+  opponent: { from: 'opponents', clicks: [FIRST_ROW] },
+  'cosmo-attempt': { from: 'cosmo-attempts', clicks: [FIRST_ROW] },
+};
+
+export const SCREENS: readonly string[] = [
+  'history',
+  'stats',
+  'rating',
+  'opponents',
+  'share',
+  'cosmo-bosses',
+  'cosmo-attempts',
+  'capture',
+  'diagnostics',
+  'settings',
+  ...Object.keys(DETAILS),
+];
+
+/** A control that cannot be found is a mistake to hear of soon. */
+export const SOON = { timeout: 5_000 };
+
+export async function goToScreen({ page, settled }: OpenedPage, screen: string): Promise<void> {
+  const { from, clicks } = DETAILS[screen] ?? { from: screen, clicks: [] };
+  for (const click of [`[data-rail] [data-screen="${from}"]`, ...clicks]) {
+    await page.locator(click).first().click(SOON);
+    await settled();
+  }
+}
