@@ -1,6 +1,14 @@
 // Signed contributions of ranked matches, and the signatures that vouch for downloads.
+export { BUNDLE_VERSION, type ContributionBundle } from './src/bundle.ts';
 export { canonicalBytes, canonicalJson } from './src/canonical.ts';
+export * from './src/choose.ts';
+export { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './src/contribution.ts';
+export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';
+export * from './src/evidence-manifest.ts';
+export * from './src/export.ts';
 export * from './src/keypair.ts';
 export * from './src/latest-release.ts';
 export * from './src/release.ts';
 export * from './src/share-error.ts';
+export * from './src/upload-parts.ts';
+export * from './src/validate-bundle.ts';

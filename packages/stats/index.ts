@@ -22,7 +22,7 @@ export type {
   SetContext,
   SkipRecord,
 } from './src/builds/types.ts';
-export { canonicalText, sha256Hex } from './src/canonical-json.ts';
+export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export { statCatalog, statCatalogErrors, useStatCatalog } from './src/catalog.ts';
 export {
   accountFlats,

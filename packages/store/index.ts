@@ -34,7 +34,6 @@ export {
 export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
-export { atOnce } from './src/read/match-pages.ts';
 export type { MatchListOptions } from './src/read/matches.ts';
 export {
   type NewestBuild,
@@ -43,6 +42,7 @@ export {
 } from './src/read/newest-builds.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
 export { winRecord } from './src/read/win-records.ts';
+export type { ShareableMatch } from './src/shareable-matches.ts';
 export type {
   CommittedSlice,
   SharedContributionsInput,
@@ -52,6 +52,7 @@ export type {
   UnconfirmedUploadInput,
   UploadRecordInput,
 } from './src/shares.ts';
+export { atOnce, inSteps } from './src/steps.ts';
 export { DATABASE_FILE, Store, type StoreOptions } from './src/store.ts';
 export {
   QUALITY_ISSUES,

@@ -9,9 +9,8 @@ import { hash } from 'node:crypto';
 export function canonicalText(value: unknown, unwritable: (value: unknown, at: string) => string): string {
   const path: (string | number)[] = [];
   const write = (part: unknown): string => {
-    if (part === null || typeof part === 'boolean' || typeof part === 'string' || Number.isFinite(part)) {
-      return JSON.stringify(part);
-    }
+    if (typeof part === 'string') return JSON.stringify(part);
+    if (part === null || typeof part === 'boolean' || Number.isFinite(part)) return `${part}`;
     if (Array.isArray(part)) {
       const items = Array.from(part, (item, index) => (item === undefined ? 'null' : writeAt(index, item)));
       return `[${items.join(',')}]`;
@@ -38,10 +37,11 @@ function isPlainRecord(value: unknown): value is Record<string, unknown> {
   return prototype === Object.prototype || prototype === null;
 }
 
-function locationOf(path: readonly (string | number)[]): string {
+/** Where a value stands, like "$.units[2].level", from the names and numbers that lead to it. */
+export function locationOf(path: readonly (string | number)[], start = '$'): string {
   return path.reduce<string>(
     (at, place) => (typeof place === 'number' ? `${at}[${place}]` : `${at}.${place}`),
-    '$',
+    start,
   );
 }
 

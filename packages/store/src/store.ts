@@ -54,7 +54,6 @@ import { counts, matchCount } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
 import * as fights from './read/fights.ts';
-import { atOnce } from './read/match-pages.ts';
 import { getMatch, listMatches, type MatchListOptions } from './read/matches.ts';
 import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
@@ -66,7 +65,9 @@ import { buildUnits, findUnitBuild, type UnitBuildQuery } from './read/unit-buil
 import { unitStats } from './read/unit-statistics.ts';
 import { markFightChecked, recordFight } from './record-fight.ts';
 import * as settings from './settings.ts';
+import { type ShareableMatch, shareableMatches } from './shareable-matches.ts';
 import * as shares from './shares.ts';
+import { atOnce } from './steps.ts';
 import * as upkeep from './upkeep.ts';
 
 export const DATABASE_FILE = 'orvane.sqlite';
@@ -428,7 +429,12 @@ export class Store {
     return notes.setOpponentNote(this.#context, pseudonym, input);
   }
 
-  // ---- What left this computer. ----
+  // ---- What may leave this computer, and what did. ----
+
+  /** All matches from the newest back, in short steps. */
+  shareableMatches(): Generator<ShareableMatch[], void> {
+    return shareableMatches(this.#context);
+  }
 
   recordShare(input: shares.ShareRecordInput): shares.ShareRecord {
     return shares.recordShare(this.#context, input);

@@ -2,7 +2,6 @@
 
 import { basename, join } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import { CodedError, coded } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
 import { DUMPCAP_PID_FILE, endLeftoverDumpcap } from '../capture/leftover.ts';
@@ -17,9 +16,11 @@ import { Pipeline } from '../pipeline/pipeline.ts';
 import { loadProtocol } from '../pipeline/protocol.ts';
 import type { Closing } from '../quit.ts';
 import { StoredSettings } from '../settings/stored.ts';
+import { clientBuildOf, installKeypair, type ShareContext, shareContext } from '../share/context.ts';
+import { createSharing } from '../share/service.ts';
 import type { LaunchOptions } from './launch-options.ts';
 import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
-import type { RuntimeFacts } from './runtime.ts';
+import { type RuntimeFacts, versionWithBuild } from './runtime.ts';
 import { ownFile } from './start-failures.ts';
 
 export interface RecordLaunch {
@@ -36,6 +37,7 @@ export interface PlayerRecord {
   attempts: PlayerAttempts;
   store: Store;
   pipeline: Pipeline;
+  share: ShareContext<Store>;
   closing: Closing;
 }
 
@@ -85,6 +87,13 @@ export function openPlayerRecord({
       buffPositive: (id) => view.buff(id)?.positive ?? null,
       retention: () => settings.read().evidenceRetention,
     });
+    const share = shareContext({
+      ...installKeypair(dataDir),
+      store,
+      appVersion: versionWithBuild(runtime.version, runtime.build),
+      clientBuild: clientBuildOf(schemas.version),
+      log,
+    });
     source = new StoreDataSource({
       store,
       pipeline,
@@ -93,7 +102,7 @@ export function openPlayerRecord({
       view,
       launchLocale,
       systemLanguages,
-      sharing: () => NO_SHARING,
+      sharing: () => createSharing(share),
       diagnostics: (context) =>
         createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
     });
@@ -111,17 +120,12 @@ export function openPlayerRecord({
         attempts: () => attempts.close(),
       },
     };
-    return { source, attempts, store, pipeline, closing };
+    return { source, attempts, store, pipeline, share, closing };
   } catch (error) {
     store.close();
     throw error;
   }
 }
-
-const refuseSharing = () => {
-  throw new CodedError(coded('upload.unavailable'));
-};
-const NO_SHARING = { sharePreview: refuseSharing, shareExport: refuseSharing, shareLog: refuseSharing };
 
 /** Ends what a killed application left capturing. Only the first capture has to wait for that. */
 function afterLeftover(pidFile: string, log: Log): CaptureFactory {

@@ -23,7 +23,7 @@ import type {
   StatsReport,
   StatsRequest,
 } from '@orvane/shared';
-import type { Store } from '@orvane/store';
+import { inSteps, type Store } from '@orvane/store';
 import {
   type DataListener,
   type DataSource,
@@ -42,7 +42,6 @@ import { compareBuild } from './build-comparison.ts';
 import { BuildReports } from './builds.ts';
 import { captureInterfaces, capturePreflight } from './capture.ts';
 import type { RecordContext } from './context.ts';
-import { inSteps } from './in-steps.ts';
 import { KeptAnswer } from './kept-answer.ts';
 import { getMatch, listMatches } from './matches.ts';
 import { getOpponent, listOpponents, setOpponentNote } from './opponents.ts';

@@ -25,11 +25,3 @@ export function* matchPages(driver: SqliteDriver, size: number): Generator<Match
   }
   yield { where: 'started_at IS NULL', params: [] };
 }
-
-/** Does all steps of a reading one after the other. */
-export function atOnce<Answer>(steps: Generator<void, Answer>): Answer {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}

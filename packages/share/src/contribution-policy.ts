@@ -1,0 +1,229 @@
+// What a contribution may carry, wherever it comes from: this much of a match leaves the computer, and no more.
+import { locationOf } from '@orvane/stats';
+import { QUALITY_ISSUES, REASON_CONFLICTING_IMPORTS } from '@orvane/store';
+import { HOLD_SELF_TEAM_INFERRED, HOLD_STAT_VECTOR_LENGTH } from './contribution.ts';
+import { isCalendarInstant, isPlainObject, type JsonObject } from './findings.ts';
+import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './schema.ts';
+
+/** Every member that a contribution can have. The player reads this list before sharing. */
+export const CONTRIBUTION_KEY_ALLOWLIST: readonly string[] = [
+  'bans',
+  'bans.draftBan',
+  'bans.draftBan.opponent',
+  'bans.draftBan.self',
+  'bans.preBan',
+  'bans.preBan.opponent',
+  'bans.preBan.self',
+  'clientBuild',
+  'firstPick',
+  'holds',
+  'matchId',
+  'playedAt',
+  'players',
+  'players[].rating',
+  'players[].side',
+  'players[].starLinkLevel',
+  'players[].uid',
+  'result',
+  'result.selfTeam',
+  'result.surrendered',
+  'result.winnerTeam',
+  'rosters',
+  'rosters[].side',
+  'rosters[].units',
+  'rosters[].units[].bannedInDraft',
+  'rosters[].units[].equipment',
+  'rosters[].units[].equipment[].level',
+  'rosters[].units[].equipment[].mainStat',
+  'rosters[].units[].equipment[].mainStat.statId',
+  'rosters[].units[].equipment[].mainStat.valueRaw',
+  'rosters[].units[].equipment[].setId',
+  'rosters[].units[].equipment[].substats',
+  'rosters[].units[].equipment[].substats[].statId',
+  'rosters[].units[].equipment[].substats[].valueRaw',
+  'rosters[].units[].equipment[].templateId',
+  'rosters[].units[].favor',
+  'rosters[].units[].fielded',
+  'rosters[].units[].journey',
+  'rosters[].units[].journey.endurance',
+  'rosters[].units[].journey.focus',
+  'rosters[].units[].journey.protection',
+  'rosters[].units[].journey.strength',
+  'rosters[].units[].journey.vitality',
+  'rosters[].units[].level',
+  'rosters[].units[].limitBreak',
+  'rosters[].units[].potentials',
+  'rosters[].units[].potentials[].id',
+  'rosters[].units[].potentials[].level',
+  'rosters[].units[].resonance',
+  'rosters[].units[].sigil',
+  'rosters[].units[].skillLevels',
+  'rosters[].units[].statVector',
+  'rosters[].units[].templateId',
+  'rotation',
+  'rotation.entries',
+  'rotation.entries[].gameId',
+  'rotation.entries[].level',
+  'rotation.weekOf',
+  'schemaVersion',
+  'schemaVersionDecoded',
+  'seasonKey',
+];
+
+/** Names that no member may have, at whatever depth. */
+export const FORBIDDEN_KEYS: readonly string[] = [
+  'displayName',
+  'display_name',
+  'name',
+  'nickname',
+  'guild',
+  'guildName',
+  'guild_name',
+  'pseudonym',
+  'region',
+  'profileText',
+  'profile_text',
+  'player',
+  'title',
+  'country',
+  'profileIcon',
+  'profileFrame',
+  'notes',
+  'note',
+  'evidence',
+  'evidencePath',
+  'evidence_path',
+  'raw',
+  'rawFields',
+  'raw_fields',
+  'frames',
+  'packets',
+  'packet',
+  'capture',
+  'path',
+  'source',
+  'ip',
+  'clientIp',
+  'client_ip',
+  'serverKey',
+  'server_key',
+  'sessionKey',
+  'session_key',
+];
+
+const CONTRIBUTION_HOLDS: ReadonlySet<unknown> = new Set([
+  ...QUALITY_ISSUES,
+  REASON_CONFLICTING_IMPORTS,
+  HOLD_SELF_TEAM_INFERRED,
+  HOLD_STAT_VECTOR_LENGTH,
+]);
+const ID_LIMIT = (2n ** 63n).toString();
+
+/** Everything that is wrong with a contribution; nothing when it may be shared. */
+export function validateContribution(value: unknown, at = '$'): string[] {
+  return listed(at, [
+    ...validateAgainstSchema(contributionSchema(), value, { path: at }),
+    ...contributionPolicyErrors(value, at),
+  ]);
+}
+
+/** What the schema cannot see, and the privacy of the players once more without it. */
+export function contributionPolicyErrors(value: unknown, at = '$'): string[] {
+  const disallowed: string[] = [];
+  const forbidden: string[] = [];
+  walkKeys(value, ({ isAllowed, isForbidden, location }) => {
+    if (!isAllowed) disallowed.push(`${location(at)}: key is not in the contribution allowlist`);
+    if (isForbidden) forbidden.push(`${location(at)}: forbidden key`);
+  });
+  return [...disallowed, ...forbidden, ...contributionSemanticErrors(value, at)];
+}
+
+/** Each finding once, and at most so many. */
+export function listed(at: string, findings: readonly string[]): string[] {
+  const distinct = [...new Set(findings)];
+  const unlisted = distinct.length - MAX_FINDINGS;
+  if (unlisted <= 0) return distinct;
+  return [...distinct.slice(0, MAX_FINDINGS), `${at}: ${unlisted} more findings not listed`];
+}
+
+// ---- Keys. ----
+
+interface Key {
+  isAllowed: boolean;
+  isForbidden: boolean;
+  location: (start: string) => string;
+}
+
+const ITEMS = Symbol('the items of a list');
+
+/** The allowed members below a member, or below the items of its list. */
+type AllowedKeys = Map<string | typeof ITEMS, AllowedKeys>;
+
+const ALLOWED: AllowedKeys = new Map();
+for (const path of CONTRIBUTION_KEY_ALLOWLIST) {
+  let below = ALLOWED;
+  for (const name of path.replaceAll('[]', '.[]').split('.')) {
+    below = below.getOrInsertComputed(name === '[]' ? ITEMS : name, () => new Map());
+  }
+}
+const FORBIDDEN: ReadonlySet<string> = new Set(FORBIDDEN_KEYS);
+
+/** Visits every member of every record in the value, a record before what it holds. */
+function walkKeys(value: unknown, visit: (key: Key) => void): void {
+  const path: (string | number)[] = [];
+  const location = (start: string) => locationOf(path, start);
+  const enter = (place: string | number, part: unknown, allowed: AllowedKeys | undefined) => {
+    path.push(place);
+    if (typeof place === 'string') {
+      const isAllowed = allowed !== undefined;
+      const isForbidden = FORBIDDEN.has(place);
+      if (!isAllowed || isForbidden) visit({ isAllowed, isForbidden, location });
+    }
+    if (typeof part === 'object' && part !== null) walk(part, allowed);
+    path.pop();
+  };
+  const walk = (part: object, allowed: AllowedKeys | undefined) => {
+    if (Array.isArray(part)) {
+      const ofItems = allowed?.get(ITEMS);
+      for (let index = 0; index < part.length; index++) enter(index, part[index], ofItems);
+    } else {
+      for (const name of Object.keys(part)) enter(name, (part as JsonObject)[name], allowed?.get(name));
+    }
+  };
+  if (typeof value === 'object' && value !== null) walk(value, ALLOWED);
+}
+
+// ---- Values. ----
+
+function contributionSemanticErrors(value: unknown, at: string): string[] {
+  if (!isPlainObject(value)) return [];
+  const { matchId, playedAt, holds } = value;
+  const errors: string[] = [];
+  if (typeof matchId === 'string' && /^[1-9][0-9]*$/.test(matchId) && isBeyondLimit(matchId)) {
+    errors.push(`${at}.matchId: must be below 2^63`);
+  }
+  if (typeof playedAt === 'string' && !isCalendarInstant(playedAt)) {
+    errors.push(`${at}.playedAt: is not a valid instant`);
+  }
+  for (const [index, hold] of Array.isArray(holds) ? holds.entries() : []) {
+    if (typeof hold === 'string' && !CONTRIBUTION_HOLDS.has(hold)) {
+      errors.push(`${at}.holds[${index}]: not in the holds vocabulary`);
+    }
+  }
+  for (const list of ['players', 'rosters']) {
+    const entries = value[list];
+    if (!Array.isArray(entries)) continue;
+    for (const [index, side] of ['self', 'opponent'].entries()) {
+      const entry = entries[index];
+      if (index < entries.length && !(isPlainObject(entry) && entry.side === side)) {
+        errors.push(`${at}.${list}[${index}].side: must be "${side}"`);
+      }
+    }
+  }
+  return errors;
+}
+
+/** Both texts begin with another digit than 0. */
+function isBeyondLimit(id: string): boolean {
+  return id.length > ID_LIMIT.length || (id.length === ID_LIMIT.length && id >= ID_LIMIT);
+}

@@ -1,0 +1,264 @@
+// A match as it is shared: builds, bans and the result, with no name and nothing that tells who the opponent is.
+
+import { locationOf } from '@orvane/stats';
+import type {
+  GearLine,
+  JourneyKey,
+  MatchDetail,
+  SideDetail,
+  StatLine,
+  StoredUnitDetail,
+  TeamName,
+  UnitSummary,
+} from '@orvane/store/types';
+import { opponentRatingBand } from './rating-bands.ts';
+import { ShareError } from './share-error.ts';
+
+export const CONTRIBUTION_SCHEMA_VERSION = 1;
+
+export type SideName = 'self' | 'opponent';
+
+export interface RankedMatchContribution {
+  schemaVersion: typeof CONTRIBUTION_SCHEMA_VERSION;
+  matchId: string;
+  /** To the minute. */
+  playedAt: string;
+  seasonKey: string | null;
+  clientBuild: string | null;
+  schemaVersionDecoded: string;
+  result: { winnerTeam: TeamName | null; selfTeam: TeamName | null; surrendered: boolean | null };
+  players: [SharedPlayer, SharedPlayer];
+  rosters: [SharedRoster, SharedRoster];
+  bans: { preBan: SidePair; draftBan: SidePair };
+  firstPick: SideName | null;
+  rotation: MatchDetail['rotation'];
+  holds: string[];
+}
+
+export interface SharedPlayer {
+  side: SideName;
+  uid: string | null;
+  rating: number | null;
+  starLinkLevel: number | null;
+}
+
+export interface SharedRoster {
+  side: SideName;
+  units: SharedUnit[];
+}
+
+export interface SharedUnit {
+  templateId: number;
+  fielded: boolean;
+  bannedInDraft: boolean;
+  level: number | null;
+  limitBreak: number;
+  sigil: number;
+  resonance: number | null;
+  favor: number | null;
+  skillLevels: number[];
+  journey: Partial<Record<JourneyKey, number>> | null;
+  statVector: number[] | null;
+  potentials: { id: number; level: number }[];
+  equipment: SharedGear[];
+}
+
+export interface SharedGear {
+  templateId: number;
+  level: number;
+  mainStat: SharedStat | null;
+  substats: SharedStat[];
+  setId: number | null;
+}
+
+export interface SharedStat {
+  statId: number;
+  /** As the game sends it. */
+  valueRaw: number;
+}
+
+/** The template that each side banned. */
+type SidePair = Record<SideName, number | null>;
+
+export interface ContributionContext {
+  selfRating: number | null;
+  clientBuild: string | null;
+}
+
+export const STAT_VECTOR_LENGTH = 93;
+export const HOLD_SELF_TEAM_INFERRED = 'self_team_inferred';
+export const HOLD_STAT_VECTOR_LENGTH = 'stat_vector_length_unexpected';
+
+const JOURNEY_STATS = ['strength', 'vitality', 'endurance', 'focus', 'protection'] as const;
+const UID = /^[1-9][0-9]{0,19}$/;
+const MINUTE_MS = 60_000;
+
+// ---- The record. ----
+
+/** Nothing is checked yet: the record may even hold null where a stored unit's field is unknown. */
+export function contributionFromDetail(
+  detail: MatchDetail,
+  { selfRating, clientBuild }: ContributionContext,
+): RankedMatchContribution {
+  const start = detail.playedAt === null ? Number.NaN : Date.parse(detail.playedAt);
+  if (Number.isNaN(start)) throw new ShareError(`Match ${detail.matchId} has no start time`);
+  const { self, opponent } = detail.sides;
+  const units = [...self.units, ...opponent.units];
+  return {
+    schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
+    matchId: detail.matchId,
+    playedAt: minuteOf(start),
+    seasonKey: null,
+    clientBuild,
+    schemaVersionDecoded: detail.capture.schemaVersion,
+    result: {
+      winnerTeam: detail.winnerTeam,
+      selfTeam: detail.selfTeam,
+      surrendered: detail.surrendered,
+    },
+    players: [
+      { side: 'self', uid: uidOf(self.uid), rating: selfRating, starLinkLevel: null },
+      redactedOpponent({
+        side: 'opponent',
+        uid: uidOf(opponent.uid),
+        rating: detail.opponentRating,
+        starLinkLevel: opponent.starLinkLevel,
+      }),
+    ],
+    rosters: [sharedRoster('self', self), sharedRoster('opponent', opponent)],
+    bans: {
+      preBan: { self: self.preBanTemplateId, opponent: opponent.preBanTemplateId },
+      // A ban takes a unit out of the other side's roster.
+      draftBan: { self: bannedUnit(opponent), opponent: bannedUnit(self) },
+    },
+    firstPick: self.firstPick === null ? null : self.firstPick ? 'self' : 'opponent',
+    rotation: {
+      weekOf: detail.rotation.weekOf,
+      entries: detail.rotation.entries?.map(({ gameId, level }) => ({ gameId, level })) ?? null,
+    },
+    holds: [
+      ...detail.holds,
+      ...(detail.selfAttribution === 'known-uid' ? [HOLD_SELF_TEAM_INFERRED] : []),
+      ...(units.some(hasOddStatVector) ? [HOLD_STAT_VECTOR_LENGTH] : []),
+    ],
+  };
+}
+
+function minuteOf(moment: number): string {
+  const minute = new Date(Math.floor(moment / MINUTE_MS) * MINUTE_MS);
+  return minute.toISOString().replace('.000Z', 'Z');
+}
+
+function uidOf(uid: string | null): string | null {
+  return uid !== null && UID.test(uid) ? uid : null;
+}
+
+/** What may be told of the player on the other side. */
+export function redactedOpponent(player: SharedPlayer): SharedPlayer {
+  return { ...player, uid: null, rating: opponentRatingBand(player.rating), starLinkLevel: null };
+}
+
+function bannedUnit({ roster }: SideDetail): number | null {
+  return roster.find(({ bannedInDraft }) => bannedInDraft)?.templateId ?? null;
+}
+
+function sharedRoster(side: SideName, detail: SideDetail): SharedRoster {
+  return { side, units: [...detail.units.map(fieldedUnit), ...unfieldedUnits(detail).map(draftedUnit)] };
+}
+
+/** Those that were only drafted. */
+function unfieldedUnits({ roster, units }: SideDetail): UnitSummary[] {
+  const fielded = new Set(units.map(({ templateId }) => templateId));
+  return roster.filter((unit) => !unit.fielded && !fielded.has(unit.templateId));
+}
+
+function draftedUnit(unit: UnitSummary): SharedUnit {
+  return {
+    templateId: unit.templateId,
+    fielded: false,
+    bannedInDraft: unit.bannedInDraft,
+    level: null,
+    limitBreak: unit.limitBreak!,
+    sigil: unit.sigil!,
+    resonance: null,
+    favor: null,
+    skillLevels: [],
+    journey: null,
+    statVector: null,
+    potentials: [],
+    equipment: [],
+  };
+}
+
+function fieldedUnit(unit: StoredUnitDetail): SharedUnit {
+  return {
+    templateId: unit.templateId,
+    fielded: unit.fielded,
+    bannedInDraft: unit.bannedInDraft,
+    level: unit.levelObserved ? unit.level : null,
+    limitBreak: unit.limitBreak!,
+    sigil: unit.sigil!,
+    resonance: unit.resonance,
+    favor: unit.favor,
+    skillLevels: unit.skillLevels as number[],
+    journey: journeyOf(unit),
+    statVector: hasOddStatVector(unit) ? null : wholeStats(unit),
+    potentials: unit.potentials.map(({ potentialId, level }) => ({ id: potentialId!, level: level! })),
+    equipment: unit.equipment.map(sharedGear),
+  };
+}
+
+function journeyOf({ journey }: StoredUnitDetail): SharedUnit['journey'] {
+  const known = JOURNEY_STATS.filter((stat) => Number.isInteger(journey[stat]));
+  return known.length === 0 ? null : Object.fromEntries(known.map((stat) => [stat, journey[stat]]));
+}
+
+function wholeStats({ statVector }: StoredUnitDetail): number[] | null {
+  if (statVector === null || statVector.includes(null)) return null;
+  return (statVector as number[]).map(Math.trunc);
+}
+
+function hasOddStatVector(unit: StoredUnitDetail): boolean {
+  const vector = wholeStats(unit);
+  return vector !== null && vector.length !== STAT_VECTOR_LENGTH;
+}
+
+function sharedGear({ templateId, level, mainStat, substats, setId }: GearLine): SharedGear {
+  return {
+    templateId,
+    level: level!,
+    mainStat: mainStat && sharedStat(mainStat),
+    substats: substats.map(sharedStat),
+    setId,
+  };
+}
+
+function sharedStat({ statId, valueRaw }: StatLine): SharedStat {
+  return { statId: statId!, valueRaw: valueRaw! };
+}
+
+// ---- What this version cannot carry. ----
+
+/** Where the record holds null because the stored unit does not tell. */
+export function unknownUnitFields({ rosters }: RankedMatchContribution): string[] {
+  const unknown: string[] = [];
+  const path: (string | number)[] = [];
+  const look = (part: object) => {
+    for (const [place, value] of Array.isArray(part) ? part.entries() : Object.entries(part)) {
+      path.push(place);
+      if (typeof value === 'object' && value !== null) look(value);
+      else if (value === null && place !== 'mainStat' && place !== 'setId') {
+        unknown.push(`${locationOf(path)}: unknown in the record, and v1 has no null for it`);
+      }
+      path.pop();
+    }
+  };
+  for (const [side, { units }] of rosters.entries()) {
+    for (const [index, unit] of units.entries()) {
+      path.splice(0, Infinity, 'rosters', side, 'units', index);
+      const { level: _, resonance: __, favor: ___, journey: ____, statVector: _____, ...needed } = unit;
+      look(needed);
+    }
+  }
+  return unknown;
+}

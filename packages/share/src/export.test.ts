@@ -1,0 +1,200 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ShareRecord, ShareRecordInput } from '@orvane/store';
+import { afterAll, expect, test } from 'vitest';
+import { matchAt, TestSource } from '../../../test/matches-to-share.ts';
+import { ContributionChooser } from './choose.ts';
+import { contributionFromDetail } from './contribution.ts';
+import { measureContribution } from './digest.ts';
+import { type ExportOptions, exportBundles, PartialExportError } from './export.ts';
+import { TEST_KEYPAIR } from './test-key.ts';
+import { intakeBoundsErrors, isIntakeFileName, type OversizeMatch, uploadParts } from './upload-parts.ts';
+import { validateBundle } from './validate-bundle.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'orvane-export-'));
+afterAll(() => rmSync(root, { recursive: true }));
+
+const now = () => new Date('2026-11-19T08:00:00.000Z');
+/** Room for one match in each file. */
+const ONE_EACH = { maxBytes: 1 };
+
+function exportFrom(source: TestSource, folder: string, changes: Partial<ExportOptions> = {}) {
+  const recorded: ShareRecordInput[] = [];
+  const record = (input: ShareRecordInput) => {
+    recorded.push(input);
+    return { id: recorded.length, exportedAt: input.exportedAt } as ShareRecord;
+  };
+  const path = join(root, folder, 'all.json');
+  const exported = exportBundles(new ContributionChooser(source, null), {
+    path,
+    everything: false,
+    appVersion: '0.1.0',
+    keypair: TEST_KEYPAIR,
+    serverClock: false,
+    now,
+    record,
+    ...changes,
+  });
+  return { exported, recorded, path };
+}
+
+test('a large export makes several bundles, and lists each', async () => {
+  const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
+  const { exported, recorded } = exportFrom(source, 'parts', ONE_EACH);
+  const { parts } = await exported;
+  const files = readdirSync(join(root, 'parts'));
+  expect(files).toEqual(['all-1-of-3.json', 'all-2-of-3.json', 'all-3-of-3.json']);
+  for (const [index, { written }] of parts.entries()) {
+    expect(validateBundle(readFileSync(written.path))).toMatchObject({
+      ok: true,
+      matchIds: written.matchIds,
+    });
+    expect(recorded[index]).toMatchObject({ destination: written.path, bundleSha256: written.sha256 });
+  }
+  expect(parts.flatMap(({ written }) => written.matchIds)).toEqual([...source.matches.keys()]);
+});
+
+test('nothing to export says why', async () => {
+  const held = [0, 1].map((hour) => matchAt(hour, { status: 'held' }));
+  const source = new TestSource([...held, matchAt(2)]);
+  const { exported } = exportFrom(source, 'first');
+  for (const { digests } of (await exported).parts) {
+    for (const [matchId, digest] of digests) source.exported.set(matchId, digest);
+  }
+  await expect(exportFrom(source, 'second').exported).rejects.toMatchObject({
+    code: 'nothing-new',
+    message: 'No new or changed matches to export: 2 held; 1 unchanged since last shared',
+  });
+  await expect(exportFrom(new TestSource(held), 'second').exported).rejects.toMatchObject({
+    code: 'nothing-qualifies',
+    message: 'No qualifying matches to export: 2 held',
+  });
+  await expect(exportFrom(new TestSource([]), 'second').exported).rejects.toThrow(
+    /^No qualifying matches to export$/,
+  );
+  expect(readdirSync(root)).not.toContain('second');
+  await expect(exportFrom(source, 'third', { everything: true }).exported).resolves.toMatchObject({
+    unchanged: 0,
+  });
+});
+
+test('only the file that the player named is replaced', async () => {
+  const source = new TestSource([matchAt(0), matchAt(1)]);
+  const folder = join(root, 'kept');
+  mkdirSync(folder);
+  const other = join(folder, 'all-2-of-2.json');
+  writeFileSync(other, 'mine');
+  writeFileSync(join(folder, 'all.json'), 'agreed');
+  await expect(exportFrom(source, 'kept', ONE_EACH).exported).rejects.toThrow(`${other} exists already`);
+  expect(readdirSync(folder)).toEqual(['all-2-of-2.json', 'all.json']);
+  await exportFrom(source, 'kept').exported;
+  expect(validateBundle(readFileSync(join(folder, 'all.json'))).ok).toBe(true);
+  writeFileSync(join(folder, 'all.evidence.json'), '{}');
+  await expect(exportFrom(source, 'kept').exported).rejects.toThrow('all.evidence.json exists already');
+});
+
+test('a failure leaves no file behind, or tells which ones stand', async () => {
+  const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
+  const refused = exportFrom(source, 'refused', { ...ONE_EACH, appVersion: '' });
+  await expect(refused.exported).rejects.toThrow('Refusing to write an invalid bundle');
+  expect(readdirSync(root)).not.toContain('refused');
+
+  let calls = 0;
+  const record = () => {
+    if (++calls === 2) throw new Error('disk I/O error');
+    return {} as ShareRecord;
+  };
+  const { exported, path } = exportFrom(source, 'partly', { ...ONE_EACH, record });
+  const failure = await exported.catch((error: unknown) => error);
+  const second = path.replace('.json', '-2-of-3.json');
+  expect(failure).toBeInstanceOf(PartialExportError);
+  expect(failure).toMatchObject({
+    path: second,
+    pathWritten: true,
+    message: `Export stopped after 1 of 3 files: ${second} was written but could not be recorded (disk I/O error)`,
+  });
+  expect(readdirSync(join(root, 'partly'))).toEqual(['all-1-of-3.json', 'all-2-of-3.json']);
+});
+
+// ---- Uploads. ----
+
+const NAME = 'orvane-contributions-20261119-0800Z.json';
+
+async function partsOf(source: TestSource, changes: object, verdicts: ('cut' | undefined)[] = []) {
+  const chooser = new ContributionChooser(source, null);
+  const steps = chooser.choose({ now: now(), serverClock: false });
+  let choice = steps.next();
+  while (!choice.done) choice = steps.next();
+  const given: OversizeMatch[] = [];
+  const parts = uploadParts(chooser, choice.value.candidates, {
+    fileName: NAME,
+    appVersion: '0.1.0',
+    keypair: TEST_KEYPAIR,
+    now,
+    onOversize: (match) => given.push(match),
+    ...changes,
+  });
+  const made: [string, number][] = [];
+  for (let part = await parts.next(); !part.done; part = await parts.next(verdicts.shift())) {
+    made.push([part.value.fileName.slice(NAME.length - 5), part.value.digests.size]);
+  }
+  return { made, given };
+}
+
+test('a part whose evidence is too much comes again in halves', async () => {
+  const source = new TestSource([0, 1, 2, 3, 4, 5, 6].map((hour) => matchAt(hour)));
+  expect(await partsOf(source, {}, ['cut'])).toEqual({
+    made: [
+      ['.json', 7],
+      ['-1-of-2.json', 4],
+      ['-2-of-2.json', 3],
+    ],
+    given: [],
+  });
+  expect((await partsOf(new TestSource([]), {})).made).toEqual([]);
+});
+
+test('a match that fits into no part is given up, and the others go', async () => {
+  const [first, second, third] = [matchAt(0), matchAt(1), matchAt(2)];
+  const large = { ...second, holds: Array(64).fill('opponent_equipment_slots_unknown') };
+  const source = new TestSource([first, large, third]);
+  const { bytes } = measureContribution(
+    contributionFromDetail(first, { selfRating: 2417, clientBuild: null }),
+  );
+  const limits = { maxMatches: 3000, maxManifestBytes: 1e6, maxBundleBytes: bytes + 1000 };
+  const { made, given } = await partsOf(source, { limits });
+  expect(made).toEqual([
+    ['-1-of-3.json', 1],
+    ['-2-of-2.json', 1],
+  ]);
+  expect(given).toMatchObject([
+    {
+      matchId: second.matchId,
+      error: expect.stringMatching(/^the bundle is \d+ bytes, more than the intake's \d+$/),
+    },
+  ]);
+});
+
+test('the intake names its bounds', () => {
+  const taken = ['a.json', 'match (2).json', `${'a'.repeat(123)}.json`];
+  const refused = [
+    '.json',
+    'x.evidence.json',
+    'X.EVIDENCE.json',
+    'a.JSON',
+    `${'a'.repeat(124)}.json`,
+    '../a.json',
+  ];
+  expect([...taken, ...refused].filter(isIntakeFileName)).toEqual(taken);
+  const most = { file: 'a.json', bundleBytes: 16_777_216, matches: 3000, manifestBytes: 1_048_576 };
+  expect(intakeBoundsErrors(most)).toEqual([]);
+  expect(
+    intakeBoundsErrors({ file: 'a"b', bundleBytes: 16_777_217, matches: 3001, manifestBytes: 1_048_577 }),
+  ).toEqual([
+    'the file name "a\\"b" is not one the intake takes',
+    "the bundle is 16777217 bytes, more than the intake's 16777216",
+    "the bundle carries 3001 matches, more than the intake's 3000",
+    "the evidence manifest is 1048577 bytes, more than the intake's 1048576",
+  ]);
+});

@@ -1,0 +1,173 @@
+// Writes all that can be shared, or what is new of it, into bundle files at a place that the player chose.
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { errorMessage } from '@orvane/capture';
+import { inSteps, type ShareRecord, type ShareRecordInput } from '@orvane/store';
+import { BUNDLE_VERSION, type EncodedBundle, encodeBundle } from './bundle.ts';
+import type { Choice, ContributionChooser, Skip } from './choose.ts';
+import { CONTRIBUTION_SCHEMA_VERSION } from './contribution.ts';
+import { evidenceManifestPath, validateEvidenceManifest } from './evidence-manifest.ts';
+import type { ShareKeypair } from './keypair.ts';
+import { grouped, type LeftOut, ShareError } from './share-error.ts';
+import { bundlePartPaths, type PartLimits, splitContributions } from './split.ts';
+
+export interface ExportOptions extends PartLimits {
+  path: string;
+  /** Sends also what left before and is unchanged. */
+  everything: boolean;
+  appVersion: string;
+  keypair: ShareKeypair;
+  serverClock: boolean;
+  now: () => Date;
+  /** Lists a file among those that left. */
+  record: (input: ShareRecordInput) => ShareRecord;
+}
+
+export interface WrittenBundle {
+  path: string;
+  bytes: number;
+  sha256: string;
+  matchIds: string[];
+}
+
+export interface ExportedPart {
+  written: WrittenBundle;
+  record: ShareRecord;
+  digests: ReadonlyMap<string, string>;
+}
+
+export interface ExportedBundles {
+  parts: ExportedPart[];
+  skipped: Skip[];
+  unchanged: number;
+}
+
+/** Some files are written and listed already. */
+export class PartialExportError extends ShareError {
+  override name = 'PartialExportError';
+  readonly parts: readonly ExportedPart[];
+  /** The file that failed. */
+  readonly path: string;
+  /** Only listing it failed. */
+  readonly pathWritten: boolean;
+
+  constructor(
+    parts: readonly ExportedPart[],
+    of: number,
+    path: string,
+    pathWritten: boolean,
+    cause: unknown,
+  ) {
+    const what = pathWritten ? 'was written but could not be recorded' : 'could not be written';
+    super(
+      `Export stopped after ${parts.length} of ${of} files: ${path} ${what} (${errorMessage(cause)})`,
+      [],
+      { cause },
+    );
+    this.parts = parts;
+    this.path = path;
+    this.pathWritten = pathWritten;
+  }
+}
+
+/** A bundle that waits under another name until all others are made, too. */
+interface PreparedFile {
+  path: string;
+  temporary: string;
+  bundle: Omit<EncodedBundle, 'bytes'>;
+  bytes: number;
+}
+
+export async function exportBundles(
+  chooser: ContributionChooser,
+  options: ExportOptions,
+): Promise<ExportedBundles> {
+  const { path, everything, serverClock, now } = options;
+  const choice = await inSteps(chooser.choose({ now: now(), serverClock }));
+  const leaving = choice.candidates.filter(({ exported }) => everything || exported !== 'unchanged');
+  const unchanged = choice.candidates.length - leaving.length;
+  if (leaving.length === 0) throw nothingToExport(choice, unchanged);
+  const groups = splitContributions(leaving, options);
+  const paths = bundlePartPaths(path, groups.length);
+  refuseToReplace(paths, path);
+
+  const prepared: PreparedFile[] = [];
+  try {
+    for (const [index, target] of paths.entries()) {
+      const createdAt = now().toISOString();
+      const encoded = await encodeBundle(chooser.contributions(groups[index]!), { ...options, createdAt });
+      if (encoded === null) continue;
+      const { bytes, ...bundle } = encoded;
+      const temporary = `${target}.${process.pid}.tmp`;
+      prepared.push({ path: target, temporary, bundle, bytes: bytes.length });
+      await mkdir(dirname(target), { recursive: true });
+      await writeFile(temporary, bytes, { flush: true });
+    }
+    if (prepared.length === 0) throw nothingToExport(choice, unchanged);
+    return { parts: putInPlace(prepared, options), skipped: choice.skipped, unchanged };
+  } finally {
+    for (const { temporary } of prepared) rmSync(temporary, { force: true });
+  }
+}
+
+/** The player agreed to one name. The list of evidence beside that bundle belongs to it, and goes with it. */
+function refuseToReplace(paths: readonly string[], chosen: string): void {
+  const bundles = paths.filter((path) => path !== chosen);
+  const manifests = paths.map(evidenceManifestPath).filter((path) => !isManifestOf(path, chosen));
+  const existing = [...bundles, ...manifests].find((path) => existsSync(path));
+  if (existing) throw new ShareError(`${existing} exists already; choose another name, or move it aside`);
+}
+
+function isManifestOf(path: string, bundle: string): boolean {
+  try {
+    const read = validateEvidenceManifest(readFileSync(path));
+    return read.ok && read.manifest.bundle.file === basename(bundle);
+  } catch {
+    return false;
+  }
+}
+
+/** In one go: nothing else comes between a file and its entry in the log. */
+function putInPlace(files: readonly PreparedFile[], { record, now }: ExportOptions): ExportedPart[] {
+  const parts: ExportedPart[] = [];
+  for (const { path, temporary, bundle, bytes } of files) {
+    const { sha256, digests, installation } = bundle;
+    let isWritten = false;
+    try {
+      renameSync(temporary, path);
+      isWritten = true;
+      const matchIds = [...digests.keys()];
+      const entry = record({
+        exportedAt: now().toISOString(),
+        destination: path,
+        bundleVersion: BUNDLE_VERSION,
+        schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
+        matchIds,
+        bytes,
+        bundleSha256: sha256,
+        publicKey: installation.publicKey,
+        appVersion: installation.appVersion,
+      });
+      parts.push({ written: { path, bytes, sha256, matchIds }, record: entry, digests });
+    } catch (error) {
+      if (parts.length === 0 && !isWritten) throw error;
+      throw new PartialExportError(parts, files.length, path, isWritten, error);
+    }
+  }
+  return parts;
+}
+
+function nothingToExport({ skipped }: Choice, unchanged: number): ShareError {
+  const skips: LeftOut[] = Array.from(
+    Map.groupBy(skipped, ({ reason }) => reason),
+    ([reason, { length: count }]) => ({ reason, count }),
+  );
+  if (unchanged > 0) skips.push({ reason: 'unchanged', count: unchanged });
+  const details = skips.map(({ reason, count }) => {
+    return `${grouped(count)} ${reason === 'unchanged' ? 'unchanged since last shared' : reason}`;
+  });
+  return unchanged > 0
+    ? new ShareError('No new or changed matches to export', details, { code: 'nothing-new', skips })
+    : new ShareError('No qualifying matches to export', details, { code: 'nothing-qualifies', skips });
+}

@@ -1,0 +1,296 @@
+// Checks values against the JSON schemas of what is shared. It knows the keywords that they use, and refuses any other.
+import { readFileSync } from 'node:fs';
+import { locationOf } from '@orvane/stats';
+import { isPlainObject, type JsonObject } from './findings.ts';
+import { ShareError } from './share-error.ts';
+
+export type Schema = boolean | JsonObject;
+
+export interface ValidationOptions {
+  maxErrors?: number;
+  /** Where the value stands. */
+  path?: string;
+}
+
+export const CONTRIBUTION_SCHEMA_FILE = 'ranked-match-contribution.v1.schema.json';
+export const BUNDLE_SCHEMA_FILE = 'contribution-bundle.v1.schema.json';
+export const MAX_FINDINGS = 200;
+
+const SCHEMA_FILES = [CONTRIBUTION_SCHEMA_FILE, BUNDLE_SCHEMA_FILE];
+const FOLDER = new URL('../schema/', import.meta.url);
+const ANNOTATIONS = ['$schema', '$id', 'title', 'description', '$comment', '$defs'];
+const KEYWORDS = [
+  '$ref',
+  'type',
+  'const',
+  'enum',
+  'properties',
+  'required',
+  'additionalProperties',
+  'items',
+  'prefixItems',
+  'minItems',
+  'maxItems',
+  'minimum',
+  'maximum',
+  'minLength',
+  'maxLength',
+  'pattern',
+];
+const TYPES = ['null', 'boolean', 'string', 'number', 'integer', 'array', 'object'];
+
+// ---- The schema files. ----
+
+const loaded = new Map<string, JsonObject>();
+
+export function loadSchema(file: string): JsonObject {
+  const known = loaded.get(file);
+  if (known) return known;
+  if (!SCHEMA_FILES.includes(file)) throw new ShareError(`Unknown schema file ${JSON.stringify(file)}`);
+  const schema: unknown = JSON.parse(readFileSync(new URL(file, FOLDER), 'utf8'));
+  if (!isPlainObject(schema)) throw new ShareError(`${file} is not a JSON object`);
+  assertSupportedSchema(schema, `${file}#`);
+  loaded.set(file, schema);
+  return schema;
+}
+
+export function contributionSchema(): JsonObject {
+  return loadSchema(CONTRIBUTION_SCHEMA_FILE);
+}
+
+export function bundleSchema(): JsonObject {
+  return loadSchema(BUNDLE_SCHEMA_FILE);
+}
+
+/** Fails at the first member that this validator would not obey. */
+export function assertSupportedSchema(schema: Schema, at = '#'): void {
+  if (typeof schema === 'boolean') return;
+  for (const [member, value] of Object.entries(schema)) {
+    const here = `${at}/${member}`;
+    const require = (isMet: boolean, message: string) => {
+      if (!isMet) throw new ShareError(message);
+    };
+    const within = (part: unknown, place: string) => {
+      require(isSchema(part), `${place}: must be a schema`);
+      assertSupportedSchema(part as Schema, place);
+    };
+    require([...ANNOTATIONS, ...KEYWORDS].includes(member), `${at}: unsupported schema keyword "${member}"`);
+    switch (member) {
+      case 'properties':
+      case '$defs':
+        require(isPlainObject(value), `${here}: must be an object`);
+        for (const [name, part] of Object.entries(value as JsonObject)) within(part, `${here}/${name}`);
+        break;
+      case 'items':
+        within(value, here);
+        break;
+      case 'prefixItems':
+        require(Array.isArray(value), `${here}: must be an array`);
+        for (const [index, part] of (value as unknown[]).entries()) within(part, `${here}/${index}`);
+        break;
+      case 'additionalProperties':
+        require(typeof value === 'boolean', `${here}: only boolean additionalProperties is supported`);
+        break;
+      case 'type':
+        for (const name of [value].flat()) {
+          require(TYPES.includes(name as string), `${here}: unknown type ${JSON.stringify(name)}`);
+        }
+        break;
+      case 'pattern':
+        require(typeof value === 'string', `${here}: must be a string`);
+        patternOf(value as string);
+        break;
+      case 'required':
+        require(isTextList(value), `${here}: must be an array of strings`);
+        break;
+      case 'enum':
+        require(Array.isArray(value), `${here}: must be an array`);
+        break;
+      case '$ref':
+        require(typeof value === 'string', `${here}: must be a string`);
+    }
+  }
+}
+
+function isSchema(value: unknown): value is Schema {
+  return typeof value === 'boolean' || isPlainObject(value);
+}
+
+function isTextList(value: unknown): boolean {
+  return Array.isArray(value) && value.every((item) => typeof item === 'string');
+}
+
+const patterns = new Map<string, RegExp>();
+
+function patternOf(text: string): RegExp {
+  return patterns.getOrInsertComputed(text, () => new RegExp(text, 'u'));
+}
+
+interface Target {
+  schema: Schema;
+  /** The document in which the schema's own references are looked up. */
+  root: JsonObject;
+}
+
+const targets = new WeakMap<JsonObject, Map<string, Target>>();
+
+/** The schema that a reference in the root document names. */
+export function resolveRef(ref: string, root: JsonObject): Target {
+  const known = targets.getOrInsertComputed(root, () => new Map());
+  return known.getOrInsertComputed(ref, () => findTarget(ref, root));
+}
+
+function findTarget(ref: string, root: JsonObject): Target {
+  const [file = '', ...rest] = ref.split('#');
+  const pointer = rest.join('#');
+  const base = file === '' ? root : loadSchema(file);
+  if (pointer === '' || pointer === '/') return { schema: base, root: base };
+  if (!pointer.startsWith('/')) throw new ShareError(`Unsupported $ref "${ref}"`);
+  let target: unknown = base;
+  for (const segment of pointer.slice(1).split('/')) {
+    const name = segment.replaceAll('~1', '/').replaceAll('~0', '~');
+    target = isPlainObject(target) && Object.hasOwn(target, name) ? target[name] : null;
+  }
+  if (!isSchema(target)) throw new ShareError(`Unresolvable $ref "${ref}"`);
+  return { schema: target, root: base };
+}
+
+// ---- Values. ----
+
+/** Where a validation stands, and what it has found. */
+interface Walk {
+  path: (string | number)[];
+  find(message: string): void;
+  isFull(): boolean;
+}
+
+/** What is wrong with the value, each as a place and a fault. */
+export function validateAgainstSchema(
+  schema: JsonObject,
+  value: unknown,
+  { maxErrors = MAX_FINDINGS, path: start = '$' }: ValidationOptions = {},
+): string[] {
+  const findings: string[] = [];
+  const path: Walk['path'] = [];
+  const isFull = () => findings.length >= maxErrors;
+  const find = (message: string) => {
+    if (!isFull()) findings.push(`${locationOf(path, start)}: ${message}`);
+  };
+  validateNode(schema, value, schema, { path, find, isFull });
+  return findings;
+}
+
+function validateNode(schema: Schema, value: unknown, root: JsonObject, walk: Walk): void {
+  if (schema === true || walk.isFull()) return;
+  if (schema === false) {
+    walk.find('no value is allowed here');
+    return;
+  }
+  if (typeof schema.$ref === 'string') {
+    const target = resolveRef(schema.$ref, root);
+    validateNode(target.schema, value, target.root, walk);
+  }
+  const { type } = schema;
+  if (type !== undefined) {
+    const names = (Array.isArray(type) ? type : [type]) as string[];
+    if (!names.some((name) => typeMatches(name, value))) {
+      walk.find(`must be ${names.join(' or ')}, got ${describe(value)}`);
+      return;
+    }
+  }
+  if ('const' in schema && !isSame(value, schema.const)) {
+    walk.find(`must equal ${JSON.stringify(schema.const)}`);
+  }
+  if (Array.isArray(schema.enum) && !schema.enum.some((item) => isSame(value, item))) {
+    walk.find(`must be one of ${schema.enum.map((item) => JSON.stringify(item)).join(', ')}`);
+  }
+  if (typeof value === 'string') checkText(schema, value, walk);
+  else if (typeof value === 'number') checkNumber(schema, value, walk);
+  else if (Array.isArray(value)) checkItems(schema, value, root, walk);
+  else if (typeof value === 'object' && value !== null) checkMembers(schema, value as JsonObject, root, walk);
+}
+
+function typeMatches(type: string, value: unknown): boolean {
+  switch (type) {
+    case 'null':
+      return value === null;
+    case 'array':
+      return Array.isArray(value);
+    case 'object':
+      return isPlainObject(value);
+    case 'integer':
+      return Number.isInteger(value);
+    case 'number':
+      return Number.isFinite(value);
+    case 'boolean':
+      return typeof value === 'boolean';
+    default:
+      return typeof value === 'string';
+  }
+}
+
+function describe(value: unknown): string {
+  if (value === null) return 'null';
+  if (Array.isArray(value)) return 'array';
+  return Number.isInteger(value) ? 'integer' : typeof value;
+}
+
+/** Only single values can be the same: a record or a list never is. */
+function isSame(value: unknown, wanted: unknown): boolean {
+  return value === wanted && (typeof value !== 'object' || value === null);
+}
+
+function checkText({ minLength, maxLength, pattern }: JsonObject, value: string, walk: Walk): void {
+  if (isBelow(value.length, minLength)) walk.find(`must be at least ${minLength} characters`);
+  if (isBelow(maxLength, value.length)) walk.find(`must be at most ${maxLength} characters`);
+  if (typeof pattern === 'string' && !patternOf(pattern).test(value)) {
+    walk.find(`must match pattern ${pattern}`);
+  }
+}
+
+function checkNumber({ minimum, maximum }: JsonObject, value: number, walk: Walk): void {
+  if (isBelow(value, minimum)) walk.find(`must be >= ${minimum}`);
+  if (isBelow(maximum, value)) walk.find(`must be <= ${maximum}`);
+}
+
+/** False where there is no such bound. */
+function isBelow(a: unknown, b: unknown): boolean {
+  return typeof a === 'number' && typeof b === 'number' && a < b;
+}
+
+function checkItems(schema: JsonObject, value: readonly unknown[], root: JsonObject, walk: Walk): void {
+  const { minItems, maxItems, items } = schema;
+  if (isBelow(value.length, minItems)) walk.find(`must have at least ${minItems} items`);
+  if (isBelow(maxItems, value.length)) walk.find(`must have at most ${maxItems} items`);
+  const first = (schema.prefixItems ?? []) as Schema[];
+  for (let index = 0; index < value.length; index++) {
+    const part = index < first.length ? first[index] : items;
+    if (part !== undefined) validateAt(index, part as Schema, value[index], root, walk);
+  }
+}
+
+function checkMembers(schema: JsonObject, value: JsonObject, root: JsonObject, walk: Walk): void {
+  const properties = (schema.properties ?? {}) as Record<string, Schema>;
+  for (const name of (schema.required ?? []) as string[]) {
+    if (!Object.hasOwn(value, name)) walk.find(`missing required property "${name}"`);
+  }
+  for (const name of Object.keys(properties)) {
+    if (Object.hasOwn(value, name)) validateAt(name, properties[name]!, value[name], root, walk);
+  }
+  if (schema.additionalProperties !== false) return;
+  for (const name of Object.keys(value)) {
+    if (!Object.hasOwn(properties, name)) walk.find(`unexpected property "${name}"`);
+  }
+}
+
+function validateAt(
+  place: string | number,
+  schema: Schema,
+  value: unknown,
+  root: JsonObject,
+  walk: Walk,
+): void {
+  walk.path.push(place);
+  validateNode(schema, value, root, walk);
+  walk.path.pop();
+}

@@ -1,0 +1,40 @@
+// Cuts what is shared into bundles of a size that every program can open, and names their files.
+import { extname } from 'node:path';
+import { MAX_BUNDLE_CONTRIBUTIONS } from './bundle.ts';
+import type { Candidate } from './choose.ts';
+
+export interface PartLimits {
+  maxBytes?: number;
+  maxContributions?: number;
+}
+
+export const DEFAULT_BUNDLE_BYTES = 8 * 1024 * 1024;
+/** What a bundle takes beside its contributions. */
+const ENVELOPE_BYTES = 1024;
+
+/** A match that is larger than the limit makes a part of its own. */
+export function splitContributions<Match extends Pick<Candidate, 'bytes'>>(
+  matches: readonly Match[],
+  { maxBytes = DEFAULT_BUNDLE_BYTES, maxContributions = MAX_BUNDLE_CONTRIBUTIONS }: PartLimits = {},
+): Match[][] {
+  const parts: Match[][] = [];
+  let room = 0;
+  for (const match of matches) {
+    const part = parts.at(-1);
+    if (part && match.bytes <= room && part.length < maxContributions) part.push(match);
+    else {
+      parts.push([match]);
+      room = maxBytes - ENVELOPE_BYTES;
+    }
+    room -= match.bytes;
+  }
+  return parts;
+}
+
+/** One part keeps the name; of several, each tells which it is. */
+export function bundlePartPaths(path: string, count: number): string[] {
+  if (count <= 1) return [path];
+  const extension = extname(path);
+  const stem = path.slice(0, path.length - extension.length);
+  return Array.from({ length: count }, (_, index) => `${stem}-${index + 1}-of-${count}${extension}`);
+}

@@ -1,0 +1,22 @@
+// Asks other programs about what this one has signed and written.
+import { execFileSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+
+const VERIFIER = fileURLToPath(new URL('./test-verifier.py', import.meta.url));
+
+/** Whether the signature of each record holds. */
+export function areSigned(records: readonly unknown[]): boolean[] {
+  return ask({ signed: records });
+}
+
+/** Whether each value follows the schema file with this title. */
+export function followSchema(
+  schema: 'ContributionBundle' | 'RankedMatchContribution',
+  values: readonly unknown[],
+): boolean[] {
+  return ask({ schema, values });
+}
+
+function ask(task: object): boolean[] {
+  return JSON.parse(execFileSync('python3', [VERIFIER], { input: JSON.stringify(task), encoding: 'utf8' }));
+}

@@ -1,0 +1,106 @@
+// Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
+import type { ContributionBundle } from './bundle.ts';
+import { canonicalBytes } from './canonical.ts';
+import { contributionPolicyErrors, listed } from './contribution-policy.ts';
+import { decodeUtf8, isCalendarInstant, isPlainObject, type JsonObject } from './findings.ts';
+import { verifyBytes } from './keypair.ts';
+import { bundleSchema, validateAgainstSchema } from './schema.ts';
+
+export type BundleValidation =
+  | { ok: true; errors: []; bundle: ContributionBundle; matchIds: string[] }
+  /** A contribution without a readable match id counts as an empty text. */
+  | { ok: false; errors: string[]; bundle: null; matchIds: string[] };
+
+export const MAX_BUNDLE_NESTING = 32;
+
+export function validateBundle(input: string | Uint8Array): BundleValidation {
+  const refuse = (findings: readonly string[], matchIds: string[] = []): BundleValidation => {
+    return { ok: false, errors: listed('$', findings), bundle: null, matchIds };
+  };
+  let text: string;
+  try {
+    text = typeof input === 'string' ? input.replace(/^\uFEFF/, '') : decodeUtf8(input);
+  } catch {
+    return refuse(['$: not valid UTF-8']);
+  }
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    return refuse([`$: not valid JSON (${(error as Error).message})`]);
+  }
+  if (isNestedDeeper(value, MAX_BUNDLE_NESTING)) {
+    return refuse([`$: nested more than ${MAX_BUNDLE_NESTING} levels deep`]);
+  }
+  try {
+    const { findings, matchIds } = check(value);
+    if (findings.length > 0) return refuse(findings, matchIds);
+    return { ok: true, errors: [], bundle: value as ContributionBundle, matchIds };
+  } catch (error) {
+    return refuse([`$: could not be validated (${(error as Error).message})`]);
+  }
+}
+
+function isNestedDeeper(value: unknown, levels: number): boolean {
+  const open: [part: unknown, level: number][] = [[value, 1]];
+  for (let next = open.pop(); next; next = open.pop()) {
+    const [part, level] = next;
+    if (typeof part !== 'object' || part === null) continue;
+    if (level > levels) return true;
+    for (const inner of Object.values(part)) open.push([inner, level + 1]);
+  }
+  return false;
+}
+
+function check(value: unknown): { findings: string[]; matchIds: string[] } {
+  const findings = validateAgainstSchema(bundleSchema(), value);
+  if (!isPlainObject(value) || !Array.isArray(value.contributions) || !isPlainObject(value.installation)) {
+    return { findings, matchIds: [] };
+  }
+  const contributions: unknown[] = value.contributions;
+  const { schemaVersion } = value.installation;
+  for (const [index, contribution] of contributions.entries()) {
+    const at = `$.contributions[${index}]`;
+    findings.push(...contributionPolicyErrors(contribution, at));
+    if (!isPlainObject(contribution) || !Object.hasOwn(contribution, 'schemaVersion')) continue;
+    if (contribution.schemaVersion !== schemaVersion) {
+      findings.push(`${at}.schemaVersion: differs from installation.schemaVersion`);
+    }
+  }
+  const matchIds = contributions.map((contribution) => {
+    const id = isPlainObject(contribution) ? contribution.matchId : null;
+    return typeof id === 'string' ? id : '';
+  });
+  for (const id of repeated(matchIds)) {
+    findings.push(`$.contributions: match ${id} appears more than once`);
+  }
+  const { createdAt, bundleVersion } = value;
+  if (typeof createdAt === 'string' && !isCalendarInstant(createdAt)) {
+    findings.push('$.createdAt: is not a valid instant');
+  }
+  if (bundleVersion === 1) findings.push(...signatureFindings(value, value.installation));
+  return { findings, matchIds };
+}
+
+function repeated(matchIds: readonly string[]): Set<string> {
+  const seen = new Set(['']);
+  const again = new Set<string>();
+  for (const id of matchIds) {
+    if (seen.has(id)) again.add(id);
+    seen.add(id);
+  }
+  again.delete('');
+  return again;
+}
+
+function signatureFindings(bundle: JsonObject, { publicKey }: JsonObject): string[] {
+  const { bundleVersion, createdAt, installation, contributions, signature } = bundle;
+  let signed: Uint8Array;
+  try {
+    signed = canonicalBytes({ bundleVersion, createdAt, installation, contributions });
+  } catch (error) {
+    return [(error as Error).message];
+  }
+  if (verifyBytes(publicKey, signed, signature)) return [];
+  return ['$.signature: does not verify under installation.publicKey'];
+}

@@ -1,0 +1,68 @@
+// Finds the capture behind a shared match, and whether it still is what was recorded. It stays on this computer.
+import { readFile } from 'node:fs/promises';
+import { join, win32 } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
+import { EVIDENCE_DIR, isInsideEvidenceDir, resolveEvidencePath, type Store } from '@orvane/store';
+import { errorCode } from '../evidence/slices.ts';
+
+export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
+
+export interface EvidenceIo {
+  readFile(path: string): Promise<Uint8Array>;
+  wait(ms: number): Promise<unknown>;
+}
+
+export interface CommittedEvidence {
+  entry: EvidenceEntry;
+  /** Null when there is no usable slice. */
+  path: string | null;
+}
+
+/** What another program that has the file open makes Windows answer. */
+const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
+const RETRY_MS = 200;
+
+const REAL_IO: EvidenceIo = { readFile: (path) => readFile(path), wait: setTimeout };
+
+export async function committedEvidence(
+  store: EvidenceStore,
+  matchId: string,
+  io: EvidenceIo = REAL_IO,
+): Promise<CommittedEvidence> {
+  const without = (absent: EvidenceAbsence): CommittedEvidence => {
+    return { entry: { matchId, slice: null, absent }, path: null };
+  };
+  const recorded = store.committedSlice(matchId);
+  if (recorded === null) return without('no-slice');
+  const path = evidenceFile(store.dataDir, recorded.path);
+  if (path === null) return without('missing');
+  const bytes = await read(path, io);
+  if (typeof bytes === 'string') return without(bytes);
+  const slice = sliceDigest(bytes);
+  if (recorded.bytes !== null) {
+    const isSame = recorded.sha256 === null || recorded.sha256 === slice.sha256;
+    if (recorded.bytes !== slice.bytes || !isSame) return without('changed');
+  }
+  return { entry: { matchId, slice, absent: null }, path };
+}
+
+/** A path that leads out of the evidence folder only lends its last name. */
+function evidenceFile(dataDir: string, recorded: string): string | null {
+  const path = isInsideEvidenceDir(dataDir, recorded)
+    ? resolveEvidencePath(dataDir, recorded)
+    : join(dataDir, EVIDENCE_DIR, win32.basename(recorded));
+  return isInsideEvidenceDir(dataDir, path) ? path : null;
+}
+
+async function read(path: string, io: EvidenceIo, isRetry = false): Promise<Uint8Array | EvidenceAbsence> {
+  try {
+    return await io.readFile(path);
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing';
+    if (isRetry || !BUSY_CODES.includes(code)) return 'unreadable';
+  }
+  await io.wait(RETRY_MS);
+  return read(path, io, true);
+}

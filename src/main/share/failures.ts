@@ -1,0 +1,39 @@
+// Words what went wrong with sharing for the player.
+import { errorMessage } from '@orvane/capture';
+import { type LeftOut, ShareError } from '@orvane/share';
+import { CodedError, type CodedMessage, coded } from '@orvane/shared';
+
+export function shareFailure(cause: unknown): CodedMessage {
+  if (cause instanceof CodedError) return cause.coded;
+  const worded = cause instanceof ShareError ? wordShareError(cause) : null;
+  return worded ?? coded('export.failure', { detail: errorMessage(cause) || 'Error' });
+}
+
+/** Null for any other failure than one of the share key. */
+export function keyFailure(cause: unknown): CodedMessage | null {
+  return cause instanceof ShareError && cause.code?.startsWith('key-') ? wordShareError(cause) : null;
+}
+
+/** Null for a failure that the catalog has no words for. */
+function wordShareError({ code, params, skips }: ShareError): CodedMessage | null {
+  if (code === null) return null;
+  if (code !== 'nothing-qualifies' && code !== 'nothing-new') return coded(`export.${code}`, params);
+  if (skips.length === 0) return coded(`export.${code}`);
+  return coded(`export.${code}.skipped`, { skipped: listOf(skips) });
+}
+
+const LISTS = ['two', 'three', 'four', 'five'] as const;
+
+function listOf(skips: readonly LeftOut[]): CodedMessage {
+  const [a, b, c, d, e, ...more] = skips.map(({ reason, count }) =>
+    coded(`export.skip.${reason}`, { n: count }),
+  );
+  const told = Object.fromEntries(
+    Object.entries({ a, b, c, d, e }).filter(
+      (entry): entry is [string, CodedMessage] => entry[1] !== undefined,
+    ),
+  );
+  if (skips.length === 1) return a!;
+  if (more.length > 0) return coded('export.details.more', { ...told, more: more.length });
+  return coded(`export.details.${LISTS[skips.length - 2]!}`, told);
+}

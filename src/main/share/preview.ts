@@ -1,0 +1,62 @@
+// Tells the player what an export would carry, before anything is written.
+import {
+  BUNDLE_VERSION,
+  type Candidate,
+  CONTRIBUTION_KEY_ALLOWLIST,
+  CONTRIBUTION_SCHEMA_VERSION,
+  compareIds,
+  type Skip,
+} from '@orvane/share';
+import { CodedError, coded, type SharePreview, type SkipCount } from '@orvane/shared';
+import { inSteps } from '@orvane/store';
+import type { ShareContext } from './context.ts';
+import { shareFailure } from './failures.ts';
+
+export async function sharePreview(context: ShareContext): Promise<SharePreview> {
+  const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
+  const { candidates, skipped } = await inSteps(chooser.choose({ now: now(), serverClock }));
+  const leaving = candidates.filter(({ exported }) => exported !== 'unchanged');
+  const unrecorded = countUnrecorded(store, leaving);
+  return {
+    qualifying: candidates.length,
+    matchIds: candidates.map(({ matchId }) => matchId),
+    newOrChanged: leaving.length,
+    ...(unrecorded > 0 && { unrecorded }),
+    skipped: countSkips(skipped),
+    publicKey: publicKeyOf(context),
+    keyFile,
+    schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
+    bundleVersion: BUNDLE_VERSION,
+    contents: [...CONTRIBUTION_KEY_ALLOWLIST],
+    appVersion,
+    clientBuild,
+  };
+}
+
+function publicKeyOf({ keypair }: ShareContext): string {
+  try {
+    return keypair().publicKey;
+  } catch (error) {
+    throw new CodedError(shareFailure(error), { cause: error });
+  }
+}
+
+/** Those that left in a file before digests were kept, so that nothing tells whether they have changed. */
+function countUnrecorded(store: ShareContext['store'], leaving: readonly Candidate[]): number {
+  const unknown = leaving.filter(({ exported }) => exported === 'never');
+  if (unknown.length === 0) return 0;
+  const logged = store.loggedShareMatchIds();
+  return unknown.filter(({ matchId }) => logged.has(matchId)).length;
+}
+
+/** The most frequent reason first. The first finding of one invalid match stands for all of them. */
+export function countSkips(skipped: readonly Skip[]): SkipCount[] {
+  const groups = Map.groupBy(skipped, ({ reason }) => reason);
+  const counts = Array.from(groups, ([reason, skips]): SkipCount => {
+    const told = skips.filter(({ errors }) => errors !== undefined);
+    const first = told.toSorted((a, b) => compareIds(a.matchId, b.matchId))[0]?.errors?.[0];
+    const error = first === undefined ? {} : { error: coded('export.finding', { finding: first }) };
+    return { reason, count: skips.length, ...error };
+  });
+  return counts.sort((a, b) => b.count - a.count || (a.reason < b.reason ? -1 : 1));
+}

@@ -1,0 +1,189 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ShareError, type SkipReason } from '@orvane/share';
+import type { Store } from '@orvane/store';
+import { expect, test } from 'vitest';
+import { areSigned, followSchema } from '../../../packages/share/src/test-verifier.ts';
+import type { Log } from '../log/json-lines.ts';
+import { openPipeline, SAMPLE } from '../pipeline/test-pipeline.ts';
+import { installKeypair, shareContext } from './context.ts';
+import { committedEvidence } from './evidence.ts';
+import { keyFailure, shareFailure } from './failures.ts';
+import { createSharing } from './service.ts';
+
+function sharingOf(store: Store) {
+  const log: Parameters<Log>[] = [];
+  const context = shareContext({
+    ...installKeypair(store.dataDir),
+    store,
+    appVersion: '0.1.0',
+    clientBuild: 'schema 1',
+    log: (...entry) => log.push(entry),
+  });
+  return { ...createSharing(context), log };
+}
+
+test('an evening is exported with its evidence, and without a name', async () => {
+  await using at = openPipeline();
+  const { store, dataDir } = at;
+  await at.pipeline.runFile(SAMPLE);
+  const { sharePreview, shareExport, shareLog, log } = sharingOf(store);
+  const preview = await sharePreview();
+  expect(preview.qualifying).toBeGreaterThan(2);
+  expect(preview).toMatchObject({ newOrChanged: preview.qualifying, keyFile: join(dataDir, 'share.key') });
+  expect(preview.contents).toHaveLength(61);
+
+  const path = join(dataDir, 'out', 'evening.json');
+  const [edited, gone, ...whole] = preview.matchIds;
+  appendFileSync(join(dataDir, 'evidence', `${edited}.pcapng`), 'x');
+  rmSync(join(dataDir, 'evidence', `${gone}.pcapng`));
+  const result = await shareExport(path, {});
+  expect(result).toMatchObject({ path, matchIds: preview.matchIds, unchanged: 0 });
+  const [{ evidence, sha256 }] = result.files as [(typeof result.files)[0]];
+  expect(evidence).toMatchObject({
+    path: join(dataDir, 'out', 'evening.evidence.json'),
+    committed: whole.length,
+    absent: { noSlice: 0, missing: 1, changed: 1, unreadable: 0 },
+  });
+
+  // What other programs say of the two files.
+  const text = readFileSync(path, 'utf8');
+  const manifest = JSON.parse(readFileSync(evidence.path!, 'utf8'));
+  expect(areSigned([JSON.parse(text), manifest])).toEqual([true, true]);
+  expect(followSchema('ContributionBundle', [JSON.parse(text)])).toEqual([true]);
+  const slices = whole.map((matchId) => join(dataDir, 'evidence', `${matchId}.pcapng`));
+  const digests = execFileSync('sha256sum', [path, ...slices], { encoding: 'utf8' });
+  expect(digests.match(/^[0-9a-f]{64}/gm)).toEqual([
+    sha256,
+    ...manifest.matches.slice(2).map(({ slice }: { slice: { sha256: string } }) => slice.sha256),
+  ]);
+  expect(manifest.bundle.sha256).toBe(sha256);
+
+  // Nothing that tells who played, and nothing of the opponents at all.
+  const players = store.driver
+    .prepare<Record<string, string | null>>(
+      `SELECT display_name, guild, pseudonym, CAST(uid AS TEXT) AS uid FROM players`,
+    )
+    .all();
+  const own = store.knownSelfUids();
+  const private_ = players.flatMap(({ uid, ...names }) => [
+    ...Object.values(names),
+    own.includes(uid!) ? null : uid,
+  ]);
+  const told = private_.filter((value) => value !== null && value !== '');
+  expect(told.length).toBeGreaterThan(6);
+  expect(told.filter((value) => text.includes(value!))).toEqual([]);
+
+  // The same matches do not leave twice, unless the player asks for it.
+  expect(await sharePreview()).toMatchObject({ qualifying: preview.qualifying, newOrChanged: 0 });
+  await expect(shareExport(path, {})).rejects.toMatchObject({
+    coded: { code: 'export.nothing-new.skipped' },
+  });
+  await expect(shareExport(path, { everything: true })).resolves.toMatchObject({
+    matchIds: preview.matchIds,
+  });
+  expect(await shareLog()).toMatchObject({
+    total: 2,
+    entries: [{ kind: 'file' }, { id: '1', kind: 'file', destination: path, sha256 }],
+  });
+  expect(log.map(([, event]) => event)).toEqual([
+    'share.evidence-written',
+    'share.exported',
+    'share.export-failed',
+    'share.evidence-written',
+    'share.exported',
+  ]);
+});
+
+test('an export that stops on its way tells what stands', async () => {
+  await using at = openPipeline();
+  await at.pipeline.runFile(SAMPLE);
+  const { store, dataDir } = at;
+  const { shareExport, shareLog } = sharingOf(store);
+  store.driver.exec(
+    "CREATE TRIGGER full BEFORE INSERT ON share_log BEGIN SELECT RAISE(ABORT, 'disk is full'); END",
+  );
+  const path = join(dataDir, 'all.json');
+  const result = await shareExport(path, {});
+  expect(result).toMatchObject({
+    path,
+    files: [],
+    stopped: { path, written: true, error: { code: 'export.failure', text: 'disk is full' } },
+  });
+  expect(await shareLog()).toEqual({ entries: [], total: 0 });
+});
+
+test('a key that cannot be used is named before anything is written', async () => {
+  await using at = openPipeline();
+  const { dataDir, store } = at;
+  const keyFile = join(dataDir, 'share.key');
+  writeFileSync(keyFile, '');
+  const { sharePreview, shareExport } = sharingOf(store);
+  const refusal = { coded: { code: 'export.key-being-created', params: { path: keyFile } } };
+  await expect(sharePreview()).rejects.toMatchObject(refusal);
+  await expect(shareExport(join(dataDir, 'a.json'), {})).rejects.toMatchObject(refusal);
+});
+
+test('the words for the player say what the error says', () => {
+  const reasons: SkipReason[] = [
+    'held',
+    'unfinished',
+    'conflict',
+    'not-ranked',
+    'unplaced',
+    'invalid',
+    'not-found',
+  ];
+  for (let length = 0; length <= reasons.length; length++) {
+    const skips = reasons.slice(0, length).map((reason) => ({ reason, count: 1204 }));
+    const details = skips.map(({ reason }) => `1,204 ${reason}`);
+    const error = new ShareError('No qualifying matches to export', details, {
+      code: 'nothing-qualifies',
+      skips,
+    });
+    expect(shareFailure(error).text).toBe(error.message);
+  }
+  const unreadable = 'a/share.key is not a readable private key (bad); move it aside to generate a new one';
+  const key = new ShareError(unreadable, [], {
+    code: 'key-unreadable',
+    params: { path: 'a/share.key', reason: 'bad' },
+  });
+  expect(keyFailure(key)?.text).toBe(unreadable);
+  expect(keyFailure(new Error('x'))).toBeNull();
+  expect(shareFailure(new TypeError('x'))).toMatchObject({ code: 'export.failure', text: 'x' });
+});
+
+test('a slice is looked for in the evidence folder only, and a busy one is read again', async () => {
+  const failure = (code: string) => Object.assign(new Error(code), { code });
+  const readings = async (stored: string, ...codes: string[]) => {
+    const read: string[] = [];
+    const waits: number[] = [];
+    const { entry } = await committedEvidence(
+      { dataDir: '/data', committedSlice: () => ({ path: stored, bytes: null, sha256: null }) },
+      '7',
+      {
+        readFile: async (path) => {
+          read.push(path);
+          const code = codes.shift();
+          if (code) throw failure(code);
+          return new Uint8Array(3);
+        },
+        wait: async (ms) => waits.push(ms),
+      },
+    );
+    return [entry.absent, read, waits];
+  };
+  const path = '/data/evidence/7.pcapng';
+  expect(await readings(path)).toEqual([null, [path], []]);
+  expect(await readings('/etc/7.pcapng')).toEqual([null, [path], []]);
+  expect(await readings('/data/evidence/../share.key', 'ENOENT')).toEqual([
+    'missing',
+    ['/data/evidence/share.key'],
+    [],
+  ]);
+  expect(await readings('/etc/..')).toEqual(['missing', [], []]);
+  expect(await readings(path, 'EBUSY')).toEqual([null, [path, path], [200]]);
+  expect(await readings(path, 'EBUSY', 'EBUSY')).toEqual(['unreadable', [path, path], [200]]);
+  expect(await readings(path, 'EIO')).toEqual(['unreadable', [path], []]);
+});
