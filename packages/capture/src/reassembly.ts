@@ -208,20 +208,21 @@ export class TcpFeeder {
   ): StreamEvent[] {
     const events: StreamEvent[] = [];
     if (this.#options.strict) return events;
-    const clock = this.#clockOf(interfaceId);
+    let clock = this.#clockOf(interfaceId);
     if (tsResolution !== null && tsResolution !== clock.tsResolution) {
-      if (clock.tsResolution !== null) this.#endClock(interfaceId, events);
-      this.#clockOf(interfaceId).tsResolution = tsResolution;
+      if (clock.tsResolution !== null) clock = this.#renewClock(interfaceId, events);
+      clock.tsResolution = tsResolution;
     }
-    this.#declareOverdueGaps(this.#clockOf(interfaceId), nowTicks, interfaceId, events);
+    this.#declareOverdueGaps(clock, nowTicks, interfaceId, events);
     return events;
   }
 
-  #endClock(interfaceId: number, into: ChainEvent[]): void {
+  #renewClock(interfaceId: number, into: ChainEvent[]): InterfaceClock {
     for (const flow of this.#flows.values()) {
       if (flow.interfaceId === interfaceId) this.#expireFlow(flow, 'idle', flow.lastTicks, into);
     }
     delete this.#clocks[interfaceId];
+    return this.#clockOf(interfaceId);
   }
 
   /** Moves an interface's clock while no packet arrives. */
