@@ -34,7 +34,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'match':
       return <MatchScreen matchId={view.matchId} onBack={ways.back} />;
     case 'stats':
-      return <StatsScreen />;
+      return <StatsScreen builds={() => null} />;
     case 'rating':
       return <RatingScreen onOpenMatch={ways.openMatch} />;
     case 'opponents':

@@ -33,9 +33,17 @@ export function Bar({ value, tick = null, lost = 0, whole = 1, side, tone, size 
   );
 }
 
+export interface WinBarProps {
+  /** The part that was won, from 0 to 1. */
+  ratio: number;
+  /** The part that was lost; all the rest when it is left out. */
+  lost?: number;
+}
+
 /** Won is a thick bar, lost a thin line; a rule marks the half. */
-export function WinBar({ ratio }: { ratio: number }) {
-  return <span className="win-bar" aria-hidden="true" style={{ '--value': share(ratio) }} />;
+export function WinBar({ ratio, lost = 1 - ratio }: WinBarProps) {
+  const style = { '--value': share(ratio), '--end': share(ratio + lost) };
+  return <span className="win-bar" aria-hidden="true" style={style} />;
 }
 
 /** Counted marks, the first `on` of them full. `groups` parts them, as a gauge does. */

@@ -1,0 +1,72 @@
+// Who acted first when the fights opened, against what the odds said.
+import { mark, type StatsReport } from '@orvane/shared';
+import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+import { Readout, Readouts } from '../kit/readouts.tsx';
+import { type TipContent, tipProps } from '../kit/tips.ts';
+import { NoRows, percent } from './cells.tsx';
+
+type Speed = StatsReport['speed'];
+type Figure = 'turnOne' | 'expected' | 'forYou' | 'against';
+
+export function speedTip(figure: Figure): TipContent {
+  return { title: t(`stats.speed.${figure}`), body: t(`stats.speed.${figure}.tip`) };
+}
+
+export function SpeedFigures({ usage }: { usage: Speed }) {
+  const { turnOneSelf, expectedTurnOneSelf, flippedFor, flippedAgainst, denominators } = usage;
+  const { withFight, withOpening } = denominators;
+  if (withOpening === 0)
+    return <NoRows>{t(withFight === 0 ? 'stats.fights.noneSummarised' : 'stats.speed.noOpening')}</NoRows>;
+  const luck = turnOneSelf - expectedTurnOneSelf;
+  const figures: [Figure, value: string, note: string][] = [
+    [
+      'turnOne',
+      t('stats.speed.turnOne.value', { n: formatInteger(turnOneSelf), total: formatInteger(withOpening) }),
+      t('stats.speed.turnOne.note', { percent: percent(turnOneSelf / withOpening) }),
+    ],
+    [
+      'expected',
+      formatFixed(expectedTurnOneSelf, 1),
+      t('stats.speed.expected.note', {
+        luck: `${luck < 0 ? MINUS : '+'}${formatFixed(Math.abs(luck), 1)}`,
+      }),
+    ],
+    ['forYou', formatInteger(flippedFor), t('stats.speed.forYou.note', { n: flippedFor })],
+    ['against', formatInteger(flippedAgainst), t('stats.speed.against.note', { n: flippedAgainst })],
+  ];
+  return (
+    <div {...mark('table', 'speed')}>
+      <Readouts>
+        {figures.map(([key, value, note]) => (
+          <Readout
+            key={key}
+            label={t(`stats.speed.${key}`)}
+            note={note}
+            {...mark('figure', key)}
+            {...tipProps(speedTip(key))}
+          >
+            {value}
+          </Readout>
+        ))}
+      </Readouts>
+    </div>
+  );
+}
+
+export function speedSentence(usage: Speed): string {
+  const { turnOneSelf, expectedTurnOneSelf, flippedFor, flippedAgainst, denominators } = usage;
+  const { withFight, withOpening, withoutOpening, qualifying } = denominators;
+  if (withFight === 0) return t('stats-text.speed.none');
+  if (withOpening === 0) return t('stats-text.speed.unread', { n: withFight });
+  return joinSentences([
+    t('stats-text.speed.over', { withOpening, withFight, qualifying }),
+    t('stats-text.speed.turnOne', {
+      turnOne: turnOneSelf,
+      withOpening,
+      expected: formatNumber(expectedTurnOneSelf, { decimals: 1 }),
+    }),
+    t('stats-text.speed.flips', { flippedFor, flippedAgainst }),
+    withoutOpening > 0 ? t('stats-text.speed.withoutOpening', { n: withoutOpening }) : null,
+  ]);
+}
