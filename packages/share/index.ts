@@ -1,11 +1,12 @@
 // Signed contributions of ranked matches, and the signatures that vouch for downloads.
-export { BUNDLE_VERSION, type ContributionBundle } from './src/bundle.ts';
+export { BUNDLE_VERSION, type ContributionBundle, type Installation, installationIn } from './src/bundle.ts';
 export { canonicalBytes, canonicalJson } from './src/canonical.ts';
 export * from './src/choose.ts';
 export { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './src/contribution.ts';
 export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';
 export * from './src/evidence-manifest.ts';
 export * from './src/export.ts';
+export { DIGEST, isPlainObject } from './src/findings.ts';
 export * from './src/keypair.ts';
 export * from './src/latest-release.ts';
 export * from './src/release.ts';

@@ -7,7 +7,6 @@ import {
   type UpdaterController,
   type UploadController,
   unavailablePacks,
-  unavailableUpload,
 } from './app/controllers.ts';
 import type { LaunchOptions } from './app/launch-options.ts';
 import { type OpenedData, openData } from './app/opened-data.ts';
@@ -20,6 +19,7 @@ import { createHandlers } from './requests/handlers.ts';
 import { askFirstStart } from './settings/first-start.ts';
 import { confirmSharing, confirmUpdateStep } from './settings/questions.ts';
 import { createSettingsSaver } from './settings/save.ts';
+import { createUpload } from './share/create-upload.ts';
 import type { AnswerRequest, AppWindow, Serve } from './shell/shell.ts';
 
 const UPDATE_CHECK_AFTER_MS = 10_000;
@@ -58,14 +58,14 @@ interface Parts extends OpenedData {
 }
 
 export function openServices(host: ServicesHost): Services {
-  const { launch, packaged, runtime } = host;
+  const { packaged, runtime } = host;
   const data = openData(host);
   const updatesOff = coded(packaged ? 'updater.disabled.build' : 'updater.disabled.development');
   const parts: Parts = {
     ...data,
     updater: disabledUpdater(updatesOff, runtime.version),
     packs: unavailablePacks({ source: 'bundled', sequence: 0, build: null }),
-    upload: unavailableUpload(launch.fixture ? coded('upload.unavailable.fixture') : undefined),
+    upload: createUpload({ ...host, ...data }),
   };
   const { closing, icons, log, flush } = data;
   closing.together.controllers = async () => {

@@ -105,6 +105,16 @@ export async function encodeBundle(
   };
 }
 
+/** Who made a bundle, from the first bytes of its file; null when they are not those of a bundle. */
+export function installationIn(start: Uint8Array): Installation | null {
+  const [head = ''] = new TextDecoder().decode(start).split(',"contributions":[', 1);
+  try {
+    return (JSON.parse(`${head}}`) as ContributionBundle).installation ?? null;
+  } catch {
+    return null;
+  }
+}
+
 /** What is wrong with a bundle apart from its contributions and its signature. */
 function envelopeFindings(createdAt: string, installation: Installation): string[] {
   const { properties, ...schema } = bundleSchema();

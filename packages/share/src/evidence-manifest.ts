@@ -55,7 +55,7 @@ export interface ManifestOptions {
 export type ManifestValidation =
   { ok: true; manifest: EvidenceManifest; errors: [] } | { ok: false; errors: string[] };
 
-const MATCH_ID = /^(?:0|[1-9][0-9]{0,18})$/;
+export const MATCH_ID = /^(?:0|[1-9][0-9]{0,18})$/;
 const SIGNED_MEMBERS = ['manifestVersion', 'createdAt', 'publicKey', 'bundle', 'matches'];
 
 export function createEvidenceManifest({

@@ -16,6 +16,8 @@ export interface LaunchOptions {
   screenshotWalk: string | null;
   /** Lets a build that is not packaged upload. */
   allowUpload: boolean;
+  /** Where such a build uploads to: a stand-in for the intake service on this computer. */
+  intake: string | null;
   /** False for runs that leave the system alone: they neither capture nor ask nor upload. */
   captureAllowed: boolean;
 }
@@ -37,6 +39,7 @@ export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
     screenshotDir,
     screenshotWalk: value('--screenshot-walk') || null,
     allowUpload: args.includes('--allow-upload'),
+    intake: value('--intake') || null,
     captureAllowed: !smoke && screenshotDir === null,
   };
 }

@@ -14,6 +14,7 @@ import type { CosmoSource } from '../cosmo/source.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { Closing } from '../quit.ts';
+import type { ShareContext } from '../share/context.ts';
 import { serveFolder } from '../shell/served-folder.ts';
 import type { Serve } from '../shell/shell.ts';
 import type { DataSource } from './data-source.ts';
@@ -32,6 +33,8 @@ export interface OpenedData {
   cosmoLog: Log;
   /** Null with sample data. */
   store: Store | null;
+  /** Null with sample data. */
+  share: ShareContext<Store> | null;
   /** Stores at once what a capture holds. */
   flush(): void;
   closing: Closing;
@@ -59,10 +62,11 @@ type Data = Omit<OpenedData, 'icons'>;
 function openRecord(options: DataLaunch, folders: CatalogFolders | null): Data {
   const view =
     folders === null ? emptyCatalogView() : ownFile(() => createCatalogView(createCatalog('en', folders)));
-  const { source, attempts, store, pipeline, closing } = openPlayerRecord({ ...options, view });
+  const { source, attempts, store, pipeline, share, closing } = openPlayerRecord({ ...options, view });
   return {
     source,
     store,
+    share,
     closing,
     cosmo: attempts.cosmo,
     log: pipeline.logger.log,
@@ -84,6 +88,7 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
   return {
     source,
     store: null,
+    share: null,
     closing: { together: {}, inTurn: { source: () => source.close(), attempts: attempts.dispose } },
     cosmo: attempts.source,
     log,

@@ -1,5 +1,6 @@
 // What the copied report says of updates, game data packs and uploads, a line each.
 import type { CatalogPackStatus, UpdaterStatus, UploadStatus } from '@orvane/shared';
+import { scrub } from '../share/upload-texts.ts';
 
 export function updaterLine({
   state,
@@ -28,6 +29,6 @@ export function uploadLine({ state, sharing, sent, staged, lastUploadedAt, messa
     `${plural(sent.bundles, 'bundle', 'bundles')} and ${plural(sent.matches, 'match', 'matches')} sent`,
     `${staged} staged`,
     `last at ${lastUploadedAt ?? 'never'}`,
-    `last error ${failed ? (message?.text ?? 'unknown') : 'none'}`,
+    `last error ${failed ? scrub(message?.text ?? 'unknown') : 'none'}`,
   ].join(', ');
 }

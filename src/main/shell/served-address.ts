@@ -4,9 +4,15 @@ import type { Serve } from './shell.ts';
 const THIS_COMPUTER = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 
 /** Null for an address that is not one of this computer. */
-export function serveAddress(address: string): Serve | null {
+export function localServer(address: string): URL | null {
   const server = URL.parse(address);
-  if (!server?.protocol.startsWith('http') || !THIS_COMPUTER.test(server.hostname)) return null;
+  return server?.protocol.startsWith('http') && THIS_COMPUTER.test(server.hostname) ? server : null;
+}
+
+/** Null for an address that is not one of this computer. */
+export function serveAddress(address: string): Serve | null {
+  const server = localServer(address);
+  if (server === null) return null;
   return async (path) => {
     // The path is put behind the address as text: resolved against it, "//elsewhere/" would be another computer.
     const answer = await fetch(server.origin + path, { redirect: 'error' });

@@ -1,0 +1,51 @@
+// Decides whether this run of the application uploads at all, and to where.
+import { type CodedMessage, coded, INTAKE_ORIGIN, type MatchesChange } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import { type UploadController, unavailableUpload } from '../app/controllers.ts';
+import type { DataSource } from '../app/data-source.ts';
+import type { LaunchOptions } from '../app/launch-options.ts';
+import { localServer } from '../shell/served-address.ts';
+import type { ShareContext } from './context.ts';
+import { Uploader } from './uploader.ts';
+
+/** Names that lead nowhere: a build that has one for its intake service has none. */
+const RESERVED_HOST = /\.(?:example|invalid|test)$/;
+
+export interface UploadHost {
+  launch: Pick<LaunchOptions, 'captureAllowed' | 'allowUpload' | 'intake'>;
+  packaged: boolean;
+  source: Pick<DataSource, 'kind' | 'getSettings' | 'subscribe'>;
+  /** Null with sample data. */
+  share: ShareContext<Store> | null;
+}
+
+export function createUpload(host: UploadHost): UploadController {
+  const { share, source } = host;
+  const reason = uploadUnavailableReason(host);
+  const origin = intakeOrigin(host);
+  if (reason !== null || origin === null || share === null) return unavailableUpload(reason ?? undefined);
+  return new Uploader({
+    share,
+    origin,
+    sharing: () => source.getSettings().shareMatches,
+    onMatchesStored: (listener) =>
+      source.subscribe((event, payload) => {
+        if (event !== 'matches:changed') return;
+        const { reason } = payload as MatchesChange;
+        if (reason === 'imported' || reason === 'updated') listener();
+      }),
+  });
+}
+
+export function uploadUnavailableReason({ launch, packaged, source }: UploadHost): CodedMessage | null {
+  if (source.kind !== 'pipeline') return coded('upload.unavailable.fixture');
+  if (!launch.captureAllowed) return coded('upload.unavailable.smoke');
+  if (!packaged && !launch.allowUpload) return coded('upload.unavailable.development');
+  return null;
+}
+
+/** Only a development build may be pointed to another intake service, on this computer. */
+function intakeOrigin({ launch, packaged }: UploadHost): string | null {
+  if (!packaged && launch.intake !== null) return localServer(launch.intake)?.origin ?? null;
+  return RESERVED_HOST.test(new URL(INTAKE_ORIGIN).hostname) ? null : INTAKE_ORIGIN;
+}

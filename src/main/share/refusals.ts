@@ -1,0 +1,88 @@
+// Remembers which matches the intake service refused, so that no later bundle carries them again.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
+import { writeFileAtomic } from '../evidence/write.ts';
+import type { Log } from '../log/json-lines.ts';
+import { scrubbedError } from './upload-texts.ts';
+
+export interface Refusal {
+  /** Another version may make the same matches anew, and offers them again. */
+  appVersion: string;
+  /** The refused matches, each as it was then: a match that changes is offered again. */
+  digests: Record<string, string>;
+  /** What the intake called it, or "too-large". */
+  error: string;
+  findings: readonly string[];
+  at: string;
+}
+
+const VERSION = 1;
+
+export class Refusals {
+  readonly #path: string;
+  readonly #appVersion: string;
+  readonly #log: Log;
+
+  constructor(path: string, appVersion: string, log: Log) {
+    this.#path = path;
+    this.#appVersion = appVersion;
+    this.#log = log;
+  }
+
+  /** The refused matches of this version, each with its digest. */
+  digests(): Map<string, string> {
+    return new Map(this.#read().flatMap(({ digests }) => Object.entries(digests)));
+  }
+
+  add(refusal: Omit<Refusal, 'appVersion'>): void {
+    const added: Refusal = { appVersion: this.#appVersion, ...refusal };
+    const entries = this.#read();
+    if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
+    try {
+      mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+      const text = `${JSON.stringify({ refusalVersion: VERSION, entries }, null, 2)}\n`;
+      writeFileAtomic(this.#path, Buffer.from(text));
+    } catch (error) {
+      this.#log('warn', 'upload.refusal-not-kept', { error: scrubbedError(error) });
+    }
+  }
+
+  #read(): Refusal[] {
+    let text: string;
+    try {
+      text = readFileSync(this.#path, 'utf8');
+    } catch {
+      return [];
+    }
+    const entries = parseRefusals(text);
+    if (entries === null) this.#log('warn', 'upload.refusals-unreadable');
+    return (entries ?? []).filter(({ appVersion }) => appVersion === this.#appVersion);
+  }
+}
+
+/** The same matches as they were, refused for the same reason. */
+function subjectOf({ digests, error }: Refusal): string {
+  return JSON.stringify([error, Object.entries(digests).sort()]);
+}
+
+/** Null for a file that is no list of refusals. */
+export function parseRefusals(text: string): Refusal[] | null {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isPlainObject(value) || value.refusalVersion !== VERSION || !Array.isArray(value.entries)) return null;
+  return value.entries.flatMap((entry: unknown) => {
+    if (!isPlainObject(entry) || !isPlainObject(entry.digests)) return [];
+    const { appVersion, error, at, findings } = entry;
+    if (typeof appVersion !== 'string' || typeof error !== 'string' || typeof at !== 'string') return [];
+    const digests = Object.entries(entry.digests).filter(
+      (pair): pair is [string, string] => MATCH_ID.test(pair[0]) && DIGEST.test(String(pair[1])),
+    );
+    const texts = Array.isArray(findings) ? findings.filter((item) => typeof item === 'string') : [];
+    return [{ appVersion, digests: Object.fromEntries(digests), error, findings: texts, at }];
+  });
+}

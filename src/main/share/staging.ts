@@ -1,0 +1,288 @@
+// The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
+import { randomBytes } from 'node:crypto';
+import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  createEvidenceManifest,
+  DIGEST,
+  type EvidenceEntry,
+  evidenceManifestPath,
+  INTAKE_LIMITS,
+  type Installation,
+  type IntakeLimits,
+  installationIn,
+  intakeBoundsErrors,
+  type PreparedPart,
+  type ShareKeypair,
+  serializeEvidenceManifest,
+  validateEvidenceManifest,
+} from '@orvane/share';
+import { syncFolder } from '@orvane/store';
+import { errorCode } from '../evidence/slices.ts';
+import { renameRetrying, writeFileAtomic } from '../evidence/write.ts';
+import type { Log } from '../log/json-lines.ts';
+import { committedEvidence, type EvidenceStore } from './evidence.ts';
+import {
+  parseProgress,
+  parseUploadFile,
+  type StagedUpload,
+  UPLOAD_VERSION,
+  type UploadProgress,
+} from './staged-files.ts';
+import { UploadStop } from './upload-stop.ts';
+import { scrubbedError, stopMessage } from './upload-texts.ts';
+
+export interface StagedEntry {
+  dir: string;
+  sha256: string;
+  upload: StagedUpload;
+  progress: UploadProgress;
+}
+
+export interface StagedManifest {
+  bytes: Uint8Array;
+  /** In the order to which the intake's findings refer. */
+  matchIds: string[];
+}
+
+export interface StagingOptions {
+  store: EvidenceStore;
+  keypair: () => ShareKeypair;
+  limits?: IntakeLimits | undefined;
+  now: () => Date;
+  log: Log;
+}
+
+const UPLOAD_FILE = 'upload.json';
+const PROGRESS_FILE = 'progress.json';
+/** Being written, and being removed. */
+const PARTIAL = '.partial-';
+const DONE = '.done-';
+const ENVELOPE_BYTES = 1024;
+
+export class StagingArea {
+  readonly #root: string;
+  readonly #options: StagingOptions;
+
+  constructor(root: string, options: StagingOptions) {
+    this.#root = root;
+    this.#options = options;
+  }
+
+  // ---- What waits. ----
+
+  /** Oldest first. */
+  list(): StagedEntry[] {
+    const entries = this.#folders().flatMap((name) => {
+      const dir = join(this.#root, name);
+      const upload = DIGEST.test(name) ? parseUploadFile(textOf(join(dir, UPLOAD_FILE)) ?? '', name) : null;
+      const progress = parseProgress(textOf(join(dir, PROGRESS_FILE)));
+      return upload === null ? [] : [{ dir, sha256: name, upload, progress }];
+    });
+    const place = ({ upload, sha256 }: StagedEntry) => `${upload.preparedAt} ${sha256}`;
+    return entries.sort((a, b) => (place(a) < place(b) ? -1 : 1));
+  }
+
+  count(): number {
+    return this.#folders().filter((name) => DIGEST.test(name)).length;
+  }
+
+  #folders(): string[] {
+    try {
+      const entries = readdirSync(this.#root, { withFileTypes: true });
+      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+    } catch {
+      return [];
+    }
+  }
+
+  /** Null when it is not what was signed, or belongs to another bundle. */
+  manifest({ dir, sha256, upload }: StagedEntry): StagedManifest | null {
+    try {
+      const bytes = readFileSync(join(dir, evidenceManifestPath(upload.file)));
+      const read = validateEvidenceManifest(bytes);
+      if (!read.ok) return null;
+      const { bundle, matches } = read.manifest;
+      const isOfBundle =
+        bundle.sha256 === sha256 && bundle.file === upload.file && bundle.bytes === upload.bytes;
+      return isOfBundle ? { bytes, matchIds: matches.map(({ matchId }) => matchId) } : null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Null when the file is not the staged one any more. */
+  async bundle({ dir, sha256, upload }: StagedEntry): Promise<Uint8Array | null> {
+    try {
+      const bytes = await readFile(join(dir, upload.file));
+      // On another thread: a bundle has megabytes.
+      const digest = Buffer.from(await crypto.subtle.digest('SHA-256', bytes)).toString('hex');
+      return bytes.length === upload.bytes && digest === sha256 ? bytes : null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Who made the bundle; null when its file does not tell. */
+  installation({ dir, upload }: StagedEntry): Installation | null {
+    try {
+      const file = openSync(join(dir, upload.file), 'r');
+      try {
+        const start = Buffer.alloc(ENVELOPE_BYTES);
+        return installationIn(start.subarray(0, readSync(file, start)));
+      } finally {
+        closeSync(file);
+      }
+    } catch {
+      return null;
+    }
+  }
+
+  // ---- Coming and going. ----
+
+  /** "cut" when the list of evidence is longer than the intake takes: nothing is written then. */
+  async stage(part: PreparedPart, signal: AbortSignal): Promise<StagedEntry | 'cut'> {
+    const { store, keypair, now, log, limits = INTAKE_LIMITS } = this.#options;
+    const { fileName: file, bytes, sha256, digests } = part;
+    const matches: EvidenceEntry[] = [];
+    const slices: StagedUpload['slices'] = {};
+    for (const matchId of digests.keys()) {
+      signal.throwIfAborted();
+      const { entry, path } = await committedEvidence(store, matchId);
+      matches.push(entry);
+      if (entry.slice && path !== null) slices[matchId] = { path, ...entry.slice };
+    }
+    const preparedAt = now().toISOString();
+    const bundle = { path: file, sha256, bytes: bytes.length };
+    const manifest = Buffer.from(
+      serializeEvidenceManifest(
+        createEvidenceManifest({ keypair: keypair(), createdAt: preparedAt, bundle, matches }),
+      ),
+    );
+    const counts = { file, matches: digests.size };
+    const size = { bundleBytes: bytes.length, manifestBytes: manifest.length };
+    const [reason] = intakeBoundsErrors({ ...counts, ...size }, limits);
+    if (reason !== undefined) {
+      log('info', 'upload.part-cut', { ...counts, reason });
+      return 'cut';
+    }
+    const upload: StagedUpload = {
+      uploadVersion: UPLOAD_VERSION,
+      bundleSha256: sha256,
+      file,
+      bytes: bytes.length,
+      preparedAt,
+      digests: Object.fromEntries(digests),
+      slices,
+    };
+    const dir = join(this.#root, sha256);
+    await this.#writeFolder(dir, upload, { bytes, manifest });
+    const committed = Object.keys(slices).length;
+    log('info', 'upload.staged', { ...counts, bytes: bytes.length, committed });
+    return { dir, sha256, upload, progress: parseProgress(null) };
+  }
+
+  /** The folder gets its name once all of it is on the disk. */
+  async #writeFolder(
+    dir: string,
+    upload: StagedUpload,
+    { bytes, manifest }: { bytes: Uint8Array; manifest: Uint8Array },
+  ): Promise<void> {
+    const { file } = upload;
+    const partial = this.#fresh(PARTIAL);
+    try {
+      await mkdir(partial, { recursive: true, mode: 0o700 });
+      const files = {
+        [file]: bytes,
+        [evidenceManifestPath(file)]: manifest,
+        [UPLOAD_FILE]: jsonText(upload),
+      };
+      for (const [name, content] of Object.entries(files)) {
+        await writeFile(join(partial, name), content, { mode: 0o600, flush: true });
+      }
+      renameRetrying(partial, dir);
+      syncFolder(this.#root);
+    } catch (error) {
+      rmSync(partial, { recursive: true, force: true });
+      const detail = scrubbedError(error);
+      this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
+      throw new UploadStop('error', stopMessage('not-staged', { detail }));
+    }
+  }
+
+  /** False when the disk did not take it. The entry knows it all the same. */
+  writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): boolean {
+    staged.progress = { ...staged.progress, ...patch };
+    try {
+      writeFileAtomic(join(staged.dir, PROGRESS_FILE), Buffer.from(jsonText(staged.progress)));
+      return true;
+    } catch (error) {
+      const fields = { file: staged.upload.file, error: scrubbedError(error) };
+      this.#options.log('warn', 'upload.progress-failed', fields);
+      return false;
+    }
+  }
+
+  /** Removes an upload. One that is removed halfway is never taken for one that waits. */
+  retire(dir: string): void {
+    const done = this.#fresh(DONE);
+    try {
+      renameRetrying(dir, done);
+      rmSync(done, { recursive: true });
+    } catch {
+      try {
+        rmSync(dir, { recursive: true, force: true });
+      } catch (error) {
+        this.#options.log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
+      }
+    }
+  }
+
+  #fresh(prefix: string): string {
+    return join(this.#root, `${prefix}${randomBytes(6).toString('hex')}`);
+  }
+
+  /** Removes what an ended process left half-done, and what is no staged upload. */
+  sweep(): void {
+    for (const name of this.#folders()) {
+      const dir = join(this.#root, name);
+      try {
+        if (name.startsWith(PARTIAL) || name.startsWith(DONE)) {
+          rmSync(dir, { recursive: true, force: true });
+          continue;
+        }
+        const reason = this.#reasonToSweep(dir, name);
+        if (reason === null) continue;
+        this.retire(dir);
+        this.#options.log('warn', 'upload.swept', { reason });
+      } catch (error) {
+        this.#options.log('warn', 'upload.sweep-failed', { error: scrubbedError(error) });
+      }
+    }
+  }
+
+  #reasonToSweep(dir: string, name: string): string | null {
+    let text: string;
+    try {
+      text = readFileSync(join(dir, UPLOAD_FILE), 'utf8');
+    } catch (error) {
+      // A file that another program holds for a moment is still there the next time.
+      if (errorCode(error) === 'ENOENT') return 'no upload.json';
+      throw error;
+    }
+    return parseUploadFile(text, name) === null ? "an upload.json that is not this upload's" : null;
+  }
+}
+
+function textOf(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+function jsonText(value: object): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}

@@ -1,0 +1,306 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { UploadStatus } from '@orvane/shared';
+import type { Store } from '@orvane/store';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { memoryStore } from '../../../packages/store/src/fixtures.ts';
+import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
+import { uploadUnavailableReason } from './create-upload.ts';
+import { openUploader, storeMatches } from './test-uploads.ts';
+
+const DAY = 24 * 60 * 60 * 1000;
+const FAST = { manifest: 300, bundle: 300 };
+
+let folder: string;
+let store: Store;
+let intake: Intake;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-upload-'));
+  store = memoryStore({ dataDir: join(folder, 'data') });
+  intake = await startIntake(join(folder, 'intake'));
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await intake.close();
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const open = (options: Partial<Parameters<typeof openUploader>[1]> = {}) =>
+  openUploader(store, { origin: intake.origin, ...options });
+const staged = () => readdirSync(join(store.dataDir, 'uploads')).filter((name) => name !== 'refused.json');
+const kinds = () => store.listShares().map(({ note }) => note);
+
+test('a batch is uploaded once, and told step by step', async () => {
+  const matchIds = storeMatches(store, 25);
+  const { uploader, logged } = open();
+  const states: [UploadStatus['state'], number | undefined][] = [];
+  uploader.subscribe(({ state, progress }) => states.push([state, progress?.matchesSent]));
+  expect(await uploader.run('scheduled')).toMatchObject({
+    state: 'up-to-date',
+    queued: 0,
+    sent: { bundles: 1, matches: 25 },
+    staged: 0,
+    message: null,
+  });
+  expect(states).toEqual([
+    ['uploading', undefined],
+    ['uploading', 0],
+    ['uploading', 25],
+    ['up-to-date', undefined],
+  ]);
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(staged()).toEqual([]);
+  expect(store.listShares()).toMatchObject([{ note: 'upload', destination: intake.origin, matchIds }]);
+  expect(logged).toEqual(['upload.staged', 'upload.recorded']);
+  await uploader.run('manual');
+  expect(intake.requests).toEqual(['POST manifest', 'PUT bundle']);
+});
+
+test('a few matches wait for a batch, unless the player asks or a day has passed', async () => {
+  storeMatches(store, 24);
+  const { uploader } = open();
+  expect(await uploader.run('scheduled')).toMatchObject({
+    state: 'waiting-for-batch',
+    queued: 24,
+    message: { params: { n: 25 } },
+  });
+  expect(intake.requests).toEqual([]);
+  const tomorrow = vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + DAY });
+  await uploader.run('scheduled');
+  tomorrow.useRealTimers();
+  expect(intake.matchIds()).toHaveLength(24);
+  storeMatches(store, 25);
+  await uploader.run('manual');
+  expect(intake.matchIds()).toHaveLength(25);
+});
+
+/** What the intake does, what the player is told, and whether the upload stays for later. */
+test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
+  ['asks to wait', [{ status: 429, headers: { 'retry-after': '120' } }], 'paused', 'paused.wait', true],
+  ['asks to wait without a time', [null, { status: 429 }], 'paused', 'paused.wait', true],
+  [
+    'is closed',
+    [{ status: 503, body: { error: 'not-configured' } }],
+    'paused',
+    'paused.not-configured',
+    true,
+  ],
+  [
+    'is closed to this install',
+    [{ status: 403, body: { error: 'not-allowed' } }],
+    'paused',
+    'paused.not-allowed',
+    true,
+  ],
+  ['fails', [{ status: 500 }], 'error', 'stopped.answered', true],
+  ['fails with a code', [{ status: 503, body: { error: 'busy' } }], 'error', 'stopped.answered-error', true],
+  [
+    'names another address',
+    [{ status: 307, headers: { location: '/elsewhere' } }],
+    'error',
+    'stopped.unreachable',
+    true,
+  ],
+  ['answers without an end', ['flood'], 'error', 'stopped.too-large', true],
+  ['breaks off', [null, 'drop'], 'error', 'stopped.unreachable', true],
+  ['says nothing', ['silence'], 'error', 'stopped.timeout', true],
+  [
+    'speaks of another bundle',
+    [{ status: 200, body: { stage: 'challenged' } }],
+    'error',
+    'stopped.other-bundle',
+    true,
+  ],
+  [
+    'forgets the manifest twice',
+    [
+      null,
+      { status: 404, body: { error: 'unknown-bundle' } },
+      null,
+      { status: 404, body: { error: 'unknown-bundle' } },
+    ],
+    'error',
+    'stopped.manifest-lost',
+    true,
+  ],
+  [
+    'always gets other bytes',
+    [
+      null,
+      { status: 422, body: { error: 'hash-mismatch' } },
+      null,
+      { status: 422, body: { error: 'hash-mismatch' } },
+    ],
+    'error',
+    'stopped.answered-error',
+    false,
+  ],
+])('an intake that %s ends the run', async (_, faults, state, message, isKept) => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push(...faults);
+  const { uploader } = open({ timeouts: FAST });
+  expect(await uploader.run('manual')).toMatchObject({ state, message: { code: `upload.${message}` } });
+  expect(intake.requests).toHaveLength(faults.length);
+  expect(staged()).toHaveLength(isKept ? 1 : 0);
+  expect(kinds()).toEqual([]);
+  // Whatever it was, the next run that may send brings every match there once.
+  const next = open();
+  expect(await next.uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(kinds()).toEqual(['upload']);
+});
+
+test('nothing is sent before the time that the intake asked for', async () => {
+  storeMatches(store, 3);
+  intake.faults.push({ status: 429, headers: { 'retry-after': '120' } });
+  const { uploader } = open();
+  await uploader.run('manual');
+  expect(await uploader.run('manual')).toMatchObject({ state: 'paused', message: { params: { n: 2 } } });
+  expect(intake.requests).toHaveLength(1);
+});
+
+test('a refused match stays out, and the others go in the same run', async () => {
+  const [first, second, third] = storeMatches(store, 3);
+  const findings = ['$.matches[1].slice: is not a capture', 'something else'];
+  intake.faults.push({ status: 422, body: { error: 'invalid-manifest', findings } });
+  const { uploader } = open();
+  expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 1 });
+  expect(intake.matchIds()).toEqual([first, third]);
+  const { entries } = JSON.parse(readFileSync(join(store.dataDir, 'uploads', 'refused.json'), 'utf8'));
+  expect(entries).toMatchObject([{ error: 'invalid-manifest', findings }]);
+  expect(Object.keys(entries[0].digests)).toEqual([second]);
+  await open().uploader.run('manual');
+  expect(intake.matchIds()).toHaveLength(2);
+});
+
+test('a lost answer is asked for again, and sharing switched off lists what may have left', async () => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push(null, 'drop-answer');
+  const first = open();
+  expect(await first.uploader.run('manual')).toMatchObject({ state: 'error', staged: 1 });
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { matches: 3 } });
+  expect(intake.requests).toEqual(['POST manifest', 'PUT bundle', 'POST manifest']);
+
+  const more = storeMatches(store, 6).slice(3);
+  intake.faults.push(null, 'silence');
+  const second = open();
+  const run = second.uploader.run('manual');
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(5));
+  second.sharing.isOn = false;
+  await second.uploader.sharingChanged(false);
+  expect(await run).toMatchObject({ state: 'off', sharing: false });
+  expect(second.uploader.status()).toMatchObject({ state: 'off', staged: 0 });
+  expect(store.listShares()).toMatchObject([
+    { note: 'upload-unconfirmed', matchIds: more },
+    { note: 'upload' },
+  ]);
+  expect(second.logged.slice(-2)).toEqual(['upload.unconfirmed', 'upload.staged-removed']);
+  await second.uploader.run('manual');
+  expect(intake.requests).toHaveLength(5);
+});
+
+test('sharing that is switched off and on at once stays on, with all that waits', async () => {
+  storeMatches(store, 3);
+  intake.faults.push('silence');
+  const { uploader, sharing } = open();
+  void uploader.run('manual');
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(1));
+  sharing.isOn = false;
+  const off = uploader.sharingChanged(false);
+  sharing.isOn = true;
+  await Promise.all([off, uploader.sharingChanged(true)]);
+  expect(uploader.status()).toMatchObject({ state: 'idle', sharing: true, staged: 1 });
+});
+
+test('runs begin by themselves: after the start, after the last match, and for what is left', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  storeMatches(store, 45);
+  const { uploader, stored, reached } = open({ bundleBytes: 5 * 17_000 });
+  uploader.start();
+  const isIdle = reached('idle');
+  vi.advanceTimersByTime(60_000);
+  expect(await isIdle).toMatchObject({ queued: 30, progress: { matchesSent: 15, matchesQueued: 30 } });
+  expect(intake.requests).toHaveLength(6);
+  const isIdleAgain = reached('idle');
+  vi.advanceTimersByTime(15 * 60_000);
+  expect(await isIdleAgain).toMatchObject({ queued: 15 });
+  stored.tell();
+  vi.advanceTimersByTime(4 * 60_000);
+  stored.tell();
+  const isDone = reached('waiting-for-batch');
+  vi.advanceTimersByTime(5 * 60_000 - 1);
+  expect(uploader.status().state).toBe('idle');
+  vi.advanceTimersByTime(1);
+  expect(await isDone).toMatchObject({ queued: 15 });
+  await uploader.stop();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('the intake hears of three bundles a minute', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const matchIds = storeMatches(store, 4);
+  const { uploader, logged } = open({ bundleBytes: 1 });
+  expect(await uploader.run('manual')).toMatchObject({ state: 'idle', queued: 1 });
+  const { promise: isWaiting, resolve } = Promise.withResolvers<void>();
+  const push = logged.push.bind(logged);
+  logged.push = (event) => {
+    if (event === 'upload.post-spaced') setImmediate(resolve);
+    return push(event);
+  };
+  const run = uploader.run('manual');
+  await isWaiting;
+  expect(intake.requests).toHaveLength(6);
+  vi.advanceTimersByTime(60_000);
+  expect(await run).toMatchObject({ state: 'up-to-date' });
+  expect(intake.matchIds().sort()).toEqual(matchIds);
+});
+
+test('a start tidies the folder, and keeps what cannot be read for a moment', async () => {
+  storeMatches(store, 3);
+  intake.faults.push({ status: 500 });
+  await open().uploader.run('manual');
+  const uploads = join(store.dataDir, 'uploads');
+  const [kept] = staged();
+  for (const name of ['.partial-0123456789ab', '.done-0123456789ab', 'a'.repeat(64), 'b'.repeat(64)]) {
+    mkdirSync(join(uploads, name));
+  }
+  writeFileSync(join(uploads, 'b'.repeat(64), 'upload.json'), '{}');
+  // A folder in the place of the file fails to be read, but not for its absence.
+  mkdirSync(join(uploads, 'c'.repeat(64), 'upload.json'), { recursive: true });
+  const { uploader, logged } = open();
+  uploader.start();
+  expect(staged().sort()).toEqual([kept!, 'c'.repeat(64)].sort());
+  expect(logged.toSorted()).toEqual(['upload.sweep-failed', 'upload.swept', 'upload.swept']);
+  await uploader.stop();
+});
+
+test('an upload that waited for a week is made anew', async () => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push({ status: 500 });
+  await open().uploader.run('manual');
+  const [old] = staged();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * DAY + 1000 });
+  const { uploader, logged } = open();
+  expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
+  expect(logged[0]).toBe('upload.expired');
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(store.listShares()[0]!.bundleSha256).not.toBe(old);
+});
+
+test('a run without uploads says why', () => {
+  const launch = { captureAllowed: true, allowUpload: false, intake: null };
+  const host = { packaged: false, launch, source: { kind: 'pipeline' } } as Parameters<
+    typeof uploadUnavailableReason
+  >[0];
+  const code = (changes: object) => uploadUnavailableReason({ ...host, ...changes })?.code;
+  const smoke = { launch: { ...launch, captureAllowed: false } };
+  expect(code({ ...smoke, source: { kind: 'fixture' } })).toBe('upload.unavailable.fixture');
+  expect(code(smoke)).toBe('upload.unavailable.smoke');
+  expect(code({})).toBe('upload.unavailable.development');
+  expect(code({ packaged: true })).toBeUndefined();
+  expect(code({ launch: { ...launch, allowUpload: true } })).toBeUndefined();
+});
