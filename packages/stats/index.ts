@@ -1,5 +1,10 @@
-export { type ChampionFold, ChampionFolder } from './src/builds/champion-fold.ts';
-export { addToRecord, type CountRecord, textAsc } from './src/builds/counts.ts';
+export {
+  type ChampionCounts,
+  type ChampionFold,
+  ChampionFolder,
+  foldChampion,
+} from './src/builds/champion-fold.ts';
+export { addUp, type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
 export {
   equipSetContext,

@@ -1,26 +1,27 @@
 // The builds report over the player's own record, read on threads of their own.
 import { availableParallelism } from 'node:os';
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import { type BuildsReport, coded } from '@orvane/shared';
 import { equipSetContext, statCatalog } from '@orvane/stats';
-import type { UnitStatsRow } from '@orvane/store/types';
+import { ALL_PLAYERS } from '@orvane/store';
 import type { CatalogView } from '../catalog/view-types.ts';
-import type { BuildReaderTask } from '../reports/build-reader.ts';
+import { startReader } from '../reports/build-threads.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
-import { ALL, type BuildReading, readBuilds } from '../reports/read-builds.ts';
+import { type BuildReading, joinShares, readShare } from '../reports/read-builds.ts';
 import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
 
 /** So many matches are read before a second thread would have started. */
-const MATCHES_PER_READER = 2_000;
-const READERS_MAX = 4;
-const READER = new URL('../reports/build-reader.ts', import.meta.url);
+const MATCHES_PER_READER = 3_000;
+const READERS_MAX = 6;
+/** For this process and the game. */
+const SPARED_CORES = 2;
 
 export class BuildReports {
   readonly #context: RecordContext;
   readonly #catalog: SetCatalog;
   readonly #reading: KeptAnswer<BuildReading>;
-  readonly #threads = new Set<Worker>();
+  #thread: Worker | null = null;
 
   /** The gear table names the set of each piece, and how many pieces complete it. */
   constructor(context: RecordContext, gearTable: unknown) {
@@ -40,54 +41,24 @@ export class BuildReports {
     return reportOf(champions, { ...population, ...reach, noPlayTime }, view(), this.#catalog);
   }
 
-  /** Ends the threads that are still reading. */
+  /** Ends what is still being read. */
   async close(): Promise<void> {
-    await Promise.all(Array.from(this.#threads, (thread) => thread.terminate()));
+    await this.#thread?.terminate();
   }
 
   async #read(): Promise<BuildReading> {
     const { store } = this.#context;
     const { databasePath } = store;
     const { context: catalog } = this.#catalog;
-    if (databasePath === ':memory:') return readBuilds(store.driver, catalog, ALL);
-    const wished = Math.min(READERS_MAX, availableParallelism() / 2, store.matchCount() / MATCHES_PER_READER);
-    const readers = Math.max(1, Math.floor(wished));
-    const readerOf = evenShares(store.unitStats({ side: 'opponent' }).rows, readers);
-    const [first, ...others] = await Promise.all(
-      Array.from({ length: readers }, (_, reader) =>
-        this.#readShare({ databasePath, catalog, statCatalog, share: { reader, readerOf } }),
-      ),
-    );
-    return { ...first!, champions: [first!, ...others].flatMap(({ champions }) => champions) };
+    if (databasePath === ':memory:')
+      return joinShares([readShare(store.driver, catalog, ALL_PLAYERS)], catalog);
+    const useful = Math.floor(store.matchCount() / MATCHES_PER_READER);
+    const readers = Math.max(1, Math.min(useful, availableParallelism() - SPARED_CORES, READERS_MAX));
+    const share = { reader: 0, readers };
+    const { thread, answer } = startReader<BuildReading>({ databasePath, catalog, statCatalog, share });
+    this.#thread = thread;
+    return answer;
   }
-
-  #readShare(workerData: BuildReaderTask): Promise<BuildReading> {
-    const thread = new Worker(READER, { workerData });
-    this.#threads.add(thread);
-    const { promise, resolve, reject } = Promise.withResolvers<BuildReading>();
-    thread.once('message', resolve);
-    thread.once('error', reject);
-    thread.once('exit', () => {
-      this.#threads.delete(thread);
-      reject(new Error('The builds were not read to their end.'));
-    });
-    return promise;
-  }
-}
-
-/** Gives the Champions to the readers, the most fielded first, each to the one with the least to read. */
-function evenShares(
-  champions: readonly Pick<UnitStatsRow, 'templateId' | 'fielded'>[],
-  readers: number,
-): Map<number, number> {
-  const loads = Array.from({ length: readers }, () => 0);
-  return new Map(
-    champions.map(({ templateId, fielded }) => {
-      const reader = loads.indexOf(Math.min(...loads));
-      loads[reader]! += fielded;
-      return [templateId, reader];
-    }),
-  );
 }
 
 /** Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. */

@@ -1,21 +1,23 @@
-// A thread of its own that reads builds, so that the main process goes on answering.
+// A thread of its own that reads the builds of some players, so that the main process goes on answering.
+// The first one starts the others, and joins what they all found.
 import { parentPort, workerData } from 'node:worker_threads';
-import { type SetContext, type StatCatalog, useStatCatalog } from '@orvane/stats';
+import { useStatCatalog } from '@orvane/stats';
 import { openDriver } from '@orvane/store';
-import { readBuilds, type Share } from './read-builds.ts';
+import { type BuildReaderTask, startReader } from './build-threads.ts';
+import { joinShares, readShare, type ShareReading } from './read-builds.ts';
 
-export interface BuildReaderTask {
-  databasePath: string;
-  catalog: SetContext;
-  statCatalog: StatCatalog;
-  share: Share;
-}
-
-const { databasePath, catalog, statCatalog, share } = workerData as BuildReaderTask;
+const task: BuildReaderTask = workerData;
+const { databasePath, catalog, statCatalog, share } = task;
+const { reader, readers } = share;
+const others = Array.from({ length: reader === 0 ? readers - 1 : 0 }, (_, place) =>
+  startReader<ShareReading>({ ...task, share: { reader: place + 1, readers } }),
+);
 useStatCatalog(statCatalog);
 const driver = openDriver(databasePath);
 try {
-  parentPort!.postMessage(readBuilds(driver, catalog, share));
+  const own = readShare(driver, catalog, share);
+  const found = await Promise.all(others.map(({ answer }) => answer));
+  parentPort!.postMessage(reader === 0 ? joinShares([own, ...found], catalog) : own);
 } finally {
   driver.close();
 }

@@ -8,7 +8,7 @@ import type {
   ValueCount,
 } from '@orvane/shared';
 import {
-  addToRecord,
+  addUp,
   blowsFuse,
   type ChampionBuildCard,
   type CountRecord,
@@ -22,7 +22,7 @@ import {
 } from '@orvane/stats';
 import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { type ChampionBuilds, ChampionTally } from './champion-builds.ts';
+import { type ChampionBuilds, ChampionTallies, championBuilds } from './champion-builds.ts';
 import type { BuildQueries } from './queries.ts';
 
 /** What is known of gear sets, and from where. */
@@ -46,20 +46,14 @@ export function buildBuildsReport(
 ): BuildsReport {
   const { rows, denominators } = queries.buildUnits();
   const catalog = catalogOf(rows);
-  const tallies = new Map<number, ChampionTally>();
-  for (const build of withLineups(rows)) {
-    const { templateId } = build;
-    tallies
-      .getOrInsertComputed(templateId, () => new ChampionTally(build, catalog.context))
-      .add(build, () => queries.rankedFigures(build));
-  }
-  const champions = Array.from(tallies.values(), (tally) => tally.result());
+  const champions = new ChampionTallies(catalog.context);
+  for (const build of withLineups(rows)) champions.add(build, () => queries.rankedFigures(build));
   const counts = {
     ...denominators,
     knownPlayers: new Set(rows.flatMap(({ player }) => player ?? [])).size,
     unknownPotentials: rows.flatMap(({ potentials }) => potentials).filter(({ id }) => id === null).length,
   };
-  return reportOf(champions, counts, view, catalog);
+  return reportOf(championBuilds(champions.tallies(), catalog.context), counts, view, catalog);
 }
 
 function withLineups(rows: readonly StoredUnitBuild[]): LinedUpBuild[] {
@@ -94,11 +88,11 @@ export function reportOf(
   for (const champion of champions) {
     denominators.rows += champion.rows;
     denominators.players += champion.unknownPlayers;
-    addToRecord(denominators.dropped, champion.dropped);
+    addUp(denominators.dropped, champion.dropped);
     invariants.total += champion.invariants.total;
     invariants.violating += champion.invariants.violating;
     invariants.hard += champion.invariants.hard;
-    addToRecord(invariants.byKind, champion.invariants.byKind);
+    addUp(invariants.byKind, champion.invariants.byKind);
   }
   invariants.fuse = blowsFuse(invariants.hard, invariants.total);
   return {

@@ -1,10 +1,13 @@
-// Sums up the builds of one Champion: its card, and the ranked stat sheets behind it.
+// Sums up the builds of one Champion, and the ranked stat sheets behind them.
 import type { BuildCard, SheetStat } from '@orvane/shared';
 import {
+  addUp,
   type Band,
   bandOf,
+  type ChampionCounts,
   type ChampionFold,
   ChampionFolder,
+  foldChampion,
   PERCENTILE_MIN_N,
   percentile,
   RANKED_TOP_BAND_MIN_RATING,
@@ -13,65 +16,105 @@ import {
 import type { LinedUpBuild } from '@orvane/store/types';
 import type { RankedFigure } from '../catalog/unit-sheet.ts';
 
-/** Plain data, so that it can come from another thread. */
-export interface ChampionBuilds extends ChampionFold {
+/** What some players' builds of a Champion add up to. Plain data, so that it can come from another thread. */
+export interface ChampionTally {
   templateId: number;
   /** As recorded with its newest build. */
+  newest: { playedAt: string; name: string | null };
+  counts: {
+    builds: ChampionCounts;
+    /** Builds of players who are not known: each counts as one more player. */
+    unknownPlayers: number;
+    sheets: Record<Band, Sheets>;
+  };
+}
+
+/** The ranked figures of many builds. */
+interface Sheets {
+  read: number;
+  held: number;
+  figures: Map<SheetStat, { percent: boolean; values: number[] }>;
+}
+
+/** Takes builds of all Champions, the newest first. Each player counts with the first one of a Champion. */
+export class ChampionTallies {
+  readonly #catalog: SetContext;
+  readonly #champions = new Map<
+    number,
+    { tally: ChampionTally; folder: ChampionFolder; players: Set<string> }
+  >();
+
+  constructor(catalog: SetContext) {
+    this.#catalog = catalog;
+  }
+
+  add(build: LinedUpBuild, figures: () => RankedFigure[] | null): void {
+    const { tally, folder, players } = this.#champions.getOrInsertComputed(build.templateId, () => {
+      const folder = new ChampionFolder(this.#catalog);
+      return { tally: newTally(build, folder.counts), folder, players: new Set() };
+    });
+    // Whoever wears the same gear and potentials is taken for the same player when nobody is named.
+    const player = build.player ?? JSON.stringify([build.equipment, build.potentials]);
+    if (players.has(player)) return;
+    players.add(player);
+    const { counts } = tally;
+    if (build.player === null) counts.unknownPlayers++;
+    const band = bandOf(build.rating, RANKED_TOP_BAND_MIN_RATING);
+    folder.add(build, band);
+    // The field's sheets count only while the top band has too few.
+    const { sheets } = counts;
+    if (band === 'top' || sheets.top.read < PERCENTILE_MIN_N) addSheet(sheets[band], figures());
+  }
+
+  tallies(): ChampionTally[] {
+    return Array.from(this.#champions.values(), ({ tally }) => tally);
+  }
+}
+
+function newTally({ templateId, playedAt, name }: LinedUpBuild, builds: ChampionCounts): ChampionTally {
+  const sheets = { top: noSheets(), field: noSheets() };
+  return { templateId, newest: { playedAt, name }, counts: { builds, unknownPlayers: 0, sheets } };
+}
+
+function noSheets(): Sheets {
+  return { read: 0, held: 0, figures: new Map() };
+}
+
+function addSheet(sheets: Sheets, figures: readonly RankedFigure[] | null): void {
+  if (figures === null) {
+    sheets.held++;
+    return;
+  }
+  sheets.read++;
+  for (const { stat, ranked, percent } of figures) {
+    sheets.figures.getOrInsertComputed(stat, () => ({ percent, values: [] })).values.push(ranked);
+  }
+}
+
+/** A Champion's builds summed up. */
+export interface ChampionBuilds extends ChampionFold, Omit<ChampionCounts, 'bosses'> {
+  templateId: number;
   name: string | null;
-  /** Builds of players who are not known: each counts as one more player. */
   unknownPlayers: number;
   stats: BuildCard['stats'];
 }
 
-/** Takes the builds of one Champion, the newest first. Each player counts with the first one. */
-export class ChampionTally {
-  readonly #newest: LinedUpBuild;
-  readonly #folder: ChampionFolder;
-  readonly #sheets = { top: new Sheets(), field: new Sheets() };
-  readonly #players = new Set<string>();
-  #unknownPlayers = 0;
-
-  constructor(newest: LinedUpBuild, catalog: SetContext) {
-    this.#newest = newest;
-    this.#folder = new ChampionFolder(catalog);
+/** Joins the tallies of different players, and sums up each Champion. */
+export function championBuilds(tallies: readonly ChampionTally[], catalog: SetContext): ChampionBuilds[] {
+  const joined = new Map<number, ChampionTally>();
+  for (const tally of tallies) {
+    const other = joined.get(tally.templateId);
+    if (other) {
+      addUp(other.counts, tally.counts);
+      if (tally.newest.playedAt > other.newest.playedAt) other.newest = tally.newest;
+    } else joined.set(tally.templateId, tally);
   }
-
-  add(build: LinedUpBuild, figures: () => RankedFigure[] | null): void {
-    // Whoever wears the same gear and potentials is taken for the same player when nobody is named.
-    const player = build.player ?? JSON.stringify([build.equipment, build.potentials]);
-    if (this.#players.has(player)) return;
-    this.#players.add(player);
-    if (build.player === null) this.#unknownPlayers++;
-    const band = bandOf(build.rating, RANKED_TOP_BAND_MIN_RATING);
-    this.#folder.add(build, band);
-    // The field's sheets count only while the top band has too few.
-    if (band === 'top' || this.#sheets.top.read < PERCENTILE_MIN_N) this.#sheets[band].add(figures());
-  }
-
-  result(): ChampionBuilds {
-    const fold = this.#folder.result();
-    const { templateId, name } = this.#newest;
-    const stats = fold.card && statsOf(this.#sheets);
-    return { ...fold, templateId, name, unknownPlayers: this.#unknownPlayers, stats };
-  }
-}
-
-/** The ranked figures of many builds. */
-class Sheets {
-  read = 0;
-  held = 0;
-  readonly figures = new Map<SheetStat, { percent: boolean; values: number[] }>();
-
-  add(sheet: readonly RankedFigure[] | null): void {
-    if (sheet === null) {
-      this.held++;
-      return;
-    }
-    this.read++;
-    for (const { stat, ranked, percent } of sheet) {
-      this.figures.getOrInsertComputed(stat, () => ({ percent, values: [] })).values.push(ranked);
-    }
-  }
+  return Array.from(joined.values(), ({ templateId, newest: { name }, counts }) => {
+    const { unknownPlayers, sheets } = counts;
+    const { bosses: _, ...builds } = counts.builds;
+    const fold = foldChampion(counts.builds, catalog);
+    return { templateId, name, unknownPlayers, ...builds, ...fold, stats: fold.card && statsOf(sheets) };
+  });
 }
 
 /** The top band alone when it has sheets enough, else all. */

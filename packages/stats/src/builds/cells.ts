@@ -6,6 +6,7 @@ import type {
   BandCount,
   BandStats,
   BossBuildsDoc,
+  BuildUnit,
   Composition,
   Era,
   ItemInfo,
@@ -21,6 +22,8 @@ export interface CellContext {
   itemInfo?: ItemInfo | null;
   /** The fewest appearances for a unit's builds to be shown. */
   minUses?: number;
+  /** Whether the compositions are left out. */
+  unitsOnly?: boolean;
 }
 
 const MIN_USES = { overall: 10, server: 5 };
@@ -34,7 +37,7 @@ const STAGE_ERA_FROM_SEASON_ID = 1017;
 type BandName = 'all' | 'top' | 'field';
 
 /** What was seen of one boss. */
-interface BossAcc {
+export interface BossAcc {
   teamCount: number;
   scores: Record<BandName, number[]>;
   challenges: Record<BandName, number[]>;
@@ -43,7 +46,6 @@ interface BossAcc {
 }
 
 interface UnitAcc {
-  gameId: number;
   slug: string | null;
   presence: BandCount;
   bands: Record<BandName, BandAcc>;
@@ -71,19 +73,21 @@ export function computeCosmoBuilds(
 /** Counts teams one by one, so that their builds need not be in memory together. */
 export class CellTally {
   readonly #context: CellContext;
-  readonly #bosses = new Map<number, BossAcc>();
+  readonly #bosses: Map<number, BossAcc>;
 
-  constructor(context: CellContext) {
+  /** Goes on with what was counted before, when it is given. */
+  constructor(context: CellContext, bosses = new Map<number, BossAcc>()) {
     this.#context = context;
+    this.#bosses = bosses;
   }
 
   add(team: UsableTeam): void {
     if (team.raidGroupId === null) return;
     const { seasonId, itemToSet = {}, itemInfo = null } = this.#context;
     const boss = this.#bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
-    addTeam(boss, team);
+    addTeam(boss, team, this.#context);
     for (const unit of team.usable) {
-      const entry = boss.units.getOrInsertComputed(`g:${unit.gameId}`, () => newUnitAcc(unit.gameId));
+      const entry = boss.units.getOrInsertComputed(keyOf(unit), newUnitAcc);
       entry.slug ??= unit.slug ?? null;
       entry.presence.all++;
       if (team.band === 'top') entry.presence.top++;
@@ -111,26 +115,29 @@ function newBossAcc(): BossAcc {
   };
 }
 
-function newUnitAcc(gameId: number): UnitAcc {
+function newUnitAcc(): UnitAcc {
   return {
-    gameId,
     slug: null,
     presence: { all: 0, top: 0 },
     bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
   };
 }
 
-function addTeam(boss: BossAcc, { band, score, starChallenge, characters }: UsableTeam): void {
-  const comp = characters
-    .map(({ gameId }) => gameId)
-    .sort((a, b) => a - b)
-    .join(',');
+function addTeam(boss: BossAcc, team: UsableTeam, { unitsOnly = false }: CellContext): void {
+  const { band, score, starChallenge, characters } = team;
+  const ids = unitsOnly ? [] : characters.map(({ gameId }) => gameId).sort((a, b) => a - b);
   boss.teamCount++;
   for (const name of ['all', band] as const) {
     if (score !== undefined) boss.scores[name].push(score);
     if (starChallenge !== null && Number.isFinite(starChallenge)) boss.challenges[name].push(starChallenge);
-    if (comp !== '') inc(boss.comps[name], comp);
+    if (ids.length > 0) inc(boss.comps[name], ids.join());
   }
+}
+
+const UNIT_PREFIX = 'g:';
+
+function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {
+  return `${UNIT_PREFIX}${gameId}`;
 }
 
 function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number): BossBuildsDoc {
@@ -154,10 +161,10 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
       otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
     },
     presence: objFromMap(boss.units, ({ presence }) => presence),
-    units: shown.map(([key, { slug, gameId, bands }]) => ({
+    units: shown.map(([key, { slug, bands }]) => ({
       key,
       ...(slug !== null && { slug }),
-      gameId,
+      gameId: Number(key.slice(UNIT_PREFIX.length)),
       bands: {
         all: bandBlockOf(bands.all),
         ...(bands.top.n >= BAND_MIN_N && { top: bandBlockOf(bands.top) }),

@@ -2,38 +2,37 @@
 import type { LinedUpBuild } from '@orvane/store/types';
 import { computeCharacterBuilds } from './cards.ts';
 import { LOCAL_SEASON_KEY, wireUnitOf } from './local.ts';
-import { type RankedFoldReport, SeasonTally, signed, toBuildUnit } from './ranked.ts';
+import { noCounts, type SeasonCounts, SeasonTally, signed, toBuildUnit } from './ranked.ts';
 import type { Band, ChampionBuildCard, ItemToSet, SetContext, SkipRecord } from './types.ts';
+
+/** What the builds of a Champion add up to. Plain data: `addUp` joins the counts of different players. */
+export interface ChampionCounts extends SeasonCounts {
+  rows: number;
+}
 
 export interface ChampionFold {
   /** Null when there are too few builds for one. */
   card: ChampionBuildCard | null;
   /** Null with a card, and when no build can be used. */
   skipped: SkipRecord | null;
-  /** How many builds were folded, and what was found wrong with them. */
-  rows: number;
-  dropped: RankedFoldReport['dropped'];
-  invariants: Omit<RankedFoldReport['invariants'], 'fuse'>;
 }
 
 /** A substat whose stat is left out. Summing up all of them would take most of the memory, and nothing shows the sums. */
 const UNTOLD = { stat: null, value: 0 };
 
 export class ChampionFolder {
-  readonly #sets: SetContext['sets'];
+  readonly counts: ChampionCounts = { rows: 0, ...noCounts() };
   readonly #itemToSet: ItemToSet;
   readonly #season: SeasonTally;
-  #rows = 0;
 
-  constructor({ itemToSet, sets, itemInfo }: SetContext) {
-    this.#sets = sets;
+  constructor({ itemToSet, itemInfo }: SetContext) {
     this.#itemToSet = { ...itemToSet };
-    this.#season = new SeasonTally(0, { itemToSet: this.#itemToSet, itemInfo });
+    this.#season = new SeasonTally(0, { itemToSet: this.#itemToSet, itemInfo }, this.counts);
   }
 
   /** Takes one build of each player. */
   add(build: LinedUpBuild, band: Band): void {
-    this.#rows++;
+    this.counts.rows++;
     for (const { templateId, setId } of build.equipment) {
       if (templateId !== null && setId !== null) this.#itemToSet[templateId] ??= setId;
     }
@@ -54,13 +53,12 @@ export class ChampionFolder {
       },
     ]);
   }
+}
 
-  result(): ChampionFold {
-    const { docs, skipped } = computeCharacterBuilds(this.#season.cells(LOCAL_SEASON_KEY, null), {
-      sets: this.#sets,
-      liveSeasonKey: LOCAL_SEASON_KEY,
-    });
-    const { dropped, invariants } = this.#season;
-    return { card: docs[0] ?? null, skipped: skipped[0] ?? null, rows: this.#rows, dropped, invariants };
-  }
+export function foldChampion(counts: ChampionCounts, { sets }: SetContext): ChampionFold {
+  const { docs, skipped } = computeCharacterBuilds(
+    new SeasonTally(0, {}, counts).cells(LOCAL_SEASON_KEY, null),
+    { sets, liveSeasonKey: LOCAL_SEASON_KEY },
+  );
+  return { card: docs[0] ?? null, skipped: skipped[0] ?? null };
 }

@@ -2,8 +2,8 @@
 import { canonicalText, sha256Hex } from '../canonical-json.ts';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { CellTally } from './cells.ts';
-import { addToRecord, textAsc } from './counts.ts';
+import { type BossAcc, CellTally } from './cells.ts';
+import { addUp, textAsc } from './counts.ts';
 import {
   blowsFuse,
   checkInvariants,
@@ -282,12 +282,8 @@ export function computeRankedBuilds(
     }
     const season = new SeasonTally(place, context);
     season.add(rows);
-    addToRecord(report.dropped, season.dropped);
-    const { total, violating, hard, byKind } = season.invariants;
-    report.invariants.total += total;
-    report.invariants.violating += violating;
-    report.invariants.hard += hard;
-    addToRecord(report.invariants.byKind, byKind);
+    addUp(report.dropped, season.counts.dropped);
+    addUp(report.invariants, { ...season.counts.invariants, fuse: false });
     cells.push(...season.cells(seasonKey, newestPlayedAt));
   }
   const { total, hard } = report.invariants;
@@ -295,21 +291,31 @@ export function computeRankedBuilds(
   return { ...computeCharacterBuilds(cells, context), report };
 }
 
+/** What the rows of one season add up to, as plain data. */
+export interface SeasonCounts {
+  dropped: DroppedCounts;
+  invariants: Omit<RankedFoldReport['invariants'], 'fuse'>;
+  bosses: Map<number, BossAcc>;
+}
+
+export function noCounts(): SeasonCounts {
+  const { dropped, invariants } = emptyReport();
+  const { fuse: _, ...found } = invariants;
+  return { dropped, invariants: found, bosses: new Map() };
+}
+
 /** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
 export class SeasonTally {
-  readonly dropped: DroppedCounts = { pieces: 0, board: 0, filler: 0, invariant: 0 };
-  readonly invariants: Omit<RankedFoldReport['invariants'], 'fuse'> = {
-    total: 0,
-    violating: 0,
-    hard: 0,
-    byKind: {},
-  };
+  readonly counts: SeasonCounts;
   readonly #seasonId: number;
   readonly #tally: CellTally;
 
-  constructor(place: number, { itemToSet = {}, itemInfo = null }: RankedContext) {
+  /** Goes on with what was counted before, when it is given. */
+  constructor(place: number, { itemToSet = {}, itemInfo = null }: RankedContext, counts = noCounts()) {
+    this.counts = counts;
     this.#seasonId = RANKED_SEASON_ID_BASE + place;
-    this.#tally = new CellTally({ seasonId: this.#seasonId, view: 'overall', itemToSet, itemInfo });
+    const context = { seasonId: this.#seasonId, view: 'overall', itemToSet, itemInfo, unitsOnly: true };
+    this.#tally = new CellTally(context, counts.bosses);
   }
 
   add(rows: readonly BuildRow[]): void {
@@ -324,15 +330,15 @@ export class SeasonTally {
         characters: [unit],
       }),
     );
-    const { invariants } = this;
+    const { invariants, dropped } = this.counts;
     const found = checkInvariants(teams);
     const hard = found.violations.filter(({ kind }) => kind !== 'substat-count');
     invariants.total += found.total;
     invariants.violating += found.violating;
     invariants.hard += new Set(hard.map(({ bossRank }) => bossRank)).size;
-    addToRecord(invariants.byKind, found.byKind);
+    addUp(invariants.byKind, found.byKind);
     const filtered = filterBuildRows(teams, found);
-    addToRecord(this.dropped, filtered.dropped);
+    addUp(dropped, filtered.dropped);
     for (const [index, team] of filtered.teams.entries()) {
       // Compositions and teammates come from the whole side.
       this.#tally.add({ ...team, characters: rows[index]!.mates });

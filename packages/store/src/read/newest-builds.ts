@@ -37,20 +37,32 @@ const MATCHES_AT_ONCE = 50;
 /** Few enough to stay in the processor's cache. */
 const BUILDS_AT_ONCE = 100;
 
+/** Several readers can work at once, each on players of its own. */
+export interface PlayerShare {
+  /** From 0. */
+  reader: number;
+  readers: number;
+}
+
+export const ALL_PLAYERS: PlayerShare = { reader: 0, readers: 1 };
+
+/** Spreads the players evenly, whatever their ids have in common. The first reader takes those who are not known. */
+const SHARE_SQL = 'coalesce(player.uid, 0) % 1000003 % ? = ?';
+
 /**
  * Goes through the counted matches from the newest back, and gives each player's newest build of each unit template, and
- * every build of players who are not known. Only templates for which `wanted` is true are read.
+ * every build of players who are not known.
  */
 export function* newestBuilds(
   driver: SqliteDriver,
-  wanted: (templateId: number) => boolean = () => true,
+  share = ALL_PLAYERS,
 ): Generator<NewestBuild[], BuildReach> {
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
   /** The templates that each player was seen with. */
   const seen = new Map<string, Set<number>>();
   for (const page of matchPages(driver, MATCHES_AT_ONCE)) {
     const found: FoundUnit[] = [];
-    visitSides(driver, page, (side, rows) => {
+    visitSides(driver, page, share, (side, rows) => {
       if (side.side === 'self') reach.counted++;
       const { player, lineup } = side;
       if (lineup.length === 0) return;
@@ -59,7 +71,7 @@ export function* newestBuilds(
       if (player !== null) reach.sidesWithPlayer++;
       const known = player === null ? null : seen.getOrInsertComputed(player, () => new Set());
       for (const [place, templateId] of lineup.entries()) {
-        if (!wanted(templateId) || known?.has(templateId)) continue;
+        if (known?.has(templateId)) continue;
         known?.add(templateId);
         found.push({ templateId, row: rows[place]!, side });
       }
@@ -71,10 +83,11 @@ export function* newestBuilds(
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** Visits both sides of a page's counted matches, with the rows of their fielded units. */
+/** Visits the sides of a page's counted matches, with the rows of their fielded units. */
 function visitSides(
   driver: SqliteDriver,
   { where, params }: MatchPage,
+  { reader, readers }: PlayerShare,
   visit: (side: Side, rows: number[]) => void,
 ): void {
   driver.visit(
@@ -94,6 +107,7 @@ function visitSides(
        CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
        LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
        LEFT JOIN players USING (uid)
+       WHERE ${SHARE_SQL}
        ORDER BY started_at DESC, counted.match_id DESC LIMIT -1
      )`,
     (
@@ -124,6 +138,8 @@ function visitSides(
       );
     },
     ...params,
+    readers,
+    reader,
   );
 }
 
