@@ -1,5 +1,6 @@
 // The one table of screens: what the window shows for each view, and what it hands to it.
 import type { ReactNode } from 'react';
+import { BuildsSection } from './builds/BuildsSection.tsx';
 import { AttemptScreen } from './cosmo/AttemptScreen.tsx';
 import { BossesScreen } from './cosmo/Bosses.tsx';
 import type { SharedFacts } from './facts.ts';
@@ -34,7 +35,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'match':
       return <MatchScreen matchId={view.matchId} onBack={ways.back} />;
     case 'stats':
-      return <StatsScreen builds={() => null} />;
+      return <StatsScreen builds={(oneWeek) => <BuildsSection everyWeek={oneWeek} />} />;
     case 'rating':
       return <RatingScreen onOpenMatch={ways.openMatch} />;
     case 'opponents':

@@ -1,6 +1,7 @@
 // Statistics over the stored matches, for all weeks or one.
 import { mark, type SideName, type StatsReport } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
+import { Caption } from '../kit/cells.tsx';
 import { Select, Switch } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
@@ -9,7 +10,6 @@ import { type TableSort, useTableSort } from '../kit/sorting.ts';
 import { panelProps, Tabs } from '../kit/Tabs.tsx';
 import { tipProps } from '../kit/tips.ts';
 import { BansTable, bansSentence } from './bans.tsx';
-import { Caption } from './cells.tsx';
 import { CompositionsTable, compositionsSentence } from './compositions.tsx';
 import { FightsTable, fightsSentence } from './fights.tsx';
 import { FirstPickTable, firstPickSentence, OpenersTable, openersSentence } from './first-pick.tsx';

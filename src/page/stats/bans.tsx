@@ -1,11 +1,11 @@
 // What both sides banned, before the draft and in it.
 import type { BanRow, StatsReport } from '@orvane/shared';
+import { CountCell, NoRows, UnitCell } from '../kit/cells.tsx';
 import { joinSentences } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { SortHeaders } from '../kit/SortHeaders.tsx';
 import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
 import { Table } from '../kit/Table.tsx';
-import { CountCell, NoRows, UnitCell } from './cells.tsx';
 
 type Bans = StatsReport['bans'];
 

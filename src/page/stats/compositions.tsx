@@ -1,6 +1,7 @@
 // The teams of four that a side fielded.
 import type { CompositionRow, SideName, StatsReport, UnitRef } from '@orvane/shared';
 import { Fragment } from 'react';
+import { FigureCell, NoRows, RecordBar, unitNameProps } from '../kit/cells.tsx';
 import { formatInteger, listSeparators } from '../kit/formatters.ts';
 import { LongRows } from '../kit/LongRows.tsx';
 import { formatWinRate, unitLabel } from '../kit/labels.ts';
@@ -9,16 +10,7 @@ import { SortHeaders } from '../kit/SortHeaders.tsx';
 import { type SortColumn, sortRows, type TableSorting, thinUnder } from '../kit/sorting.ts';
 import { Table } from '../kit/Table.tsx';
 import { Plate } from '../kit/units.tsx';
-import {
-  FigureCell,
-  NoRows,
-  RecordBar,
-  recordTip,
-  ThinNote,
-  unitNameProps,
-  winRateLabel,
-  winRateTip,
-} from './cells.tsx';
+import { recordTip, ThinNote, winRateLabel, winRateTip } from './win-rates.tsx';
 
 type Usage = StatsReport['compositions'][SideName];
 

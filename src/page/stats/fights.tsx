@@ -1,5 +1,6 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
+import { DASH, FigureCell, NoRows, percent, UnitCell, unitNameProps, whole } from '../kit/cells.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
@@ -8,7 +9,6 @@ import { SortHeaders } from '../kit/SortHeaders.tsx';
 import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
 import { Table } from '../kit/Table.tsx';
 import { type TipContent, tipProps } from '../kit/tips.ts';
-import { DASH, FigureCell, NoRows, percent, UnitCell, unitNameProps, whole } from './cells.tsx';
 
 type Usage = StatsReport['fights'][SideName];
 

@@ -1,12 +1,13 @@
 // How the player fared with and without the first pick, and what opponents took with theirs.
 import type { StatsReport } from '@orvane/shared';
 import { useState } from 'react';
+import { CountCell, FigureCell, NoRows, RecordBar, UnitCell } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatInteger, joinSentences } from '../kit/formatters.ts';
 import { formatWinRate } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { Table } from '../kit/Table.tsx';
-import { CountCell, FigureCell, NoRows, RecordBar, UnitCell, winRateLabel } from './cells.tsx';
+import { winRateLabel } from './win-rates.tsx';
 
 type FirstPick = StatsReport['firstPick'];
 

@@ -1,10 +1,10 @@
 // The units on the weekly rotation lists, and how often they were fielded all the same.
 import type { RotationRow, StatsReport } from '@orvane/shared';
+import { CountCell, NoRows, UnitCell } from '../kit/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { SortHeaders } from '../kit/SortHeaders.tsx';
 import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
 import { Table } from '../kit/Table.tsx';
-import { CountCell, NoRows, UnitCell } from './cells.tsx';
 
 type Rotation = StatsReport['rotation'];
 

@@ -1,10 +1,10 @@
 // Who acted first when the fights opened, against what the odds said.
 import { mark, type StatsReport } from '@orvane/shared';
+import { NoRows, percent } from '../kit/cells.tsx';
 import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { type TipContent, tipProps } from '../kit/tips.ts';
-import { NoRows, percent } from './cells.tsx';
 
 type Speed = StatsReport['speed'];
 type Figure = 'turnOne' | 'expected' | 'forYou' | 'against';

@@ -1,5 +1,6 @@
 // Which units a side fielded, and how it fared with them.
 import type { SideName, StatsReport, UnitStatsRow } from '@orvane/shared';
+import { CountCell, DASH, FigureCell, NoRows, RecordBar, UnitCell } from '../kit/cells.tsx';
 import { formatFixed, joinSentences } from '../kit/formatters.ts';
 import { formatWinRate, unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
@@ -7,18 +8,7 @@ import { SortHeaders } from '../kit/SortHeaders.tsx';
 import { type SortColumn, sortRows, type TableSorting, thinUnder } from '../kit/sorting.ts';
 import { Table } from '../kit/Table.tsx';
 import { tipProps } from '../kit/tips.ts';
-import {
-  CountCell,
-  DASH,
-  FigureCell,
-  NoRows,
-  RecordBar,
-  recordTip,
-  ThinNote,
-  UnitCell,
-  winRateLabel,
-  winRateTip,
-} from './cells.tsx';
+import { recordTip, ThinNote, winRateLabel, winRateTip } from './win-rates.tsx';
 
 type Usage = StatsReport['units'][SideName];
 

@@ -1,14 +1,12 @@
-// The cells and paragraphs that all statistics share.
+// The cells of tables that count matches, and the paragraphs around them.
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
-import { WinBar } from '../kit/figures.tsx';
-import { formatInteger, formatPercentValue } from '../kit/formatters.ts';
-import { recordLabel, unitLabel } from '../kit/labels.ts';
-import { t } from '../kit/messages.tsx';
-import { THIN_DECIDED } from '../kit/sorting.ts';
-import { gameText } from '../kit/terms.ts';
-import type { TipContent } from '../kit/tips.ts';
-import { Plate } from '../kit/units.tsx';
+import { WinBar } from './figures.tsx';
+import { formatInteger, formatPercentValue } from './formatters.ts';
+import { recordLabel, unitLabel } from './labels.ts';
+import { t } from './messages.tsx';
+import { gameText } from './terms.ts';
+import { Plate } from './units.tsx';
 import './cells.css';
 
 /** Stands where there is nothing to show. */
@@ -97,48 +95,4 @@ export function whole(value: number): string {
 
 export function percent(ratio: number): string {
   return formatPercentValue(Math.round(ratio * 100));
-}
-
-export function winRateLabel(side: SideName): string {
-  return t('stats.col.winRate', { side });
-}
-
-export function winRateTip(side: SideName, what: 'unit' | 'composition'): TipContent {
-  const params = { side, gate: THIN_DECIDED };
-  return {
-    title: winRateLabel(side),
-    body: t(`stats.col.winRate.${what === 'unit' ? 'units' : 'compositions'}.tip`, params),
-  };
-}
-
-export function recordTip(): TipContent {
-  return { title: t('common.record'), body: t('stats.col.record.tip') };
-}
-
-export function thinSentence(
-  count: number,
-  noun: 'unit' | 'composition',
-  total = Number.POSITIVE_INFINITY,
-): string {
-  const all = count >= total ? '.all' : '';
-  return t(`stats.thin.${noun === 'unit' ? 'units' : 'compositions'}${all}`, {
-    n: count,
-    gate: THIN_DECIDED,
-  });
-}
-
-export interface ThinNoteProps {
-  count: number;
-  total: number;
-  noun: 'unit' | 'composition';
-}
-
-/** Says how many rows stand last because little is known of them. */
-export function ThinNote({ count, total, noun }: ThinNoteProps) {
-  if (count === 0) return null;
-  return (
-    <p className="small dim" data-note="thin">
-      {thinSentence(count, noun, total)}
-    </p>
-  );
 }

@@ -1,0 +1,366 @@
+// One Champion's card: the gear, potentials, levels and teammates that its players choose.
+import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/shared';
+import { Fragment, type ReactNode } from 'react';
+import { useArt } from '../kit/art.ts';
+import { CountCell, FigureCell, UnitCell } from '../kit/cells.tsx';
+import { Bar } from '../kit/figures.tsx';
+import { formatFixed, formatInteger, formatList, joinSentences, listSeparators } from '../kit/formatters.ts';
+import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
+import { Icon } from '../kit/layout.tsx';
+import { rich, t, wrap } from '../kit/messages.tsx';
+import { Table } from '../kit/Table.tsx';
+import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
+import { type TipContent, tipProps } from '../kit/tips.ts';
+import { buildStatLabel, nicheText, pct, statMark, tally } from './words.ts';
+import './BuildCard.css';
+
+type Gates = BuildsReport['gates'];
+type Potential = BuildCard['potentials'][number];
+type RankedStats = NonNullable<BuildCard['stats']>;
+
+const mute = () => ({ mute: wrap('span', { className: 'mute' }) });
+const muteAndDim = () => ({ ...mute(), dim: wrap('span', { className: 'dim' }) });
+
+/** Rendered items with the separators of the interface language between them. */
+function elementList(items: readonly ReactNode[]): ReactNode {
+  const separators = listSeparators(items.length, 'plain');
+  return items.map((item, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the items keep no state
+    <Fragment key={at}>
+      {item}
+      {separators[at]}
+    </Fragment>
+  ));
+}
+
+function distribution(dist: readonly ValueCount[]): string {
+  if (dist.length === 0) return t('builds.card.notRecorded');
+  return formatList(
+    dist.map(({ value, count }) => tally(formatInteger(value), count)),
+    'plain',
+  );
+}
+
+export interface BuildCardViewProps {
+  card: BuildCard;
+  /** The players behind it, one row each. */
+  players: number;
+  gates: Gates;
+}
+
+export function BuildCardView({ card, players, gates }: BuildCardViewProps) {
+  return (
+    <div className="build-card" data-card="">
+      <div>
+        <Patterns card={card} />
+        <h3>{t('builds.card.stats.title')}</h3>
+        {card.stats === null ? (
+          <p className="dim">{t('builds.card.stats.none')}</p>
+        ) : (
+          <>
+            <p className="small mute">{rankedStatsCaption(card.stats, gates)}</p>
+            <RankedStatGrid rows={card.stats.rows} />
+          </>
+        )}
+      </div>
+      <div>
+        <Potentials card={card} />
+        <Skills skills={card.skills} />
+        <Progress card={card} />
+        {card.teamedWith.length > 0 && (
+          <>
+            <h3>{t('builds.card.teamedWith.title')}</h3>
+            <ul className="build-card__team">
+              {card.teamedWith.map(({ unit, count }) => (
+                <li key={unit.templateId} data-unit={unit.templateId}>
+                  <UnitCell unit={unit} />
+                  <span className="mute">{`×${formatInteger(count)}`}</span>
+                </li>
+              ))}
+            </ul>
+          </>
+        )}
+        <p className="small dim">{t('builds.card.players', { n: players })}</p>
+      </div>
+    </div>
+  );
+}
+
+function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
+  return (
+    <>
+      <h3>{t('builds.card.patterns.title')}</h3>
+      <Table name="patterns">
+        <thead>
+          <tr>
+            <th scope="col">{t('builds.card.patterns.col.anchor')}</th>
+            <th scope="col" className="num">
+              {t('builds.card.patterns.col.rows')}
+            </th>
+            <th scope="col" className="num">
+              {t('builds.card.patterns.col.top')}
+            </th>
+            <th scope="col" className="num">
+              {t('builds.card.patterns.col.share')}
+            </th>
+          </tr>
+        </thead>
+        <tbody>
+          {patterns.map((pattern) => (
+            <PatternRow key={pattern.id} pattern={pattern} />
+          ))}
+        </tbody>
+      </Table>
+      {otherShare > 0 && (
+        <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>
+      )}
+    </>
+  );
+}
+
+export function PatternRow({ pattern }: { pattern: BuildPattern }) {
+  const { id, anchor, ring, order, n, share, niche } = pattern;
+  const line = {
+    order: String(order),
+    anchor: <AnchorName anchor={anchor} />,
+    ring:
+      ring === null ? (
+        <span className="dim">{t('builds.pattern.noRing')}</span>
+      ) : (
+        <strong {...statMark(ring)}>{buildStatLabel(ring)}</strong>
+      ),
+  };
+  return (
+    <tr data-pattern={id} {...tipProps(patternTip(pattern))}>
+      <td>
+        <span className="pattern">
+          <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
+          <span>
+            {niche === null
+              ? rich('builds.pattern.line', line, mute())
+              : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, muteAndDim())}
+          </span>
+        </span>
+      </td>
+      <FigureCell>{formatInteger(n.all)}</FigureCell>
+      <CountCell value={n.top} />
+      <FigureCell strong>{pct(share.weighted)}</FigureCell>
+    </tr>
+  );
+}
+
+function AnchorName({ anchor }: Pick<BuildPattern, 'anchor'>) {
+  if (anchor === null) return t('builds.pattern.noAnchor');
+  if (anchor.set === null) return t('builds.set.numbered', { id: String(anchor.setId) });
+  return <strong {...gameText()}>{anchor.set.name}</strong>;
+}
+
+function patternTip({ order, anchor, twoPiece, mains, n }: BuildPattern): TipContent {
+  const list = (items: readonly string[]) => ({ list: formatList(items, 'plain') });
+  const pieces = anchor?.pieces.map(({ value, count }) =>
+    tally(t('builds.pattern.tip.pieces', { n: value }), count),
+  );
+  const second = twoPiece
+    .filter(({ setId }) => setId !== null)
+    .map(({ setId, set, count }) =>
+      tally(set?.name ?? t('builds.set.numbered', { id: String(setId) }), count),
+    );
+  const stats = (counts: BuildPattern['mains']['shoes']) =>
+    counts.map(({ stat, count }) => tally(buildStatLabel(stat), count));
+  return {
+    title: t('builds.pattern.tip.title', { order: String(order) }),
+    meta: [
+      pieces !== undefined && t('builds.pattern.tip.anchorPieces', list(pieces)),
+      second.length > 0 && t('builds.pattern.tip.secondSet', list(second)),
+      mains.necklace.length > 0 && t('builds.pattern.tip.necklace', list(stats(mains.necklace))),
+      mains.shoes.length > 0 && t('builds.pattern.tip.shoes', list(stats(mains.shoes))),
+      t('builds.pattern.tip.rows', n),
+    ],
+    body: t('builds.pattern.tip.body'),
+  };
+}
+
+export function rankedStatsCaption({ band, n, held }: RankedStats, gates: Gates): string {
+  return joinSentences([
+    t('builds.card.stats.caption', { band, n }),
+    n < gates.percentileMinN ? t('builds.card.stats.noRange', { min: gates.percentileMinN }) : null,
+    held > 0 ? t('builds.card.stats.held', { n: held }) : null,
+  ]);
+}
+
+export function RankedStatGrid({ rows }: Pick<RankedStats, 'rows'>) {
+  const { stats } = useArt();
+  return (
+    <dl className="ranked-stats" data-grid="ranked-stats">
+      {rows.map(({ stat, percent, avg, p25, p75 }) => (
+        <div key={stat} data-stat={stat}>
+          <dt>
+            <Icon src={stats[stat]} className="ranked-stats__icon" />
+            <span className="mute" {...gameText(SHEET_STAT_TERM[stat])}>
+              {SHEET_STAT_LABELS[stat]}
+            </span>
+          </dt>
+          <dd className="strong">{sheetNumber(avg, percent)}</dd>
+          <dd className="mute">
+            {p25 !== null &&
+              p75 !== null &&
+              t('builds.card.stats.range', {
+                from: sheetNumber(p25, percent),
+                to: sheetNumber(p75, percent),
+              })}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+const TIERS = [
+  ['core', 'builds.card.potentials.core'],
+  ['common', 'builds.card.potentials.common'],
+  [null, 'builds.card.potentials.other'],
+] as const;
+
+function Potentials({ card: { potentials, trajectories } }: { card: BuildCard }) {
+  return (
+    <>
+      <h3>{t('builds.card.potentials.title')}</h3>
+      {potentials.length === 0 && <p className="dim">{t('builds.card.potentials.none')}</p>}
+      <div className="build-card__potentials">
+        {TIERS.map(([tier, label]) => {
+          const group = potentials.filter((potential) => potential.tier === tier);
+          return (
+            group.length > 0 && (
+              <Fragment key={label}>
+                <span className="small mute">{t(label)}</span>
+                <ul className={tier === null ? 'mute' : undefined}>
+                  {group.map((potential) => (
+                    <PotentialItem key={potential.potentialId} potential={potential} />
+                  ))}
+                </ul>
+              </Fragment>
+            )
+          );
+        })}
+      </div>
+      {trajectories.length > 0 && (
+        <p className="small mute">
+          {rich('builds.card.trajectories', {
+            list: <>{elementList(trajectories.map(trajectory))}</>,
+          })}
+        </p>
+      )}
+    </>
+  );
+}
+
+function trajectory({ code, name, count }: BuildCard['trajectories'][number]): ReactNode {
+  const words =
+    name === null
+      ? code
+      : rich('builds.card.trajectory.named', { code, name: <span {...gameText()}>{name}</span> });
+  return (
+    <>
+      {words}
+      {` ×${formatInteger(count)}`}
+    </>
+  );
+}
+
+function PotentialItem({ potential }: { potential: Potential }) {
+  const { potentialId, name, icon, count, avgLevel, share, rising } = potential;
+  const label = name ?? t('builds.potential.numbered', { id: String(potentialId) });
+  const level = formatFixed(avgLevel, 1);
+  const tip = {
+    title: label,
+    meta: [
+      t('builds.potential.tip.rows', { n: count }),
+      t('builds.potential.tip.level', { level }),
+      t('builds.potential.tip.share', { share: pct(share) }),
+      rising && t('builds.potential.tip.rising'),
+    ],
+  };
+  const line = {
+    name: <span {...(name === null ? {} : gameText())}>{label}</span>,
+    level,
+    share: pct(share),
+  };
+  return (
+    <li data-potential={potentialId} {...tipProps(tip)}>
+      <Icon src={icon} className="build-card__potential-icon" />
+      <span>
+        {rising
+          ? rich('builds.potential.line.rising', line, muteAndDim())
+          : rich('builds.potential.line', line, mute())}
+      </span>
+      <Bar value={share} />
+    </li>
+  );
+}
+
+const SLOTS = [
+  ['SI_SKILL1', 'attack'],
+  ['SI_SKILL2', 'special'],
+  ['SI_SKILL3', 'hyper'],
+] as const;
+
+function Skills({ skills }: Pick<BuildCard, 'skills'>) {
+  const { modalTuple } = skills;
+  return (
+    <>
+      <h3>{t('builds.card.skills.title')}</h3>
+      {modalTuple === null ? (
+        <p className="dim">{t('builds.card.skills.noMode')}</p>
+      ) : (
+        <p>
+          {rich(
+            'builds.card.skills.mode',
+            { tuple: <strong>{modalTuple.tuple}</strong>, share: pct(modalTuple.share) },
+            mute(),
+          )}
+        </p>
+      )}
+      <p className="small mute">
+        {SLOTS.map(([slot, levels], at) => (
+          <Fragment key={slot}>
+            {at > 0 && ' · '}
+            <span {...gameText(slot)}>{term(slot)}</span> {distribution(skills[levels])}
+          </Fragment>
+        ))}
+      </p>
+    </>
+  );
+}
+
+function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard }) {
+  return (
+    <>
+      <h3>{t('builds.card.progress.title')}</h3>
+      {limitBreak.mode === null ? (
+        <p className="dim">{t('builds.card.limitBreak.none')}</p>
+      ) : (
+        <p>
+          {rich(
+            'builds.card.limitBreak',
+            {
+              mode: <strong>{formatInteger(limitBreak.mode)}</strong>,
+              share: pct(limitBreak.modeShare),
+              dist: distribution(limitBreak.dist),
+            },
+            mute(),
+          )}
+        </p>
+      )}
+      <p>
+        {rich(
+          'builds.card.sigil',
+          { avg: <strong>{formatFixed(sigil.avg, 1)}</strong>, dist: distribution(sigil.dist) },
+          mute(),
+        )}
+      </p>
+      <p className="mute">
+        {t(journey.atCap ? 'builds.card.journey.atCap' : 'builds.card.journey.belowCap')}
+      </p>
+    </>
+  );
+}
