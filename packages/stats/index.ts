@@ -28,7 +28,7 @@ export type {
   SkipRecord,
 } from './src/builds/types.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
-export { statCatalog, statCatalogErrors, useStatCatalog } from './src/catalog.ts';
+export { BUILT_IN_STAT_CATALOG, statCatalog, statCatalogErrors, useStatCatalog } from './src/catalog.ts';
 export {
   accountFlats,
   contributionLedger,

@@ -10,6 +10,7 @@ import {
   textOf,
 } from '@orvane/shared';
 import type { LaunchOptions } from './app/launch-options.ts';
+import type { ReleaseSource } from './app/release-source.ts';
 import { runtimeFacts } from './app/runtime.ts';
 import { cleanFields, type Log, renderEntry } from './log/json-lines.ts';
 import { menuTemplate } from './menu.ts';
@@ -35,6 +36,7 @@ export interface ApplicationOptions {
   page: Serve;
   dataDir: string;
   systemLanguages: readonly string[];
+  release: ReleaseSource;
 }
 
 export interface ApplicationEnd {
@@ -121,12 +123,13 @@ export class Application {
     this.#opening = opening.catch(() => null);
     this.#closing.together.window = async () => (await this.#opening)?.close();
     const { openServices } = await import('./services.ts');
-    const { launch, packaged, dataDir, systemLanguages } = this.#options;
+    const { launch, packaged, dataDir, systemLanguages, release } = this.#options;
     const services = openServices({
       launch,
       packaged,
       dataDir,
       systemLanguages,
+      release,
       runtime: runtimeFacts(() => this.#window?.browser ?? null),
       window: opening,
       push: (...event) => this.#window?.push(...event),

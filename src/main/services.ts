@@ -10,8 +10,11 @@ import {
 } from './app/controllers.ts';
 import type { LaunchOptions } from './app/launch-options.ts';
 import { type OpenedData, openData } from './app/opened-data.ts';
+import type { ReleaseSource } from './app/release-source.ts';
 import type { RuntimeFacts } from './app/runtime.ts';
 import type { Log } from './log/json-lines.ts';
+import { createPackController } from './packs/controller.ts';
+import { activateGameData } from './packs/installed.ts';
 import type { Closing } from './quit.ts';
 import { cosmoHandlers } from './requests/cosmo-handlers.ts';
 import { createAnswer } from './requests/dispatch.ts';
@@ -40,6 +43,7 @@ export interface ServicesHost {
   isEnding(): boolean;
   /** For what has no log file. */
   log: Log;
+  release: ReleaseSource;
 }
 
 export interface Services {
@@ -58,13 +62,18 @@ interface Parts extends OpenedData {
 }
 
 export function openServices(host: ServicesHost): Services {
-  const { packaged, runtime } = host;
-  const data = openData(host);
+  const { launch, packaged, runtime, dataDir, release } = host;
+  const { version } = runtime;
+  const { problem, ...gameData } = activateGameData({ dataDir, version, trustedKeys: release.trustedKeys });
+  const data = openData({ ...host, gameData: gameData.sources });
+  if (problem !== null) data.log('warn', 'pack.ignored', { error: problem });
   const updatesOff = coded(packaged ? 'updater.disabled.build' : 'updater.disabled.development');
   const parts: Parts = {
     ...data,
-    updater: disabledUpdater(updatesOff, runtime.version),
-    packs: unavailablePacks({ source: 'bundled', sequence: 0, build: null }),
+    updater: disabledUpdater(updatesOff, version),
+    packs: launch.captureAllowed
+      ? createPackController({ dataDir, gameData, version, release, log: data.log })
+      : unavailablePacks(gameData.inUse),
     upload: createUpload({ ...host, ...data }),
   };
   const { closing, icons, log, flush } = data;

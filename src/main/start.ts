@@ -4,6 +4,7 @@ import { APP_NAME, type CodedMessage, coded, ENGLISH_STATE, setActiveLocale, tex
 import { dataDirRefusal } from './app/data-directory.ts';
 import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
 import { localeRefusal, preStoreUi } from './app/locale.ts';
+import { BUILD_RELEASE_SOURCE, type ReleaseSource } from './app/release-source.ts';
 import { Application } from './application.ts';
 import type { Serve, Shell } from './shell/shell.ts';
 import { startFailureBox } from './words.ts';
@@ -13,10 +14,18 @@ export interface Launch {
   shell: Shell;
   packaged: boolean;
   page: Serve;
+  /** What the build itself names when it is left out. */
+  release?: ReleaseSource;
 }
 
 /** Resolves with the exit code once everything is closed. */
-export async function start({ args, shell, packaged, page }: Launch): Promise<number> {
+export async function start({
+  args,
+  shell,
+  packaged,
+  page,
+  release = BUILD_RELEASE_SOURCE,
+}: Launch): Promise<number> {
   const launch = parseLaunchOptions(args);
   const systemLanguages = shell.systemLanguages();
   setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
@@ -27,7 +36,7 @@ export async function start({ args, shell, packaged, page }: Launch): Promise<nu
     return 2;
   }
   const dataDir = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
-  const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages });
+  const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
   const claim = shell.claimInstance(dataDir, () => application.bringForward());
   if (claim.state === 'refused') {
     await tell(shell, launch, coded('dialog.startup.lock', { dataDir, problem: claim.problem }));

@@ -6,10 +6,10 @@ import { isRecord } from './values.ts';
 /** The one format that this code reads. */
 export const CATALOG_VERSION = 1;
 
+export const BUILT_IN_STAT_CATALOG = new URL('../data/catalog.json', import.meta.url);
+
 /** The built-in catalog, until a data pack's takes its place at start. */
-export let statCatalog: StatCatalog = JSON.parse(
-  readFileSync(new URL('../data/catalog.json', import.meta.url), 'utf8'),
-);
+export let statCatalog: StatCatalog = JSON.parse(readFileSync(BUILT_IN_STAT_CATALOG, 'utf8'));
 
 /** Puts a catalog in force that `statCatalogErrors` has found usable. */
 export function useStatCatalog(catalog: StatCatalog): void {

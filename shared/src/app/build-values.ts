@@ -9,6 +9,9 @@ export const PACK_ORIGIN = 'https://packs.orvane.example';
 /** The keys that vouch for game data packs and updates. Without one, no download is trusted. */
 export const RELEASE_PUBLIC_KEYS: readonly string[] = [];
 
+/** The folder of the update feed; null for a build without one of its own. */
+export const UPDATE_FEED_URL: string | null = null;
+
 export const PRIVACY_EMAIL = 'privacy@orvane.example';
 export const PRIVACY_NOTICE = {
   en: 'https://orvane.example/privacy',

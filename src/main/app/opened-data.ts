@@ -1,11 +1,6 @@
 // Opens what the application runs on: the player's own record, or sample data.
-import {
-  type CatalogFolders,
-  catalogDataDir,
-  catalogDataPresent,
-  catalogIconsDir,
-  createCatalog,
-} from '@orvane/catalog';
+import { pathToFileURL } from 'node:url';
+import { type CatalogFolders, catalogDataPresent, createCatalog, type PackSources } from '@orvane/catalog';
 import type { Store } from '@orvane/store';
 import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
 import { openCosmoFixture } from '../cosmo/fixture.ts';
@@ -13,6 +8,7 @@ import { NO_LOCAL_LOG } from '../cosmo/log.ts';
 import type { CosmoSource } from '../cosmo/source.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
+import { catalogFoldersOf } from '../packs/game-data.ts';
 import type { Closing } from '../quit.ts';
 import type { ShareContext } from '../share/context.ts';
 import { serveFolder } from '../shell/served-folder.ts';
@@ -45,12 +41,15 @@ export interface DataLaunch {
   dataDir: string;
   runtime: RuntimeFacts;
   systemLanguages: readonly string[];
+  /** Where the names, pictures and figures of the game lie. */
+  gameData: PackSources;
   /** What is logged before there is a log file, and with sample data. */
   log: Log;
 }
 
 export function openData(options: DataLaunch): OpenedData {
-  const folders = catalogDataPresent() ? { dataDir: catalogDataDir(), iconsDir: catalogIconsDir() } : null;
+  const catalog = catalogFoldersOf(options.gameData);
+  const folders = catalogDataPresent(catalog) ? catalog : null;
   const icons = servePictures(folders);
   return options.launch.fixture
     ? { ...openSampleData(options, folders), icons }
@@ -62,7 +61,11 @@ type Data = Omit<OpenedData, 'icons'>;
 function openRecord(options: DataLaunch, folders: CatalogFolders | null): Data {
   const view =
     folders === null ? emptyCatalogView() : ownFile(() => createCatalogView(createCatalog('en', folders)));
-  const { source, attempts, store, pipeline, share, closing } = openPlayerRecord({ ...options, view });
+  const { source, attempts, store, pipeline, share, closing } = openPlayerRecord({
+    ...options,
+    view,
+    gameNames: pathToFileURL(`${options.gameData.protocolDir}/`),
+  });
   return {
     source,
     store,

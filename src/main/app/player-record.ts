@@ -30,6 +30,8 @@ export interface RecordLaunch {
   view: CatalogView;
   runtime: RuntimeFacts;
   systemLanguages: readonly string[];
+  /** The folder with the names that match records take; those that the application brings along when it is left out. */
+  gameNames?: URL;
 }
 
 export interface PlayerRecord {
@@ -47,8 +49,9 @@ export function openPlayerRecord({
   view,
   runtime,
   systemLanguages,
+  gameNames,
 }: RecordLaunch): PlayerRecord {
-  const { schemas, catalogs, unitName, gearTable, namesProblem } = ownFile(loadProtocol);
+  const { schemas, catalogs, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
   const store = Store.open({ dataDir, unitName });
   try {
     let log: Log = () => {};

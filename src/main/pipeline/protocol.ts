@@ -6,7 +6,7 @@ import { type MatchLookups, parseCatalogs } from '@orvane/engine';
 import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
 
-const FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
+export const PROTOCOL_FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
 
 export interface Protocol {
   schemas: SchemaSet;
@@ -19,14 +19,18 @@ export interface Protocol {
   namesProblem: string | null;
 }
 
-/** Fails when a file is missing or damaged without which no match can be read. */
-export function loadProtocol(folder = FOLDER): Protocol {
-  const read = (name: string) => readFileSync(new URL(name, folder), 'utf8');
+/**
+ * Fails when a file is missing or damaged without which no match can be read. The names may come from elsewhere:
+ * a data pack brings newer ones.
+ */
+export function loadProtocol(namesFolder = PROTOCOL_FOLDER): Protocol {
+  const readFrom = (folder: URL) => (name: string) => readFileSync(new URL(name, folder), 'utf8');
+  const read = readFrom(PROTOCOL_FOLDER);
   const generations = SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({
     schema: loadSchema(read(file)),
     fromMs,
   }));
-  return { schemas: schemaSet(generations), ...loadNames(read) };
+  return { schemas: schemaSet(generations), ...loadNames(readFrom(namesFolder)) };
 }
 
 /** A match without names is worth more than none: they are looked up anew whenever it is shown. */

@@ -1,0 +1,120 @@
+// Brings the files of a data pack into a folder of its own. What the data in use has already is copied.
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import {
+  listPackPaths,
+  PACK_MANIFEST_FILE,
+  PACK_REMOTE,
+  type PackFile,
+  type PackManifest,
+  type PackSources,
+  packDirSources,
+  packSourceFile,
+} from '@orvane/catalog';
+import { CodedError, type CodedMessage, coded } from '@orvane/shared';
+import { sha256Hex } from '@orvane/stats';
+import { syncFolder } from '@orvane/store';
+import { fetchSmallFile } from '../app/small-file.ts';
+import { SIGNATURE_FILE } from './installed.ts';
+import type { SignedManifest } from './manifest.ts';
+import type { SelfCheckTask } from './self-check-thread.ts';
+
+const DOWNLOADS_AT_ONCE = 6;
+const SELF_CHECK = new URL('./self-check-thread.ts', import.meta.url);
+
+export interface PackInstall {
+  /** Where packs are downloaded from, with its last "/". */
+  base: string;
+  folder: string;
+  manifest: PackManifest;
+  signed: SignedManifest;
+  inUse: PackSources;
+  signal: AbortSignal;
+  selfCheck: SelfCheck;
+}
+
+/** What keeps the pack from being used; null for nothing. */
+export type SelfCheck = (task: SelfCheckTask) => CodedMessage | null | Promise<CodedMessage | null>;
+
+/** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
+export async function installPack(install: PackInstall): Promise<void> {
+  const { folder, manifest, signed, selfCheck } = install;
+  await rm(folder, { recursive: true, force: true });
+  try {
+    await takeFiles(install);
+    await write(join(folder, PACK_MANIFEST_FILE), signed.manifest);
+    await write(join(folder, SIGNATURE_FILE), signed.signature);
+    const reason = await selfCheck({ folder, manifest });
+    if (reason !== null) {
+      throw new CodedError(coded('pack.selfCheck', { sequence: String(manifest.sequence), reason }));
+    }
+    syncFolder(folder);
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+async function takeFiles({ base, folder, manifest, inUse, signal }: PackInstall): Promise<void> {
+  const owned = await filesByDigest(inUse);
+  const sources = packDirSources(folder);
+  const failed = new AbortController();
+  const stop = AbortSignal.any([signal, failed.signal]);
+  const files = manifest.files.values();
+  const takeSome = async () => {
+    for (const file of files) {
+      stop.throwIfAborted();
+      const own = owned.get(file.sha256);
+      const copy = own === undefined ? null : await readFile(own);
+      const isSame = copy !== null && sha256Hex(copy) === file.sha256;
+      await write(packSourceFile(sources, file.path), isSame ? copy : await download(base, file, stop));
+    }
+  };
+  const runs = Array.from({ length: DOWNLOADS_AT_ONCE }, () =>
+    takeSome().catch((error) => {
+      // The first failure is the one to tell: it ends the other downloads.
+      failed.abort(error);
+    }),
+  );
+  await Promise.all(runs);
+  stop.throwIfAborted();
+}
+
+async function filesByDigest(sources: PackSources): Promise<Map<string, string>> {
+  const files = new Map<string, string>();
+  for (const path of listPackPaths(sources)) {
+    const file = packSourceFile(sources, path);
+    files.set(sha256Hex(await readFile(file)), file);
+  }
+  return files;
+}
+
+async function download(
+  base: string,
+  { path, sha256, bytes }: PackFile,
+  signal: AbortSignal,
+): Promise<Uint8Array> {
+  const answer = await fetchSmallFile(base + PACK_REMOTE.file(sha256), bytes, signal);
+  if (answer.status !== 200) {
+    throw new CodedError(coded('pack.file.status', { path, status: String(answer.status) }));
+  }
+  if (answer.bytes === null)
+    throw new CodedError(coded('pack.file.tooLarge', { path, bytes: String(bytes) }));
+  if (sha256Hex(answer.bytes) !== sha256) throw new CodedError(coded('pack.file.otherBytes', { path }));
+  return answer.bytes;
+}
+
+async function write(file: string, bytes: Uint8Array): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, bytes, { flush: true });
+}
+
+export function checkOnThread(workerData: SelfCheckTask): Promise<CodedMessage | null> {
+  const thread = new Worker(SELF_CHECK, { workerData });
+  const { promise, resolve, reject } = Promise.withResolvers<CodedMessage | null>();
+  thread.once('message', resolve);
+  thread.once('error', reject);
+  thread.once('exit', () => reject(new Error('The data pack was not checked to its end.')));
+  return promise;
+}

@@ -1,0 +1,79 @@
+// The data packs in the data directory: each in a folder of its number, and a pointer to the one to use from the next start.
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { PACK_MANIFEST_FILE, packDirSources, packIncompatibility, readPackPointer } from '@orvane/catalog';
+import { useStatCatalog } from '@orvane/stats';
+import { errorMessage } from '../capture/errors.ts';
+import { writeFileAtomic } from '../evidence/write.ts';
+import { builtInGameData, type GameData } from './game-data.ts';
+import { trustedManifest } from './manifest.ts';
+import { packFault } from './self-check.ts';
+
+const POINTER_FILE = 'current.json';
+export const SIGNATURE_FILE = `${PACK_MANIFEST_FILE}.sig`;
+
+export function packsFolder(dataDir: string): string {
+  return join(dataDir, 'catalog-packs');
+}
+
+export function usePackFromNextStart(packs: string, sequence: number): void {
+  writeFileAtomic(join(packs, POINTER_FILE), Buffer.from(`${JSON.stringify({ sequence })}\n`));
+}
+
+export interface GameDataLaunch {
+  dataDir: string;
+  version: string;
+  trustedKeys: readonly string[];
+}
+
+export interface ActiveGameData extends GameData {
+  /** Why the installed pack is not used, or what else went wrong with it. */
+  problem: string | null;
+}
+
+/** Puts the installed pack in force, or else the built-in data: no pack keeps the application from starting. */
+export function activateGameData({ dataDir, version, trustedKeys }: GameDataLaunch): ActiveGameData {
+  const builtIn = builtInGameData();
+  const packs = packsFolder(dataDir);
+  const pointerFile = join(packs, POINTER_FILE);
+  if (trustedKeys.length === 0 || !existsSync(pointerFile)) return { ...builtIn, problem: null };
+  try {
+    const pointer = readPackPointer(readFileSync(pointerFile));
+    if (pointer === null) throw new Error(`${POINTER_FILE} names no pack`);
+    const { sequence } = pointer;
+    const isNewer = sequence > builtIn.inUse.sequence;
+    const folder = join(packs, String(sequence));
+    const data = isNewer ? openPack(folder, sequence, { version, trustedKeys }) : builtIn;
+    return { ...data, problem: removeOthers(packs, sequence) };
+  } catch (error) {
+    return { ...builtIn, problem: errorMessage(error) };
+  }
+}
+
+function openPack(
+  folder: string,
+  sequence: number,
+  { version, trustedKeys }: Omit<GameDataLaunch, 'dataDir'>,
+): GameData {
+  const read = (name: string) => readFileSync(join(folder, name));
+  const signed = { manifest: read(PACK_MANIFEST_FILE), signature: read(SIGNATURE_FILE) };
+  const manifest = trustedManifest(signed, sequence, trustedKeys);
+  const problem = packIncompatibility(manifest, version) ?? packFault(folder, manifest)?.text;
+  if (problem !== undefined) throw new Error(problem);
+  const sources = packDirSources(folder);
+  useStatCatalog(JSON.parse(readFileSync(sources.statsFile, 'utf8')));
+  return { inUse: { source: 'pack', sequence, build: manifest.catalogBuild }, sources };
+}
+
+/** Removes packs that a newer one has replaced, and what a cut-off download left. Answers what went wrong. */
+function removeOthers(packs: string, sequence: number): string | null {
+  const kept = [POINTER_FILE, String(sequence)];
+  try {
+    for (const name of readdirSync(packs).filter((name) => !kept.includes(name))) {
+      rmSync(join(packs, name), { recursive: true, force: true });
+    }
+    return null;
+  } catch (error) {
+    return errorMessage(error);
+  }
+}

@@ -1,0 +1,52 @@
+// Tells what keeps a data pack on the disk from being used: files that are not those of its manifest, or that cannot be read.
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  createCatalog,
+  type PackFormats,
+  type PackManifest,
+  type PackSources,
+  packDirSources,
+  packSourceFile,
+  readPackFormats,
+} from '@orvane/catalog';
+import { parseCatalogs } from '@orvane/engine';
+import { type CodedMessage, coded } from '@orvane/shared';
+import { sha256Hex, statCatalogErrors } from '@orvane/stats';
+import { catalogUnitNames } from '@orvane/store';
+import { errorMessage } from '../capture/errors.ts';
+import { createCatalogView } from '../catalog/view.ts';
+import { catalogFoldersOf } from './game-data.ts';
+
+/** Null for a pack that can be used. */
+export function packFault(folder: string, { files, formats }: PackManifest): CodedMessage | null {
+  const sources = packDirSources(folder);
+  for (const { path, sha256, bytes } of files) {
+    const file = packSourceFile(sources, path);
+    const size = statSync(file, { throwIfNoEntry: false })?.size;
+    if (size === undefined) return coded('pack.file.missing', { path });
+    if (size !== bytes) return coded('pack.file.size', { path });
+    if (sha256Hex(readFileSync(file)) !== sha256) return coded('pack.file.changed', { path });
+  }
+  try {
+    return contentFault(sources, formats);
+  } catch (error) {
+    return coded('pack.content.unreadable', { detail: errorMessage(error) });
+  }
+}
+
+/** Reads everything as the application's start does, so that what fails there fails here. */
+function contentFault(sources: PackSources, formats: PackFormats): CodedMessage | null {
+  const found = readPackFormats(sources);
+  const isAsNamed = Object.entries(found).every(
+    ([part, value]) => formats[part as keyof PackFormats] === value,
+  );
+  if (!isAsNamed) return coded('pack.content.formats');
+  const [statError] = statCatalogErrors(JSON.parse(readFileSync(sources.statsFile, 'utf8')));
+  if (statError !== undefined) return coded('pack.content.stats', { detail: statError });
+  createCatalogView(createCatalog('en', { ...catalogFoldersOf(sources), reload: true }));
+  const units = readFileSync(join(sources.protocolDir, 'lookups', 'units.json'), 'utf8');
+  parseCatalogs(units, readFileSync(join(sources.protocolDir, 'equip-sets.json'), 'utf8'));
+  catalogUnitNames(units);
+  return null;
+}

@@ -1,0 +1,81 @@
+// Publishes game data as a signed data pack: a folder to serve as it is, in which later packs are added.
+import { createPrivateKey } from 'node:crypto';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import {
+  listPackPaths,
+  PACK_FORMAT,
+  PACK_MANIFEST_FILE,
+  PACK_REMOTE,
+  type PackManifest,
+  type PackSources,
+  packSourceFile,
+  readPackBuild,
+  readPackFormats,
+  readPackManifest,
+} from '@orvane/catalog';
+import { keypairOf, type ShareKeypair } from '@orvane/share';
+import { sha256Hex } from '@orvane/stats';
+import { builtInGameData } from '../../src/main/packs/game-data.ts';
+import { signRelease } from './sign.ts';
+
+export interface PackRelease {
+  sequence: number;
+  minAppVersion: string;
+  sources: PackSources;
+  keypair: ShareKeypair;
+  commit?: string | null;
+}
+
+/** The pointer is written last: whoever asks meanwhile gets the pack before. */
+export function publishPack(
+  folder: string,
+  { sequence, minAppVersion, sources, keypair, commit = null }: PackRelease,
+): void {
+  const files = listPackPaths(sources).map((path) => {
+    const file = packSourceFile(sources, path);
+    const bytes = readFileSync(file);
+    const sha256 = sha256Hex(bytes);
+    copyTo(join(folder, PACK_REMOTE.file(sha256)), file);
+    return { path, sha256, bytes: bytes.length };
+  });
+  const manifest: PackManifest = {
+    packFormat: PACK_FORMAT,
+    sequence,
+    createdAt: new Date().toISOString(),
+    minAppVersion,
+    commit,
+    ...readPackBuild(sources),
+    formats: readPackFormats(sources),
+    files,
+  };
+  const bytes = Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`);
+  const reading = readPackManifest(bytes);
+  if (!reading.ok) throw new Error(`This is no pack: ${reading.errors.join('; ')}`);
+  const signature = signRelease({ purpose: 'catalog-pack', file: PACK_MANIFEST_FILE, bytes }, keypair);
+  writeTo(join(folder, PACK_REMOTE.manifest(sequence)), bytes);
+  writeTo(join(folder, PACK_REMOTE.signature(sequence)), JSON.stringify(signature));
+  writeTo(join(folder, PACK_REMOTE.latest), JSON.stringify({ sequence }));
+}
+
+function copyTo(target: string, file: string): void {
+  mkdirSync(dirname(target), { recursive: true });
+  cpSync(file, target);
+}
+
+function writeTo(target: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(target), { recursive: true });
+  writeFileSync(target, content);
+}
+
+if (import.meta.main) {
+  const [folder, sequence, minAppVersion, keyFile] = process.argv.slice(2);
+  if (!folder || !sequence || !minAppVersion || !keyFile) {
+    console.error('Usage: publish-pack.ts FOLDER SEQUENCE MIN_APP_VERSION KEY_FILE');
+    process.exit(2);
+  }
+  const keypair = keypairOf(createPrivateKey(readFileSync(keyFile)), keyFile);
+  const { sources } = builtInGameData();
+  publishPack(folder, { sequence: Number(sequence), minAppVersion, sources, keypair });
+  console.log(`${folder}: pack ${sequence}, signed with ${keypair.publicKey}`);
+}

@@ -1,0 +1,65 @@
+// A download host on this computer for tests: it serves a folder, and damages single files when it is told to.
+import { once } from 'node:events';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+
+interface Fault {
+  status?: number;
+  location?: string;
+  change?: (bytes: Buffer) => Uint8Array;
+}
+
+export interface ReleaseHost {
+  folder: string;
+  origin: string;
+  /** Every path that was asked for. */
+  asked: string[];
+  /** What happens to the file at this path from now on. */
+  at(path: string): {
+    answers(status: number): void;
+    redirects(location: string): void;
+    changes(change: (bytes: Buffer) => Uint8Array): void;
+  };
+  /** Ends all faults. */
+  mend(): void;
+  close(): Promise<void>;
+}
+
+export async function serveReleases(folder: string): Promise<ReleaseHost> {
+  mkdirSync(folder, { recursive: true });
+  const faults = new Map<string, Fault>();
+  const asked: string[] = [];
+  const server = createServer(({ url = '/' }, response) => {
+    asked.push(url);
+    const { status = 200, location, change = (bytes: Buffer) => bytes } = faults.get(url) ?? {};
+    if (location !== undefined) response.setHeader('location', location);
+    if (status !== 200) {
+      response.writeHead(status).end();
+      return;
+    }
+    try {
+      response.end(change(readFileSync(join(folder, url))));
+    } catch {
+      response.writeHead(404).end();
+    }
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return {
+    folder,
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    asked,
+    at: (path) => ({
+      answers: (status) => faults.set(path, { status }),
+      redirects: (location) => faults.set(path, { status: 302, location }),
+      changes: (change) => faults.set(path, { change }),
+    }),
+    mend: () => faults.clear(),
+    async close() {
+      server.closeAllConnections();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
