@@ -30,7 +30,9 @@ afterAll(async () => {
   sample.close();
 });
 
-const rows = () => window.page.locator('.history-row').count();
+/** How long the list is; only the rows near the eye are drawn. */
+const rows = async () =>
+  Number(await window.page.locator('li:has(> .history-row)').first().getAttribute('aria-setsize'));
 
 test('older matches come on request, and all of them again after a change', async () => {
   const older = window.page.getByRole('button', { name: 'Show older matches' });
@@ -56,15 +58,17 @@ test('older matches come on request, and all of them again after a change', asyn
 
 test('a match opened from the list leads back to the same place without asking again', async () => {
   const list = window.page.locator('.screen-fixed__list');
-  await window.page.locator('.history-row').nth(40).scrollIntoViewIfNeeded();
+  await list.evaluate((element) => element.scrollTo(0, 4000));
+  await window.settled();
   const top = await list.evaluate((element) => element.scrollTop);
-  expect(top).toBeGreaterThan(0);
+  const row = window.page.locator('[aria-posinset="43"]');
+  const before = await row.innerText();
 
   asked.length = 0;
-  await window.page.locator('.history-row button').nth(40).click();
+  await row.getByRole('button').click();
   await window.page.locator('main > :not([hidden]) h1').waitFor();
   await window.page.locator('[data-rail] [data-screen="history"]').click();
-  await window.settled();
+  expect(await row.innerText()).toBe(before);
   expect(await list.evaluate((element) => element.scrollTop)).toBe(top);
   expect(asked).toEqual([]);
 });

@@ -1,7 +1,7 @@
 // A unit, a roster, a match's status and an opponent's tags, drawn the same way on every screen.
 import type { MatchStatus, SideName, UnitRef, UnitSummaryView } from '@orvane/shared';
 import { type ReactNode, useId, useState } from 'react';
-import { formatInteger, formatList } from './formatters.ts';
+import { estimateTextPx, formatInteger, formatList } from './formatters.ts';
 import { matchStatusLabel, monogram, type SideRef, sideSelect, unitLabel } from './labels.ts';
 import { t } from './messages.tsx';
 import { gameText } from './terms.ts';
@@ -52,6 +52,10 @@ function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
   return fielded ? t('match.unit.fielded') : t('match.unit.notFielded');
 }
 
+/** The room for a tile's name and its text size, as in the styles. */
+const NAME_ROOM_PX = 46;
+const NAME_PX = 11;
+
 /** One unit of a roster. */
 export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName }) {
   const levelId = useId();
@@ -71,7 +75,12 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
       {...tipProps({ title: label, meta: [level, state] })}
     >
       <Plate unit={unit} />
-      <span className="unit-tile__name" aria-hidden="true" {...nameMarks(unit)}>
+      <span
+        className="unit-tile__name"
+        data-long={estimateTextPx(label, NAME_PX) > NAME_ROOM_PX || undefined}
+        aria-hidden="true"
+        {...nameMarks(unit)}
+      >
         {label}
       </span>
       <span id={levelId} hidden>

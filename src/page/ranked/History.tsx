@@ -3,9 +3,10 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
+import { Rows } from '../kit/Rows.tsx';
 import { errorMessage, orvane } from '../kit/requests.ts';
 import { GhostRow } from './GhostRow.tsx';
-import { MemoHistoryRow } from './HistoryRow.tsx';
+import { HISTORY_ROW_HEIGHT, MemoHistoryRow } from './HistoryRow.tsx';
 import { type ImportNotice, importOutcome } from './import-outcome.ts';
 import { type StoredMatches, useStoredMatches } from './stored-matches.ts';
 import './History.css';
@@ -68,11 +69,14 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
       )}
       <div className="screen-fixed__list" {...list}>
         {rows.length > 0 ? (
-          <ul>
-            {rows.map((match) => (
-              <MemoHistoryRow key={match.matchId} match={match} now={now} onOpen={onOpen} />
-            ))}
-          </ul>
+          <Rows
+            items={rows}
+            itemKey={({ matchId }) => matchId}
+            height={HISTORY_ROW_HEIGHT}
+            scroller={list.ref}
+          >
+            {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
+          </Rows>
         ) : (
           (hasData || first.loading) && <NoRows empty={hasData} />
         )}

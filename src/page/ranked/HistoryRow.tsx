@@ -24,6 +24,9 @@ import { type TipContent, tipProps } from '../kit/tips.ts';
 import { RosterStrip, StatusBadge, TagChips } from '../kit/units.tsx';
 import './HistoryRow.css';
 
+/** In px, where there is room for everything beside each other. */
+export const HISTORY_ROW_HEIGHT = 99;
+
 export interface HistoryRowProps {
   match: MatchSummaryView;
   /** The present time in milliseconds. */
@@ -46,7 +49,7 @@ export function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const when = timeAgo(match.playedAt, now);
   const placed = selfTeam !== null;
   return (
-    <li className="history-row" data-unplaced={placed ? undefined : ''}>
+    <div className="history-row" data-unplaced={placed ? undefined : ''}>
       <button type="button" aria-label={rowLabel(match, when)} onClick={() => onOpen(match.matchId)}>
         <span className="history-row__when mute small">{when}</span>
         <Player
@@ -76,7 +79,7 @@ export function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           tip={placed ? opponentRatingTip() : null}
         />
       </button>
-    </li>
+    </div>
   );
 }
 

@@ -113,7 +113,9 @@ function Matches({
     <Section title={t('opponents.opponent.matches')}>
       <ul className="opponent-matches">
         {opponent.history.map((match) => (
-          <MemoHistoryRow key={match.matchId} match={match} now={now} onOpen={onOpenMatch} />
+          <li key={match.matchId}>
+            <MemoHistoryRow match={match} now={now} onOpen={onOpenMatch} />
+          </li>
         ))}
       </ul>
     </Section>

@@ -1,11 +1,11 @@
 // Everyone the player has faced in a stored match, with the record against them.
 import type { OpponentSummary } from '@orvane/shared';
-import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, useRef } from 'react';
 import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
 import { playerFacts, recordLabel } from '../kit/labels.ts';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
+import { Rows } from '../kit/Rows.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { tipProps } from '../kit/tips.ts';
 import { TagChips } from '../kit/units.tsx';
@@ -23,6 +23,7 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
   const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
   useIpcEvent('matches:changed', reload);
   const list = useRef<HTMLDivElement>(null);
+  const now = useNow();
   return (
     <div className="screen-fixed">
       <ScreenHeader title={t('common.screen.opponents')}>
@@ -34,48 +35,20 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
           <Empty title={t('opponents.empty.title')}>{t('opponents.empty.body')}</Empty>
         )}
         {data !== null && data.opponents.length > 0 && (
-          <Rows opponents={data.opponents} list={list} onOpen={onOpen} />
+          <Rows
+            items={data.opponents}
+            itemKey={({ pseudonym }) => pseudonym}
+            height={ROW_HEIGHT}
+            scroller={list}
+            className="opponents"
+          >
+            {(opponent) => (
+              <OpponentRow opponent={opponent} lastSeen={timeAgo(opponent.lastSeen, now)} onOpen={onOpen} />
+            )}
+          </Rows>
         )}
       </div>
     </div>
-  );
-}
-
-interface RowsProps extends OpponentsScreenProps {
-  opponents: readonly OpponentSummary[];
-  list: React.RefObject<HTMLDivElement | null>;
-}
-
-/** Years of play meet thousands of players: only the rows near the eye are drawn. */
-function Rows({ opponents, list, onOpen }: RowsProps) {
-  const now = useNow();
-  const rows = useVirtualizer({
-    count: opponents.length,
-    getScrollElement: () => list.current,
-    estimateSize: () => ROW_HEIGHT,
-    getItemKey: (at) => opponents[at]?.pseudonym ?? at,
-    overscan: 8,
-  });
-  return (
-    <ul className="opponents" style={{ height: rows.getTotalSize() }}>
-      {rows.getVirtualItems().map(({ index, key, start }) => {
-        const opponent = opponents[index];
-        return (
-          opponent !== undefined && (
-            <li
-              key={key}
-              ref={rows.measureElement}
-              data-index={index}
-              aria-posinset={index + 1}
-              aria-setsize={opponents.length}
-              style={{ transform: `translateY(${start}px)` }}
-            >
-              <OpponentRow opponent={opponent} lastSeen={timeAgo(opponent.lastSeen, now)} onOpen={onOpen} />
-            </li>
-          )
-        );
-      })}
-    </ul>
   );
 }
 

@@ -1,0 +1,51 @@
+// A list that may hold thousands of rows: only those near the eye are drawn.
+import { observeElementOffset, observeElementRect, useVirtualizer } from '@tanstack/react-virtual';
+import type { ReactNode, RefObject } from 'react';
+
+export interface RowsProps<Item> {
+  items: readonly Item[];
+  itemKey(item: Item): string;
+  /** How high a row is as a rule, in px; each is measured once it is drawn. */
+  height: number;
+  /** What scrolls: the list stands at its top. */
+  scroller: RefObject<HTMLElement | null>;
+  className?: string;
+  children(item: Item): ReactNode;
+}
+
+export function Rows<Item>({ items, itemKey, height, scroller, className, children }: RowsProps<Item>) {
+  const view = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => height,
+    getItemKey: (at) => itemKey(items[at]!),
+    overscan: 5,
+    // While its screen is hidden nothing has a size. What is known stays, so that the list comes back as it was.
+    observeElementRect: (instance, report) =>
+      observeElementRect(instance, (rect) => rect.height > 0 && report(rect)),
+    observeElementOffset: (instance, report) =>
+      observeElementOffset(instance, (...offset) => scroller.current?.checkVisibility() && report(...offset)),
+    measureElement: (row, _, instance) =>
+      row.checkVisibility()
+        ? row.getBoundingClientRect().height
+        : (instance.measurementsCache[instance.indexFromElement(row)]?.size ?? height),
+  });
+  const drawn = view.getVirtualItems();
+  const above = drawn[0]?.start ?? 0;
+  const below = view.getTotalSize() - (drawn.at(-1)?.end ?? 0);
+  return (
+    <ul className={className} style={{ paddingBlock: `${above}px ${below}px` }}>
+      {drawn.map(({ index, key }) => (
+        <li
+          key={key}
+          ref={view.measureElement}
+          data-index={index}
+          aria-posinset={index + 1}
+          aria-setsize={items.length}
+        >
+          {children(items[index]!)}
+        </li>
+      ))}
+    </ul>
+  );
+}
