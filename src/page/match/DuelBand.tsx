@@ -45,7 +45,10 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
       <span className="mute small" {...(!owner.placed && tipProps(unplaced))}>
         {t('match.side.name', sideSelect(owner))}
       </span>
-      <span className="duel__name side" data-verbatim={player.displayName === null ? undefined : ''}>
+      <span
+        className={`duel__name ${player.displayName === null ? 'mute' : 'side'}`}
+        data-verbatim={player.displayName === null ? undefined : ''}
+      >
         {player.displayName ?? t('match.player.noName')}
       </span>
       <span className="mute" data-verbatim="">
