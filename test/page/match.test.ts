@@ -1,0 +1,315 @@
+// The match screen in a real browser: every figure against what was really played, and what it says of all that is not known.
+import { createCatalog } from '@orvane/catalog';
+import type { BuildComparison, MatchDetailView, UnitDetail } from '@orvane/shared';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import type { PlayedMatch, PlayedSide } from '../../tools/traffic/index.ts';
+import { accessibilityFaults } from './accessibility.ts';
+import { type RecordedSeason, recordSeason } from './recorded-season.ts';
+
+const MATCHES = 20;
+const CARD = '.unit-card > summary';
+
+const sample = sampleAnswers();
+const catalog = createCatalog();
+let season: RecordedSeason;
+let browser: Browser;
+let window: OpenedPage;
+const complaints: string[] = [];
+const asked: string[] = [];
+/** What the page is told in place of the stored match. */
+let told: (match: MatchDetailView) => MatchDetailView | null;
+let compared: (answer: BuildComparison) => BuildComparison;
+
+beforeAll(async () => {
+  season = await recordSeason(MATCHES);
+  const { source } = season.record;
+  browser = await startBrowser();
+  window = await openPage(browser, {
+    answer: async (channel, request) => {
+      asked.push(channel);
+      if (channel === 'matches.list') return source.listMatches(request as never);
+      if (channel === 'matches.get') return told(source.getMatch((request as { matchId: string }).matchId)!);
+      if (channel === 'matches.compareBuild') return compared(await source.compareBuild(request as never));
+      return sample.answer(channel, request as never);
+    },
+  });
+  window.page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
+  await window.page.locator('.history-row').first().waitFor();
+}, 120_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+  await season.close();
+});
+beforeEach(() => {
+  told = (match) => match;
+  compared = (answer) => answer;
+});
+
+async function openMatch(at: number): Promise<void> {
+  const { page } = window;
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.locator('.history-row button').nth(at).click();
+  await page.locator('.match, main > :not([hidden]) .notice').first().waitFor();
+  await window.settled();
+}
+
+/** Runs in the page: opens every disclosure of what is selected but the ledgers, and those that appear in them. */
+async function openAll(selector: string): Promise<void> {
+  const closed = () =>
+    document.querySelectorAll<HTMLDetailsElement>(`${selector} details:not([open], [data-ledger])`);
+  while (closed().length > 0) {
+    for (const fold of closed()) fold.open = true;
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  }
+}
+
+/** What the page shows of a match; a figure as the game counts it, 6.97% as 697. */
+function readPage() {
+  const texts = (root: ParentNode, selector: string) =>
+    [...root.querySelectorAll(selector)].map((element) => element.textContent.trim());
+  const figures = (root: ParentNode, selector: string) =>
+    texts(root, selector).map((text) =>
+      Math.round(Number(text.replace(/[,%]/g, '')) * (text.endsWith('%') ? 100 : 1)),
+    );
+  const label = (root: ParentNode, selector: string) =>
+    root.querySelector(selector)?.getAttribute('aria-label') ?? null;
+  return {
+    verdict: texts(document, '.duel__verdict')[0],
+    change: texts(document, '.duel__change')[0],
+    ratings: texts(document, '.duel__player > :last-child'),
+    names: texts(document, '.duel__name'),
+    picks: [...document.querySelectorAll('.picks')].map((lane) => figures(lane, '.picks__number')),
+    units: [...document.querySelectorAll('.unit-card')].map((card) => ({
+      name: texts(card, '.unit-face__name > :first-child')[0],
+      limitBreak: label(card, '.stars'),
+      sigil: label(card, '.sigil'),
+      skills: figures(card, '.skill-tile b'),
+      gear: [...card.querySelectorAll('.gear__pieces > li')].map((piece) =>
+        figures(piece, '.stat-row__value'),
+      ),
+      potentials: texts(card, '.potential__head > :nth-child(2)'),
+      journey: figures(card, '.journey__value'),
+    })),
+  };
+}
+
+function playedUnits({ units }: PlayedSide) {
+  return units.map(({ templateId, build }) => {
+    const { limitBreak, sigil, skillLevels, gear, potentials, journey } = build;
+    const [, basic, special, hyper, passive] = skillLevels;
+    return {
+      name: expect.stringContaining(catalog.unit(templateId)!.displayName),
+      limitBreak: `limit break ${limitBreak} of 3`,
+      sigil: sigil === 0 ? null : `stellar sigil ${sigil >= 7 ? 'MAX' : sigil}`,
+      skills: [passive, basic, special, hyper],
+      gear: gear.map(({ main, subs }) => [main, ...subs].map(({ raw }) => raw)),
+      potentials: potentials.filter(({ level }) => level > 0).map(({ level }) => `Lv ${level}`),
+      journey,
+    };
+  });
+}
+
+function whatWasPlayed(match: PlayedMatch) {
+  const { selfTeam, winner, ratingBefore, ratingAfter, sides, firstPick } = match;
+  const foeTeam = selfTeam === 'Ateam' ? 'Bteam' : 'Ateam';
+  const [own, foe] = [sides[selfTeam], sides[foeTeam]];
+  const change = ratingAfter - ratingBefore;
+  const [first, second] = [
+    [1, 4, 5, 8, 9],
+    [2, 3, 6, 7, 10],
+  ] as const;
+  return {
+    verdict: winner === selfTeam ? 'Victory' : 'Defeat',
+    change: change < 0 ? `−${-change}` : `+${change}`,
+    ratings: [
+      `${ratingBefore} → ${ratingAfter}Star Link ${own.starLink}`,
+      `${foe.rating}Star Link ${foe.starLink}`,
+    ],
+    names: [own.name, foe.name],
+    picks: firstPick === selfTeam ? [first, second.toReversed()] : [second, first.toReversed()],
+    units: [...playedUnits(own), ...playedUnits(foe)],
+  };
+}
+
+/** The figures need no pictures, which are most of the work to draw them. */
+function withoutPictures(match: MatchDetailView): MatchDetailView {
+  const bare = (_: string, value: unknown) =>
+    typeof value === 'string' && value.startsWith('orvane-asset:') ? null : value;
+  return JSON.parse(JSON.stringify(match, bare));
+}
+
+test('every figure of twenty captured matches is what was played', async () => {
+  told = withoutPictures;
+  const { matches } = season.record.source.listMatches({});
+  expect(matches).toHaveLength(MATCHES);
+  for (const [at, { matchId }] of matches.entries()) {
+    await openMatch(at);
+    await window.page.evaluate(openAll, '.match');
+    const played = season.played.find((match) => String(match.matchId) === matchId)!;
+    expect(await window.page.evaluate(readPage)).toEqual(whatWasPlayed(played));
+  }
+  expect(complaints).toEqual([]);
+}, 120_000);
+
+test('a card opens from the keyboard, over both columns, and makes room for the one beside it', async () => {
+  const { page } = window;
+  await openMatch(0);
+  const width = () =>
+    page
+      .locator('.unit-card__frame')
+      .first()
+      .evaluate((frame) => frame.clientWidth);
+  await page.locator(CARD).first().focus();
+  await page.keyboard.press('Enter');
+  await page.getByText('How ATK is built').click();
+  const alone = await width();
+  await page.locator(CARD).nth(4).click();
+  expect(await width()).toBeLessThan(alone / 1.9);
+  expect(await page.locator('.ledger').first().isVisible()).toBe(true);
+  await page.locator(CARD).first().press('Space');
+  expect(await page.locator('.unit-card[open]').count()).toBe(1);
+});
+
+test('a change reloads the match only when it is named, and a match that is gone says so', async () => {
+  const { matchId } = season.record.source.listMatches({}).matches[0]!;
+  await openMatch(0);
+  const loads = async (matchIds: string[], reason: 'updated' | 'reset') => {
+    asked.length = 0;
+    await window.push('matches:changed', { reason, matchIds });
+    await window.settled();
+    return asked.filter((channel) => channel === 'matches.get').length;
+  };
+  expect([
+    await loads(['1'], 'updated'),
+    await loads([matchId], 'updated'),
+    await loads([], 'reset'),
+  ]).toEqual([0, 1, 1]);
+  told = () => null;
+  await loads([matchId], 'updated');
+  await window.page.getByText(`No match with id ${matchId} is in the store any more.`).waitFor();
+  told = () => {
+    throw new Error('the disk is full');
+  };
+  await loads([matchId], 'updated');
+  await window.page.getByText('The match could not be loaded: the disk is full').waitFor();
+});
+
+test('a build is laid beside another one, and what differs is counted and marked', async () => {
+  const { page } = window;
+  await openMatch(0);
+  await page.locator(CARD).first().click();
+  const compare = async () => {
+    await page.getByRole('button', { name: 'Compare build' }).click();
+    await page.locator('.comparison').waitFor();
+    return {
+      headline: await page.locator('.compare > p').innerText(),
+      marked: await page.locator('.comparison tr[data-differs]').count(),
+    };
+  };
+  expect(await compare()).toEqual({
+    headline: 'The two builds are the same in every row shown.',
+    marked: 0,
+  });
+
+  await page.getByRole('button', { name: 'Close comparison' }).click();
+  const { matchId } = season.record.source.listMatches({}).matches[0]!;
+  const [, other] = season.record.source.getMatch(matchId)!.sides.self.units;
+  compared = (answer) => ({
+    ...answer,
+    other: other!,
+    source: { kind: 'same-match', matchId, playedAt: null, side: 'opponent', displayName: null },
+  });
+  const { headline, marked } = await compare();
+  expect([headline, marked > 10]).toEqual([`${marked} rows differ, marked.`, true]);
+  expect(await page.locator('.comparison thead').innerText()).toContain("The opponent's build in this match");
+});
+
+/** The match as a capture leaves it that saw next to nothing, in a build that knows none of its units. */
+function barelySeen(match: MatchDetailView): MatchDetailView {
+  const unit = (seen: UnitDetail): UnitDetail => ({
+    ...seen,
+    ...{ name: null, title: null, class: null, element: null, isLeader: null },
+    ...{ level: 0, levelObserved: false, limitBreak: null, sigil: null, resonance: null, favor: null },
+    ...{ portrait: null, portraitMedium: null, portraitLarge: null, skills: [], skillLevels: [0, 0] },
+    equipment: seen.equipment.slice(0, 2).map((piece) => ({
+      ...piece,
+      ...{ slot: null, name: null, level: null, set: null, icon: null, grade: null, tier: null },
+      mainStat: null,
+      substats: [{ statId: null, stat: null, value: null, valueRaw: null, icon: null }],
+    })),
+    gearDamage: { unit: null, pieces: [], unavailable: null, skills: 0 },
+    sheet: {
+      ...seen.sheet,
+      ...{ held: true, figures: null, ledgers: null, holds: [], potentialsState: 'not-captured' },
+      journey: seen.sheet.journey.map((row) => ({ ...row, value: null, fraction: null })),
+    },
+  });
+  const nobody = { displayName: null, guild: null, region: null, starLinkLevel: null, firstPick: null };
+  const { self, opponent } = match.sides;
+  return {
+    ...match,
+    ...{ status: 'held', selfTeam: null, selfWon: null, winnerTeam: null, surrendered: null, playedAt: null },
+    ...{ selfRating: null, opponentRating: null, ratingDelta: null, battleEndReason: null },
+    ...{ holds: ['no such hold'], holdInfo: [{ source: 'unknown' }], issues: [] },
+    self: { ...match.self, ...nobody },
+    opponent: { ...match.opponent, ...nobody },
+    sides: {
+      self: {
+        ...self,
+        ...nobody,
+        preBan: null,
+        breakSkill: null,
+        units: [...self.units, self.units[0]!].map(unit),
+      },
+      opponent: { ...opponent, ...nobody, preBan: null, breakSkill: null, roster: [], units: [] },
+    },
+    rotation: { weekOf: null, entries: null },
+    timing: { startedAt: null, battleStartedAt: null, endedAt: null, closedAt: null },
+    capture: { ...match.capture, endTransport: null, evidencePath: null },
+  };
+}
+
+test('what was not captured says so, and none of it is shown as 0', async () => {
+  told = barelySeen;
+  await openMatch(0);
+  const { page } = window;
+  await page.evaluate(openAll, '.match');
+  const text = await page.locator('.match').innerText();
+  expect(text.match(/(?<![\d.,#/])0(?![\d.,/])|NaN|undefined|null|Infinity/g)).toBeNull();
+  for (const words of [
+    'time unknown',
+    'Result unknown',
+    'name not captured',
+    'first pick not observed',
+    'roster not captured',
+    'Break Skill not recorded',
+    'No fielded units were decoded for this side.',
+    'limit break not captured',
+    'Skill levels not captured.',
+    'main stat not captured',
+    'The potential list was not captured',
+    'no such hold',
+  ])
+    expect(text).toContain(words);
+  expect(await page.locator('.unit-card').count()).toBe(5);
+  expect(await page.locator('.duel [data-side], .builds [data-side]').count()).toBe(0);
+  expect(complaints).toEqual([]);
+});
+
+test('neither a full match nor a barely seen one has an accessibility fault', async () => {
+  const { page } = window;
+  await openMatch(0);
+  await page.locator(CARD).first().click();
+  await page.evaluate(openAll, '.unit-card[open]');
+  await page.getByText('How ATK is built').click();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.emulateMedia({ colorScheme: 'light' });
+  expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
+  told = barelySeen;
+  await openMatch(0);
+  expect(await accessibilityFaults(page)).toEqual([]);
+});

@@ -1,0 +1,43 @@
+// A player's record as it comes to be: played, captured, read and stored.
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createCatalog } from '@orvane/catalog';
+import { openPlayerRecord, type PlayerRecord } from '../../src/main/app/player-record.ts';
+import { runtimeFacts } from '../../src/main/app/runtime.ts';
+import { createCatalogView } from '../../src/main/catalog/view.ts';
+import { captureBytes, type PlayedMatch, playSeason } from '../../tools/traffic/index.ts';
+
+export interface RecordedSeason {
+  record: PlayerRecord;
+  /** What really happened, whatever the capture saw of it. */
+  played: PlayedMatch[];
+  close(): Promise<void>;
+}
+
+export async function recordSeason(matches: number): Promise<RecordedSeason> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-season-'));
+  const record = openPlayerRecord({
+    launch: { locale: null, captureAllowed: false },
+    dataDir,
+    view: createCatalogView(createCatalog()),
+    runtime: runtimeFacts(() => null),
+    systemLanguages: ['en-US'],
+  });
+  const played: PlayedMatch[] = [];
+  const file = join(dataDir, 'evening.pcapng');
+  for (const evening of playSeason({ matches })) {
+    writeFileSync(file, captureBytes(evening));
+    await record.source.importPcapng(file);
+    played.push(...evening.matches);
+  }
+  return {
+    record,
+    played,
+    async close() {
+      for (const group of [record.closing.together, record.closing.inTurn])
+        for (const end of Object.values(group)) await end();
+      rmSync(dataDir, { recursive: true });
+    },
+  };
+}
