@@ -67,6 +67,11 @@ export class Application {
     void this.#window?.bringForward();
   }
 
+  /** For when everything is closed and the data directory is free: the installer may start the next version. */
+  installUpdate(): void {
+    this.#services?.installUpdate();
+  }
+
   /** Resolves once everything is closed. */
   async run(): Promise<ApplicationEnd> {
     const stopHearing = this.#options.shell.onEnding((ending) => {
@@ -136,6 +141,7 @@ export class Application {
       onLocale: (state) => this.#speak(state),
       onReady: () => this.#smoke?.pageReady(),
       isEnding: () => this.#isEnding,
+      quit: () => this.#finish({ code: 0, failure: null }),
       log: logToTerminal,
     });
     this.#services = services;

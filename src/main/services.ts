@@ -1,9 +1,9 @@
 // Everything behind the window: the data, the controllers, the answers to the page and what begins by itself.
+import { join } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import { coded, ENGLISH_STATE, type LocaleState, type Settings, type SettingsPatch } from '@orvane/shared';
+import { ENGLISH_STATE, type LocaleState, type Settings, type SettingsPatch } from '@orvane/shared';
 import {
   type CatalogPackController,
-  disabledUpdater,
   type UpdaterController,
   type UploadController,
   unavailablePacks,
@@ -24,7 +24,11 @@ import { confirmSharing, confirmUpdateStep } from './settings/questions.ts';
 import { createSettingsSaver } from './settings/save.ts';
 import { createUpload } from './share/create-upload.ts';
 import type { AnswerRequest, AppWindow, Serve } from './shell/shell.ts';
+import { createUpdateClient } from './updates/client.ts';
+import { createUpdater } from './updates/controller.ts';
 
+/** In the data directory. */
+const UPDATES_FOLDER = 'updates';
 const UPDATE_CHECK_AFTER_MS = 10_000;
 const PACK_CHECK_AFTER_MS = 20_000;
 
@@ -41,6 +45,8 @@ export interface ServicesHost {
   /** The page shows its first list. */
   onReady(): void;
   isEnding(): boolean;
+  /** Ends the application as the player does. */
+  quit(): void;
   /** For what has no log file. */
   log: Log;
   release: ReleaseSource;
@@ -53,6 +59,8 @@ export interface Services {
   /** Stores at once what a capture holds. */
   flush(): void;
   closing: Closing;
+  /** Starts the installer of a newer version, if one waits: the last thing that the application does. */
+  installUpdate(): void;
 }
 
 interface Parts extends OpenedData {
@@ -62,15 +70,23 @@ interface Parts extends OpenedData {
 }
 
 export function openServices(host: ServicesHost): Services {
-  const { launch, packaged, runtime, dataDir, release } = host;
+  const { launch, packaged, runtime, dataDir, release, window } = host;
   const { version } = runtime;
   const { problem, ...gameData } = activateGameData({ dataDir, version, trustedKeys: release.trustedKeys });
   const data = openData({ ...host, gameData: gameData.sources });
   if (problem !== null) data.log('warn', 'pack.ignored', { error: problem });
-  const updatesOff = coded(packaged ? 'updater.disabled.build' : 'updater.disabled.development');
   const parts: Parts = {
     ...data,
-    updater: disabledUpdater(updatesOff, version),
+    updater: createUpdater({
+      packaged,
+      version,
+      release,
+      client: createUpdateClient(join(dataDir, UPDATES_FOLDER)),
+      chosenFeed: () => data.source.getSettings().updateFeedUrl,
+      agree: async (question) => confirmUpdateStep(await window, question),
+      quit: () => host.quit(),
+      log: data.log,
+    }),
     packs: launch.captureAllowed
       ? createPackController({ dataDir, gameData, version, release, log: data.log })
       : unavailablePacks(gameData.inUse),
@@ -84,7 +100,14 @@ export function openServices(host: ServicesHost): Services {
   host.onLocale(localeOf(parts));
   forwardEvents(host, parts);
   beginWork(host, parts);
-  return { answer: answerOver(host, parts), icons, log, flush, closing };
+  return {
+    answer: answerOver(host, parts),
+    icons,
+    log,
+    flush,
+    closing,
+    installUpdate: parts.updater.installOnQuit,
+  };
 }
 
 function localeOf({ source, log }: Parts): LocaleState {

@@ -49,6 +49,7 @@ export async function start({
   }
   const { code, failure } = await application.run();
   claim.release();
+  if (code === 0) application.installUpdate();
   if (failure !== null) await tell(shell, launch, failure);
   return code;
 }

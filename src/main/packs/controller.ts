@@ -15,9 +15,9 @@ import {
 } from '@orvane/catalog';
 import { type CatalogPackStatus, CodedError, type CodedMessage, coded } from '@orvane/shared';
 import { type CatalogPackController, unavailablePacks } from '../app/controllers.ts';
+import { fetchSmallFile } from '../app/downloads.ts';
 import { PublishedStatus } from '../app/published-status.ts';
 import type { ReleaseSource } from '../app/release-source.ts';
-import { fetchSmallFile } from '../app/small-file.ts';
 import { errorMessage } from '../capture/errors.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf, type GameData } from './game-data.ts';

@@ -1,0 +1,99 @@
+// Reads the update feed, downloads an installer and starts it. An installer gets its name only when it is the signed one.
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
+import { CodedError, coded } from '@orvane/shared';
+import { request, smallFile } from '../app/downloads.ts';
+import { feedFile, MAX_FEED_BYTES } from './feed.ts';
+
+const MAX_REDIRECTS = 5;
+
+export interface UpdateClient {
+  /** What the feed offers. Nothing vouches for it yet. */
+  check(feed: string): Promise<LatestRelease>;
+  /** Answers where the installer lies. */
+  download(feed: string, release: LatestRelease, onProgress: (bytes: number) => void): Promise<string>;
+  install(installer: string): void;
+}
+
+export function createUpdateClient(folder: string): UpdateClient {
+  return {
+    async check(feed) {
+      const { status, bytes } = await smallFile(
+        await requestThrough(feedFile(feed, UPDATE_FEED_FILE)),
+        MAX_FEED_BYTES,
+      );
+      if (status !== 200) throw new Error(`the feed answered ${status} when asked for ${UPDATE_FEED_FILE}`);
+      const release = bytes && parseLatestYml(new TextDecoder().decode(bytes));
+      if (!release) throw new Error(`the feed's ${UPDATE_FEED_FILE} is not in the form of a release`);
+      return release;
+    },
+    async download(feed, release, onProgress) {
+      await rm(folder, { recursive: true, force: true });
+      await mkdir(folder, { recursive: true });
+      const partial = join(folder, `${release.file}.part`);
+      const { status, body } = await requestThrough(feedFile(feed, release.file));
+      if (status !== 200 || body === null) {
+        await body?.cancel();
+        throw new Error(`the feed answered ${status} when asked for ${release.file}`);
+      }
+      try {
+        await writeInstaller(partial, body, release, onProgress);
+      } catch (error) {
+        await rm(partial, { force: true });
+        throw error;
+      }
+      const installer = join(folder, release.file);
+      await rename(partial, installer);
+      return installer;
+    },
+    install(installer) {
+      spawn(installer, { detached: true, stdio: 'ignore' }).unref();
+    },
+  };
+}
+
+async function writeInstaller(
+  path: string,
+  body: AsyncIterable<Uint8Array>,
+  { file, size, sha512 }: LatestRelease,
+  onProgress: (bytes: number) => void,
+): Promise<void> {
+  const hash = createHash('sha512');
+  let written = 0;
+  await using output = await open(path, 'w');
+  for await (const part of body) {
+    written += part.length;
+    if (written > size) break;
+    hash.update(part);
+    await output.appendFile(part);
+    onProgress(written);
+  }
+  if (written !== size || hash.digest('base64') !== sha512) {
+    throw new Error(`${file} as downloaded is not the installer that was signed`);
+  }
+  await output.sync();
+}
+
+/** Follows redirects as long as they lead to https addresses. */
+async function requestThrough(address: string): Promise<Response> {
+  let target = address;
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await request(target);
+    const location = response.headers.get('location');
+    if (response.status < 300 || response.status >= 400 || location === null) return response;
+    await response.body?.cancel();
+    target = secureTarget(location, target);
+  }
+  throw new Error('the feed redirects without end');
+}
+
+function secureTarget(location: string, from: string): string {
+  const url = URL.parse(location, from);
+  if (url === null) throw new CodedError(coded('updater.redirect.unreadable'));
+  if (url.protocol === 'https:') return url.href;
+  const address = `${url.protocol}//${url.host}${url.pathname}`;
+  throw new CodedError(coded('updater.redirect', { address }));
+}

@@ -1,0 +1,174 @@
+// Looks for a newer version of the application, downloads it when the player agrees, and has it installed at the end.
+import { compareAppVersions } from '@orvane/catalog';
+import type { LatestRelease } from '@orvane/share';
+import { CodedError, type CodedMessage, coded, type UpdaterStatus } from '@orvane/shared';
+import { disabledUpdater, type UpdaterController } from '../app/controllers.ts';
+import { PublishedStatus } from '../app/published-status.ts';
+import type { ReleaseSource } from '../app/release-source.ts';
+import { errorMessage } from '../capture/errors.ts';
+import type { Log } from '../log/json-lines.ts';
+import { isFeedAddress } from '../settings/feed-address.ts';
+import type { UpdateQuestion } from '../words.ts';
+import type { UpdateClient } from './client.ts';
+import { feedProblem } from './feed.ts';
+
+const MAX_DETAIL = 300;
+
+export interface UpdaterOptions {
+  client: UpdateClient;
+  release: Pick<ReleaseSource, 'updateFeed' | 'trustedKeys'>;
+  version: string;
+  /** The feed of the settings, read at each check. */
+  chosenFeed: () => string | null;
+  agree: (question: UpdateQuestion) => Promise<boolean>;
+  /** Ends the application, which starts the installer as the last thing. */
+  quit: () => void;
+  log: Log;
+}
+
+/** Installers are made for Windows; and without a release key nothing that a feed offers could be trusted. */
+export function createUpdater(
+  options: UpdaterOptions & { packaged: boolean; platform?: NodeJS.Platform },
+): UpdaterController {
+  const { packaged, platform = process.platform, release, version } = options;
+  if (!packaged) return disabledUpdater(coded('updater.disabled.development'), version);
+  const isAble = platform === 'win32' && release.trustedKeys.length > 0;
+  return isAble ? new Updater(options) : disabledUpdater(coded('updater.disabled.build'), version);
+}
+
+interface Offer {
+  feed: string;
+  release: LatestRelease;
+}
+
+class Updater implements UpdaterController {
+  readonly #options: UpdaterOptions;
+  readonly #status: PublishedStatus<UpdaterStatus>;
+  readonly status: UpdaterController['status'];
+  readonly subscribe: UpdaterController['subscribe'];
+  #offer: Offer | null = null;
+  #installer: { path: string; version: string } | null = null;
+  #isAsking = false;
+
+  constructor(options: UpdaterOptions) {
+    this.#options = options;
+    this.#status = new PublishedStatus<UpdaterStatus>({
+      state: 'idle',
+      reason: null,
+      feedUrl: null,
+      feedSource: null,
+      buildFeedUrl: options.release.updateFeed,
+      currentVersion: options.version,
+      available: null,
+      progress: null,
+      lastCheckedAt: null,
+      error: null,
+    });
+    this.status = this.#status.current;
+    this.subscribe = this.#status.subscribe;
+  }
+
+  async check(trigger: 'manual' | 'launch'): Promise<UpdaterStatus> {
+    const { state } = this.status();
+    if (state === 'checking' || state === 'downloading') return this.status();
+    const { release, chosenFeed } = this.#options;
+    const chosen = chosenFeed();
+    const feedUrl = chosen ?? release.updateFeed;
+    const clean = { reason: null, available: null, progress: null, error: null };
+    if (feedUrl === null) {
+      const reason = coded('updater.noFeed');
+      return this.#status.change({ ...clean, state: 'no-feed', reason, feedUrl, feedSource: null });
+    }
+    const feedSource = chosen === null ? 'build' : 'settings';
+    this.#status.change({ ...clean, state: 'checking', feedUrl, feedSource });
+    const outcome = await this.#look(feedUrl);
+    this.#status.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
+    return trigger === 'launch' && outcome.state === 'available' ? this.#download() : this.status();
+  }
+
+  async download(): Promise<UpdaterStatus> {
+    if (this.status().state !== 'available' || !(await this.#agrees('download'))) return this.status();
+    return this.#download();
+  }
+
+  async install(): Promise<UpdaterStatus> {
+    if (this.status().state === 'downloaded' && (await this.#agrees('install'))) this.#options.quit();
+    return this.status();
+  }
+
+  readonly installOnQuit = (): void => {
+    if (this.#installer !== null) this.#options.client.install(this.#installer.path);
+  };
+
+  dispose(): void {
+    this.#status.dispose();
+  }
+
+  async #look(feed: string): Promise<Pick<UpdaterStatus, 'state'> & Partial<UpdaterStatus>> {
+    const { client, version, release: source } = this.#options;
+    this.#offer = null;
+    if (!isFeedAddress(feed)) {
+      return this.#failed(coded('updater.feedRefused', { detail: coded('updater.feed.address') }));
+    }
+    try {
+      const release = await client.check(feed);
+      if (compareAppVersions(release.version, version) !== 1) return { state: 'up-to-date' };
+      const problem = await feedProblem(feed, release, source.trustedKeys);
+      if (problem !== null) {
+        return this.#failed(coded('updater.refused', { version: release.version, problem }));
+      }
+      this.#offer = { feed, release };
+      const available = { version: release.version, releaseDate: release.releaseDate, notes: null };
+      const isHere = this.#installer?.version === release.version;
+      return { state: isHere ? 'downloaded' : 'available', available };
+    } catch (error) {
+      return this.#failed(failure('updater.check.failed', error));
+    }
+  }
+
+  async #download(): Promise<UpdaterStatus> {
+    const offer = this.#offer;
+    // The player may have looked again while the question stood there.
+    if (offer === null || this.status().state !== 'available') return this.status();
+    const { feed, release } = offer;
+    this.#installer = null;
+    this.#status.change({ state: 'downloading', progress: { percent: 0, transferred: 0, total: 0 } });
+    const total = release.size;
+    const onProgress = (transferred: number) => {
+      const percent = Math.floor((100 * transferred) / total);
+      if (percent === this.status().progress?.percent) return;
+      this.#status.change({ progress: { percent, transferred, total } });
+    };
+    try {
+      const path = await this.#options.client.download(feed, release, onProgress);
+      this.#installer = { path, version: release.version };
+      return this.#status.change({ state: 'downloaded', progress: null });
+    } catch (error) {
+      return this.#status.change(this.#failed(failure('updater.download.failed', error)));
+    }
+  }
+
+  /** One question at a time. */
+  async #agrees(step: 'download' | 'install'): Promise<boolean> {
+    const { feedUrl, available } = this.status();
+    if (this.#isAsking || feedUrl === null) return false;
+    this.#isAsking = true;
+    try {
+      return await this.#options.agree({ step, feedUrl, version: available?.version ?? '?' });
+    } finally {
+      this.#isAsking = false;
+    }
+  }
+
+  #failed(error: CodedMessage): Pick<UpdaterStatus, 'state' | 'error' | 'progress'> {
+    this.#options.log('warn', 'updater.failed', { error: error.text });
+    return { state: 'error', error, progress: null };
+  }
+}
+
+function failure(code: 'updater.check.failed' | 'updater.download.failed', error: unknown): CodedMessage {
+  if (error instanceof CodedError) return coded(code, { detail: error.coded });
+  const [line = ''] = errorMessage(error).split('\n', 1);
+  if (line === '') return coded('updater.failedUnsaid');
+  return coded(code, { detail: line.length > MAX_DETAIL ? `${line.slice(0, MAX_DETAIL - 3)}...` : line });
+}

@@ -1,0 +1,79 @@
+// Reads the update feed again, to see whether a release key vouches for what the updater has found in it.
+import { isDeepStrictEqual } from 'node:util';
+import {
+  type LatestRelease,
+  parseLatestYml,
+  type ReleaseVerification,
+  UPDATE_FEED_FILE,
+  verifyRelease,
+} from '@orvane/share';
+import { type CodedMessage, coded } from '@orvane/shared';
+import { fetchSmallFile } from '../app/downloads.ts';
+import { errorMessage } from '../capture/errors.ts';
+
+export const MAX_FEED_BYTES = 64 * 1024;
+const SIGNATURE_FILE = `${UPDATE_FEED_FILE}.sig`;
+
+/** A feed is the folder of its files; an address that names the feed's file means the folder around it. */
+export function feedFile(feed: string, name: string): string {
+  const folder = feed.endsWith(`/${UPDATE_FEED_FILE}`) ? feed.slice(0, -UPDATE_FEED_FILE.length) : feed;
+  return `${folder.replace(/\/+$/, '')}/${name}`;
+}
+
+/** Why the offered release is not to be trusted; null when a trusted key has signed it. */
+export async function feedProblem(
+  feed: string,
+  offered: LatestRelease,
+  trustedKeys: readonly string[],
+): Promise<CodedMessage | null> {
+  const fetched = await fetchBoth(feed);
+  if ('problem' in fetched) return fetched.problem;
+  const { release, signature } = fetched;
+  try {
+    const expected = { purpose: 'update-feed', file: UPDATE_FEED_FILE, trustedKeys } as const;
+    const verified = verifyRelease(signature, release, expected);
+    if (!verified.ok) return signatureProblem(verified);
+    const signed = parseLatestYml(new TextDecoder('utf-8', { fatal: true }).decode(release));
+    if (signed === null) return coded('updater.feed.bad-form', { file: UPDATE_FEED_FILE });
+    return isDeepStrictEqual(signed, offered)
+      ? null
+      : coded('updater.feed.mismatch', { file: UPDATE_FEED_FILE });
+  } catch (error) {
+    return coded('updater.feed.check-failed', { detail: errorMessage(error) });
+  }
+}
+
+type SignedFeed = Record<'release' | 'signature', Uint8Array>;
+
+async function fetchBoth(feed: string): Promise<SignedFeed | { problem: CodedMessage }> {
+  const names = [UPDATE_FEED_FILE, SIGNATURE_FILE];
+  let files: Awaited<ReturnType<typeof fetchSmallFile>>[];
+  try {
+    files = await Promise.all(names.map((name) => fetchSmallFile(feedFile(feed, name), MAX_FEED_BYTES)));
+  } catch (error) {
+    return { problem: coded('updater.feed.unreachable', { detail: errorMessage(error) }) };
+  }
+  const [release, signature] = files.map(({ bytes }) => bytes);
+  if (release && signature) return { release, signature };
+  const at = files.findIndex(({ bytes }) => bytes === null);
+  return { problem: fileProblem(names[at]!, files[at]!.status) };
+}
+
+/** Of a file that came with another status than it should, or with too many bytes. */
+function fileProblem(file: string, code: number): CodedMessage {
+  const status = String(code);
+  if (code === 200) return coded('updater.feed.too-large', { file, cap: '64 KiB' });
+  if (code >= 300 && code < 400) return coded('updater.feed.redirect', { file, status });
+  if (file === UPDATE_FEED_FILE) return coded('updater.feed.unreadable', { file, status });
+  return code === 404
+    ? coded('updater.feed.unsigned', { file })
+    : coded('updater.feed.signature-unreadable', { status });
+}
+
+/** A feed may be read while it is being replaced: then its new signature stands beside the old file. */
+function signatureProblem({ codes, errors }: ReleaseVerification): CodedMessage {
+  const file = UPDATE_FEED_FILE;
+  return codes.length === 1 && codes[0] === 'digest'
+    ? coded('updater.feed.torn', { file })
+    : coded('updater.feed.not-signed', { file, detail: errors[0]! });
+}

@@ -1,0 +1,173 @@
+// An update on its way: published, signed, served on this computer, downloaded, and started when the application ends.
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { generateShareKeypair } from '@orvane/share';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { publishUpdate } from '../../../tools/release/publish-update.ts';
+import { type ReleaseHost, serveReleases } from '../../../tools/release/test-host.ts';
+import type { UpdateQuestion } from '../words.ts';
+import { createUpdateClient } from './client.ts';
+import { createUpdater } from './controller.ts';
+
+const VERSION = '1.4.0';
+const INSTALLER = 'Orvane-Setup-1.5.0.exe';
+const keypair = generateShareKeypair();
+
+let top: string;
+let host: ReleaseHost;
+
+beforeEach(async () => {
+  top = mkdtempSync(join(tmpdir(), 'orvane-updates-'));
+  host = await serveReleases(join(top, 'host'));
+});
+afterEach(async () => {
+  await host.close();
+  rmSync(top, { recursive: true, force: true });
+});
+
+function publish(version: string, signedBy = keypair): void {
+  const installer = join(top, 'installer');
+  writeFileSync(installer, `a program ${version} `.repeat(20_000));
+  publishUpdate(host.folder, { version, installer, keypair: signedBy });
+}
+
+function opened({ feed = host.origin as string | null, packaged = true } = {}) {
+  const asked: UpdateQuestion[] = [];
+  const answers: boolean[] = [];
+  const ends: string[] = [];
+  const updater = createUpdater({
+    packaged,
+    platform: 'win32',
+    version: VERSION,
+    release: { updateFeed: null, trustedKeys: [keypair.publicKey] },
+    client: {
+      ...createUpdateClient(join(top, 'updates')),
+      install: (installer) => ends.push(installer),
+    },
+    chosenFeed: () => feed,
+    agree: async (question) => {
+      asked.push(question);
+      return answers.shift() ?? false;
+    },
+    quit: () => ends.push('quit'),
+    log: () => {},
+  });
+  return { updater, asked, answers, ends };
+}
+
+test('a newer version is downloaded and installed only after the player agreed', async () => {
+  publish(VERSION);
+  const { updater, asked, answers, ends } = opened({ feed: `${host.origin}/latest.yml` });
+  expect((await updater.check('manual')).state).toBe('up-to-date');
+  publish('1.5.0');
+  expect(await updater.check('manual')).toMatchObject({
+    state: 'available',
+    available: { version: '1.5.0' },
+    feedSource: 'settings',
+    error: null,
+  });
+  expect((await updater.download()).state).toBe('available');
+  expect(host.asked).not.toContain(`/${INSTALLER}`);
+
+  const percents: number[] = [];
+  updater.subscribe(({ progress }) => percents.push(progress?.percent ?? -1));
+  answers.push(true, false, true);
+  expect((await updater.download()).state).toBe('downloaded');
+  expect([percents[0], percents.at(-2)]).toEqual([0, 100]);
+  const installer = join(top, 'updates', INSTALLER);
+  expect(readFileSync(installer)).toEqual(readFileSync(join(host.folder, INSTALLER)));
+  // Looking again does not lose what is there.
+  expect((await updater.check('manual')).state).toBe('downloaded');
+
+  await updater.install();
+  expect(ends).toEqual([]);
+  await updater.install();
+  updater.installOnQuit();
+  expect(ends).toEqual(['quit', installer]);
+  expect(asked.map(({ step }) => step)).toEqual(['download', 'download', 'install', 'install']);
+});
+
+test('what a check at launch finds is downloaded without a question', async () => {
+  publish('1.5.0');
+  const { updater, asked, ends } = opened();
+  expect((await updater.check('launch')).state).toBe('downloaded');
+  updater.installOnQuit();
+  expect([asked.length, ends.length]).toEqual([0, 1]);
+});
+
+test('a feed that is damaged in any place is refused with its reason, and nothing is downloaded', async () => {
+  publish('1.5.0');
+  const flip = (bytes: Buffer) => {
+    bytes[bytes.length - 5]! ^= 1;
+    return bytes;
+  };
+  const feed = host.at('/latest.yml');
+  const signature = host.at('/latest.yml.sig');
+  const refused = (code: string) => ({
+    code: 'updater.refused',
+    params: { version: '1.5.0', problem: { code } },
+  });
+  const cases: [damage: () => void, error: object][] = [
+    [() => feed.answers(503), { code: 'updater.check.failed' }],
+    [() => feed.changes(() => Buffer.from('version: 9')), { code: 'updater.check.failed' }],
+    [
+      () => feed.redirects('http://127.0.0.1:9/latest.yml?key=1'),
+      {
+        params: {
+          detail: { code: 'updater.redirect', params: { address: 'http://127.0.0.1:9/latest.yml' } },
+        },
+      },
+    ],
+    [() => signature.answers(404), refused('updater.feed.unsigned')],
+    [() => signature.answers(500), refused('updater.feed.signature-unreadable')],
+    [() => signature.redirects('/latest.yml'), refused('updater.feed.redirect')],
+    [() => signature.changes(() => Buffer.alloc(70_000)), refused('updater.feed.too-large')],
+    [() => signature.changes(flip), refused('updater.feed.not-signed')],
+    [
+      () =>
+        feed.changes((bytes) =>
+          Buffer.from(String(bytes).replace(/releaseDate: '..../, "releaseDate: '2001")),
+        ),
+      refused('updater.feed.torn'),
+    ],
+    [() => publish('1.5.0', generateShareKeypair()), refused('updater.feed.not-signed')],
+  ];
+  const { updater } = opened();
+  for (const [damage, error] of cases) {
+    damage();
+    expect(await updater.check('launch')).toMatchObject({ state: 'error', available: null, error });
+    host.mend();
+  }
+  expect(host.asked).not.toContain(`/${INSTALLER}`);
+});
+
+test('an installer that is not the signed one gets no name and is never started', async () => {
+  publish('1.5.0');
+  const { updater, ends } = opened();
+  const changes = [
+    (bytes: Buffer) => bytes.fill(0, 0, 1),
+    (bytes: Buffer) => bytes.subarray(1),
+    (bytes: Buffer) => Buffer.concat([bytes, bytes]),
+  ];
+  for (const change of changes) {
+    host.at(`/${INSTALLER}`).changes(change);
+    expect(await updater.check('launch')).toMatchObject({
+      state: 'error',
+      error: { code: 'updater.download.failed' },
+    });
+    expect(readdirSync(join(top, 'updates'))).toEqual([]);
+  }
+  updater.installOnQuit();
+  expect(ends).toEqual([]);
+});
+
+test('without a feed, or in a build without updates, nothing is asked for', async () => {
+  expect(await opened({ feed: null }).updater.check('manual')).toMatchObject({
+    state: 'no-feed',
+    reason: { code: 'updater.noFeed' },
+  });
+  expect(await opened({ packaged: false }).updater.check('launch')).toMatchObject({ state: 'disabled' });
+  expect(host.asked).toEqual([]);
+  expect(existsSync(join(top, 'updates'))).toBe(false);
+});

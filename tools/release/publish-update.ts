@@ -1,0 +1,53 @@
+// Puts an installer into the folder of an update feed, and names it there as the newest release, signed.
+import { createHash, createPrivateKey } from 'node:crypto';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  installerFileName,
+  keypairOf,
+  parseLatestYml,
+  type ShareKeypair,
+  UPDATE_FEED_FILE,
+} from '@orvane/share';
+import { signRelease } from './sign.ts';
+
+export interface UpdateRelease {
+  version: string;
+  installer: string;
+  keypair: ShareKeypair;
+}
+
+export function publishUpdate(folder: string, { version, installer, keypair }: UpdateRelease): void {
+  const program = readFileSync(installer);
+  const file = installerFileName(version);
+  const sha512 = createHash('sha512').update(program).digest('base64');
+  const feed = [
+    `version: ${version}`,
+    'files:',
+    `  - url: ${file}`,
+    `    sha512: ${sha512}`,
+    `    size: ${program.length}`,
+    `path: ${file}`,
+    `sha512: ${sha512}`,
+    `releaseDate: '${new Date().toISOString()}'`,
+    '',
+  ].join('\n');
+  if (parseLatestYml(feed) === null) throw new Error(`This is no release: ${feed}`);
+  const bytes = Buffer.from(feed);
+  const signature = signRelease({ purpose: 'update-feed', file: UPDATE_FEED_FILE, bytes }, keypair);
+  mkdirSync(folder, { recursive: true });
+  cpSync(installer, join(folder, file));
+  writeFileSync(join(folder, `${UPDATE_FEED_FILE}.sig`), JSON.stringify(signature));
+  writeFileSync(join(folder, UPDATE_FEED_FILE), bytes);
+}
+
+if (import.meta.main) {
+  const [folder, version, installer, keyFile] = process.argv.slice(2);
+  if (!folder || !version || !installer || !keyFile) {
+    console.error('Usage: publish-update.ts FOLDER VERSION INSTALLER KEY_FILE');
+    process.exit(2);
+  }
+  const keypair = keypairOf(createPrivateKey(readFileSync(keyFile)), keyFile);
+  publishUpdate(folder, { version, installer, keypair });
+  console.log(`${folder}: version ${version}, signed with ${keypair.publicKey}`);
+}
