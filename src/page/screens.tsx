@@ -3,7 +3,9 @@ import type { ReactNode } from 'react';
 import { BuildsSection } from './builds/BuildsSection.tsx';
 import { AttemptScreen } from './cosmo/AttemptScreen.tsx';
 import { BossesScreen } from './cosmo/Bosses.tsx';
+import { CosmoSettingsSection } from './cosmo/CosmoSettings.tsx';
 import type { SharedFacts } from './facts.ts';
+import { CosmoBoundary } from './kit/boundaries.tsx';
 import type { RailScreen } from './kit/Rail.tsx';
 import { MatchScreen } from './match/MatchScreen.tsx';
 import { CaptureScreen } from './ranked/Capture.tsx';
@@ -49,7 +51,13 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'diagnostics':
       return <DiagnosticsScreen drift={facts.drift} onCopied={ways.toast} />;
     case 'settings':
-      return <SettingsScreen onSaved={ways.toast} />;
+      return (
+        <SettingsScreen onSaved={ways.toast}>
+          <CosmoBoundary>
+            <CosmoSettingsSection onSaved={ways.toast} onSection={facts.setCosmoSection} />
+          </CosmoBoundary>
+        </SettingsScreen>
+      );
     case 'cosmo-bosses':
       return <BossesScreen onOpen={ways.openCosmoAttempt} onSettings={() => ways.navigate('settings')} />;
     case 'cosmo-attempt':

@@ -1,6 +1,19 @@
-// One attempt at a boss of the Cosmo Gate.
-import { ScreenHeader } from '../kit/layout.tsx';
+// One attempt at a boss of the Cosmo Gate: what it came to, against the best one, and its fight.
+import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
+import { type ReactNode, useState } from 'react';
+import { CosmoBoundary } from '../kit/boundaries.tsx';
+import { Button } from '../kit/controls.tsx';
+import { formatWhen } from '../kit/formatters.ts';
+import { Empty, Notice, ScreenHeader } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { panelProps } from '../kit/Tabs.tsx';
+import { BattleLogPanel } from '../match/battle/BattleLogPanel.tsx';
+import { type MatchTab, MatchTabs } from '../match/MatchTabs.tsx';
+import { AttemptSummary } from './AttemptSummary.tsx';
+import { CosmoStatusBadge, LocalOnlyLine, OutcomeChip } from './pieces.tsx';
+import { attemptTime, bossLabel, seasonLabel, stepAndEx } from './words.ts';
+import './AttemptScreen.css';
 
 export interface AttemptScreenProps {
   battleUid: string;
@@ -8,6 +21,70 @@ export interface AttemptScreenProps {
   onOpen(battleUid: string): void;
 }
 
-export function AttemptScreen(_: AttemptScreenProps) {
-  return <ScreenHeader title={t('common.screen.cosmo-attempts')} />;
+export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps) {
+  const [tab, setTab] = useState<MatchTab>('summary');
+  const { data, error, loading, reload } = useAsync(async () => {
+    const { cosmo } = orvane();
+    const [attempt, bosses] = await Promise.all([cosmo.attempt(battleUid), cosmo.bosses()]);
+    return { attempt, bosses };
+  }, `cosmo-attempt:${battleUid}`);
+  useIpcEvent('cosmo:changed', reload);
+  const attempt = data?.attempt ?? null;
+  return (
+    <>
+      <ScreenHeader
+        title={attempt === null ? t('cosmo.attempt.title') : bossOf(attempt, data?.bosses ?? [])}
+        aside={
+          <Button {...mark('back')} onClick={onBack}>
+            {t('common.back')}
+          </Button>
+        }
+      >
+        {attempt !== null ? <HeaderFacts attempt={attempt} /> : loading && t('cosmo.loading')}
+      </ScreenHeader>
+      <LocalOnlyLine />
+      {error !== null && <Notice tone="error">{t('cosmo.loadFailed', { error })}</Notice>}
+      {attempt === null && !loading && error === null && <Empty title={t('cosmo.attempt.gone')} />}
+      {attempt !== null && (
+        <>
+          <MatchTabs tab={tab} onSelect={setTab} idBase="cosmo" />
+          <div {...panelProps('cosmo', tab)} data-panel={tab === 'battle' ? 'cosmo-battle' : undefined}>
+            {tab === 'summary' ? (
+              <AttemptSummary attempt={attempt} onOpen={onOpen} />
+            ) : (
+              <BattleLogPanel
+                load={() => orvane().cosmo.battleLog(battleUid)}
+                cacheKey={`cosmo-battle:${battleUid}`}
+                boundary={(player) => <CosmoBoundary>{player}</CosmoBoundary>}
+              />
+            )}
+          </div>
+        </>
+      )}
+    </>
+  );
+}
+
+function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }): ReactNode {
+  const { season, step, exStage, outcome, status } = attempt;
+  const at = attemptTime(attempt);
+  return (
+    <span className="attempt-facts">
+      {season !== null && <span data-season={season.id}>{seasonLabel(season)}</span>}
+      <span>{stepAndEx(step, exStage)}</span>
+      <OutcomeChip outcome={outcome} />
+      <CosmoStatusBadge status={status} />
+      <span>{at === null ? t('cosmo.time.unknown') : formatWhen(new Date(at).toISOString())}</span>
+    </span>
+  );
+}
+
+/** The boss's name: as the list of bosses has it, else the boss unit that the end named. */
+export function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): string {
+  const { mode, raidGroup, units } = attempt;
+  const listed = bosses.find((entry) => entry.mode === mode && entry.raidGroup === raidGroup)?.boss;
+  const seen = units.find(
+    ({ side, boss, templateId }) => side === 'B' && boss === true && templateId !== null,
+  );
+  return bossLabel(listed ?? seen ?? null, raidGroup);
 }

@@ -1,6 +1,27 @@
-// All attempts at the Cosmo Gate, newest first.
-import { ScreenHeader } from '../kit/layout.tsx';
+// All kept attempts, newest first, one sitting after the other.
+import type {
+  AttemptOutcome,
+  CosmoAttemptRow,
+  CosmoAttemptsPage,
+  CosmoAttemptsRequest,
+  CosmoBossSummary,
+} from '@orvane/shared';
+import { useState } from 'react';
+import { Field, Select } from '../kit/controls.tsx';
+import { formatClock, formatDay, formatInteger, formatSpan } from '../kit/formatters.ts';
+import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
+import { OlderRows } from '../kit/OlderRows.tsx';
+import { useKeptScroll, usePagedRows } from '../kit/paged-rows.ts';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { AttemptRow, clockText } from './AttemptRow.tsx';
+import { LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
+import { foldGiveUps, type Sitting, sittings } from './sittings.ts';
+import { attemptTime, bossLabel, formatScore, OUTCOMES, outcomeLabel, turnRange } from './words.ts';
+import './Attempts.css';
+
+/** Rows a page, and the least that a reload fetches. */
+const COSMO_PAGE = 50;
 
 export interface AttemptsScreenProps {
   /** False while an attempt opened from the list stands before it. */
@@ -8,6 +29,250 @@ export interface AttemptsScreenProps {
   onOpen(battleUid: string): void;
 }
 
-export function AttemptsScreen(_: AttemptsScreenProps) {
-  return <ScreenHeader title={t('common.screen.cosmo-attempts')} />;
+interface AttemptFilters {
+  raidGroup: number | null;
+  exStage: number | null;
+  outcome: AttemptOutcome | null;
+}
+
+const NO_FILTERS: AttemptFilters = { raidGroup: null, exStage: null, outcome: null };
+
+function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemptsRequest {
+  return {
+    ...(raidGroup !== null && { raidGroup }),
+    ...(exStage !== null && { exStage }),
+    ...(outcome !== null && { outcome }),
+  };
+}
+
+export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) {
+  const [filters, setFilters] = useState(NO_FILTERS);
+  const { raidGroup, exStage, outcome } = filters;
+  const { first, rows, older, refresh, restart } = usePagedRows<
+    'attempts',
+    CosmoAttemptRow,
+    CosmoAttemptsPage
+  >({
+    field: 'attempts',
+    pageSize: COSMO_PAGE,
+    loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,
+    list: (page) => orvane().cosmo.attempts({ ...requestOf(filters), ...page }),
+  });
+  const bosses = useAsync(() => orvane().cosmo.bosses(), 'cosmo-attempts-bosses');
+  const health = useAsync(() => orvane().cosmo.health(), 'cosmo-attempts-health');
+  useIpcEvent('cosmo:changed', () => {
+    refresh();
+    bosses.reload();
+    health.reload();
+  });
+  const choose = (part: Partial<AttemptFilters>) => {
+    restart();
+    setFilters((all) => ({ ...all, ...part }));
+  };
+
+  const now = useNow();
+  const list = useKeptScroll(visible);
+  const known = bosses.data ?? [];
+  const bossText = (row: CosmoAttemptRow) =>
+    bossLabel(known.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
+  const filtered = raidGroup !== null || exStage !== null || outcome !== null;
+  return (
+    <div className="screen-fixed attempts">
+      <ScreenHeader title={t('common.screen.cosmo-attempts')}>
+        {first.data === null ? t('cosmo.loading') : t('cosmo.attempts.summary', { n: first.data.page.total })}
+      </ScreenHeader>
+      <Filters filters={filters} bosses={known} onChange={choose} />
+      <div className="screen-fixed__list" {...list}>
+        <LocalOnlyLine />
+        {health.data !== null && <UnavailableNotice health={health.data} />}
+        {first.error !== null && (
+          <Notice tone="error">{t('cosmo.loadFailed', { error: first.error })}</Notice>
+        )}
+        {first.data !== null && rows.length === 0 && (
+          <Empty title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')} />
+        )}
+        {sittings(rows).map((sitting) => (
+          <SittingBlock
+            key={sitting.rows[0]?.battleUid}
+            sitting={sitting}
+            bossText={bossText}
+            now={now}
+            onOpen={onOpen}
+          />
+        ))}
+        {older !== null && (
+          <OlderRows
+            {...older}
+            label={t('cosmo.attempts.older')}
+            failed={(error) => t('cosmo.attempts.olderFailed', { error })}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface FiltersProps {
+  filters: AttemptFilters;
+  bosses: readonly CosmoBossSummary[];
+  onChange(part: Partial<AttemptFilters>): void;
+}
+
+function Filters({ filters: { raidGroup, exStage, outcome }, bosses, onChange }: FiltersProps) {
+  const stages = bosses
+    .filter((boss) => raidGroup === null || boss.raidGroup === raidGroup)
+    .flatMap(({ bests }) => bests.flatMap((best) => best.exStage ?? []));
+  return (
+    <div className="attempts__filters">
+      <FilterSelect
+        field="cosmo-boss"
+        label={t('cosmo.filter.boss')}
+        value={raidGroup}
+        options={bosses.flatMap((entry) =>
+          entry.raidGroup === null
+            ? []
+            : [{ value: entry.raidGroup, label: bossLabel(entry.boss, entry.raidGroup) }],
+        )}
+        onChange={(value) => onChange({ raidGroup: value, exStage: null })}
+      />
+      <FilterSelect
+        field="cosmo-ex"
+        label={t('cosmo.filter.ex')}
+        value={exStage}
+        options={[...new Set(stages)]
+          .sort((a, b) => a - b)
+          .map((value) => ({ value, label: formatInteger(value) }))}
+        onChange={(value) => onChange({ exStage: value })}
+      />
+      <FilterSelect
+        field="cosmo-outcome"
+        label={t('cosmo.filter.outcome')}
+        value={outcome}
+        options={OUTCOMES.map((value) => ({ value, label: outcomeLabel(value) }))}
+        onChange={(value) => onChange({ outcome: value })}
+      />
+    </div>
+  );
+}
+
+interface FilterSelectProps<V extends string | number> {
+  field: string;
+  label: string;
+  value: V | null;
+  options: readonly { value: V; label: string }[];
+  onChange(value: V | null): void;
+}
+
+function FilterSelect<V extends string | number>({
+  field,
+  label,
+  value,
+  options,
+  onChange,
+}: FilterSelectProps<V>) {
+  return (
+    <div data-field={field}>
+      <Field label={label} inline>
+        {(control) => (
+          <Select
+            {...control}
+            value={value === null ? '' : String(value)}
+            onChange={({ target }) =>
+              onChange(options.find((option) => String(option.value) === target.value)?.value ?? null)
+            }
+          >
+            <option value="">{t('cosmo.filter.all')}</option>
+            {options.map((option) => (
+              <option key={option.value} value={option.value}>
+                {option.label}
+              </option>
+            ))}
+          </Select>
+        )}
+      </Field>
+    </div>
+  );
+}
+
+interface ListProps {
+  bossText(row: CosmoAttemptRow): string;
+  now: number;
+  onOpen(battleUid: string): void;
+}
+
+function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
+  return (
+    <section>
+      <SittingHead sitting={sitting} now={list.now} />
+      <ul>
+        {foldGiveUps(sitting.rows).map((rows) => {
+          const [row] = rows;
+          if (row === undefined) return null;
+          return rows.length === 1 ? (
+            <AttemptRow key={row.battleUid} row={row} boss={list.bossText(row)} {...list} />
+          ) : (
+            <GiveUpRun key={row.battleUid} rows={rows} {...list} />
+          );
+        })}
+      </ul>
+    </section>
+  );
+}
+
+function SittingHead({ sitting, now }: { sitting: Sitting; now: number }) {
+  const { rows, startAt, endAt, best } = sitting;
+  return (
+    <h2 className="sitting" data-sitting="">
+      <span>{whenText(startAt, endAt, now)}</span>
+      <span className="mute">
+        {t('cosmo.sitting.counts', { attempts: rows.length, scored: sitting.scored })}
+      </span>
+      {best !== null && <span className="mute">{t('cosmo.sitting.best', { score: formatScore(best) })}</span>}
+    </h2>
+  );
+}
+
+function whenText(startAt: number | null, endAt: number | null, now: number): string {
+  if (startAt === null) return t('cosmo.time.unknown');
+  const day = formatDay(startAt, now);
+  if (endAt === null) return day;
+  const span = t('cosmo.sitting.span', { start: formatClock(startAt, now), end: formatClock(endAt, now) });
+  return t('cosmo.sitting.when', { day, span });
+}
+
+function GiveUpRun({ rows, ...list }: ListProps & { rows: readonly CosmoAttemptRow[] }) {
+  const [open, setOpen] = useState(false);
+  const times = rows.flatMap((row) => attemptTime(row) ?? []);
+  return (
+    <li className="give-ups mute" data-run="give-ups">
+      <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <span className="small">{clockText(times[0] ?? null, list.now)}</span>
+        <span>{giveUpSummary(rows, times)}</span>
+        <span className="small dim" aria-hidden="true">
+          {t(open ? 'cosmo.giveUps.collapse' : 'cosmo.giveUps.expand')}
+        </span>
+      </button>
+      {open && (
+        <ul>
+          {rows.map((row) => (
+            <AttemptRow key={row.battleUid} row={row} boss={list.bossText(row)} {...list} />
+          ))}
+        </ul>
+      )}
+    </li>
+  );
+}
+
+function giveUpSummary(rows: readonly CosmoAttemptRow[], times: readonly number[]): string {
+  const range = turnRange(rows);
+  const turns =
+    range === null
+      ? t('cosmo.turns.unknown')
+      : range.low === range.high
+        ? t('cosmo.giveUps.turn', { n: String(range.low) })
+        : t('cosmo.giveUps.turns', { low: String(range.low), high: String(range.high) });
+  const n = rows.length;
+  if (times.length < 2) return t('cosmo.giveUps.summary', { n, turns });
+  const span = formatSpan(Math.max(...times) - Math.min(...times), 'duration');
+  return t('cosmo.giveUps.summarySpan', { n, turns, span });
 }

@@ -1,15 +1,20 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
+import { useEffect, useRef, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
+import { OlderRows } from '../kit/OlderRows.tsx';
+import { useKeptScroll, usePagedRows } from '../kit/paged-rows.ts';
 import { Rows } from '../kit/Rows.tsx';
-import { errorMessage, orvane } from '../kit/requests.ts';
+import { errorMessage, orvane, useIpcEvent } from '../kit/requests.ts';
 import { GhostRow } from './GhostRow.tsx';
 import { HISTORY_ROW_HEIGHT, MemoHistoryRow } from './HistoryRow.tsx';
 import { type ImportNotice, importOutcome } from './import-outcome.ts';
-import { type StoredMatches, useStoredMatches } from './stored-matches.ts';
 import './History.css';
+
+/** Rows a page, and the least that a reload fetches. */
+const HISTORY_PAGE = 50;
 
 export interface HistoryScreenProps {
   /** False while a match opened from the list stands before it. */
@@ -21,7 +26,13 @@ export interface HistoryScreenProps {
 }
 
 export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported }: HistoryScreenProps) {
-  const { first, rows, older } = useStoredMatches();
+  const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
+    field: 'matches',
+    pageSize: HISTORY_PAGE,
+    loadKey: 'history',
+    list: (request) => orvane().matches.list(request),
+  });
+  useIpcEvent('matches:changed', refresh);
   const now = useNow();
   const list = useKeptScroll(visible);
   const hasData = first.data !== null;
@@ -80,23 +91,16 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
         ) : (
           (hasData || first.loading) && <NoRows empty={hasData} />
         )}
-        {older !== null && <OlderMatches {...older} />}
+        {older !== null && (
+          <OlderRows
+            {...older}
+            label={t('history.older.show')}
+            failed={(error) => t('history.older.failed', { error })}
+          />
+        )}
       </div>
     </div>
   );
-}
-
-/** Remembers how far the list was scrolled, for when it is shown again. */
-function useKeptScroll(visible: boolean) {
-  const ref = useRef<HTMLDivElement>(null);
-  const top = useRef(0);
-  useLayoutEffect(() => {
-    if (visible && ref.current !== null) ref.current.scrollTop = top.current;
-  }, [visible]);
-  const onScroll = () => {
-    if (visible && ref.current !== null) top.current = ref.current.scrollTop;
-  };
-  return { ref, onScroll };
 }
 
 function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice }) {
@@ -122,17 +126,6 @@ function NoRows({ empty }: { empty: boolean }) {
       <GhostRow />
       <GhostRow />
       {empty && <Empty title={t('history.empty.title')}>{t('history.empty.body')}</Empty>}
-    </div>
-  );
-}
-
-function OlderMatches({ loading, error, show }: NonNullable<StoredMatches['older']>) {
-  return (
-    <div className="history__older">
-      {error !== null && <Notice tone="error">{t('history.older.failed', { error })}</Notice>}
-      <Button disabled={show === null} onClick={() => show?.()}>
-        {t(loading ? 'common.loading' : 'history.older.show')}
-      </Button>
     </div>
   );
 }

@@ -7,6 +7,7 @@ import {
   formatSpan,
   HOUR,
   MINUTE,
+  SESSION_GAP_MS,
   utcClock,
   weekdayName,
 } from '../kit/formatters.ts';
@@ -21,8 +22,7 @@ export const SETTLEMENT_DAY_UTC = 0;
 export const SETTLEMENT_START_HOUR_UTC = 14;
 export const SETTLEMENT_END_HOUR_UTC = 19;
 
-/** A longer pause than this between two points starts a new play session. */
-export const SESSION_GAP_MS = 60 * MINUTE;
+export { SESSION_GAP_MS };
 
 export interface LadderPosition {
   current: TierMark;

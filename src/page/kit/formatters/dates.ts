@@ -6,6 +6,8 @@ import { current, type LocaleFormatters, pseudoWords } from './record.ts';
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
+/** A longer pause than this between two fights starts a new play session. */
+export const SESSION_GAP_MS = 60 * MINUTE;
 
 export const DATE_PATTERNS = {
   short: { month: 'short', day: 'numeric' },

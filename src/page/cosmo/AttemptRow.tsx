@@ -1,0 +1,64 @@
+// One attempt in a list: how it ended, at which boss, and how far it came.
+import type { CosmoAttemptRow } from '@orvane/shared';
+import { Chip } from '../kit/figures.tsx';
+import { formatClock } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+import { tipProps } from '../kit/tips.ts';
+import { CosmoStatusBadge, OutcomeChip, PartyFaces, ScoreText } from './pieces.tsx';
+import { attemptTime, formatShare, outcomeLabel, stepAndEx } from './words.ts';
+import './AttemptRow.css';
+
+export interface AttemptRowProps {
+  row: CosmoAttemptRow;
+  /** The boss's name as the list knows it. */
+  boss: string;
+  now: number;
+  onOpen(battleUid: string): void;
+}
+
+export function AttemptRow({ row, boss, now, onOpen }: AttemptRowProps) {
+  const { battleUid, outcome, gaveUp, damageShareBp, newBest } = row;
+  const when = clockText(attemptTime(row), now);
+  const stepEx = stepAndEx(row.step, row.exStage);
+  return (
+    <li data-attempt="" data-outcome={outcome}>
+      <button
+        type="button"
+        className="attempt-row"
+        aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss, stepEx, when })}
+        onClick={() => onOpen(battleUid)}
+      >
+        <span className="mute small">{when}</span>
+        <span className="attempt-row__boss strong">{boss}</span>
+        <span className="mute">{stepEx}</span>
+        <span className="attempt-row__outcome">
+          <OutcomeChip outcome={outcome} />
+          <CosmoStatusBadge status={row.status} />
+        </span>
+        <span className="attempt-row__score">
+          <span>
+            {gaveUp ? <span className="dim">{t('cosmo.cell.none')}</span> : <ScoreText row={row} />}
+            {newBest && (
+              <span {...tipProps({ title: t('cosmo.row.best'), body: t('cosmo.row.best.tip') })}>
+                <Chip tone="victory">{t('cosmo.row.best')}</Chip>
+              </span>
+            )}
+          </span>
+          {damageShareBp !== null && !gaveUp && (
+            <span className="small mute">{t('cosmo.row.share', { share: formatShare(damageShareBp) })}</span>
+          )}
+        </span>
+        <span className="mute small">{turnsText(row)}</span>
+        <PartyFaces party={row.party} />
+      </button>
+    </li>
+  );
+}
+
+export function clockText(at: number | null, now: number): string {
+  return at === null ? t('cosmo.time.unknown') : formatClock(at, now);
+}
+
+function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
+  return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });
+}

@@ -1,0 +1,175 @@
+// What an attempt came to: its score against the best one here, both sides at the end, and what was kept of it.
+import type { CosmoAttemptDetail, CosmoCheck } from '@orvane/shared';
+import { Button } from '../kit/controls.tsx';
+import { formatDuration, formatInteger, formatList, formatSigned, formatWhen } from '../kit/formatters.ts';
+import { Facts, Notice, Section } from '../kit/layout.tsx';
+import { englishNode, t } from '../kit/messages.tsx';
+import { Readout, Readouts } from '../kit/readouts.tsx';
+import { gameText, term } from '../kit/terms.ts';
+import { OutcomeChip, ScoreText } from './pieces.tsx';
+import { count, UnitEndTable } from './UnitEndTable.tsx';
+import { formatScore, formatShare, scored } from './words.ts';
+
+export interface AttemptSummaryProps {
+  attempt: CosmoAttemptDetail;
+  onOpen(battleUid: string): void;
+}
+
+/** The whole of the boss's health, in the units of a damage share. */
+const WHOLE = 10_000;
+
+export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
+  const { checks, units } = attempt;
+  const failed = failedChecks(checks);
+  return (
+    <>
+      {failed.length > 0 && (
+        <Notice tone="warn">
+          {t('cosmo.checks.failed', { n: failed.length, names: formatList(failed, 'plain') })}
+        </Notice>
+      )}
+      <Section title={t('cosmo.section.facts')}>
+        <AttemptFacts attempt={attempt} />
+      </Section>
+      <Section title={t('cosmo.section.best')}>
+        <BestHere attempt={attempt} onOpen={onOpen} />
+      </Section>
+      <Section
+        title={t('cosmo.section.party')}
+        aside={<span className="small dim">{t('cosmo.units.asCounted')}</span>}
+      >
+        <UnitEndTable units={units.filter(({ side }) => side === 'A')} side="A" />
+      </Section>
+      <Section title={t('cosmo.section.boss')}>
+        <UnitEndTable units={units.filter(({ side }) => side === 'B')} side="B" />
+      </Section>
+      <Section title={t('cosmo.section.capture')}>
+        <CaptureFacts attempt={attempt} />
+      </Section>
+    </>
+  );
+}
+
+export function failedChecks(checks: Record<CosmoCheck, boolean | null>): string[] {
+  return Object.entries(checks)
+    .filter(([, passed]) => passed === false)
+    .map(([name]) => name);
+}
+
+function AttemptFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
+  const { gaveUp, turns, turnLimit, bossTurns, startedAt, endedAt, record, best } = attempt;
+  const none = t('cosmo.cell.none');
+  const share = gaveUp ? null : attempt.damageShareBp;
+  return (
+    <div className="attempt-summary__score">
+      <Readouts>
+        <Readout label={<span {...gameText('SI_RAID_POINT')}>{term('SI_RAID_POINT')}</span>} size="hero">
+          <ScoreText row={attempt} />
+        </Readout>
+        <Readout label={t('cosmo.fact.share')}>{share === null ? none : formatShare(share)}</Readout>
+        <Readout label={t('cosmo.fact.turns')}>
+          {turns !== null && turnLimit !== null
+            ? t('cosmo.fact.turnsOfLimit', { turns: formatInteger(turns), limit: formatInteger(turnLimit) })
+            : count(turns)}
+        </Readout>
+        <Readout label={t('cosmo.fact.bossTurns')}>{count(bossTurns)}</Readout>
+        <Readout label={t('cosmo.fact.duration')}>
+          {startedAt === null || endedAt === null ? none : formatDuration(startedAt, endedAt)}
+        </Readout>
+        <Readout label={t('cosmo.fact.outcome')}>
+          <OutcomeChip outcome={attempt.outcome} />
+        </Readout>
+        <Readout label={<span {...gameText('SI_BEST_RECORD')}>{term('SI_BEST_RECORD')}</span>}>
+          {recordText(record)}
+        </Readout>
+      </Readouts>
+      {share !== null && <TugOfWar share={share} best={best?.damageShareBp ?? null} />}
+    </div>
+  );
+}
+
+function recordText(record: CosmoAttemptDetail['record']): string {
+  if (record === null || record.score === null) return t('cosmo.cell.none');
+  const score = formatScore(record.score);
+  return record.exStage === null
+    ? score
+    : t('cosmo.fact.record', { score, ex: formatInteger(record.exStage) });
+}
+
+/** The part of the boss's health that was taken, and what is left of it. */
+function TugOfWar({ share, best }: { share: number; best: number | null }) {
+  const taken = Math.min(share, WHOLE);
+  return (
+    <div className="tug" aria-hidden="true">
+      {taken > 0 && <i data-side="self" style={{ flex: taken }} />}
+      {taken < WHOLE && <i data-side="opponent" style={{ flex: WHOLE - taken }} />}
+      {best !== null && <b style={{ left: `${Math.min(best, WHOLE) / (WHOLE / 100)}%` }} />}
+    </div>
+  );
+}
+
+export function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
+  const { best, battleUid, score, damageShareBp, turns } = attempt;
+  if (best === null) return <p className="mute">{t('cosmo.best.none')}</p>;
+  if (best.battleUid === battleUid) return <p>{t('cosmo.best.this')}</p>;
+  const compares = scored(attempt) && score !== null;
+  const whole = { maxDecimals: 0 };
+  return (
+    <Readouts>
+      <Readout label={t('cosmo.best.score')}>
+        <Button look="text" onClick={() => onOpen(best.battleUid)}>
+          {formatScore(best.score)}
+        </Button>
+      </Readout>
+      {compares && (
+        <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score, whole)}</Readout>
+      )}
+      {compares && damageShareBp !== null && best.damageShareBp !== null && (
+        <Readout label={t('cosmo.best.shareDiff')}>
+          {t('cosmo.best.points', {
+            points: formatSigned((damageShareBp - best.damageShareBp) / 100, { decimals: 2 }),
+          })}
+        </Readout>
+      )}
+      {compares && turns !== null && best.turns !== null && (
+        <Readout label={t('cosmo.best.turnsDiff')}>{formatSigned(turns - best.turns, whole)}</Readout>
+      )}
+    </Readouts>
+  );
+}
+
+function CaptureFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
+  const {
+    status,
+    frames,
+    framesPrunedAt,
+    undecodableFrames,
+    unknownIds,
+    warnings,
+    schemaVersion,
+    importedAt,
+  } = attempt;
+  const none = t('cosmo.cell.none');
+  return (
+    <Facts
+      columns={2}
+      rows={[
+        [t('cosmo.capture.status'), t(`cosmo.capture.status.${status}`)],
+        [
+          t('cosmo.capture.frames'),
+          framesPrunedAt === null
+            ? formatInteger(frames)
+            : t('cosmo.capture.framesPruned', { when: formatWhen(framesPrunedAt) }),
+        ],
+        [t('cosmo.capture.undecodable'), formatInteger(undecodableFrames)],
+        [t('cosmo.capture.unknownIds'), formatInteger(unknownIds)],
+        [
+          t('cosmo.capture.warnings'),
+          warnings.length === 0 ? none : englishNode(formatList(warnings, 'plain')),
+        ],
+        [t('cosmo.capture.schema'), schemaVersion === null ? none : englishNode(schemaVersion)],
+        [t('cosmo.capture.recorded'), formatWhen(importedAt)],
+      ]}
+    />
+  );
+}

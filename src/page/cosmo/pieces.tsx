@@ -1,0 +1,122 @@
+// What the Cosmo Gate screens share: outcomes, scores, faces, and where all of it is kept.
+import type { AttemptOutcome, CosmoAttemptRow, CosmoHealth, SideName } from '@orvane/shared';
+import { Chip } from '../kit/figures.tsx';
+import { Notice } from '../kit/layout.tsx';
+import { t } from '../kit/messages.tsx';
+import { gameText } from '../kit/terms.ts';
+import { tipProps } from '../kit/tips.ts';
+import { Portrait } from '../kit/units.tsx';
+import { formatScore, memberName, outcomeLabel, UNKNOWN_FACE } from './words.ts';
+import './pieces.css';
+
+const OUTCOME_TONE = {
+  cleared: 'victory',
+  'gave-up': 'mute',
+  unknown: 'mute',
+  'turn-limit': 'ink',
+  wiped: 'ink',
+  ended: 'ink',
+} as const;
+
+export function OutcomeChip({ outcome }: { outcome: AttemptOutcome }) {
+  return (
+    <span data-outcome={outcome}>
+      <Chip look="line" tone={OUTCOME_TONE[outcome]}>
+        {outcomeLabel(outcome)}
+      </Chip>
+    </span>
+  );
+}
+
+/** Nothing for an attempt that was seen whole. */
+export function CosmoStatusBadge({ status }: Pick<CosmoAttemptRow, 'status'>) {
+  if (status === 'complete') return null;
+  return (
+    <span className="badge" data-tone="mute">
+      {t(`cosmo.status.${status}`)}
+    </span>
+  );
+}
+
+export function LocalOnlyLine() {
+  return (
+    <p className="local-only small dim" data-local-only="">
+      {t('cosmo.localOnly')}
+    </p>
+  );
+}
+
+export function ScoreText({ row }: { row: Pick<CosmoAttemptRow, 'gaveUp' | 'score'> }) {
+  if (row.gaveUp) return <span className="mute">{outcomeLabel('gave-up')}</span>;
+  if (row.score === null)
+    return (
+      <span className="tone" data-tone="hold">
+        {t('cosmo.score.unknown')}
+      </span>
+    );
+  return <span className="strong">{formatScore(row.score)}</span>;
+}
+
+export interface FaceProps {
+  unit: { templateId: number | null; name: string | null; portrait: string | null };
+  side: SideName;
+  size: number;
+  /** Fallen at the end. */
+  down?: boolean;
+}
+
+/** A unit's picture; one of which nothing is known shows a question mark. */
+export function Face({ unit, side, size, down }: FaceProps) {
+  const { templateId, name, portrait } = unit;
+  return (
+    <span className="plate" data-side={side} data-down={down || undefined} style={{ '--plate': `${size}px` }}>
+      <Portrait
+        src={portrait}
+        name={templateId === null ? UNKNOWN_FACE : name}
+        templateId={templateId ?? 0}
+      />
+    </span>
+  );
+}
+
+export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
+  if (party.length === 0) return <span className="dim">{t('cosmo.party.none')}</span>;
+  return (
+    <ul className="party" aria-label={t('cosmo.party.aria')}>
+      {party.map((member, at) => {
+        const name = memberName(member);
+        const leader = member.leader === true;
+        return (
+          <li
+            // biome-ignore lint/suspicious/noArrayIndexKey: an unknown unit may stand in a party twice
+            key={at}
+            {...tipProps({ title: name, meta: [leader && t('cosmo.party.leader')] })}
+          >
+            <Face unit={member} side="self" size={30} />
+            <span className="spoken" {...(member.name === null ? {} : gameText())}>
+              {name}
+            </span>
+            {leader && (
+              <span className="party__leader" role="img" aria-label={t('cosmo.party.leader')}>
+                {t('cosmo.party.leaderMark')}
+              </span>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+/** Why nothing can be read or kept; nothing while all is well. */
+export function UnavailableNotice({ health: { available, failure } }: { health: CosmoHealth }) {
+  if (available) return null;
+  return (
+    <Notice tone="warn">
+      <p>{t('cosmo.unavailable.title')}</p>
+      <p className="mute">
+        {t(failure === null ? 'cosmo.unavailable.noStore' : `cosmo.unavailable.reason.${failure}`)}
+      </p>
+    </Notice>
+  );
+}

@@ -1,0 +1,78 @@
+// Bosses, seasons, outcomes and figures of the Cosmo Gate in words.
+import type { AttemptOutcome, CosmoAttemptRow, CosmoSeason, UnitRef } from '@orvane/shared';
+import { formatInteger, formatPercentValue } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+
+/** In the order in which the list offers them. */
+export const OUTCOMES: readonly AttemptOutcome[] = [
+  'cleared',
+  'turn-limit',
+  'wiped',
+  'gave-up',
+  'ended',
+  'unknown',
+];
+
+/** Stands for the name of a unit of which nothing is known. */
+export const UNKNOWN_FACE = '?';
+
+type Times = Pick<CosmoAttemptRow, 'requestedAt' | 'startedAt' | 'endedAt'>;
+
+/** When the attempt was made, in milliseconds. */
+export function attemptTime({ requestedAt, startedAt, endedAt }: Times): number | null {
+  const at = Date.parse(requestedAt ?? startedAt ?? endedAt ?? '');
+  return Number.isNaN(at) ? null : at;
+}
+
+export function scored({ gaveUp, score }: Pick<CosmoAttemptRow, 'gaveUp' | 'score'>): boolean {
+  return !gaveUp && score !== null;
+}
+
+export function turnRange(rows: readonly Pick<CosmoAttemptRow, 'turns'>[]) {
+  const turns = rows.flatMap((row) => row.turns ?? []);
+  return turns.length === 0 ? null : { low: Math.min(...turns), high: Math.max(...turns) };
+}
+
+export function formatScore(score: number): string {
+  return formatInteger(score);
+}
+
+/** A share in ten-thousandths. */
+export function formatShare(share: number): string {
+  return formatPercentValue(share / 100, { decimals: 2 });
+}
+
+export function outcomeLabel(outcome: AttemptOutcome): string {
+  return t(`cosmo.outcome.${outcome}`);
+}
+
+export function bossLabel(boss: Pick<UnitRef, 'name'> | null, raidGroup: number | null): string {
+  if (boss !== null && boss.name !== null) return boss.name;
+  return raidGroup === null ? t('cosmo.boss.unknown') : t('cosmo.boss.unnamed', { id: String(raidGroup) });
+}
+
+export function seasonLabel(season: CosmoSeason | null): string | null {
+  if (season === null) return null;
+  const { id, series, number } = season;
+  return series !== null && number !== null
+    ? t(`cosmo.season.${series}`, { n: String(number) })
+    : t('cosmo.season.id', { id: String(id) });
+}
+
+export function stepAndEx(step: number | null, exStage: number | null): string {
+  return t('cosmo.stepAndEx', { step: stepText(step), ex: exText(exStage) });
+}
+
+export function stepText(step: number | null): string {
+  return step === null ? t('cosmo.step.unknown') : t('cosmo.step.n', { n: String(step) });
+}
+
+export function exText(exStage: number | null): string {
+  return exStage === null ? t('cosmo.ex.unknown') : t('cosmo.ex.n', { n: String(exStage) });
+}
+
+/** A unit's name; one without a name goes by its id. */
+export function memberName({ name, templateId }: { name: string | null; templateId: number | null }): string {
+  if (name !== null) return name;
+  return templateId === null ? t('cosmo.unit.unknown') : t('cosmo.unit.id', { id: String(templateId) });
+}

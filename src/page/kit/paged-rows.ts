@@ -1,0 +1,127 @@
+// A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
+// whenever something was stored.
+import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
+import { type AsyncState, errorMessage, useAsync } from './requests.ts';
+
+/** The most that one request may ask for. */
+const REQUEST_LIMIT = 500;
+
+export interface PageRequest {
+  limit: number;
+  before?: string;
+}
+
+export interface PagedRowsOptions<F extends string, Page> {
+  /** The field of an answer that holds its rows. */
+  field: F;
+  pageSize: number;
+  /** What is listed: another key is another list. */
+  loadKey: string;
+  list(request: PageRequest): Promise<Page>;
+}
+
+export interface PagedRows<Row, Page> {
+  first: AsyncState<FirstLoad<Page>>;
+  rows: Row[];
+  /** Older rows; null when there are none. */
+  older: OlderRows | null;
+  /** Fetches the rows again, as many as are shown. */
+  refresh(): void;
+  /** Begins anew with one page, for a list under another key. */
+  restart(): void;
+}
+
+export interface OlderRows {
+  loading: boolean;
+  error: string | null;
+  /** Null while it cannot be asked for. */
+  show: (() => void) | null;
+}
+
+export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row>>({
+  field,
+  pageSize,
+  loadKey,
+  list,
+}: PagedRowsOptions<F, Page>): PagedRows<Row, Page> {
+  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize));
+  const [state, dispatch] = useReducer(paging.reducer, paging.initial);
+  const [loadingMore, setLoadingMore] = useState(false);
+  const newestLoad = useRef(0);
+  useEffect(
+    () => () => {
+      newestLoad.current += 1;
+    },
+    [],
+  );
+
+  const first = useAsync(async () => {
+    const { gen, want } = state;
+    newestLoad.current += 1;
+    const mine = newestLoad.current;
+    const page = await listNewest<F, Row, Page>(field, list, want, () => mine !== newestLoad.current);
+    return { page, gen };
+  }, loadKey);
+  const rows = paging.rows(state, first);
+  const { moreAvailable, clickCursor } = paging.view(state, first, loadingMore);
+
+  async function showOlder(before: string) {
+    const { gen } = state;
+    dispatch({ type: 'olderAsked' });
+    setLoadingMore(true);
+    try {
+      dispatch({ type: 'olderLoaded', gen, page: await list({ limit: pageSize, before }) });
+    } catch (cause) {
+      dispatch({ type: 'olderFailed', gen, error: errorMessage(cause) });
+    } finally {
+      setLoadingMore(false);
+    }
+  }
+
+  return {
+    first,
+    rows,
+    older: moreAvailable
+      ? {
+          loading: loadingMore,
+          error: state.olderError,
+          show: clickCursor === null ? null : () => void showOlder(clickCursor),
+        }
+      : null,
+    refresh() {
+      dispatch({ type: 'reset', shown: rows.length });
+      first.reload();
+    },
+    restart: () => dispatch({ type: 'reset', shown: 0 }),
+  };
+}
+
+/** The newest rows in as many requests as it takes; `stale` says that nobody waits for them any more. */
+async function listNewest<F extends string, Row, Page extends ListPage<F, Row>>(
+  field: F,
+  list: (request: PageRequest) => Promise<Page>,
+  want: number,
+  stale: () => boolean,
+): Promise<Page> {
+  let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
+  const rows: Row[] = [...page[field]];
+  while (rows.length < want && page.nextBefore !== null && !stale()) {
+    page = await list({ limit: Math.min(want - rows.length, REQUEST_LIMIT), before: page.nextBefore });
+    rows.push(...page[field]);
+  }
+  return { ...page, [field]: rows };
+}
+
+/** Remembers how far a list was scrolled, for when it is shown again. */
+export function useKeptScroll(visible: boolean) {
+  const ref = useRef<HTMLDivElement>(null);
+  const top = useRef(0);
+  useLayoutEffect(() => {
+    if (visible && ref.current !== null) ref.current.scrollTop = top.current;
+  }, [visible]);
+  const onScroll = () => {
+    if (visible && ref.current !== null) top.current = ref.current.scrollTop;
+  };
+  return { ref, onScroll };
+}

@@ -1,0 +1,76 @@
+// The Cosmo Gate in a real browser: attempts by filter, a number that is not typed yet, and erasing for good.
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+
+const sample = sampleAnswers();
+let browser: Browser;
+let window: OpenedPage;
+const asked: [channel: string, request: unknown][] = [];
+
+beforeAll(async () => {
+  browser = await startBrowser();
+  window = await openPage(browser, {
+    answer: (channel, request) => {
+      asked.push([channel, request]);
+      return sample.answer(channel, request as never);
+    },
+  });
+  sample.subscribe((event, payload) => void window.push(event, payload).catch(() => undefined));
+  await window.page.locator('[data-rail] [data-screen="cosmo-attempts"]').waitFor();
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+const requests = (channel: string) =>
+  asked.filter(([name]) => name === channel).map(([, request]) => request);
+
+test('a filter asks for its own attempts, and one that is opened leads back to them', async () => {
+  const { page } = window;
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await page.locator('[data-attempt]').first().waitFor();
+  await page.locator('[data-field="cosmo-outcome"] select').selectOption('cleared');
+  await expect.poll(() => page.locator('li[data-attempt]:not([data-outcome="cleared"])').count()).toBe(0);
+  expect(requests('cosmo.attempts').at(-1)).toEqual({ outcome: 'cleared', limit: 50 });
+
+  const shown = await page.locator('li[data-attempt]').count();
+  asked.length = 0;
+  await page.locator('li[data-attempt] button').first().click();
+  await page.getByText('Against your best here').waitFor();
+  await page.click('[data-back]');
+  expect(await page.locator('li[data-attempt]').count()).toBe(shown);
+  expect(requests('cosmo.attempts')).toEqual([]);
+});
+
+test('a number of days counts once it is typed, not when the window is left', async () => {
+  const { page } = window;
+  await page.click('[data-rail] [data-screen="settings"]');
+  await page.getByLabel('Keep them for a number of days').check();
+  const days = page.locator('.cosmo-retention input[type="number"]');
+  expect([await days.inputValue(), await days.getAttribute('placeholder')]).toEqual(['', '90']);
+  asked.length = 0;
+  await days.pressSequentially('3');
+  // What a browser does when the player switches to another window.
+  await days.evaluate((field) => field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
+  await days.pressSequentially('0');
+  expect(requests('cosmo.settings.set')).toEqual([]);
+  await days.press('Tab');
+  await expect
+    .poll(() => requests('cosmo.settings.set'))
+    .toEqual([{ retention: { kind: 'keep-days', days: 30 } }]);
+});
+
+test('erasing asks first, and then nothing is left', async () => {
+  const { page } = window;
+  const { total } = await sample.answer('cosmo.attempts');
+  await page.getByRole('button', { name: 'Erase all Cosmo Gate records' }).click();
+  await page.getByRole('button', { name: 'Keep them' }).click();
+  await page.getByRole('button', { name: 'Erase all Cosmo Gate records' }).click();
+  await page.getByRole('button', { name: 'Erase everything' }).click();
+  await page.getByText(`Erased ${total} Cosmo Gate attempts.`).waitFor();
+  await page.getByText('0 attempts kept.').waitFor();
+  expect((await sample.answer('cosmo.attempts')).total).toBe(0);
+});
