@@ -52,7 +52,9 @@ beforeEach(() => {
 async function openMatch(at: number): Promise<void> {
   const { page } = window;
   await page.click('[data-rail] [data-screen="history"]');
-  await page.locator('.history-row button').nth(at).click();
+  // Only the rows near the eye are drawn.
+  await page.locator('.screen-fixed__list').evaluate((list, row) => list.scrollTo(0, row * 99), at);
+  await page.locator(`[aria-posinset="${at + 1}"] button`).click();
   await page.locator('.match, main > :not([hidden]) .notice').first().waitFor();
   await window.settled();
 }

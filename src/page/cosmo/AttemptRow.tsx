@@ -5,13 +5,12 @@ import { formatClock } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { tipProps } from '../kit/tips.ts';
 import { CosmoStatusBadge, OutcomeChip, PartyFaces, ScoreText } from './pieces.tsx';
-import { attemptTime, formatShare, outcomeLabel, stepAndEx } from './words.ts';
+import { attemptTime, type BossName, formatShare, outcomeLabel, stepAndEx } from './words.ts';
 import './AttemptRow.css';
 
 export interface AttemptRowProps {
   row: CosmoAttemptRow;
-  /** The boss's name as the list knows it. */
-  boss: string;
+  boss: BossName;
   now: number;
   onOpen(battleUid: string): void;
 }
@@ -25,11 +24,13 @@ export function AttemptRow({ row, boss, now, onOpen }: AttemptRowProps) {
       <button
         type="button"
         className="attempt-row"
-        aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss, stepEx, when })}
+        aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss: boss.text, stepEx, when })}
         onClick={() => onOpen(battleUid)}
       >
         <span className="mute small">{when}</span>
-        <span className="attempt-row__boss strong">{boss}</span>
+        <span className="attempt-row__boss strong" {...boss.marks}>
+          {boss.text}
+        </span>
         <span className="mute">{stepEx}</span>
         <span className="attempt-row__outcome">
           <OutcomeChip outcome={outcome} />

@@ -12,7 +12,7 @@ import { BattleLogPanel } from '../match/battle/BattleLogPanel.tsx';
 import { type MatchTab, MatchTabs } from '../match/MatchTabs.tsx';
 import { AttemptSummary } from './AttemptSummary.tsx';
 import { CosmoStatusBadge, LocalOnlyLine, OutcomeChip } from './pieces.tsx';
-import { attemptTime, bossLabel, seasonLabel, stepAndEx } from './words.ts';
+import { attemptTime, type BossName, bossName, seasonLabel, stepAndEx } from './words.ts';
 import './AttemptScreen.css';
 
 export interface AttemptScreenProps {
@@ -33,7 +33,13 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
   return (
     <>
       <ScreenHeader
-        title={attempt === null ? t('cosmo.attempt.title') : bossOf(attempt, data?.bosses ?? [])}
+        title={
+          attempt === null ? (
+            t('cosmo.attempt.title')
+          ) : (
+            <BossTitle boss={bossOf(attempt, data?.bosses ?? [])} />
+          )
+        }
         aside={
           <Button {...mark('back')} onClick={onBack}>
             {t('common.back')}
@@ -65,6 +71,10 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
   );
 }
 
+function BossTitle({ boss }: { boss: BossName }) {
+  return <span {...boss.marks}>{boss.text}</span>;
+}
+
 function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }): ReactNode {
   const { season, step, exStage, outcome, status } = attempt;
   const at = attemptTime(attempt);
@@ -80,11 +90,11 @@ function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }): ReactNode {
 }
 
 /** The boss's name: as the list of bosses has it, else the boss unit that the end named. */
-export function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): string {
+export function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): BossName {
   const { mode, raidGroup, units } = attempt;
   const listed = bosses.find((entry) => entry.mode === mode && entry.raidGroup === raidGroup)?.boss;
   const seen = units.find(
     ({ side, boss, templateId }) => side === 'B' && boss === true && templateId !== null,
   );
-  return bossLabel(listed ?? seen ?? null, raidGroup);
+  return bossName(listed ?? seen ?? null, raidGroup);
 }

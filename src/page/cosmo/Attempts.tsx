@@ -17,7 +17,16 @@ import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { AttemptRow, clockText } from './AttemptRow.tsx';
 import { LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
 import { foldGiveUps, type Sitting, sittings } from './sittings.ts';
-import { attemptTime, bossLabel, formatScore, OUTCOMES, outcomeLabel, turnRange } from './words.ts';
+import {
+  attemptTime,
+  type BossName,
+  bossLabel,
+  bossName,
+  formatScore,
+  OUTCOMES,
+  outcomeLabel,
+  turnRange,
+} from './words.ts';
 import './Attempts.css';
 
 /** Rows a page, and the least that a reload fetches. */
@@ -73,8 +82,8 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   const now = useNow();
   const list = useKeptScroll(visible);
   const known = bosses.data ?? [];
-  const bossText = (row: CosmoAttemptRow) =>
-    bossLabel(known.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
+  const bossOf = (row: CosmoAttemptRow) =>
+    bossName(known.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
   const filtered = raidGroup !== null || exStage !== null || outcome !== null;
   return (
     <div className="screen-fixed attempts">
@@ -95,7 +104,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
           <SittingBlock
             key={sitting.rows[0]?.battleUid}
             sitting={sitting}
-            bossText={bossText}
+            bossOf={bossOf}
             now={now}
             onOpen={onOpen}
           />
@@ -195,7 +204,7 @@ function FilterSelect<V extends string | number>({
 }
 
 interface ListProps {
-  bossText(row: CosmoAttemptRow): string;
+  bossOf(row: CosmoAttemptRow): BossName;
   now: number;
   onOpen(battleUid: string): void;
 }
@@ -209,7 +218,7 @@ function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
           const [row] = rows;
           if (row === undefined) return null;
           return rows.length === 1 ? (
-            <AttemptRow key={row.battleUid} row={row} boss={list.bossText(row)} {...list} />
+            <AttemptRow key={row.battleUid} row={row} boss={list.bossOf(row)} {...list} />
           ) : (
             <GiveUpRun key={row.battleUid} rows={rows} {...list} />
           );
@@ -255,7 +264,7 @@ function GiveUpRun({ rows, ...list }: ListProps & { rows: readonly CosmoAttemptR
       {open && (
         <ul>
           {rows.map((row) => (
-            <AttemptRow key={row.battleUid} row={row} boss={list.bossText(row)} {...list} />
+            <AttemptRow key={row.battleUid} row={row} boss={list.bossOf(row)} {...list} />
           ))}
         </ul>
       )}

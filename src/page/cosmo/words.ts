@@ -2,6 +2,7 @@
 import type { AttemptOutcome, CosmoAttemptRow, CosmoSeason, UnitRef } from '@orvane/shared';
 import { formatInteger, formatPercentValue } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
+import { gameText } from '../kit/terms.ts';
 
 /** In the order in which the list offers them. */
 export const OUTCOMES: readonly AttemptOutcome[] = [
@@ -49,6 +50,16 @@ export function outcomeLabel(outcome: AttemptOutcome): string {
 export function bossLabel(boss: Pick<UnitRef, 'name'> | null, raidGroup: number | null): string {
   if (boss !== null && boss.name !== null) return boss.name;
   return raidGroup === null ? t('cosmo.boss.unknown') : t('cosmo.boss.unnamed', { id: String(raidGroup) });
+}
+
+export interface BossName {
+  text: string;
+  /** The marks of game text, where the game gave the name. */
+  marks: ReturnType<typeof gameText> | Record<string, never>;
+}
+
+export function bossName(boss: Pick<UnitRef, 'name'> | null, raidGroup: number | null): BossName {
+  return { text: bossLabel(boss, raidGroup), marks: (boss?.name ?? null) === null ? {} : gameText() };
 }
 
 export function seasonLabel(season: CosmoSeason | null): string | null {
