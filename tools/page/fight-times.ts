@@ -5,8 +5,8 @@ import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
 import { painted, watchWork } from './page-work.ts';
 
-/** More turns than any fight of the sample has. */
-const TIMES_AS_LONG = 4;
+/** Three times as many as the longest fight of the sample has. */
+const STEPS = 300;
 const STEPS_WALKED = 40;
 
 const MATCH = 'main > :not([hidden]) ul li button';
@@ -43,12 +43,18 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
 function prolonged(given: BattleLogResult): BattleLogResult {
   if (given.log === null) return given;
   const { steps, turns } = given.log;
-  const again = (nth: number): BattleLogStep[] =>
-    steps
-      .filter(({ kind }) => (nth === 0 || kind !== 'start') && kind !== 'result')
-      .map((step) => ({ ...step, turn: step.turn === null ? null : step.turn + nth * (turns ?? 0) }));
-  const all = Array.from({ length: TIMES_AS_LONG }, (_, nth) => again(nth)).flat();
-  return { ...given, log: { ...given.log, steps: all.map((step, index) => ({ ...step, index })) } };
+  const played = steps.filter(({ kind }) => kind !== 'start' && kind !== 'result');
+  const all: BattleLogStep[] = steps.slice(0, 1);
+  while (all.length < STEPS) {
+    const nth = Math.floor(all.length / played.length);
+    const step = played[(all.length - 1) % played.length]!;
+    all.push({
+      ...step,
+      index: all.length,
+      turn: step.turn === null ? null : step.turn + nth * (turns ?? 0),
+    });
+  }
+  return { ...given, log: { ...given.log, steps: all } };
 }
 
 /** Runs in the page: one key in each frame. */

@@ -48,10 +48,13 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(options.files ?? serveFolder(BUILT_PAGE)));
-  const send = (heard: Heard) =>
-    page.evaluate((data) => {
-      dispatchEvent(new MessageEvent('orvane-heard', { data }));
-    }, JSON.stringify(heard));
+  // The same road as in the window, so that measurements count what a player waits for.
+  const devtools = await context.newCDPSession(page);
+  const send = async (heard: Heard) => {
+    const data = JSON.stringify(JSON.stringify(heard));
+    const expression = `dispatchEvent(new MessageEvent('orvane-heard', { data: ${data} }))`;
+    await devtools.send('Runtime.evaluate', { expression });
+  };
 
   /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
   let waiting = new Set<number>();

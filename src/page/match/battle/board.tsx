@@ -59,12 +59,18 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
 
 /** Marks closer than this, in percent of the lane, would hide each other. */
 const MARK_ROOM = 2.2;
-/** How far a mark gives way, in px, one after the other. */
-const SHIFTS = [0, 8, -8];
+/** How far a mark gives way to those before it in a crowd, in px. */
+const STEP_ASIDE = 10;
+const RISES = [0, 8, -8];
 
-/** How far each mark stands off the line so that its neighbours stay in sight; who acts stays on it. */
-function shiftsOf(places: readonly number[], acting: number): number[] {
-  const shifts: number[] = [];
+interface Shift {
+  x: number;
+  y: number;
+}
+
+/** How far each mark stands off its place so that its neighbours stay in sight; who acts stays on it. */
+function shiftsOf(places: readonly number[], acting: number): Shift[] {
+  const shifts: Shift[] = [];
   const order = [...places.keys()].sort(
     (a, b) => places[b]! - places[a]! || Number(b === acting) - Number(a === acting),
   );
@@ -72,7 +78,9 @@ function shiftsOf(places: readonly number[], acting: number): number[] {
   for (const [nth, at] of order.entries()) {
     const ahead = order[nth - 1];
     crowd = ahead !== undefined && places[ahead]! - places[at]! < MARK_ROOM ? crowd + 1 : 0;
-    shifts[at] = SHIFTS[crowd % SHIFTS.length]!;
+    // Never past the lane's ends.
+    const aside = places[at]! < 50 ? STEP_ASIDE : -STEP_ASIDE;
+    shifts[at] = { x: crowd * aside, y: RISES[crowd % RISES.length]! };
   }
   return shifts;
 }
@@ -82,7 +90,7 @@ interface GaugeMarkProps {
   acting: boolean;
   /** Along the lane, from 0 to 100. */
   place: number;
-  shift: number;
+  shift: Shift;
   names: BattleNames;
 }
 
@@ -101,7 +109,14 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
       className="gauge-mark"
       data-side={names.sideClass(info.side)}
       data-acting={acting || undefined}
-      style={{ '--place': `${place}%`, '--shift': `${shift}px`, zIndex: Math.round(place) } as CSSProperties}
+      style={
+        {
+          '--place': `${place}%`,
+          '--aside': `${shift.x}px`,
+          '--rise': `${shift.y}px`,
+          zIndex: Math.round(place),
+        } as CSSProperties
+      }
       {...tipProps(tip)}
     >
       <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? info.unitId} />

@@ -92,13 +92,23 @@ export function FightSummary({ log, names }: FightSummaryProps) {
   );
 }
 
-function Nothing({ className = 'num' }: { className?: string }) {
+function Nothing() {
   return (
-    <td className={className} data-empty="">
+    <td className="num" data-empty="">
       {NOTHING}
     </td>
   );
 }
+
+function NoHit() {
+  return (
+    <td className="fight-summary__hit" data-empty="">
+      <Most>{NOTHING}</Most>
+    </td>
+  );
+}
+
+const Most = ({ children }: { children: string }) => <span className="fight-summary__most">{children}</span>;
 
 function DamageCell({ damage, most, empty }: { damage: number; most: number; empty?: string }) {
   return (
@@ -180,12 +190,15 @@ function UnitRow({ unit, most, names }: UnitRowProps) {
       </td>
       {critRolls === 0 ? <Nothing /> : <td className="num">{pct(unit.rolledCrits, critRolls)}</td>}
       {biggestHit === null ? (
-        <Nothing className="fight-summary__hit" />
+        <NoHit />
       ) : (
         <td className="fight-summary__hit">
           {rich(
             'board.fight.biggestHit',
-            { damage: n(biggestHit.damage), target: unitNameNode(biggestHit.targetUnitId, names) },
+            {
+              damage: <Most>{n(biggestHit.damage)}</Most>,
+              target: unitNameNode(biggestHit.targetUnitId, names),
+            },
             { dim },
           )}
         </td>
@@ -310,7 +323,7 @@ export function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowP
           {kills === 0 ? <Nothing /> : <td className="num">{n(kills)}</td>}
           <td className="num">{t('board.breakRow.uses', { n: uses })}</td>
           <Nothing />
-          <Nothing className="fight-summary__hit" />
+          <NoHit />
         </>
       )}
     </tr>
