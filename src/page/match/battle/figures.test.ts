@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { bp, chancePct, pct, percent, rollPct } from './figures.ts';
+
+test('a chance that is neither impossible nor certain never reads as if it were', () => {
+  const chances = [0, 1e-10, 0.004_999_9, 0.005, 0.5, 0.995, 0.996, 1 - 1e-10, 1];
+  expect(chances.map((chance) => chancePct(chance))).toEqual([
+    '–',
+    '–',
+    '<1%',
+    '1%',
+    '50%',
+    '100%',
+    '>99%',
+    '100%',
+    '100%',
+  ]);
+  expect(chancePct(0, '0%')).toBe('0%');
+});
+
+test('a speed roll carries the sign of the roll', () => {
+  expect([10_123, 9877, 10_000, 9996, 10_004].map(rollPct)).toEqual([
+    '+1.2%',
+    '−1.2%',
+    '0.0%',
+    '0.0%',
+    '+0.0%',
+  ]);
+});
+
+test('shares stay on their scale, and nothing is a share of nothing', () => {
+  expect([percent(50, 200), percent(300, 200), percent(-1, 200), percent(5, 0)]).toEqual([25, 100, 0, 0]);
+  expect([pct(3, 4), pct(0, 0), bp(1250), bp(10_000)]).toEqual(['75%', '–', '12.5%', '100%']);
+});

@@ -1,0 +1,27 @@
+// What a component shows, as plain words, for the tests of the battle log.
+import type { ReactNode } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&#x27;': "'",
+  '&quot;': '"',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&amp;': '&',
+};
+
+const plain = (html: string) => html.replaceAll(/&[^;]+;/g, (entity) => ENTITIES[entity] ?? entity);
+
+export function markup(node: ReactNode): string {
+  return plain(renderToStaticMarkup(node));
+}
+
+/** The words of each element that stands for itself, parted by spaces; letters that stand for pictures are left out. */
+export function words(node: ReactNode): string {
+  const html = renderToStaticMarkup(node).replaceAll(/<span class="portrait"[^>]*>[^<]*<\/span>/g, '');
+  return plain(
+    html.replaceAll(/<\/?(?:li|p|td|th|tr|div|article|header|span)\b[^>]*>/g, ' ').replaceAll(/<[^>]*>/g, ''),
+  )
+    .replaceAll(/\s+/g, ' ')
+    .trim();
+}
