@@ -102,14 +102,6 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
           {alive ? n(hp) : t('board.plate.down')}
           {alive && <span className="whole"> / {n(maxHp)}</span>}
         </span>
-        {barrier > 0 && (
-          <span
-            className="unit-plate__barrier"
-            {...tipProps({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
-          >
-            {t('board.plate.barrier', { amount: n(barrier) })}
-          </span>
-        )}
         <span className="unit-plate__gauge">
           {acting
             ? t('board.plate.acting')
@@ -119,6 +111,14 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       <GaugeMeter gauge={gauge} acting={acting} />
       {info.maxToughness > 0 && <Toughness left={now.toughness} max={info.maxToughness} />}
       <div className="unit-plate__buffs">
+        {barrier > 0 && (
+          <span
+            className="unit-plate__barrier"
+            {...tipProps({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
+          >
+            {t('board.plate.barrier', { amount: n(barrier) })}
+          </span>
+        )}
         {buffs.map((state) => (
           <BuffPip key={state.buffId} state={state} names={names} />
         ))}

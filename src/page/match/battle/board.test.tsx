@@ -28,7 +28,7 @@ function row(
 
 test('a plate tells what the step changed, and nothing at the first step', () => {
   const now = unitBoard(6, { hp: 400, barrier: 50, gauge: 10_600 });
-  expect(words(row([now]))).toContain('Dahlia 400 / 1,000 barrier 50 gauge 106%');
+  expect(words(row([now]))).toContain('Dahlia 400 / 1,000 gauge 106% barrier 50');
   const changed = words(row([now], [unitBoard(6, { hp: 1000, barrier: 80 })]));
   expect(changed).toContain('Dahlia −600 barrier −30 400 / 1,000');
   const fallen = unitBoard(6, { hp: 0, alive: false, gauge: 0 });

@@ -179,13 +179,18 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   );
 }
 
-/** The most effects that a unit of the side shows at any step. */
+/** A barrier's figure takes the room of so many effects. */
+const BARRIER_ROOM = 4;
+
+/** The most room, in effects, that a unit of the side needs at any step. */
 function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleNames, showHidden: boolean) {
   const isShown = ({ buffId }: BuffFold) => showHidden || names.buff(buffId).shown !== false;
-  const counts = steps.flatMap(({ board }) =>
-    board[side].units.map(({ buffs }) => buffs.filter(isShown).length),
+  const needs = steps.flatMap(({ board }) =>
+    board[side].units.map(
+      ({ buffs, barrier }) => buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
+    ),
   );
-  return Math.max(0, ...counts);
+  return Math.max(0, ...needs);
 }
 
 /** Holds the room for so many effects, so that no step moves what lies below the plates. */

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { groupByTurn, nearest } from './groups.ts';
-import { skillEvent, steps } from './test-log.ts';
+import { skillEvent, steps, turnEvent } from './test-log.ts';
 
-const turn = (unitId: number, nth: number) =>
-  ({ kind: 'turn', unitId, extraTurn: false, targets: [], heals: [], buffEvents: [], turn: nth }) as const;
+const turn = (unitId: number, nth: number) => ({ ...turnEvent(unitId), turn: nth });
 
 test('a turn holds what follows it; the opening and a ranked result stand alone', () => {
   const ranked = { kind: 'result', winner: 'self', winnerRaw: 'AteamWin', turns: 2 } as const;

@@ -12,6 +12,7 @@ import { bp, CERTAIN, NOTHING, n } from './figures.ts';
 import { type BattleNames, SIDES, sideLabel } from './names.ts';
 import { dim } from './slots.ts';
 import { joinNodes, unitNameNode } from './Who.tsx';
+import './tables.css';
 import './luck.css';
 
 export interface LuckProps {
@@ -22,7 +23,7 @@ export interface LuckProps {
 export function Luck({ log, names }: LuckProps) {
   return (
     <Fold open title={t('board.luck.title')} readout={t('board.luck.summary')} className="luck">
-      <Table name="luck" label={t('board.luck.title')}>
+      <Table className="battle-table" name="luck" label={t('board.luck.title')}>
         <thead>
           <tr>
             <th scope="col">{t('board.luck.col.side')}</th>

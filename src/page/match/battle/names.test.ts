@@ -1,4 +1,4 @@
-import type { BreakSkillInfo } from '@orvane/shared';
+import type { BreakSkillInfo, StepEvent } from '@orvane/shared';
 import { expect, test } from 'vitest';
 import { captionOf, captionText } from './captions.ts';
 import { namesOf, sideLabel } from './names.ts';
@@ -29,14 +29,20 @@ test('whatever is not known is called by its number', () => {
 });
 
 test('a Break Skill that acts is called by its name, also when only the fight tells of it', () => {
-  const used = { kind: 'breakSkill', side: 'self', targets: [], heals: [], buffEvents: [] } as const;
+  const used = (info: BreakSkillInfo): StepEvent => ({
+    kind: 'breakSkill',
+    side: 'self',
+    unitId: 5,
+    skillId: 104,
+    info,
+    targets: [],
+    heals: [],
+    buffEvents: [],
+  });
   const block = { unitId: 10, skillId: 105, points: 0, cooldown: 0, uses: 0, domain: null };
   const board = { ...BOARD, opponent: teamBoard([], { breakSkill: block }) };
   const log = fight({
-    steps: steps(
-      { ...used, unitId: 5, skillId: 104, info: INFO, board },
-      { ...used, unitId: 5, skillId: 104, info: { ...INFO, name: 'Later' } },
-    ),
+    steps: steps({ ...used(INFO), board }, used({ ...INFO, name: 'Later' })),
   });
   const names = namesOf(log);
   expect(names.breakSkill('self')?.name).toBe('Twilight Veil');

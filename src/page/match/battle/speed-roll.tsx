@@ -22,6 +22,7 @@ import { CERTAIN, chancePct, GAUGE_FULL, NOTHING, n, rollPct } from './figures.t
 import { type BattleNames, catalogNamed, SIDES } from './names.ts';
 import { dim, mute } from './slots.ts';
 import { inlineName, joinNodes, Who } from './Who.tsx';
+import './tables.css';
 import './speed-roll.css';
 
 export interface SpeedRollProps {
@@ -33,7 +34,7 @@ export function SpeedRoll({ opening, names }: SpeedRollProps) {
   const { units, firstUnitId, fits } = opening;
   return (
     <Fold open title={<>{t('opening.title')} </>} readout={openingVerdict(opening, names)} className="roll">
-      <Table name="speed-roll" label={t('opening.table.aria')}>
+      <Table className="battle-table" name="speed-roll" label={t('opening.table.aria')}>
         <thead>
           <tr>
             <th scope="col">{t('opening.col.lineup')}</th>

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { visibleEvents } from './events.ts';
 import { namesOf } from './names.ts';
 import { StepBody } from './steps.tsx';
-import { breakdown, fight, skillEvent, steps, target } from './test-log.ts';
+import { breakdown, fight, skillEvent, steps, target, turnEvent } from './test-log.ts';
 import { markup, words } from './test-words.ts';
 
 const buff = (buffId: number, facts: Partial<BuffInfo>): BuffInfo => ({
@@ -90,7 +90,7 @@ test.each<[string, StepEvent, string]>([
   ],
   [
     'damage over time has no total',
-    { kind: 'turn', unitId: 6, extraTurn: false, targets: [target(6)], heals: [], buffEvents: [] },
+    { ...turnEvent(6), targets: [target(6)] },
     'As the turn starts Dahlia −100 HP 1 hit',
   ],
   [

@@ -20,6 +20,7 @@ import { NOTHING, n, pct } from './figures.ts';
 import { type BattleNames, breakSkillName, SIDES, sideLabel } from './names.ts';
 import { dim } from './slots.ts';
 import { unitNameNode, Who } from './Who.tsx';
+import './tables.css';
 import './summary.css';
 
 export interface FightSummaryProps {
@@ -36,7 +37,7 @@ export function FightSummary({ log, names }: FightSummaryProps) {
     ...addedDamage.map(({ damage }) => damage),
   );
   return (
-    <Table name="fight" label={t('board.fight.aria')} className="fight-summary">
+    <Table name="fight" label={t('board.fight.aria')} className="battle-table fight-summary">
       <thead>
         <tr>
           <th scope="col">{t('common.col.unit')}</th>

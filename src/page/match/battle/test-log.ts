@@ -83,6 +83,10 @@ export function skillEvent(facts: Partial<SkillEvent> = {}): SkillEvent {
   };
 }
 
+export function turnEvent(unitId: number): Extract<StepEvent, { kind: 'turn' }> {
+  return { kind: 'turn', unitId, extraTurn: false, targets: [], heals: [], buffEvents: [] };
+}
+
 export function steps(
   ...events: (StepEvent & Partial<Pick<BattleLogStep, 'turn' | 'board' | 'chance'>>)[]
 ): BattleLogStep[] {
