@@ -26,7 +26,11 @@ import { Turns } from './turns.tsx';
 import './player.css';
 
 export function BattleLog({ log }: { log: BattleLogView }) {
-  return log.steps.length === 0 ? <p className="mute">{t('battle.empty')}</p> : <Player log={log} />;
+  return log.steps.length === 0 ? (
+    <p className="mute">{t('battle.empty')}</p>
+  ) : (
+    <Player key={log.matchId} log={log} />
+  );
 }
 
 /** Where a player types, the arrow keys move the cursor. */

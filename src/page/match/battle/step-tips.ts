@@ -98,7 +98,9 @@ export function breakSkillTip(info: BreakSkillInfo | null, skillId: number | nul
   };
 }
 
-function domainFact({ id, name, turns }: NonNullable<BreakSkillInfo['domain']>): string {
+/** Nothing for a domain of which nothing is known. */
+function domainFact({ id, name, turns }: NonNullable<BreakSkillInfo['domain']>): string | null {
+  if (id === null && name === null) return null;
   const domain = name ?? t('battle.domain.numbered', { id: String(id) });
-  return t('battle.domain.fact', { domain, turns: turns ?? 0 });
+  return turns === null ? domain : t('battle.domain.fact', { domain, turns });
 }
