@@ -16,8 +16,8 @@ import { cleanFields, type Log, renderEntry } from './log/json-lines.ts';
 import { menuTemplate } from './menu.ts';
 import { type Closing, closeAll } from './quit.ts';
 import type { Services } from './services.ts';
-import type { AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from './shell/shell.ts';
-import { type SmokeRun, watchSmokeRun } from './shots/smoke.ts';
+import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from './shell/shell.ts';
+import { type HiddenRun, startHiddenRun } from './shots/hidden-run.ts';
 import { startFailureBox } from './words.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
@@ -49,7 +49,8 @@ export class Application {
   readonly #options: ApplicationOptions;
   readonly #end = Promise.withResolvers<ApplicationEnd>();
   readonly #closing: Closing = { together: {}, inTurn: {} };
-  readonly #smoke: SmokeRun | null;
+  /** Null for a player's own launch. */
+  readonly #hidden: HiddenRun | null;
   /** Null for a window that could not be opened. */
   #opening: Promise<AppWindow | null> = Promise.resolve(null);
   #window: AppWindow | null = null;
@@ -59,8 +60,8 @@ export class Application {
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
-    this.#smoke = options.launch.smoke ? watchSmokeRun() : null;
-    void this.#smoke?.problem.then((failure) => this.#finish({ code: failure === null ? 0 : 1, failure }));
+    this.#hidden = options.launch.captureAllowed ? null : startHiddenRun(options.launch);
+    void this.#hidden?.problem.then((failure) => this.#finish({ code: failure === null ? 0 : 1, failure }));
   }
 
   bringForward(): void {
@@ -139,7 +140,7 @@ export class Application {
       window: opening,
       push: (...event) => this.#window?.push(...event),
       onLocale: (state) => this.#speak(state),
-      onReady: () => this.#smoke?.pageReady(),
+      onReady: () => void opening.then(({ page }) => this.#hidden?.pageReady(page)),
       isEnding: () => this.#isEnding,
       quit: () => this.#finish({ code: 0, failure: null }),
       log: logToTerminal,
@@ -154,13 +155,14 @@ export class Application {
 
   async #openWindow(services: Promise<Services>): Promise<AppWindow> {
     const { shell, page, dataDir, launch } = this.#options;
+    const answer: AnswerRequest = async (channel, ...request) => (await services).answer(channel, ...request);
     const window = await shell.openWindow({
       title: APP_NAME,
       ...WINDOW_SIZE,
       profile: join(dataDir, BROWSER_PROFILE),
       page,
       assets: async (path) => (await services).icons(path),
-      answer: async (channel, ...request) => (await services).answer(channel, ...request),
+      answer: this.#hidden?.watch(answer) ?? answer,
       onConsoleError: (line) => this.#logConsole(line),
       onFailure: (problem) => this.#log('warn', 'window.failed', { problem }),
       hidden: !launch.captureAllowed,
@@ -182,7 +184,7 @@ export class Application {
     if (this.#isEnding) return; // What the page asks for is closed already.
     const cut = message.slice(0, MAX_CONSOLE_LINE);
     this.#log('error', 'renderer.console-error', { message: cut, source, line });
-    this.#smoke?.consoleError(cut);
+    this.#hidden?.consoleError(cut);
   }
 
   #speak(state: LocaleState): void {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ESCAPED_TEXT } from '../../src/main/shots/escaped-text.ts';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen, SCREENS } from '../../tools/page/ways.ts';
@@ -31,20 +32,6 @@ afterAll(async () => {
   sample.close();
 });
 
-/** Runs in the page: the visible words that stand in no message's brackets, though nothing marks them as names. */
-function escapedWords(): string[] {
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  let all = '';
-  while (texts.nextNode()) {
-    const { parentElement, data } = texts.currentNode as Text;
-    if (parentElement?.checkVisibility() && !parentElement.closest('[data-verbatim], .spoken'))
-      all += `${data}\n`;
-  }
-  const message = /[⟦⟪][^⟦⟧⟪⟫]*[⟧⟫]/g;
-  while (message.test(all)) all = all.replaceAll(message, '');
-  return all.match(/\p{L}{2,}.*/gu) ?? [];
-}
-
 /** Details whose lists the page does not draw yet. */
 const COMING = ['cosmo-attempt'];
 
@@ -52,9 +39,18 @@ test.each(SCREENS.filter((screen) => !COMING.includes(screen)))('%s', async (scr
   lines.length = 0;
   await goToScreen(window, screen);
   const faults = await accessibilityFaults(page);
-  expect({ faults, escaped: await page.evaluate(escapedWords), lines }).toEqual({
+  expect({ faults, escaped: await page.evaluate(ESCAPED_TEXT), lines }).toEqual({
     faults: [],
     escaped: [],
     lines: [],
   });
+});
+
+test('a text that bypasses the catalogs is found, also between translated ones', async () => {
+  await page.evaluate(() => {
+    const line = document.createElement('p');
+    line.innerHTML = '⟦Šáṽé⟧ 12 Save all <span data-verbatim>Quillmot</span> <span hidden>Hidden</span>';
+    document.querySelector('main')?.append(line);
+  });
+  expect(await page.evaluate(ESCAPED_TEXT)).toEqual(['Save all ']);
 });

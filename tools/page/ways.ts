@@ -1,7 +1,6 @@
 // The way to every screen of the page, as a player goes it.
+import { FIRST_ROW } from '@orvane/shared';
 import type { OpenedPage } from './opened-page.ts';
-
-const FIRST_ROW = 'main > :not([hidden]) ul li button';
 
 /** Screens that are not in the rail: where the way to them begins, and what to click from there. */
 const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {

@@ -42,6 +42,9 @@ export function marked(name: Mark, value?: string): string {
   return value === undefined ? `[${MARKS[name]}]` : `[${MARKS[name]}="${value}"]`;
 }
 
+/** The first row of the list that the window shows. One that is kept for the way back is hidden. */
+export const FIRST_ROW = 'main > :not([hidden]) ul li button';
+
 /** What the id of a tab ends in. */
 export function tabEnding(key: string): string {
   return `-tab-${key}`;

@@ -1,4 +1,5 @@
 // Answers every request that the window makes, from memory or disk, and refuses all that is not the application's.
+import { DevtoolsError } from './devtools-pipe.ts';
 import type { PausedRequest } from './devtools-protocol.ts';
 import type { Serve, ServedFile } from './shell.ts';
 import { PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
@@ -53,12 +54,18 @@ export function answerRequests(
 
   tab.on('Fetch.requestPaused', (paused) => {
     answer(paused).catch((error: unknown) => {
+      if (isGivenUp(error)) return;
       onFailure(paused.request.url, error);
       // A request that waits for ever would hold the page. It may also be gone already, with its document.
       const { requestId } = paused;
       tab.call('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => undefined);
     });
   });
+}
+
+/** The page no longer wants the file: what showed it has gone. */
+function isGivenUp(error: unknown): boolean {
+  return error instanceof DevtoolsError && error.message.includes('Invalid InterceptionId');
 }
 
 function sourceOf(address: string, { window, page, assets }: Sources): Source | null {

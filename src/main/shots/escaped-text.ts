@@ -1,0 +1,20 @@
+// Finds text that did not go through the message catalogs: in accented English, it is what stands there without brackets.
+
+/**
+ * An expression for the page. It answers the visible words outside all messages, but for names, which are marked, and
+ * what the player wrote. What is only there to be read aloud repeats a tip, whose own text is looked at when it is open.
+ */
+export const ESCAPED_TEXT = `(() => {
+  // A tip is plain text: the name in it is marked where it stands on the page.
+  const names = new Set(Array.from(document.querySelectorAll('[data-verbatim]'), ({ textContent }) => textContent.trim()));
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  let all = '';
+  while (texts.nextNode()) {
+    const { parentElement, data } = texts.currentNode;
+    if (!parentElement?.checkVisibility() || names.has(data.trim())) continue;
+    if (!parentElement.closest('[data-verbatim], .spoken, textarea')) all += data + '\\n';
+  }
+  const message = /[⟦⟪][^⟦⟧⟪⟫]*[⟧⟫]/g;
+  while (message.test(all)) all = all.replaceAll(message, '');
+  return all.match(/\\p{L}{2,}.*/gu) ?? [];
+})()`;

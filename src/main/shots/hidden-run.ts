@@ -1,0 +1,41 @@
+// A launch without a window on the screen, which ends by itself: to see whether the page comes up, or to picture it.
+import type { LaunchOptions } from '../app/launch-options.ts';
+import { errorMessage } from '../capture/errors.ts';
+import type { AnswerRequest, PageDriver } from '../shell/shell.ts';
+import { type Asking, watchRequests } from './requests.ts';
+import { takePictures } from './walk.ts';
+
+const READY_WITHIN_MS = 60_000;
+
+export interface HiddenRun {
+  /** Null when all went well; else what went wrong. */
+  readonly problem: Promise<string | null>;
+  /** Answers as before, and lets the run know what the page waits for. */
+  watch(answer: AnswerRequest): AnswerRequest;
+  /** The page shows its first list. */
+  pageReady(page: PageDriver): void;
+  consoleError(message: string): void;
+}
+
+export function startHiddenRun(launch: LaunchOptions, readyWithinMs = READY_WITHIN_MS): HiddenRun {
+  const { promise: problem, resolve } = Promise.withResolvers<string | null>();
+  const late = `the page was not ready within ${readyWithinMs / 1000} s`;
+  const timer = setTimeout(() => resolve(late), readyWithinMs);
+  void problem.then(() => clearTimeout(timer));
+  const asking: Asking = { asked: 0, waiting: 0 };
+  return {
+    problem,
+    watch: (answer) => watchRequests(answer, asking),
+    pageReady(page) {
+      clearTimeout(timer);
+      const { screenshotDir: folder } = launch;
+      if (folder === null) {
+        console.log(`smoke: the page was ready ${Math.round(performance.now())} ms after the launch`);
+        resolve(null);
+        return;
+      }
+      takePictures({ page, folder, launch, asking }).then(resolve, (error) => resolve(errorMessage(error)));
+    },
+    consoleError: (message) => resolve(`the page reported an error: ${message}`),
+  };
+}

@@ -1,0 +1,151 @@
+// The ways through the application on which pictures are taken.
+import { FIRST_ROW, marked, PSEUDO_LOCALE, tabEnding } from '@orvane/shared';
+import type { LaunchOptions } from '../app/launch-options.ts';
+import { Walker, type WalkerOptions } from './walker.ts';
+
+const WALKS = { all: walkAll, battle: walkBattle };
+const FOUND_AT_MOST = 10;
+
+export interface PictureRun extends Omit<WalkerOptions, 'searching'> {
+  launch: LaunchOptions;
+}
+
+/** Answers what went wrong, or null. */
+export async function takePictures({ launch, ...options }: PictureRun): Promise<string | null> {
+  const name = launch.screenshotWalk ?? 'all';
+  if (!isWalk(name)) return `there is no walk "${name}", only ${Object.keys(WALKS).join(' and ')}`;
+  const walker = new Walker({ ...options, searching: launch.locale?.ui === PSEUDO_LOCALE });
+  await WALKS[name](walker, launch);
+  console.log(`${walker.pictures} pictures are in ${options.folder}`);
+  if (walker.escaped.size === 0) return null;
+  const found = [...walker.escaped].slice(0, FOUND_AT_MOST).map(([text, file]) => `${file}: ${text}`);
+  return `${walker.escaped.size} texts are not translated:\n${found.join('\n')}`;
+}
+
+function isWalk(name: string): name is keyof typeof WALKS {
+  return Object.hasOwn(WALKS, name);
+}
+
+const screen = (name: string) => `nav${marked('rail')} ${marked('screen', name)}`;
+const tab = (key: string) => `[role="tab"][id$="${tabEnding(key)}"]`;
+
+// ---- Every screen. ----
+
+async function walkAll(walker: Walker, launch: LaunchOptions): Promise<void> {
+  await walker.picture('history');
+  await pictureMatch(walker);
+  await pictureScreen(walker, 'stats');
+  await walker.reveal(marked('table', 'preBan'));
+  await walker.picture('stats-bans');
+  await walker.reveal(marked('table', 'rotation'));
+  await walker.picture('stats-rotation');
+  await pictureRating(walker);
+  await pictureOpponent(walker, launch);
+  await pictureScreen(walker, 'share');
+  // The player can leave this section out.
+  if (await walker.has(screen('cosmo-bosses'))) await pictureCosmo(walker);
+  for (const name of ['capture', 'diagnostics', 'settings']) await pictureScreen(walker, name);
+}
+
+async function pictureScreen(walker: Walker, name: string): Promise<void> {
+  await walker.click(screen(name));
+  await walker.picture(name);
+}
+
+async function pictureRating(walker: Walker): Promise<void> {
+  await pictureScreen(walker, 'rating');
+  await walker.hover(`${marked('chart', 'rating')} svg`);
+  await walker.picture('rating-point');
+  await walker.openTip(`${marked('hero')} ${marked('figure', 'next')}`);
+  await walker.picture('rating-next');
+  await walker.hover(`${marked('table', 'sessions')} ${marked('session')}`);
+  await walker.picture('rating-session');
+}
+
+async function pictureOpponent(walker: Walker, { fixture }: LaunchOptions): Promise<void> {
+  await pictureScreen(walker, 'opponents');
+  await walker.click(FIRST_ROW);
+  await walker.picture('opponent');
+  if (!fixture) return; // A player's own notes are left alone.
+  const tags = marked('field', 'tags');
+  await walker.type(`form:has(${tags}) textarea`, 'Cleave team, bans Juniper every time.');
+  await walker.type(tags, 'cleave, avoid');
+  await walker.click(`form:has(${tags}) [type="submit"]`);
+  await walker.picture('opponent-note');
+}
+
+async function pictureCosmo(walker: Walker): Promise<void> {
+  await pictureScreen(walker, 'cosmo-bosses');
+  await pictureScreen(walker, 'cosmo-attempts');
+  if (!(await walker.has(marked('attempt')))) return;
+  const open = (attempt: string) => walker.click(`${attempt} button`);
+  await open(marked('attempt'));
+  await walker.picture('cosmo-attempt');
+  await walker.click(tab('battle'));
+  await walker.picture('cosmo-battle');
+  await walker.click(marked('back'));
+  await open(`${marked('attempt')}${marked('outcome', 'cleared')}`);
+  await walker.picture('cosmo-cleared');
+  await walker.click(marked('back'));
+  await open(marked('run', 'give-ups'));
+  await walker.picture('cosmo-give-ups');
+}
+
+// ---- One match, and the statistics. ----
+
+async function walkBattle(walker: Walker): Promise<void> {
+  await pictureMatch(walker);
+  await pictureStats(walker);
+}
+
+async function pictureMatch(walker: Walker): Promise<void> {
+  await walker.click(screen('history'));
+  await walker.click(FIRST_ROW);
+  await walker.picture('match');
+  await walker.openAll(`details:not(${marked('ledger')})`);
+  await walker.picture('match-open');
+  await walker.click(`${marked('statView')} button:nth-of-type(2)`);
+  await walker.picture('match-other-figures');
+  await walker.openTip(`${marked('gearReadout')}[data-tip]`);
+  await walker.picture('match-gear');
+  await walker.click(tab('battle'));
+  await walker.picture('battle');
+  await walker.reveal('.roll');
+  await walker.openTip('.roll__row:nth-child(2)');
+  await walker.picture('battle-speed');
+}
+
+async function pictureStats(walker: Walker): Promise<void> {
+  await pictureScreen(walker, 'stats');
+  await walker.click(`${marked('table', 'units')} ${marked('sort', 'winRate')} button`);
+  await walker.picture('stats-sorted');
+  await walker.reveal(marked('table', 'firstPick'));
+  await walker.picture('stats-first-pick');
+  if (await walker.has(marked('table', 'speed'))) {
+    await walker.reveal(marked('table', 'speed'));
+    await walker.picture('stats-speed');
+  }
+  const turnOne = marked('figure', 'turnOne');
+  if (await walker.has(turnOne)) {
+    await walker.openTip(turnOne);
+    await walker.picture('stats-turn-one');
+  }
+  await walker.click(tab('builds'));
+  await walker.picture('builds');
+  const card = `${marked('table', 'builds')} button[aria-expanded]`;
+  if (await walker.has(card)) {
+    await walker.click(card);
+    await walker.picture('builds-card');
+  }
+  await walker.reveal(marked('belowGate'));
+  await walker.picture('builds-below-gate');
+  const week = `${marked('picker', 'week')} select`;
+  if (await walker.has(`${week} option:nth-child(2)`)) {
+    await walker.choose(week, 1);
+    await walker.picture('builds-week');
+  }
+  if (await walker.has(tab('overview'))) {
+    await walker.click(tab('overview'));
+    await walker.picture('stats-week');
+  }
+}
