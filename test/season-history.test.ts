@@ -8,7 +8,7 @@ import { equipSetContext, foldLocalBuilds, keptBuilds } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import type { MatchSummary, SideFilter } from '@orvane/store/types';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { rankedFiguresOf } from '../src/main/catalog/unit-sheet.ts';
+import { rankedFiguresOf } from '../src/main/catalog/ranked-figures.ts';
 import { createCatalogView, emptyCatalogView } from '../src/main/catalog/view.ts';
 import type { CatalogView } from '../src/main/catalog/view-types.ts';
 import { BuildReports } from '../src/main/data/builds.ts';

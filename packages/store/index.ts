@@ -35,13 +35,6 @@ export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
 export type { MatchListOptions } from './src/read/matches.ts';
-export {
-  ALL_PLAYERS,
-  type NewestBuild,
-  newestBuilds,
-  type PlayerShare,
-  unknownPotentials,
-} from './src/read/newest-builds.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
 export { winRecord } from './src/read/win-records.ts';
 export type { ShareableMatch } from './src/shareable-matches.ts';

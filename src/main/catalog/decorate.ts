@@ -25,8 +25,9 @@ import type {
 } from '@orvane/store/types';
 import { sideCoverage } from './coverage.ts';
 import { buildGearDamage } from './gear-damage.ts';
+import { rankedUnit } from './ranked-figures.ts';
 import { pairSkills } from './skill-levels.ts';
-import { buildUnitSheet, rankedUnit, type UnitSheetContext } from './unit-sheet.ts';
+import { buildUnitSheet, type UnitSheetContext } from './unit-sheet.ts';
 import type { CatalogView } from './view-types.ts';
 
 /** What is known of the player's own rating around a match. */

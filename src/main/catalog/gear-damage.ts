@@ -2,9 +2,9 @@
 import type { GearDamage } from '@orvane/shared';
 import { gearDamageReadout, type SkillDamageFact, statCatalog } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
+import { type RankedUnit, rankedUnit } from './ranked-figures.ts';
 import { readoutReason } from './sheet-text.ts';
 import { levelInSlot } from './skill-levels.ts';
-import { type RankedUnit, rankedUnit } from './unit-sheet.ts';
 import type { CatalogView } from './view-types.ts';
 
 /** Stands for a unit whose skills are known to deal no damage from stats. */

@@ -17,17 +17,14 @@ import {
   potentialRows,
   potentialsState,
   type RankedSheet,
-  reconstructRanked,
   rotationLayer,
-  type SheetStat,
-  type SheetUnit,
   type StatCatalog,
   sheetHold,
   statCatalog,
   statFigures,
-  unitFromDetail,
 } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
+import { type RankedUnit, rankedUnit } from './ranked-figures.ts';
 import { holdMessage, releaseMessage, rotationReason } from './sheet-text.ts';
 import type { CatalogView } from './view-types.ts';
 
@@ -43,12 +40,6 @@ export interface UnitSheetContext {
   view: CatalogView;
   /** The side's rating. */
   rating: number | null;
-}
-
-export interface RankedFigure {
-  stat: SheetStat;
-  ranked: number;
-  percent: boolean;
 }
 
 /** Ranked play strips what the account adds. */
@@ -71,17 +62,6 @@ const IN_GAME_ROW = {
   scale: null,
   note: coded('unit.ledger.note.ingame').text,
 } as const;
-
-/** A stored unit as its ranked sheet reads it, with that sheet. */
-export interface RankedUnit {
-  unit: SheetUnit;
-  sheet: RankedSheet;
-}
-
-export function rankedUnit(stored: StoredUnitDetail, mode: string): RankedUnit {
-  const unit = unitFromDetail(stored);
-  return { unit, sheet: reconstructRanked(unit, mode) };
-}
 
 export function buildUnitSheet(
   stored: StoredUnitDetail,
@@ -114,17 +94,6 @@ export function buildUnitSheet(
     potentialsState: potentialsState(unit),
     rotation: sheetRotation(shown, rotationLevelFor(stored.templateId, context.rotationEntries), context),
   };
-}
-
-/** The figures of a unit's ranked sheet; null when it is held. */
-export function rankedFiguresOf(
-  stored: StoredUnitDetail,
-  mode: string,
-  conflict: boolean,
-): RankedFigure[] | null {
-  const { sheet } = rankedUnit(stored, mode);
-  if (sheet.result === null || sheetHold(sheet, conflict).held) return null;
-  return statFigures(sheet.result).map(({ stat, ranked, percent }) => ({ stat, ranked, percent }));
 }
 
 /** The sources of a stat, with what the account adds in the game when that is known. */

@@ -3,7 +3,7 @@ import { availableParallelism } from 'node:os';
 import type { Worker } from 'node:worker_threads';
 import { type BuildsReport, coded } from '@orvane/shared';
 import { equipSetContext, statCatalog } from '@orvane/stats';
-import { ALL_PLAYERS } from '@orvane/store';
+import { ALL_PLAYERS } from '@orvane/store/builds';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { startReader } from '../reports/build-threads.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
@@ -12,7 +12,7 @@ import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
 
 /** So many matches are read before a second thread would have started. */
-const MATCHES_PER_READER = 3_000;
+const MATCHES_PER_READER = 2_000;
 const READERS_MAX = 6;
 /** For this process and the game. */
 const SPARED_CORES = 2;

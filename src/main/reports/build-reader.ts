@@ -2,7 +2,7 @@
 // The first one starts the others, and joins what they all found.
 import { parentPort, workerData } from 'node:worker_threads';
 import { useStatCatalog } from '@orvane/stats';
-import { openDriver } from '@orvane/store';
+import { openDriver } from '@orvane/store/builds';
 import { type BuildReaderTask, startReader } from './build-threads.ts';
 import { joinShares, readShare, type ShareReading } from './read-builds.ts';
 

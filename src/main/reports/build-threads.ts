@@ -1,7 +1,7 @@
 // Starts the threads that read builds, and hands over what they answer.
 import { Worker } from 'node:worker_threads';
 import type { SetContext, StatCatalog } from '@orvane/stats';
-import type { PlayerShare } from '@orvane/store';
+import type { PlayerShare } from '@orvane/store/builds';
 
 export interface BuildReaderTask {
   databasePath: string;

@@ -14,7 +14,7 @@ import {
   type SetContext,
 } from '@orvane/stats';
 import type { LinedUpBuild } from '@orvane/store/types';
-import type { RankedFigure } from '../catalog/unit-sheet.ts';
+import type { RankedFigure } from '../catalog/ranked-figures.ts';
 
 /** What some players' builds of a Champion add up to. Plain data, so that it can come from another thread. */
 export interface ChampionTally {

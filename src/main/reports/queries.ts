@@ -14,7 +14,7 @@ import type {
   UnitBuilds,
   UnitStats,
 } from '@orvane/store/types';
-import type { RankedFigure } from '../catalog/unit-sheet.ts';
+import type { RankedFigure } from '../catalog/ranked-figures.ts';
 
 /** Behind the statistics; `Store` answers all of them. */
 export interface CountQueries {

@@ -1,8 +1,8 @@
 // Reads what players' newest builds add up to: the part of the builds report that takes long.
 import { addUp, type SetContext } from '@orvane/stats';
-import { newestBuilds, type PlayerShare, type SqliteDriver, unknownPotentials } from '@orvane/store';
+import { newestBuilds, type PlayerShare, type SqliteDriver, unknownPotentials } from '@orvane/store/builds';
 import type { BuildReach } from '@orvane/store/types';
-import { rankedFiguresOf } from '../catalog/unit-sheet.ts';
+import { rankedFiguresOf } from '../catalog/ranked-figures.ts';
 import {
   type ChampionBuilds,
   ChampionTallies,
