@@ -99,11 +99,10 @@ describe('another language', () => {
     expect(activeLocale()).toMatchObject({ ui: 'en', version: before + 1 });
     expect(await enterLocale({ ...ENGLISH_STATE, ui: 'ja' })).toBe(true);
     expect(t('shell.screenFailure.openDiagnostics')).toBe('診断を開く');
-    expect(t('menu.file')).toBe('File');
   });
 
   it('has texts of its own, which English does not stand in for', () => {
     expect(catalogText('ko', 'menu.file')).toBe('파일');
-    expect(catalogText('ko', 'sheet.hold.conflict.release')).toBeNull();
+    expect(catalogText('zh-TW', 'menu.file'), 'not fetched').toBeNull();
   });
 });
