@@ -49,12 +49,11 @@ beforeEach(() => {
   compared = (answer) => answer;
 });
 
-async function openMatch(at: number): Promise<void> {
+/** Opens the newest match; `told` can show another one in its place. */
+async function openMatch(): Promise<void> {
   const { page } = window;
   await page.click('[data-rail] [data-screen="history"]');
-  // Only the rows near the eye are drawn.
-  await page.locator('.screen-fixed__list').evaluate((list, row) => list.scrollTo(0, row * 99), at);
-  await page.locator(`[aria-posinset="${at + 1}"] button`).click();
+  await page.locator('.history-row button').first().click();
   await page.locator('.match, main > :not([hidden]) .notice').first().waitFor();
   await window.settled();
 }
@@ -145,11 +144,12 @@ function withoutPictures(match: MatchDetailView): MatchDetailView {
 }
 
 test('every figure of twenty captured matches is what was played', async () => {
-  told = withoutPictures;
-  const { matches } = season.record.source.listMatches({});
+  const { source } = season.record;
+  const { matches } = source.listMatches({});
   expect(matches).toHaveLength(MATCHES);
-  for (const [at, { matchId }] of matches.entries()) {
-    await openMatch(at);
+  for (const { matchId } of matches) {
+    told = () => withoutPictures(source.getMatch(matchId)!);
+    await openMatch();
     await window.page.evaluate(openAll, '.match');
     const played = season.played.find((match) => String(match.matchId) === matchId)!;
     expect(await window.page.evaluate(readPage)).toEqual(whatWasPlayed(played));
@@ -159,7 +159,7 @@ test('every figure of twenty captured matches is what was played', async () => {
 
 test('a card opens from the keyboard, over both columns, and makes room for the one beside it', async () => {
   const { page } = window;
-  await openMatch(0);
+  await openMatch();
   const width = () =>
     page
       .locator('.unit-card__frame')
@@ -178,7 +178,7 @@ test('a card opens from the keyboard, over both columns, and makes room for the 
 
 test('a change reloads the match only when it is named, and a match that is gone says so', async () => {
   const { matchId } = season.record.source.listMatches({}).matches[0]!;
-  await openMatch(0);
+  await openMatch();
   const loads = async (matchIds: string[], reason: 'updated' | 'reset') => {
     asked.length = 0;
     await window.push('matches:changed', { reason, matchIds });
@@ -202,7 +202,7 @@ test('a change reloads the match only when it is named, and a match that is gone
 
 test('a build is laid beside another one, and what differs is counted and marked', async () => {
   const { page } = window;
-  await openMatch(0);
+  await openMatch();
   await page.locator(CARD).first().click();
   const compare = async () => {
     await page.getByRole('button', { name: 'Compare build' }).click();
@@ -277,7 +277,7 @@ function barelySeen(match: MatchDetailView): MatchDetailView {
 
 test('what was not captured says so, and none of it is shown as 0', async () => {
   told = barelySeen;
-  await openMatch(0);
+  await openMatch();
   const { page } = window;
   await page.evaluate(openAll, '.match');
   const text = await page.locator('.match').innerText();
@@ -304,7 +304,7 @@ test('what was not captured says so, and none of it is shown as 0', async () => 
 
 test('neither a full match nor a barely seen one has an accessibility fault', async () => {
   const { page } = window;
-  await openMatch(0);
+  await openMatch();
   await page.locator(CARD).first().click();
   await page.evaluate(openAll, '.unit-card[open]');
   await page.getByText('How ATK is built').click();
@@ -312,6 +312,6 @@ test('neither a full match nor a barely seen one has an accessibility fault', as
   await page.emulateMedia({ colorScheme: 'light' });
   expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
   told = barelySeen;
-  await openMatch(0);
+  await openMatch();
   expect(await accessibilityFaults(page)).toEqual([]);
 });
