@@ -130,9 +130,11 @@ export function gearCell(piece: GearPieceView, other: GearPieceView | null): Rea
       </span>
     ),
   };
-  const subs = substats.length === 0 ? '' : 'Subs';
-  if (level === null) return rich(`unit.compare.gearNoLevel${subs}`, values);
-  return rich(`unit.compare.gear${subs}`, { ...values, level: formatInteger(level) });
+  const isPlain = substats.length === 0;
+  if (level === null)
+    return rich(isPlain ? 'unit.compare.gearNoLevel' : 'unit.compare.gearNoLevelSubs', values);
+  const known = { ...values, level: formatInteger(level) };
+  return rich(isPlain ? 'unit.compare.gear' : 'unit.compare.gearSubs', known);
 }
 
 /** A stat line: its label and its value. */

@@ -49,7 +49,9 @@ export function sourceLabel(
 
 export function cannotSentence(unknown: number, slotUnknown: boolean, idUnknown: boolean): string | null {
   if (unknown === 0) return null;
-  return t(`unit.compare.cannot${slotUnknown ? 'Slot' : ''}${idUnknown ? 'Id' : ''}`, { n: unknown });
+  const n = { n: unknown };
+  if (slotUnknown) return t(idUnknown ? 'unit.compare.cannotSlotId' : 'unit.compare.cannotSlot', n);
+  return t(idUnknown ? 'unit.compare.cannotId' : 'unit.compare.cannot', n);
 }
 
 /** What the whole table comes to. */
