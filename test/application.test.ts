@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startIntake } from '../tools/intake/service.ts';
 import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
 /** Server ports that no other test plays on. */
@@ -100,7 +101,8 @@ test('a first evening: questions, an import, every screen, a report without name
   writeCapture(played, capture);
 
   const answers = ['Yes, look for them', 'Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
-  const app = launch(dataDir, { answers });
+  const intake = await startIntake(join(top, 'intake'));
+  const app = launch(dataDir, { answers, args: ['--allow-upload', `--intake=${intake.origin}`] });
   await app.hear('page');
   await app.evaluate('orvane.app.rendererReady()');
   await vi.waitFor(async () => {
@@ -144,7 +146,6 @@ test('a first evening: questions, an import, every screen, a report without name
       builds: (await orvane.builds.get()).champions.length > 0,
       catalog: (await orvane.catalog.info()).present,
       attempts: (await orvane.cosmo.attempts()).total,
-      uploads: (await orvane.upload.status()).state,
       packs: (await orvane.catalogPack.check()).state,
       updates: (await orvane.updater.check()).reason.code,
       capture: (await orvane.capture.status()).state,
@@ -161,11 +162,21 @@ test('a first evening: questions, an import, every screen, a report without name
     builds: true,
     catalog: true,
     attempts: 0,
-    uploads: 'unavailable',
     packs: 'unavailable',
     updates: 'updater.disabled.development',
     capture: 'idle',
   });
+
+  // Two matches are no batch yet, but the player can ask.
+  expect(intake.requests).toEqual([]);
+  expect(await app.evaluate('orvane.upload.now()')).toMatchObject({
+    state: 'up-to-date',
+    sent: { matches: 2 },
+  });
+  expect(intake.matchIds()).toEqual([first, last]);
+  await app.evaluate('orvane.settings.set({ shareMatches: false })');
+  expect(await app.evaluate('orvane.upload.status()')).toMatchObject({ state: 'off', sharing: false });
+  await intake.close();
 
   await app.evaluate("orvane.settings.set({ locale: 'ko' })");
   expect(await app.evaluate('changes')).toEqual([

@@ -9,6 +9,7 @@ export * from './src/export.ts';
 export { DIGEST, isPlainObject } from './src/findings.ts';
 export * from './src/keypair.ts';
 export * from './src/latest-release.ts';
+export type { Candidate, Skip } from './src/qualify.ts';
 export * from './src/release.ts';
 export * from './src/share-error.ts';
 export * from './src/upload-parts.ts';

@@ -34,7 +34,7 @@ export {
 export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
-export type { MatchListOptions } from './src/read/matches.ts';
+export { getMatch as readMatch, type MatchListOptions } from './src/read/matches.ts';
 export type { UnitBuildQuery } from './src/read/unit-builds.ts';
 export { winRecord } from './src/read/win-records.ts';
 export type { ShareableMatch } from './src/shareable-matches.ts';

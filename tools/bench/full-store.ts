@@ -8,8 +8,8 @@ const SEASON_MATCHES = 300;
 const SEASON_DAYS = 8 * 7;
 /** The seasons go back this far; each holds as many copies as it takes. */
 const SEASONS = 24;
-/** How far the game's match ids rise in a season. */
-const SEASON_IDS = 21_000_000_000_000_000n;
+/** How far the game's match ids rise in a season: they carry the seconds in their upper half. */
+const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
 type Driver = Store['driver'];
 

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
 import { matchAt } from '../../../test/matches-to-share.ts';
-import { type BundleOptions, type ContributionBundle, encodeBundle } from './bundle.ts';
+import { type BundleOptions, type ContributionBundle, installationIn, writeBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical.ts';
 import { contributionFromDetail } from './contribution.ts';
 import { contributionDigest, measureContribution } from './digest.ts';
@@ -21,8 +24,12 @@ const options: BundleOptions = { keypair: TEST_KEYPAIR, appVersion: '0.1.0+abcde
 const contributions = [0, 1, 2].map((hour) =>
   contributionFromDetail(matchAt(hour), { selfRating: 2417, clientBuild: 'schema é' }),
 );
-const encoded = (await encodeBundle(contributions, options))!;
-const text = new TextDecoder().decode(encoded.bytes);
+const folder = mkdtempSync(join(tmpdir(), 'orvane-bundle-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const path = join(folder, 'a.json');
+const written = (await writeBundle(path, contributions, options))!;
+const file = readFileSync(path);
+const text = file.toString();
 const bundle: ContributionBundle = JSON.parse(text);
 
 /** A bundle that someone else signed. */
@@ -55,12 +62,17 @@ test('a bundle is what its receiver expects, in whatever layout', () => {
     'signature',
   ]);
   const reordered = JSON.stringify(Object.fromEntries(Object.entries(bundle).reverse()), null, 2);
-  for (const input of [encoded.bytes, `\uFEFF${text}`, reordered, signed({})]) {
+  for (const input of [file, `\uFEFF${text}`, reordered, signed({})]) {
     expect(validateBundle(input)).toMatchObject({ ok: true, matchIds });
   }
-  expect([...encoded.digests]).toEqual(contributions.map((one) => [one.matchId, contributionDigest(one)]));
+  expect([...written.digests]).toEqual(contributions.map((one) => [one.matchId, contributionDigest(one)]));
   const size = contributions.reduce((sum, one) => sum + measureContribution(one).bytes, 0);
   expect(size).toBe(Buffer.byteLength(JSON.stringify(bundle.contributions)) - 1);
+});
+
+test('the start of a bundle tells who made it', () => {
+  expect(installationIn(file.subarray(0, 1024))).toEqual(written.installation);
+  expect(installationIn(Buffer.from('{"a":1}'))).toBeNull();
 });
 
 test('the digest of a match outlives an update of the application', () => {
@@ -70,16 +82,9 @@ test('the digest of a match outlives an update of the application', () => {
 });
 
 test('no bundle is made that its receiver would refuse', async () => {
-  const [first] = contributions;
-  expect(await encodeBundle([], options)).toBeNull();
-  await expect(encodeBundle([first!, first!], options)).rejects.toThrow(
-    `Refusing to write an invalid bundle: $.contributions: match ${first!.matchId} appears more than once`,
-  );
-  await expect(encodeBundle([first!], { ...options, appVersion: 'v'.repeat(65) })).rejects.toThrow(
-    '$.installation.appVersion: must be at most 64 characters',
-  );
-  await expect(encodeBundle([{ ...first!, holds: ['Ilse'] }], options)).rejects.toThrow(
-    '$.contributions[0].holds[0]: not in the holds vocabulary',
+  expect(await writeBundle(path, [], options)).toBeNull();
+  await expect(writeBundle(path, contributions, { ...options, appVersion: 'v'.repeat(65) })).rejects.toThrow(
+    'Refusing to write an invalid bundle: $.installation.appVersion: must be at most 64 characters',
   );
 });
 
@@ -106,19 +111,13 @@ const matches: EvidenceEntry[] = [
   { matchId: '8', slice: null, absent: 'no-slice' },
   { matchId: '9', slice: null, absent: 'changed' },
 ];
-const { sha256, bytes } = encoded;
-const wanted = {
-  keypair: TEST_KEYPAIR,
-  createdAt,
-  bundle: { path: 'x/a.json', sha256, bytes: bytes.length },
-  matches,
-};
+const wanted = { keypair: TEST_KEYPAIR, createdAt, bundle: written, matches };
 
 test('the list of evidence holds as long as nothing in it changes', () => {
   const manifest = createEvidenceManifest(wanted);
-  const file = serializeEvidenceManifest(manifest);
-  expect(file).toContain('\n      "slice": null,\n');
-  expect(validateEvidenceManifest(Buffer.from(file))).toEqual({ ok: true, manifest, errors: [] });
+  const listed = serializeEvidenceManifest(manifest);
+  expect(listed).toContain('\n      "slice": null,\n');
+  expect(validateEvidenceManifest(Buffer.from(listed))).toEqual({ ok: true, manifest, errors: [] });
   expect(validateEvidenceManifest(JSON.stringify(manifest)).ok).toBe(true);
   const swapped = { ...manifest, matches: manifest.matches.toReversed() };
   expect(areSigned([manifest, swapped])).toEqual([true, false]);

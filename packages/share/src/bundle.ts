@@ -1,16 +1,17 @@
 // Makes the file in which contributions leave: all of them in one signed envelope.
 import { createHash } from 'node:crypto';
-import { inSteps } from '@orvane/store';
+import { open } from 'node:fs/promises';
 import { canonicalBytes, canonicalJson } from './canonical.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
-import { listed, validateContribution } from './contribution-policy.ts';
 import { contributionDigest } from './digest.ts';
-import { type ShareKeypair, signManyBytes } from './keypair.ts';
-import { bundleSchema, MAX_FINDINGS, validateAgainstSchema } from './schema.ts';
+import { type ShareKeypair, signBytes } from './keypair.ts';
+import { bundleSchema, validateAgainstSchema } from './schema.ts';
 import { ShareError } from './share-error.ts';
 
 export const BUNDLE_VERSION = 1;
 export const MAX_BUNDLE_CONTRIBUTIONS = 10_000;
+/** Few enough that whatever else is waiting soon gets its turn. */
+const CONTRIBUTIONS_AT_ONCE = 4;
 
 export interface ContributionBundle {
   bundleVersion: typeof BUNDLE_VERSION;
@@ -28,81 +29,69 @@ export interface Installation {
 }
 
 export interface BundleOptions {
-  keypair: ShareKeypair;
+  keypair: Pick<ShareKeypair, 'publicKey' | 'privateKey'>;
   appVersion: string;
   createdAt: string;
   signal?: AbortSignal | undefined;
 }
 
-export interface EncodedBundle {
-  bytes: Uint8Array;
+export interface WrittenBundle {
+  path: string;
+  bytes: number;
   sha256: string;
-  createdAt: string;
   installation: Installation;
   /** The digest of each contribution by match, in the order of the bundle. */
   digests: ReadonlyMap<string, string>;
 }
 
 /**
- * A bundle holds megabytes, so it is made contribution by contribution, and no copy of it as a whole is ever parsed or
- * written. What a receiver would refuse is refused here. Null when there is no contribution.
+ * Takes contributions that are checked already, and writes them one by one: together they are megabytes. Whoever asked
+ * for the file removes it after a failure. Null when there is no contribution.
  */
-export async function encodeBundle(
+export async function writeBundle(
+  path: string,
   contributions: Iterable<RankedMatchContribution>,
   { keypair, appVersion, createdAt, signal }: BundleOptions,
-): Promise<EncodedBundle | null> {
+): Promise<WrittenBundle | null> {
   const { publicKey } = keypair;
   const installation: Installation = { publicKey, appVersion, schemaVersion: CONTRIBUTION_SCHEMA_VERSION };
-  const made = JSON.stringify(createdAt);
-  const versioned = `"bundleVersion":${BUNDLE_VERSION}`;
-  const file = [
-    Buffer.from(
-      `{${versioned},"createdAt":${made},"installation":${JSON.stringify(installation)},"contributions":[`,
-    ),
-  ];
-  const signed: Uint8Array[] = [Buffer.from(`{${versioned},"contributions":[`)];
-  const sha256 = createHash('sha256').update(file[0]!);
-  const digests = new Map<string, string>();
-  const findings: string[] = [];
+  const findings = envelopeFindings(createdAt, installation);
+  if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);
 
-  function* addAll(): Generator<void, void> {
-    for (const contribution of contributions) {
-      const { matchId } = contribution;
-      const at = `$.contributions[${digests.size}]`;
-      if (digests.has(matchId)) findings.push(`$.contributions: match ${matchId} appears more than once`);
-      if (findings.length <= MAX_FINDINGS) findings.push(...validateContribution(contribution, at));
-      const separator = digests.size === 0 ? '' : ',';
-      const text = Buffer.from(separator + JSON.stringify(contribution));
-      sha256.update(text);
-      file.push(text);
-      signed.push(Buffer.from(separator), canonicalBytes(contribution));
-      digests.set(matchId, contributionDigest(contribution));
-      yield;
-    }
-  }
-  await inSteps(addAll(), signal);
-  if (digests.size > MAX_BUNDLE_CONTRIBUTIONS) {
-    throw new ShareError(
-      `A bundle holds at most ${MAX_BUNDLE_CONTRIBUTIONS} contributions, got ${digests.size}`,
-    );
+  await using file = await open(path, 'w');
+  const sha256 = createHash('sha256');
+  let bytes = 0;
+  let unwritten: Uint8Array[] = [];
+  const write = (text: string) => {
+    const part = Buffer.from(text);
+    sha256.update(part);
+    bytes += part.length;
+    unwritten.push(part);
+  };
+  const flush = async () => {
+    await file.writeFile(Buffer.concat(unwritten));
+    unwritten = [];
+  };
+  const version = `"bundleVersion":${BUNDLE_VERSION}`;
+  const made = `"createdAt":${JSON.stringify(createdAt)}`;
+  write(`{${version},${made},"installation":${JSON.stringify(installation)},"contributions":[`);
+  /** The canonical text of all members but the signature. */
+  const signed: Uint8Array[] = [Buffer.from(`{${version},"contributions":[`)];
+  const digests = new Map<string, string>();
+  for (const contribution of contributions) {
+    signal?.throwIfAborted();
+    const separator = digests.size === 0 ? '' : ',';
+    signed.push(Buffer.from(separator), canonicalBytes(contribution));
+    digests.set(contribution.matchId, contributionDigest(contribution));
+    write(separator + JSON.stringify(contribution));
+    if (digests.size % CONTRIBUTIONS_AT_ONCE === 0) await flush();
   }
   if (digests.size === 0) return null;
-  findings.unshift(...envelopeFindings(createdAt, installation));
-  if (findings.length > 0) {
-    throw new ShareError('Refusing to write an invalid bundle', listed('$', findings));
-  }
-
-  signed.push(Buffer.from(`],"createdAt":${made},"installation":${canonicalJson(installation)}}`));
-  const signature = await signManyBytes(keypair, Buffer.concat(signed));
-  const end = Buffer.from(`],"signature":"${signature}"}\n`);
-  file.push(end);
-  return {
-    bytes: Buffer.concat(file),
-    sha256: sha256.update(end).digest('hex'),
-    createdAt,
-    installation,
-    digests,
-  };
+  signed.push(Buffer.from(`],${made},"installation":${canonicalJson(installation)}}`));
+  write(`],"signature":"${signBytes(keypair, Buffer.concat(signed))}"}\n`);
+  await flush();
+  await file.sync();
+  return { path, bytes, sha256: sha256.digest('hex'), installation, digests };
 }
 
 /** Who made a bundle, from the first bytes of its file; null when they are not those of a bundle. */

@@ -1,4 +1,3 @@
-import { atOnce } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { matchAt, TestSource } from '../../../test/matches-to-share.ts';
@@ -8,12 +7,13 @@ import {
   compareContributions,
   serverClockOutliers,
 } from './choose.ts';
+import { contributionsOf } from './qualify.ts';
 import { bundlePartPaths, splitContributions } from './split.ts';
 
 const HOUR = 3_600_000;
 const START = new Date('2026-11-18T20:30:12.196Z');
 const choose = (source: TestSource, options: Partial<ChoiceOptions> = {}) =>
-  atOnce(new ContributionChooser(source, null).choose({ now: START, serverClock: false, ...options }));
+  new ContributionChooser(source, null).choose({ now: START, serverClock: false, ...options });
 
 test.each<[string, Partial<MatchDetail>]>([
   ['unfinished', { status: 'unfinished' }],
@@ -25,63 +25,60 @@ test.each<[string, Partial<MatchDetail>]>([
   ['not-ranked', { holds: ['not_ranked'], selfTeam: null }],
   ['unplaced', { selfTeam: null }],
   ['invalid', { holds: ['something new'] }],
-])('a match is left out as %s', (reason, changes) => {
-  const { candidates, skipped } = choose(new TestSource([matchAt(0, changes)]));
+])('a match is left out as %s', async (reason, changes) => {
+  const { candidates, skipped } = await choose(new TestSource([matchAt(0, changes)]));
   expect(candidates).toEqual([]);
   expect(skipped).toMatchObject([{ reason }]);
 });
 
-test('what is shared comes in order, and tells what left before', () => {
+test('what is shared comes in order, and tells what left before', async () => {
   const late = { playedAt: new Date(START.getTime() + 12 * HOUR).toISOString() };
   const source = new TestSource([matchAt(2), matchAt(0), matchAt(1), matchAt(3, late)]);
   const ids = [...source.matches.keys()];
-  const { candidates } = choose(source);
+  const { candidates } = await choose(source);
   expect(candidates.map(({ matchId }) => matchId)).toEqual([ids[1], ids[2], ids[0], ids[3]]);
   source.exported.set(ids[0]!, candidates[2]!.digest);
   source.exported.set(ids[1]!, 'another');
   source.uploaded.set(ids[1]!, candidates[0]!.digest);
-  const again = choose(source).candidates;
+  const again = (await choose(source)).candidates;
   expect(again.map(({ exported }) => exported)).toEqual(['changed', 'never', 'unchanged', 'never']);
   expect(again.map(({ uploaded }) => uploaded)).toEqual(['unchanged', 'never', 'never', 'never']);
   const minute = { playedAt: 'x' };
   expect(compareContributions({ ...minute, matchId: '99' }, { ...minute, matchId: '100' })).toBeLessThan(0);
 });
 
-test('a match is read again only after a change, and steps stay short', () => {
+test('a match is read again only after a change, whoever asks', async () => {
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
+  const ids = [...source.matches.keys()];
   const chooser = new ContributionChooser(source, null);
   const options = { now: START, serverClock: false };
-  const steps = chooser.choose(options);
-  for (let read = 1; read <= 3; read++) {
-    while (source.read.length < read) expect(steps.next().done).toBe(false);
-    expect(source.read).toHaveLength(read);
-  }
-  atOnce(steps);
-  source.read = [];
-  expect(atOnce(chooser.choose(options)).candidates).toHaveLength(3);
-  expect(source.read).toEqual([]);
+  const [first, second] = await Promise.all([chooser.choose(options), chooser.choose(options)]);
+  expect(first).toEqual(second);
+  expect(source.read.toSorted()).toEqual(ids);
 
-  const [first, second] = [...source.matches.values()];
-  source.matches.set(first!.matchId, { ...first!, importedAt: 'later', conflict: true });
-  source.matches.set(second!.matchId, { ...second!, importedAt: 'later' });
-  expect(atOnce(chooser.choose(options)).candidates).toHaveLength(2);
-  expect(source.read).toEqual([second!.matchId]);
+  source.read = [];
+  const [changed, alsoChanged] = [...source.matches.values()];
+  source.matches.set(changed!.matchId, { ...changed!, importedAt: 'later', conflict: true });
+  source.matches.set(alsoChanged!.matchId, { ...alsoChanged!, importedAt: 'later' });
+  expect((await chooser.choose(options)).candidates).toHaveLength(2);
+  expect(source.read).toEqual([alsoChanged!.matchId]);
+  const signal = AbortSignal.abort(new Error('ended'));
+  await expect(chooser.choose({ ...options, signal })).rejects.toThrow('ended');
 });
 
-test('a match that changed after it was chosen leaves as it is now, or not at all', () => {
+test('a match that changed after it was chosen leaves as it is now, or not at all', async () => {
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
-  const chooser = new ContributionChooser(source, null);
-  const { candidates } = atOnce(chooser.choose({ now: START, serverClock: false }));
+  const { candidates } = await choose(source);
   const [first, second, third] = [...source.matches.values()];
   source.matches.delete(first!.matchId);
   source.matches.set(second!.matchId, { ...second!, conflict: true });
   source.matches.set(third!.matchId, { ...third!, winnerTeam: 'Bteam' });
-  expect([...chooser.contributions(candidates)]).toMatchObject([
+  expect([...contributionsOf(source, candidates, null)]).toMatchObject([
     { matchId: third!.matchId, result: { winnerTeam: 'Bteam' } },
   ]);
 });
 
-test('matches of a clock that was far off are left out when most others agree', () => {
+test('matches of a clock that was far off are left out when most others agree', async () => {
   const outliers = (...hours: number[]) => {
     const matches = hours.map((hour) => ({ clockOffset: hour * HOUR }));
     return [...serverClockOutliers(matches)].map((match) => matches.indexOf(match));
@@ -93,7 +90,7 @@ test('matches of a clock that was far off are left out when most others agree', 
 
   const wrong = { playedAt: new Date(START.getTime() - 13 * HOUR).toISOString() };
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2, wrong)]);
-  const { candidates, skipped } = choose(source, { serverClock: true });
+  const { candidates, skipped } = await choose(source, { serverClock: true });
   expect(candidates).toHaveLength(2);
   expect(skipped).toEqual([{ matchId: [...source.matches.keys()][2], reason: 'clock-skew' }]);
 });

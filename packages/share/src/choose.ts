@@ -1,38 +1,14 @@
 // Decides which stored matches can be shared, and why the others cannot. What was decided is kept until a match changes.
-import { RANKED_TYPES, type ShareableMatch } from '@orvane/store';
-import type { MatchDetail } from '@orvane/store/types';
-import { contributionFromDetail, type RankedMatchContribution, unknownUnitFields } from './contribution.ts';
-import { validateContribution } from './contribution-policy.ts';
-import { type ContributionMeasure, measureContribution } from './digest.ts';
-import type { SkipReason } from './share-error.ts';
+import { once } from 'node:events';
+import { inSteps, type ShareableMatch } from '@orvane/store';
+import type { BundleOptions, WrittenBundle } from './bundle.ts';
+import { type Candidate, type Departure, reasonAgainst, type Skip } from './qualify.ts';
+import { type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
-export interface ContributionSource {
+export interface ContributionSource extends MatchSource {
   /** All of them from the newest back, some at a time. */
   shareableMatches(): Generator<ShareableMatch[], void>;
-  getMatch(matchId: string): MatchDetail | null;
-}
-
-/** Whether a match's contribution left before, and is still the same. */
-export type Departure = 'never' | 'changed' | 'unchanged';
-
-/** A match that can be shared. */
-export interface Candidate extends ContributionMeasure {
-  matchId: string;
-  /** To the minute. */
-  playedAt: string;
-  selfRating: number | null;
-  /** How far the local clock was ahead of the game server's, in milliseconds. */
-  clockOffset: number;
-  exported: Departure;
-  uploaded: Departure;
-}
-
-export interface Skip {
-  matchId: string;
-  reason: SkipReason;
-  /** What is wrong with an invalid one. */
-  errors?: readonly string[];
 }
 
 export interface Choice {
@@ -45,6 +21,7 @@ export interface ChoiceOptions {
   now: Date;
   /** Passes over matches whose time is far from the game server's. */
   serverClock: boolean;
+  signal?: AbortSignal | undefined;
 }
 
 /** What is kept of a match: it holds as long as the match has this stamp. */
@@ -53,46 +30,83 @@ interface Verdict {
   outcome: Candidate | Skip;
 }
 
-type Facts = Pick<ShareableMatch, 'playedAt' | 'status' | 'conflict' | 'mode'>;
-
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
-const NOT_RANKED_ISSUE = 'not_ranked';
 
 export class ContributionChooser {
   readonly #source: ContributionSource;
-  readonly #clientBuild: string | null;
+  readonly #workshop: Workshop;
   readonly #verdicts = new Map<string, Verdict>();
+  #judging: Promise<void> | null = null;
 
   /** `clientBuild` names the program in every contribution. */
   constructor(source: ContributionSource, clientBuild: string | null) {
     this.#source = source;
-    this.#clientBuild = clientBuild;
+    this.#workshop = new Workshop(source, clientBuild);
   }
 
-  /** Works in short steps. Two that work at the same time share what they find out. */
-  *choose({ now, serverClock }: ChoiceOptions): Generator<void, Choice> {
-    const candidates: Candidate[] = [];
+  async choose({ now, serverClock, signal }: ChoiceOptions): Promise<Choice> {
     const skipped: Skip[] = [];
-    const seen = new Set<string>();
+    const matches = await inSteps(this.#lookThrough(now, skipped), signal);
+    await this.#judge(matches, signal);
+    return inSteps(this.#answer(matches, skipped, serverClock), signal);
+  }
+
+  /** Writes the chosen matches into one bundle, as they are now. Null when none of them can be shared any more. */
+  writeBundle(
+    path: string,
+    candidates: readonly Candidate[],
+    options: BundleOptions,
+  ): Promise<WrittenBundle | null> {
+    return this.#workshop.writeBundle(path, candidates, options);
+  }
+
+  /** The matches that have to be read whole. */
+  *#lookThrough(now: Date, skipped: Skip[]): Generator<void, ShareableMatch[]> {
+    const matches: ShareableMatch[] = [];
     for (const page of this.#source.shareableMatches()) {
       for (const match of page) {
-        const { matchId } = match;
-        seen.add(matchId);
         const reason = reasonAgainst(match, now);
-        if (reason !== null) {
-          skipped.push({ matchId, reason });
-          continue;
-        }
-        const known = this.#verdicts.get(matchId);
-        const outcome = known?.stamp === match.stamp ? known.outcome : this.#judge(match);
-        if ('reason' in outcome) skipped.push(outcome);
-        else candidates.push(withDepartures(outcome, match));
-        if (outcome !== known?.outcome) yield;
+        if (reason === null) matches.push(match);
+        else skipped.push({ matchId: match.matchId, reason });
       }
       yield;
     }
-    for (const matchId of this.#verdicts.keys()) if (!seen.has(matchId)) this.#verdicts.delete(matchId);
-    yield;
+    return matches;
+  }
+
+  /** Reads what is new or has changed. Whoever comes meanwhile waits, and finds it done. */
+  async #judge(matches: readonly ShareableMatch[], signal?: AbortSignal): Promise<void> {
+    while (this.#judging !== null) {
+      await Promise.race([this.#judging, ...(signal ? [once(signal, 'abort')] : [])]);
+      signal?.throwIfAborted();
+    }
+    const stale = matches.filter(({ matchId, stamp }) => this.#verdicts.get(matchId)?.stamp !== stamp);
+    if (stale.length === 0) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#judging = promise;
+    try {
+      const keep = ({ matchId, stamp }: ShareableMatch, outcome: Candidate | Skip) =>
+        this.#verdicts.set(matchId, { stamp, outcome });
+      await this.#workshop.judge(stale, keep, signal);
+    } finally {
+      this.#judging = null;
+      resolve();
+    }
+  }
+
+  *#answer(
+    matches: readonly ShareableMatch[],
+    skipped: Skip[],
+    serverClock: boolean,
+  ): Generator<void, Choice> {
+    const candidates: Candidate[] = [];
+    for (const match of matches) {
+      const { matchId } = match;
+      const { outcome = { matchId, reason: 'not-found' } as const } = this.#verdicts.get(matchId) ?? {};
+      if ('reason' in outcome) skipped.push(outcome);
+      else candidates.push(withDepartures(outcome, match));
+      if (candidates.length % 1000 === 0) yield;
+    }
     const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
     for (const { matchId } of outliers) skipped.push({ matchId, reason: 'clock-skew' });
     yield;
@@ -100,67 +114,6 @@ export class ContributionChooser {
     // They came newest first: turned round, they are all but sorted.
     return { candidates: chosen.reverse().sort(compareContributions), skipped };
   }
-
-  /** The contributions of chosen matches as they are now; without those that can no longer be shared. */
-  *contributions(candidates: Iterable<Candidate>): Generator<RankedMatchContribution, void> {
-    for (const { matchId, selfRating } of candidates) {
-      const detail = this.#source.getMatch(matchId);
-      const result = detail && this.#contributionOf(detail, selfRating);
-      if (result !== null && 'contribution' in result) yield result.contribution;
-    }
-  }
-
-  #judge(match: ShareableMatch): Candidate | Skip {
-    const { matchId, selfRating, stamp } = match;
-    const detail = this.#source.getMatch(matchId);
-    if (detail === null) return { matchId, reason: 'not-found' };
-    const result = this.#contributionOf(detail, selfRating);
-    const outcome =
-      'contribution' in result ? candidateOf(result.contribution, selfRating) : { matchId, ...result };
-    this.#verdicts.set(matchId, { stamp, outcome });
-    return outcome;
-  }
-
-  #contributionOf(
-    detail: MatchDetail,
-    selfRating: number | null,
-  ): { contribution: RankedMatchContribution } | Omit<Skip, 'matchId'> {
-    const reason = reasonAgainst(detail);
-    if (reason !== null) return { reason };
-    if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
-    if (detail.selfTeam === null) return { reason: 'unplaced' };
-    const contribution = contributionFromDetail(detail, { selfRating, clientBuild: this.#clientBuild });
-    const unknown = unknownUnitFields(contribution);
-    const errors = unknown.length > 0 ? unknown : validateContribution(contribution);
-    return errors.length > 0 ? { reason: 'invalid', errors } : { contribution };
-  }
-}
-
-/** What can be told without reading the match whole. Without a time, no match is too new. */
-function reasonAgainst(
-  { status, conflict, mode, playedAt }: Facts | MatchDetail,
-  now?: Date,
-): SkipReason | null {
-  if (status === 'unfinished' || status === 'held') return status;
-  if (conflict) return 'conflict';
-  if (!RANKED_TYPES.some((type) => type === mode)) return 'not-ranked';
-  const start = playedAt === null ? Number.NaN : Date.parse(playedAt);
-  if (Number.isNaN(start)) return 'no-play-time';
-  return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? 'clock-skew' : null;
-}
-
-function candidateOf(contribution: RankedMatchContribution, selfRating: number | null): Candidate {
-  const { matchId, playedAt } = contribution;
-  return {
-    matchId,
-    playedAt,
-    ...measureContribution(contribution),
-    selfRating,
-    // The game's match ids carry the server's clock in their upper half.
-    clockOffset: Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000,
-    exported: 'never',
-    uploaded: 'never',
-  };
 }
 
 function withDepartures(candidate: Candidate, match: ShareableMatch): Candidate {

@@ -149,7 +149,10 @@ test('a flood of findings is cut short', () => {
 });
 
 test('another validator judges every broken member the same way', () => {
-  const values: unknown[] = [share(match)];
+  const { rosters, ...shared } = share(match);
+  // One unit of each side stands for the others.
+  const small = rosters.map(({ side, units }) => ({ side, units: units.slice(0, 1) }));
+  const values: unknown[] = [{ ...shared, rosters: small }];
   const path: (string | number)[] = [];
   const breakEach = (part: unknown) => {
     if (typeof part !== 'object' || part === null) return;

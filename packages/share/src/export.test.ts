@@ -48,19 +48,19 @@ test('a large export makes several bundles, and lists each', async () => {
   for (const [index, { written }] of parts.entries()) {
     expect(validateBundle(readFileSync(written.path))).toMatchObject({
       ok: true,
-      matchIds: written.matchIds,
+      matchIds: [...written.digests.keys()],
     });
     expect(recorded[index]).toMatchObject({ destination: written.path, bundleSha256: written.sha256 });
   }
-  expect(parts.flatMap(({ written }) => written.matchIds)).toEqual([...source.matches.keys()]);
+  expect(parts.flatMap(({ written }) => [...written.digests.keys()])).toEqual([...source.matches.keys()]);
 });
 
 test('nothing to export says why', async () => {
   const held = [0, 1].map((hour) => matchAt(hour, { status: 'held' }));
   const source = new TestSource([...held, matchAt(2)]);
   const { exported } = exportFrom(source, 'first');
-  for (const { digests } of (await exported).parts) {
-    for (const [matchId, digest] of digests) source.exported.set(matchId, digest);
+  for (const { written } of (await exported).parts) {
+    for (const [matchId, digest] of written.digests) source.exported.set(matchId, digest);
   }
   await expect(exportFrom(source, 'second').exported).rejects.toMatchObject({
     code: 'nothing-new',
@@ -98,7 +98,7 @@ test('a failure leaves no file behind, or tells which ones stand', async () => {
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
   const refused = exportFrom(source, 'refused', { ...ONE_EACH, appVersion: '' });
   await expect(refused.exported).rejects.toThrow('Refusing to write an invalid bundle');
-  expect(readdirSync(root)).not.toContain('refused');
+  expect(readdirSync(join(root, 'refused'))).toEqual([]);
 
   let calls = 0;
   const record = () => {
@@ -123,15 +123,14 @@ const NAME = 'orvane-contributions-20261119-0800Z.json';
 
 async function partsOf(source: TestSource, changes: object, verdicts: ('cut' | undefined)[] = []) {
   const chooser = new ContributionChooser(source, null);
-  const steps = chooser.choose({ now: now(), serverClock: false });
-  let choice = steps.next();
-  while (!choice.done) choice = steps.next();
+  const { candidates } = await chooser.choose({ now: now(), serverClock: false });
   const given: OversizeMatch[] = [];
-  const parts = uploadParts(chooser, choice.value.candidates, {
+  const parts = uploadParts(chooser, candidates, {
     fileName: NAME,
     appVersion: '0.1.0',
     keypair: TEST_KEYPAIR,
     now,
+    openFolder: async () => mkdtempSync(join(root, 'part-')),
     onOversize: (match) => given.push(match),
     ...changes,
   });

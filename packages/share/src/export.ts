@@ -1,14 +1,15 @@
 // Writes all that can be shared, or what is new of it, into bundle files at a place that the player chose.
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import { inSteps, type ShareRecord, type ShareRecordInput } from '@orvane/store';
-import { BUNDLE_VERSION, type EncodedBundle, encodeBundle } from './bundle.ts';
-import type { Choice, ContributionChooser, Skip } from './choose.ts';
+import type { ShareRecord, ShareRecordInput } from '@orvane/store';
+import { BUNDLE_VERSION, type WrittenBundle } from './bundle.ts';
+import type { Choice, ContributionChooser } from './choose.ts';
 import { CONTRIBUTION_SCHEMA_VERSION } from './contribution.ts';
 import { evidenceManifestPath, validateEvidenceManifest } from './evidence-manifest.ts';
 import type { ShareKeypair } from './keypair.ts';
+import type { Skip } from './qualify.ts';
 import { grouped, type LeftOut, ShareError } from './share-error.ts';
 import { bundlePartPaths, type PartLimits, splitContributions } from './split.ts';
 
@@ -24,17 +25,9 @@ export interface ExportOptions extends PartLimits {
   record: (input: ShareRecordInput) => ShareRecord;
 }
 
-export interface WrittenBundle {
-  path: string;
-  bytes: number;
-  sha256: string;
-  matchIds: string[];
-}
-
 export interface ExportedPart {
   written: WrittenBundle;
   record: ShareRecord;
-  digests: ReadonlyMap<string, string>;
 }
 
 export interface ExportedBundles {
@@ -71,20 +64,12 @@ export class PartialExportError extends ShareError {
   }
 }
 
-/** A bundle that waits under another name until all others are made, too. */
-interface PreparedFile {
-  path: string;
-  temporary: string;
-  bundle: Omit<EncodedBundle, 'bytes'>;
-  bytes: number;
-}
-
 export async function exportBundles(
   chooser: ContributionChooser,
   options: ExportOptions,
 ): Promise<ExportedBundles> {
-  const { path, everything, serverClock, now } = options;
-  const choice = await inSteps(chooser.choose({ now: now(), serverClock }));
+  const { path, everything, serverClock, now, keypair, appVersion } = options;
+  const choice = await chooser.choose({ now: now(), serverClock });
   const leaving = choice.candidates.filter(({ exported }) => everything || exported !== 'unchanged');
   const unchanged = choice.candidates.length - leaving.length;
   if (leaving.length === 0) throw nothingToExport(choice, unchanged);
@@ -92,22 +77,23 @@ export async function exportBundles(
   const paths = bundlePartPaths(path, groups.length);
   refuseToReplace(paths, path);
 
-  const prepared: PreparedFile[] = [];
+  const temporary = (target: string) => `${target}.${process.pid}.tmp`;
+  const prepared: WrittenBundle[] = [];
   try {
+    await mkdir(dirname(path), { recursive: true });
     for (const [index, target] of paths.entries()) {
       const createdAt = now().toISOString();
-      const encoded = await encodeBundle(chooser.contributions(groups[index]!), { ...options, createdAt });
-      if (encoded === null) continue;
-      const { bytes, ...bundle } = encoded;
-      const temporary = `${target}.${process.pid}.tmp`;
-      prepared.push({ path: target, temporary, bundle, bytes: bytes.length });
-      await mkdir(dirname(target), { recursive: true });
-      await writeFile(temporary, bytes, { flush: true });
+      const written = await chooser.writeBundle(temporary(target), groups[index]!, {
+        keypair,
+        appVersion,
+        createdAt,
+      });
+      if (written !== null) prepared.push({ ...written, path: target });
     }
     if (prepared.length === 0) throw nothingToExport(choice, unchanged);
-    return { parts: putInPlace(prepared, options), skipped: choice.skipped, unchanged };
+    return { parts: putInPlace(prepared, temporary, options), skipped: choice.skipped, unchanged };
   } finally {
-    for (const { temporary } of prepared) rmSync(temporary, { force: true });
+    for (const target of paths) rmSync(temporary(target), { force: true });
   }
 }
 
@@ -129,30 +115,33 @@ function isManifestOf(path: string, bundle: string): boolean {
 }
 
 /** In one go: nothing else comes between a file and its entry in the log. */
-function putInPlace(files: readonly PreparedFile[], { record, now }: ExportOptions): ExportedPart[] {
+function putInPlace(
+  bundles: readonly WrittenBundle[],
+  temporary: (path: string) => string,
+  { record, now }: ExportOptions,
+): ExportedPart[] {
   const parts: ExportedPart[] = [];
-  for (const { path, temporary, bundle, bytes } of files) {
-    const { sha256, digests, installation } = bundle;
+  for (const written of bundles) {
+    const { path, bytes, sha256, digests, installation } = written;
     let isWritten = false;
     try {
-      renameSync(temporary, path);
+      renameSync(temporary(path), path);
       isWritten = true;
-      const matchIds = [...digests.keys()];
       const entry = record({
         exportedAt: now().toISOString(),
         destination: path,
         bundleVersion: BUNDLE_VERSION,
         schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
-        matchIds,
+        matchIds: [...digests.keys()],
         bytes,
         bundleSha256: sha256,
         publicKey: installation.publicKey,
         appVersion: installation.appVersion,
       });
-      parts.push({ written: { path, bytes, sha256, matchIds }, record: entry, digests });
+      parts.push({ written, record: entry });
     } catch (error) {
       if (parts.length === 0 && !isWritten) throw error;
-      throw new PartialExportError(parts, files.length, path, isWritten, error);
+      throw new PartialExportError(parts, bundles.length, path, isWritten, error);
     }
   }
   return parts;

@@ -19,7 +19,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { syncFolder } from '@orvane/store';
 import { ShareError } from './share-error.ts';
 
@@ -151,16 +150,9 @@ export function decodePublicKey(text: unknown): KeyObject | null {
 // ---- Signatures. ----
 
 /** In base64. */
-export function signBytes({ privateKey }: ShareKeypair, bytes: Uint8Array): string {
+export function signBytes({ privateKey }: Pick<ShareKeypair, 'privateKey'>, bytes: Uint8Array): string {
   return sign(null, bytes, privateKey).toString('base64');
 }
-
-/** As `signBytes`, on another thread: megabytes take their time. */
-export async function signManyBytes({ privateKey }: ShareKeypair, bytes: Uint8Array): Promise<string> {
-  return (await signAside(null, bytes, privateKey)).toString('base64');
-}
-
-const signAside = promisify(sign) as (algorithm: null, bytes: Uint8Array, key: KeyObject) => Promise<Buffer>;
 
 export function verifyBytes(publicKey: unknown, bytes: Uint8Array, signature: unknown): boolean {
   const key = decodePublicKey(publicKey);

@@ -1,8 +1,10 @@
 // Prepares what is uploaded: bundles that the intake service takes, each made when it is asked for.
-import { basename } from 'node:path';
-import { type EncodedBundle, encodeBundle, MAX_BUNDLE_CONTRIBUTIONS } from './bundle.ts';
-import type { Candidate, ContributionChooser } from './choose.ts';
+import { rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { MAX_BUNDLE_CONTRIBUTIONS, type WrittenBundle } from './bundle.ts';
+import type { ContributionChooser } from './choose.ts';
 import type { ShareKeypair } from './keypair.ts';
+import type { Candidate } from './qualify.ts';
 import { ShareError } from './share-error.ts';
 import { bundlePartPaths, DEFAULT_BUNDLE_BYTES, splitContributions } from './split.ts';
 
@@ -21,7 +23,9 @@ export const INTAKE_LIMITS: IntakeLimits = {
 
 const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()-]{0,122}\.json$/;
 
-export interface PreparedPart extends EncodedBundle {
+export interface PreparedPart extends WrittenBundle {
+  /** Holds the bundle alone, and is the receiver's from now on. */
+  folder: string;
   fileName: string;
 }
 
@@ -39,6 +43,8 @@ export interface UploadPartsOptions {
   appVersion: string;
   keypair: ShareKeypair;
   now: () => Date;
+  /** Makes an empty folder for one bundle. */
+  openFolder: () => Promise<string>;
   limits?: IntakeLimits | undefined;
   maxBytes?: number | undefined;
   signal?: AbortSignal | undefined;
@@ -79,15 +85,16 @@ export function partName(base: string, index: number, total: number): string {
 }
 
 /**
- * Gives the bundles for the queued matches one by one. A caller that cannot use one, because the list of its evidence is
- * too long, answers "cut", and gets its matches in two halves.
+ * Gives the bundles for the queued matches one by one, each in a folder of its own. A receiver that cannot use one,
+ * because the list of its evidence is too long, answers "cut", and gets its matches in two halves.
  */
 export async function* uploadParts(
   chooser: ContributionChooser,
   queued: readonly Candidate[],
   options: UploadPartsOptions,
 ): AsyncGenerator<PreparedPart, void, 'cut' | undefined> {
-  const { fileName, limits = INTAKE_LIMITS, maxBytes = DEFAULT_BUNDLE_BYTES, now, onOversize } = options;
+  const { fileName, keypair, appVersion, now, openFolder, signal, onOversize } = options;
+  const { limits = INTAKE_LIMITS, maxBytes = DEFAULT_BUNDLE_BYTES } = options;
   if (!isIntakeFileName(fileName)) {
     throw new ShareError(`${JSON.stringify(fileName)} is not a bundle file name the intake takes`);
   }
@@ -97,20 +104,24 @@ export async function* uploadParts(
   });
   let made = 0;
   for (let group = pending.shift(); group; group = pending.shift()) {
-    const createdAt = now().toISOString();
-    const bundle = await encodeBundle(chooser.contributions(group), { ...options, createdAt });
-    if (bundle === null) continue;
     const name = partName(fileName, made + 1, made + 1 + pending.length);
-    const { bytes, digests } = bundle;
-    let [broken = null] = intakeBoundsErrors(
-      { file: name, bundleBytes: bytes.length, matches: digests.size },
-      limits,
-    );
-    if (broken === null) {
-      const verdict = yield { ...bundle, fileName: name };
-      if (verdict === 'cut') broken = 'its evidence manifest is larger than the intake takes';
-      else made++;
+    const folder = await openFolder();
+    const bundle = { keypair, appVersion, createdAt: now().toISOString(), signal };
+    const written = await chooser.writeBundle(join(folder, name), group, bundle).catch(async (error) => {
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    });
+    const size = { file: name, bundleBytes: written?.bytes ?? 0, matches: written?.digests.size ?? 0 };
+    let [broken = null] = intakeBoundsErrors(size, limits);
+    if (written !== null && broken === null) {
+      const verdict = yield { ...written, folder, fileName: name };
+      if (verdict !== 'cut') {
+        made++;
+        continue;
+      }
+      broken = 'its evidence manifest is larger than the intake takes';
     }
+    await rm(folder, { recursive: true, force: true });
     if (broken === null) continue;
     const [{ matchId, digest }] = group as [Candidate];
     if (group.length === 1) onOversize({ matchId, digest, error: broken });

@@ -12,15 +12,18 @@ export function canonicalText(value: unknown, unwritable: (value: unknown, at: s
     if (typeof part === 'string') return JSON.stringify(part);
     if (part === null || typeof part === 'boolean' || Number.isFinite(part)) return `${part}`;
     if (Array.isArray(part)) {
+      if (part.every(Number.isFinite)) return `[${part}]`;
       const items = Array.from(part, (item, index) => (item === undefined ? 'null' : writeAt(index, item)));
       return `[${items.join(',')}]`;
     }
     if (!isPlainRecord(part)) return unwritable(part, locationOf(path));
-    const members = Object.keys(part)
-      .filter((name) => part[name] !== undefined)
-      .sort()
-      .map((name) => `${JSON.stringify(name)}:${writeAt(name, part[name])}`);
-    return `{${members.join(',')}}`;
+    let members = '';
+    for (const name of Object.keys(part).sort()) {
+      if (part[name] === undefined) continue;
+      if (members !== '') members += ',';
+      members += `${JSON.stringify(name)}:${writeAt(name, part[name])}`;
+    }
+    return `{${members}}`;
   };
   const writeAt = (place: string | number, part: unknown): string => {
     path.push(place);

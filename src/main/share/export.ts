@@ -79,7 +79,7 @@ function resultOf(files: ExportedFile[], parts: readonly ExportedPart[]): Export
     cancelled: false,
     path: files[0]?.path ?? null,
     contributions: sum(({ contributions }) => contributions),
-    matchIds: parts.flatMap(({ written }) => written.matchIds),
+    matchIds: parts.flatMap(({ written }) => [...written.digests.keys()]),
     bytes: sum(({ bytes }) => bytes),
     sha256: files.length === 1 ? files[0]!.sha256 : null,
     skipped: [],
@@ -89,7 +89,8 @@ function resultOf(files: ExportedFile[], parts: readonly ExportedPart[]): Export
 
 /** Without this memory, the next export sends the same matches again, which does no harm. */
 function rememberShared({ store, log }: ShareContext, parts: readonly ExportedPart[]): void {
-  for (const { written, record, digests } of parts) {
+  for (const { written, record } of parts) {
+    const { digests } = written;
     try {
       store.recordSharedContributions({ digests, shareId: record.id, sharedAt: record.exportedAt });
     } catch (error) {
@@ -109,9 +110,9 @@ async function writeManifests(
 ): Promise<ExportedFile[]> {
   const files: ExportedFile[] = [];
   for (const { written } of parts) {
-    const { path, matchIds, bytes, sha256 } = written;
+    const { path, digests, bytes, sha256 } = written;
     const evidence = await writeManifest(context, keypair, written);
-    files.push({ path, contributions: matchIds.length, bytes, sha256, evidence });
+    files.push({ path, contributions: digests.size, bytes, sha256, evidence });
   }
   return files;
 }
@@ -123,7 +124,8 @@ async function writeManifest(
 ): Promise<ManifestOutcome> {
   try {
     const matches: EvidenceEntry[] = [];
-    for (const matchId of bundle.matchIds) matches.push((await committedEvidence(store, matchId)).entry);
+    for (const matchId of bundle.digests.keys())
+      matches.push((await committedEvidence(store, matchId)).entry);
     const createdAt = now().toISOString();
     const manifest = createEvidenceManifest({ keypair, createdAt, bundle, matches });
     const path = evidenceManifestPath(bundle.path);

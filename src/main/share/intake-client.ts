@@ -24,7 +24,7 @@ export class SharingOffError extends Error {
 interface IntakeRequest {
   path: string;
   method: 'POST' | 'PUT';
-  body: Uint8Array;
+  body: readonly Uint8Array[];
   /** The bundle that the request is about. */
   sha256: string;
   timeout: number;
@@ -54,10 +54,13 @@ export class IntakeClient {
     this.#requireSharing();
     await this.#takeTurn(signal);
     const path = '/intake/v1/manifest';
-    return this.#send({ path, method: 'POST', body, sha256, timeout: this.#timeouts.manifest }, signal);
+    return this.#send(
+      { path, method: 'POST', body: [body], sha256, timeout: this.#timeouts.manifest },
+      signal,
+    );
   }
 
-  putBundle(body: Uint8Array, sha256: string, signal: AbortSignal): Promise<IntakeAnswer> {
+  putBundle(body: readonly Uint8Array[], sha256: string, signal: AbortSignal): Promise<IntakeAnswer> {
     const path = `/intake/v1/bundle/${sha256}`;
     return this.#send({ path, method: 'PUT', body, sha256, timeout: this.#timeouts.bundle }, signal);
   }
@@ -87,19 +90,21 @@ export class IntakeClient {
     this.#requireSharing();
     const late = AbortSignal.timeout(timeout);
     const url = new URL(path, this.#options.origin);
+    const length = body.reduce((sum, piece) => sum + piece.length, 0);
     const { request } = url.protocol === 'http:' ? http : https;
     const sent = request(url, {
       method,
       // A connection of its own, which ends with the request.
       agent: false,
       signal: AbortSignal.any([signal, late]),
-      headers: { 'content-type': 'application/json', 'content-length': body.length },
+      headers: { 'content-type': 'application/json', 'content-length': length },
     });
     // Once there is an answer, nobody else would hear that the connection broke.
     sent.on('error', () => {});
     try {
       const answered = once(sent, 'response') as Promise<[IncomingMessage]>;
-      sent.end(body);
+      for (const piece of body) sent.write(piece);
+      sent.end();
       const [response] = await answered;
       return await readAnswer(response, sha256);
     } catch (error) {

@@ -8,13 +8,12 @@ import {
   type Skip,
 } from '@orvane/share';
 import { CodedError, coded, type SharePreview, type SkipCount } from '@orvane/shared';
-import { inSteps } from '@orvane/store';
 import type { ShareContext } from './context.ts';
 import { shareFailure } from './failures.ts';
 
 export async function sharePreview(context: ShareContext): Promise<SharePreview> {
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
-  const { candidates, skipped } = await inSteps(chooser.choose({ now: now(), serverClock }));
+  const { candidates, skipped } = await chooser.choose({ now: now(), serverClock });
   const leaving = candidates.filter(({ exported }) => exported !== 'unchanged');
   const unrecorded = countUnrecorded(store, leaving);
   return {

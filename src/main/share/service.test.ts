@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ShareError, type SkipReason } from '@orvane/share';
-import type { Store } from '@orvane/store';
+import { Store } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { areSigned, followSchema } from '../../../packages/share/src/test-verifier.ts';
 import type { Log } from '../log/json-lines.ts';
@@ -11,6 +12,7 @@ import { installKeypair, shareContext } from './context.ts';
 import { committedEvidence } from './evidence.ts';
 import { keyFailure, shareFailure } from './failures.ts';
 import { createSharing } from './service.ts';
+import { storeMatches } from './test-uploads.ts';
 
 function sharingOf(store: Store) {
   const log: Parameters<Log>[] = [];
@@ -95,6 +97,22 @@ test('an evening is exported with its evidence, and without a name', async () =>
     'share.exported',
   ]);
 });
+
+test('many matches are read and written on threads of their own', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-share-'));
+  const store = Store.open({ dataDir });
+  const matchIds = storeMatches(store, 101);
+  const { shareExport } = sharingOf(store);
+  const path = join(dataDir, 'many.json');
+  expect(await shareExport(path, {})).toMatchObject({ matchIds, skipped: [] });
+  expect(areSigned([JSON.parse(readFileSync(path, 'utf8'))])).toEqual([true]);
+  const lost = join(path, 'inside', 'a.json');
+  await expect(shareExport(lost, { everything: true })).rejects.toMatchObject({
+    coded: { code: 'export.failure', text: expect.stringContaining('ENOTDIR') },
+  });
+  store.close();
+  rmSync(dataDir, { recursive: true });
+}, 60_000);
 
 test('an export that stops on its way tells what stands', async () => {
   await using at = openPipeline();

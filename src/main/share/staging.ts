@@ -1,7 +1,7 @@
 // The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
-import { randomBytes } from 'node:crypto';
-import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { createHash, randomBytes } from 'node:crypto';
+import { closeSync, createReadStream, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createEvidenceManifest,
@@ -112,13 +112,16 @@ export class StagingArea {
     }
   }
 
-  /** Null when the file is not the staged one any more. */
-  async bundle({ dir, sha256, upload }: StagedEntry): Promise<Uint8Array | null> {
+  /** The bundle in pieces; null when the file is not the staged one any more. */
+  async bundle({ dir, sha256, upload }: StagedEntry): Promise<Uint8Array[] | null> {
+    const pieces: Uint8Array[] = [];
+    const digest = createHash('sha256');
     try {
-      const bytes = await readFile(join(dir, upload.file));
-      // On another thread: a bundle has megabytes.
-      const digest = Buffer.from(await crypto.subtle.digest('SHA-256', bytes)).toString('hex');
-      return bytes.length === upload.bytes && digest === sha256 ? bytes : null;
+      for await (const piece of createReadStream(join(dir, upload.file))) {
+        digest.update(piece);
+        pieces.push(piece);
+      }
+      return digest.digest('hex') === sha256 ? pieces : null;
     } catch {
       return null;
     }
@@ -141,7 +144,14 @@ export class StagingArea {
 
   // ---- Coming and going. ----
 
-  /** "cut" when the list of evidence is longer than the intake takes: nothing is written then. */
+  /** The folder in which the next bundle is written. */
+  async openFolder(): Promise<string> {
+    const folder = this.#fresh(PARTIAL);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    return folder;
+  }
+
+  /** "cut" when the list of evidence is longer than the intake takes: the part is left as it is then. */
   async stage(part: PreparedPart, signal: AbortSignal): Promise<StagedEntry | 'cut'> {
     const { store, keypair, now, log, limits = INTAKE_LIMITS } = this.#options;
     const { fileName: file, bytes, sha256, digests } = part;
@@ -154,14 +164,11 @@ export class StagingArea {
       if (entry.slice && path !== null) slices[matchId] = { path, ...entry.slice };
     }
     const preparedAt = now().toISOString();
-    const bundle = { path: file, sha256, bytes: bytes.length };
-    const manifest = Buffer.from(
-      serializeEvidenceManifest(
-        createEvidenceManifest({ keypair: keypair(), createdAt: preparedAt, bundle, matches }),
-      ),
+    const manifest = serializeEvidenceManifest(
+      createEvidenceManifest({ keypair: keypair(), createdAt: preparedAt, bundle: part, matches }),
     );
     const counts = { file, matches: digests.size };
-    const size = { bundleBytes: bytes.length, manifestBytes: manifest.length };
+    const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
     const [reason] = intakeBoundsErrors({ ...counts, ...size }, limits);
     if (reason !== undefined) {
       log('info', 'upload.part-cut', { ...counts, reason });
@@ -171,40 +178,34 @@ export class StagingArea {
       uploadVersion: UPLOAD_VERSION,
       bundleSha256: sha256,
       file,
-      bytes: bytes.length,
+      bytes,
       preparedAt,
       digests: Object.fromEntries(digests),
       slices,
     };
     const dir = join(this.#root, sha256);
-    await this.#writeFolder(dir, upload, { bytes, manifest });
-    const committed = Object.keys(slices).length;
-    log('info', 'upload.staged', { ...counts, bytes: bytes.length, committed });
+    await this.#complete(part, dir, {
+      [evidenceManifestPath(file)]: manifest,
+      [UPLOAD_FILE]: jsonText(upload),
+    });
+    log('info', 'upload.staged', { ...counts, bytes, committed: Object.keys(slices).length });
     return { dir, sha256, upload, progress: parseProgress(null) };
   }
 
   /** The folder gets its name once all of it is on the disk. */
-  async #writeFolder(
+  async #complete(
+    { folder, fileName: file }: PreparedPart,
     dir: string,
-    upload: StagedUpload,
-    { bytes, manifest }: { bytes: Uint8Array; manifest: Uint8Array },
+    files: Record<string, string>,
   ): Promise<void> {
-    const { file } = upload;
-    const partial = this.#fresh(PARTIAL);
     try {
-      await mkdir(partial, { recursive: true, mode: 0o700 });
-      const files = {
-        [file]: bytes,
-        [evidenceManifestPath(file)]: manifest,
-        [UPLOAD_FILE]: jsonText(upload),
-      };
       for (const [name, content] of Object.entries(files)) {
-        await writeFile(join(partial, name), content, { mode: 0o600, flush: true });
+        await writeFile(join(folder, name), content, { mode: 0o600, flush: true });
       }
-      renameRetrying(partial, dir);
+      renameRetrying(folder, dir);
       syncFolder(this.#root);
     } catch (error) {
-      rmSync(partial, { recursive: true, force: true });
+      rmSync(folder, { recursive: true, force: true });
       const detail = scrubbedError(error);
       this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
       throw new UploadStop('error', stopMessage('not-staged', { detail }));

@@ -11,12 +11,13 @@ const TEN_MINUTES = 600_000;
 
 /** Stores matches that were played one after the other. Their ids carry the time, as the game's ids do. */
 export function storeMatches(store: Store, count: number): string[] {
-  return Array.from({ length: count }, (_, index) => {
+  const storeOne = (_: unknown, index: number) => {
     const start = START + index * TEN_MINUTES;
     const matchId = String((BigInt(start / 1000) << 32n) + 7n);
     store.ingest(sessionMatch({ matchId, startedAt: new Date(start).toISOString() }));
     return matchId;
-  });
+  };
+  return store.driver.transaction(() => Array.from({ length: count }, storeOne));
 }
 
 export function openUploader(

@@ -141,7 +141,8 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
 ])('an intake that %s ends the run', async (_, faults, state, message, isKept) => {
   const matchIds = storeMatches(store, 3);
   intake.faults.push(...faults);
-  const { uploader } = open({ timeouts: FAST });
+  // Only the silent one is not waited for: other programs may keep the computer busy.
+  const { uploader } = open(faults.includes('silence') ? { timeouts: FAST } : {});
   expect(await uploader.run('manual')).toMatchObject({ state, message: { code: `upload.${message}` } });
   expect(intake.requests).toHaveLength(faults.length);
   expect(staged()).toHaveLength(isKept ? 1 : 0);

@@ -132,7 +132,7 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
 // ---- One match. ----
 
 export function getMatch(
-  { driver, dataDir }: StoreContext,
+  { driver, dataDir }: Pick<StoreContext, 'driver' | 'dataDir'>,
   matchId: string | SqlInteger,
 ): MatchDetail | null {
   const row = driver

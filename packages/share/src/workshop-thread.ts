@@ -1,0 +1,19 @@
+// A thread of its own that makes contributions, so that the main process goes on answering.
+import { parentPort, workerData } from 'node:worker_threads';
+import { errorMessage } from '@orvane/capture';
+import { openDriver, readMatch } from '@orvane/store';
+import { type Answer, type DatabaseFile, perform, type Task } from './workshop.ts';
+
+const { databasePath, dataDir } = workerData as DatabaseFile;
+const driver = openDriver(databasePath);
+const reader = { getMatch: (matchId: string) => readMatch({ driver, dataDir }, matchId) };
+
+parentPort!.on('message', async (task: Task) => {
+  let answer: Answer;
+  try {
+    answer = { value: await perform(reader, task) };
+  } catch (error) {
+    answer = { failure: errorMessage(error) };
+  }
+  parentPort!.postMessage(answer);
+});

@@ -1,0 +1,150 @@
+// Makes the contributions of many matches on threads of their own, and those of a few right here.
+import { once } from 'node:events';
+import { availableParallelism } from 'node:os';
+import { Worker } from 'node:worker_threads';
+import { inSteps } from '@orvane/store';
+import { type BundleOptions, type WrittenBundle, writeBundle } from './bundle.ts';
+import {
+  type Candidate,
+  contributionsOf,
+  judgeMatch,
+  type KnownMatch,
+  type MatchReader,
+  type Skip,
+} from './qualify.ts';
+
+export interface MatchSource extends MatchReader {
+  readonly dataDir: string;
+  /** Where other threads can read the same matches; absent when they only live in memory. */
+  readonly databasePath?: string;
+}
+
+export type DatabaseFile = Required<Pick<MatchSource, 'dataDir' | 'databasePath'>>;
+
+interface TaskOf<Kind extends string> {
+  kind: Kind;
+  matches: readonly KnownMatch[];
+  clientBuild: string | null;
+}
+
+export type Task = TaskOf<'judge'> | (TaskOf<'bundle'> & { path: string; options: BundleOptions });
+
+type AnswerTo<T extends Task> = T['kind'] extends 'judge' ? (Candidate | Skip)[] : WrittenBundle | null;
+
+export type Answer = { value: AnswerTo<Task> } | { failure: string };
+
+interface Bench {
+  ask<T extends Task>(task: T, signal?: AbortSignal): Promise<AnswerTo<T>>;
+  close(): unknown;
+}
+
+/** So many matches are made here before a thread would have started. */
+const FEW = 100;
+const MATCHES_AT_ONCE = 200;
+const MATCHES_PER_THREAD = 1_000;
+const THREADS_MAX = 4;
+/** Contributions are short-lived, and the threads' memory adds to the application's. */
+const LIMITS = { maxYoungGenerationSizeMb: 16 };
+const THREAD = new URL('./workshop-thread.ts', import.meta.url);
+
+export class Workshop {
+  readonly #source: MatchSource;
+  readonly #clientBuild: string | null;
+
+  constructor(source: MatchSource, clientBuild: string | null) {
+    this.#source = source;
+    this.#clientBuild = clientBuild;
+  }
+
+  /** Tells of each match as soon as it is judged. */
+  async judge<Match extends KnownMatch>(
+    matches: readonly Match[],
+    tell: (match: Match, outcome: Candidate | Skip) => void,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    let next = 0;
+    const threads = Math.min(THREADS_MAX, availableParallelism() / 2, matches.length / MATCHES_PER_THREAD);
+    const benches = Array.from({ length: Math.max(1, Math.floor(threads)) }, () =>
+      this.#open(matches.length),
+    );
+    const work = async (bench: Bench) => {
+      while (next < matches.length) {
+        const batch = matches.slice(next, next + MATCHES_AT_ONCE);
+        next += batch.length;
+        const outcomes = await bench.ask(this.#task('judge', batch), signal);
+        for (const [index, match] of batch.entries()) tell(match, outcomes[index]!);
+      }
+    };
+    try {
+      await Promise.all(benches.map(work));
+    } finally {
+      await Promise.all(benches.map((bench) => bench.close()));
+    }
+  }
+
+  async writeBundle(
+    path: string,
+    matches: readonly KnownMatch[],
+    { signal, ...options }: BundleOptions,
+  ): Promise<WrittenBundle | null> {
+    const bench = this.#open(matches.length);
+    try {
+      return await bench.ask({ ...this.#task('bundle', matches), path, options }, signal);
+    } finally {
+      await bench.close();
+    }
+  }
+
+  #task<Kind extends string>(kind: Kind, matches: readonly KnownMatch[]): TaskOf<Kind> {
+    const known = matches.map(({ matchId, selfRating }) => ({ matchId, selfRating }));
+    return { kind, matches: known, clientBuild: this.#clientBuild };
+  }
+
+  #open(matches: number): Bench {
+    const { dataDir, databasePath = ':memory:' } = this.#source;
+    if (matches > FEW && databasePath !== ':memory:') return openThread({ dataDir, databasePath });
+    return { ask: (task, signal) => perform(this.#source, task, signal), close: () => {} };
+  }
+}
+
+function openThread(workerData: DatabaseFile): Bench {
+  const thread = new Worker(THREAD, { workerData, resourceLimits: LIMITS });
+  return {
+    async ask<T extends Task>(task: T, signal?: AbortSignal): Promise<AnswerTo<T>> {
+      signal?.throwIfAborted();
+      thread.postMessage(task);
+      const [answer] = (await once(thread, 'message', signal && { signal })) as [Answer];
+      if ('failure' in answer) throw new Error(answer.failure);
+      return answer.value as AnswerTo<T>;
+    },
+    close: () => thread.terminate(),
+  };
+}
+
+export async function perform<T extends Task>(
+  reader: MatchReader,
+  task: T,
+  signal?: AbortSignal,
+): Promise<AnswerTo<T>> {
+  const { matches, clientBuild } = task;
+  const answer =
+    task.kind === 'judge'
+      ? await inSteps(judgeAll(reader, task), signal)
+      : await writeBundle(task.path, contributionsOf(reader, matches, clientBuild), {
+          ...task.options,
+          signal,
+        });
+  return answer as AnswerTo<T>;
+}
+
+function* judgeAll(
+  reader: MatchReader,
+  { matches, clientBuild }: TaskOf<'judge'>,
+): Generator<void, (Candidate | Skip)[]> {
+  const outcomes: (Candidate | Skip)[] = [];
+  for (const match of matches) {
+    outcomes.push(judgeMatch(reader, match, clientBuild));
+    yield;
+  }
+  return outcomes;
+}

@@ -1,0 +1,24 @@
+// Uploads all matches of a store, until it is killed. The test that kills it reads from its output what was logged.
+import { writeSync } from 'node:fs';
+import { Store } from '@orvane/store';
+import { installKeypair, shareContext } from './context.ts';
+import { Uploader } from './uploader.ts';
+
+const [dataDir, origin] = process.argv.slice(2) as [string, string];
+const store = Store.open({ dataDir });
+const uploader = new Uploader({
+  share: shareContext({
+    ...installKeypair(dataDir),
+    store,
+    appVersion: '0.1.0',
+    clientBuild: null,
+    log: (level, event, fields) => writeSync(1, `${JSON.stringify({ level, event, ...fields })}\n`),
+  }),
+  origin,
+  sharing: () => true,
+  onMatchesStored: () => () => {},
+  bundleBytes: Number(process.env.UPLOAD_BUNDLE_BYTES),
+});
+const { state } = await uploader.run('manual');
+writeSync(1, `${JSON.stringify({ state })}\n`);
+store.close();
