@@ -79,6 +79,18 @@ test('an event is never overwritten by an answer that was asked for before it', 
   expect((await state.innerText()).split(/\s*\n\s*/)).toEqual(['Capturing', 'enp3s0']);
 });
 
+test('a screen that breaks leaves the rest of the window alone, and offers the way on', async () => {
+  await start();
+  await page.evaluate(() => Reflect.deleteProperty(orvane!, 'opponents'));
+  await go('opponents');
+  const buttons = page.locator('.failure button');
+  await page.getByRole('alert').getByText('This screen could not be shown').waitFor();
+  expect(await buttons.allInnerTexts()).toEqual(['Try again', 'Open Diagnostics']);
+  expect(lines).toEqual([expect.stringMatching(/^renderer: a render error was caught/)]);
+  await buttons.last().click();
+  expect([await current(), await title()]).toEqual(['diagnostics', 'Diagnostics']);
+});
+
 test('a window that broke can be started again, without the application noticing', async () => {
   const capture = await sample.answer('capture.status');
   let answer: unknown = { ...capture, state: 'capturing', interfaceId: { not: 'a text' } };
@@ -105,13 +117,23 @@ test('the Cosmo Gate goes with its section, also from under the player', async (
   expect(await current()).toBe('history');
 });
 
-test('another language rebuilds every word and leaves the player where they are', async () => {
+test('another language rebuilds every word and leaves the player and what was just said where they are', async () => {
   await start();
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.getByRole('button', { name: 'Import a capture' }).click();
+  const toast = page.locator('.toasts > *');
+  await toast.waitFor();
   await go('rating');
   const state = await sample.answer('locale.get');
   await window.push('app:locale', { ...state, data: 'ko', ui: 'ko', drafts: true });
   await page.locator('html[lang="ko"]').waitFor();
   expect([await current(), await title()]).toEqual(['rating', '레이팅']);
+  await page.clock.runFor(4_999);
+  expect(await toast.count()).toBe(1);
+  await page.clock.runFor(1);
+  await toast.waitFor({ state: 'detached' });
+  await page.clock.resume();
   await window.push('app:locale', state);
   await page.locator('html[lang="en"]').waitFor();
   expect(await title()).toBe('Rating');

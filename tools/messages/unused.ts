@@ -8,6 +8,8 @@ const ROOT = join(import.meta.dirname, '../..');
 
 /** Texts in quotes that begin with a namespace; what a template fills in may be anything. */
 const ASKED = new RegExp(`(['"\`])((?:${NAMESPACES.join('|')})\\.(?:\\$\\{[^}]*\\}|[^'"\`\\s$])+)\\1`, 'g');
+/** What a template puts behind a key that stands elsewhere. */
+const ENDING = /`\$\{\w+\}(\.[\w.-]+)`/g;
 /** The words of a coded value are asked for by their group. */
 const ENUM_GROUP = /\benum(?:Word|Value)\('([\w-]+)'/g;
 const HOLE = /\$\{.*?\}/;
@@ -21,12 +23,15 @@ export function unusedMessages(): string[] {
     .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path));
   const literals = new Set<string>();
   const patterns = new Set<string>();
+  const endings = new Set<string>();
   for (const path of sources) {
     const text = readFileSync(join(ROOT, path), 'utf8');
     for (const [, , key = ''] of text.matchAll(ASKED)) (key.includes('${') ? patterns : literals).add(key);
+    for (const [, ending = ''] of text.matchAll(ENDING)) endings.add(ending);
     for (const [, group] of text.matchAll(ENUM_GROUP)) patterns.add(`enum.${group}.\${code}`);
   }
-  const asked = [...patterns].map((key) => new RegExp(`^${key.split(HOLE).map(RegExp.escape).join('.+')}$`));
+  const asked = [...patterns].map((key) => new RegExp(`^${key.split(HOLE).map(RegExp.escape).join('.*')}$`));
+  for (const key of [...literals]) for (const ending of endings) literals.add(key + ending);
   return NAMESPACES.filter((namespace) => namespace !== 'term')
     .flatMap((namespace) => Object.keys(MESSAGES.en[namespace] ?? {}).map((key) => `${namespace}.${key}`))
     .filter((key) => !literals.has(key) && !asked.some((pattern) => pattern.test(key)));
