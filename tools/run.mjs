@@ -2,8 +2,9 @@
 // then goes on with the Node version that the project pins.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
 const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
@@ -74,14 +75,41 @@ function pageSources() {
   return hash.digest('hex');
 }
 
+const BUILDING = join(ROOT, 'dist', '.building');
+
+/** True for the one process that may build now; what a killed one left behind counts no more. */
+function mayBuild() {
+  try {
+    writeFileSync(BUILDING, `${process.pid}`, { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error;
+    try {
+      process.kill(Number(readFileSync(BUILDING, 'utf8')), 0);
+    } catch {
+      rmSync(BUILDING, { force: true });
+    }
+    return false;
+  }
+}
+
 /** Builds the page when a source of it has changed since the last time. */
 async function buildPage() {
   const sources = pageSources();
-  if (existsSync(PAGE_STAMP) && readFileSync(PAGE_STAMP, 'utf8') === sources) return 0;
-  console.log('Building the page ...');
-  const code = await node('tools/page/build.ts', []);
-  if (code === 0) writeFileSync(PAGE_STAMP, sources);
-  return code;
+  const isBuilt = () => existsSync(PAGE_STAMP) && readFileSync(PAGE_STAMP, 'utf8') === sources;
+  mkdirSync(dirname(BUILDING), { recursive: true });
+  // Tests that start together wait for the first of them.
+  while (!isBuilt()) {
+    if (!mayBuild()) await wait(50);
+    else {
+      if (!isBuilt()) console.log('Building the page ...');
+      const code = isBuilt() ? 0 : await node('tools/page/build.ts', []);
+      if (code === 0) writeFileSync(PAGE_STAMP, sources);
+      rmSync(BUILDING, { force: true });
+      if (code !== 0) return code;
+    }
+  }
+  return 0;
 }
 
 /** True when a program of this name is on PATH. */

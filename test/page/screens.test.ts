@@ -1,6 +1,4 @@
 // Every screen over the sample data: it complains of nothing, everyone can use it, and no word escapes translation.
-import { execFileSync } from 'node:child_process';
-import { fileURLToPath } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ESCAPED_TEXT } from '../../src/main/shots/escaped-text.ts';
@@ -16,7 +14,6 @@ let window: OpenedPage;
 let page: Page;
 
 beforeAll(async () => {
-  execFileSync(process.execPath, [fileURLToPath(new URL('../../tools/run.mjs', import.meta.url)), 'build']);
   browser = await startBrowser();
   const cosmo = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
   window = await openPage(browser, {
@@ -32,10 +29,7 @@ afterAll(async () => {
   sample.close();
 });
 
-/** Details whose lists the page does not draw yet. */
-const COMING = ['cosmo-attempt'];
-
-test.each(SCREENS.filter((screen) => !COMING.includes(screen)))('%s', async (screen) => {
+test.each(SCREENS)('%s', async (screen) => {
   lines.length = 0;
   await goToScreen(window, screen);
   const faults = await accessibilityFaults(page);

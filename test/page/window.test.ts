@@ -1,6 +1,4 @@
 // The built page in a real browser, behind the real bridge script: start, ways between screens, events, languages.
-import { execFileSync } from 'node:child_process';
-import { fileURLToPath } from 'node:url';
 import { type Channel, coded } from '@orvane/shared';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -19,7 +17,6 @@ let window: OpenedPage;
 let page: Page;
 
 beforeAll(async () => {
-  execFileSync(process.execPath, [fileURLToPath(new URL('../../tools/run.mjs', import.meta.url)), 'build']);
   browser = await startBrowser();
   window = await openPage(browser, {
     answer: (channel, request) => {

@@ -1,11 +1,10 @@
 // Measures what the page costs: its script, the time to its first paint, and the frames while a long list scrolls.
-import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
+import { builtPage } from '../page/built-page.ts';
 import { BUILT_PAGE } from '../page/config.ts';
 import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
@@ -17,7 +16,7 @@ import type { Measurement } from './measurement.ts';
 const ROUNDS = 8;
 
 export async function bench(): Promise<Measurement[]> {
-  execFileSync(process.execPath, [fileURLToPath(new URL('../run.mjs', import.meta.url)), 'build']);
+  await builtPage();
   const browser = await startBrowser();
   const sample = sampleAnswers({ count: 500 });
   const answer = sample.answer as AnswerRequest;

@@ -5,12 +5,10 @@ import { unusedMessages } from './unused.ts';
 const KEPT: Readonly<Record<string, string>> = {
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
   'updater.check.noResult': 'a check always ends with an answer or a failure',
-  'updater.download.noResult': 'a download always ends with a file or a failure',
   'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',
+  'updater.download.noResult': 'a download always ends with a file or a failure',
 };
-/** The screens that show these texts are being drawn. */
-const COMING = /^cosmo\./;
 
 test('every message is asked for somewhere', () => {
-  expect(unusedMessages().filter((key) => !Object.hasOwn(KEPT, key) && !COMING.test(key))).toEqual([]);
+  expect(unusedMessages()).toEqual(Object.keys(KEPT));
 });

@@ -11,7 +11,7 @@ import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
 import { serveFolder } from '../../src/main/shell/served-folder.ts';
 import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
 import { PAGE_ORIGIN } from '../../src/main/shell/tab.ts';
-import { BUILT_PAGE } from './config.ts';
+import { builtPage } from './built-page.ts';
 
 export interface OpenedPage {
   page: Page;
@@ -44,10 +44,11 @@ export async function startBrowser(): Promise<Browser> {
 /** Opens the page and leaves it to the caller to wait for what it is to show. */
 export async function openPage(browser: Browser, options: PageOptions): Promise<OpenedPage> {
   const { width = 1280, height = 860, theme = 'dark', reducedMotion = 'no-preference' } = options;
+  const files = options.files ?? serveFolder(await builtPage());
   const look: BrowserContextOptions = { viewport: { width, height }, colorScheme: theme, reducedMotion };
   const context = await browser.newContext(look);
   const page = await context.newPage();
-  await context.route('**', answerFiles(options.files ?? serveFolder(BUILT_PAGE)));
+  await context.route('**', answerFiles(files));
   // The same road as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
   const send = async (heard: Heard) => {
