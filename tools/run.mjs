@@ -135,9 +135,7 @@ function installPrograms() {
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map((program) => TEST_PROGRAMS[program]))];
   if (!onPath('apt-get'))
-    stop(
-      `The tests need these programs on PATH: ${missing.join(', ')}. Install them, then run npm test again.`,
-    );
+    stop(`The tests need these programs on PATH: ${missing.join(', ')}. Install them, then run this again.`);
   if (process.getuid?.() !== 0)
     stop(
       `The tests need ${missing.join(', ')}. Install them with:\n  sudo apt-get ${[...INSTALL, ...packages].join(' ')}`,
@@ -229,7 +227,7 @@ async function check() {
 
 const [command, ...args] = process.argv.slice(2);
 installPackages();
-if (command === 'test') installPrograms();
+if (command === 'test' || command === 'trial') installPrograms();
 const commands = {
   start: () => start(args),
   dev: () => node('tools/dev.ts', args),
@@ -238,6 +236,7 @@ const commands = {
   check,
   build: buildPage,
   picture: async () => (await buildPage()) || node('tools/page/picture.ts', args),
+  trial: async () => (await buildPage()) || node('tools/trial.ts', args),
   bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),
 };

@@ -77,7 +77,6 @@ async function pictureOpponent(walker: Walker, { fixture }: LaunchOptions): Prom
 async function pictureCosmo(walker: Walker): Promise<void> {
   await pictureScreen(walker, 'cosmo-bosses');
   await pictureScreen(walker, 'cosmo-attempts');
-  if (!(await walker.has(marked('attempt')))) return;
   const open = (attempt: string) => walker.click(`${attempt} button`);
   await open(marked('attempt'));
   await walker.picture('cosmo-attempt');

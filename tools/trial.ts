@@ -1,0 +1,92 @@
+// Runs the whole system once as it is, and ends with a failure when a part of it fails: the application records a match
+// from the network and quits, opens the same folder again, and shows every screen in accented English.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { Store } from '@orvane/store';
+import { servePage } from '../src/main/app/page-files.ts';
+import { createShell } from '../src/main/shell/browser-shell.ts';
+import type { AnswerRequest, AppWindow, Shell } from '../src/main/shell/shell.ts';
+import { start } from '../src/main/start.ts';
+import { playEvening, playLive } from './traffic/index.ts';
+
+const APPLICATION = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
+/** Where the match is played: a port that no test uses. */
+const PORT = 9320;
+const RECORDED_WITHIN_MS = 30_000;
+
+/** Opens the application on a folder, plays a match on this computer's own network and closes the window. */
+async function recordMatch(dataDir: string): Promise<void> {
+  const opened = Promise.withResolvers<AppWindow>();
+  const ready = Promise.withResolvers<void>();
+  const real = createShell();
+  const shell: Shell = {
+    ...real,
+    async openWindow(options) {
+      const answer: AnswerRequest = (channel, ...request) => {
+        if (channel === 'app.rendererReady') ready.resolve();
+        return options.answer(channel, ...request);
+      };
+      const window = await real.openWindow({ ...options, answer, hidden: true });
+      // Nobody is there to answer a question.
+      opened.resolve(Object.assign(window, { ask: async ({ cancel }: { cancel: number }) => cancel }));
+      return window;
+    },
+    showErrorBox: async () => false,
+  };
+  const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: false, page: servePage() });
+  const early = ended.then((code) => {
+    throw new Error(`The application ended by itself, with code ${code}`);
+  });
+  const [window] = await Promise.race([Promise.all([opened.promise, ready.promise]), early]);
+  const { page } = window;
+  early.catch(() => undefined);
+  const { state, lastError } = (await page.evaluate("orvane.capture.start('lo')")) as Record<string, unknown>;
+  if (state !== 'capturing') throw new Error(`The capture is ${state}: ${JSON.stringify(lastError)}`);
+  const counted = (name: string, least: number) => async () =>
+    (await page.evaluate(`orvane.capture.status().then(({ counters }) => counters.${name} >= ${least})`)) ===
+    true;
+  await until('the capture hears the network', counted('bytes', 1));
+  const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
+  await playLive(played, { port: PORT, speed: Infinity });
+  await until('the whole match is read', counted('frames', played.frames.length));
+  await window.close();
+  const code = await ended;
+  if (code !== 0) throw new Error(`The application ended with code ${code}`);
+  const store = Store.open({ dataDir });
+  const stored = store.listMatches().map(({ matchId }) => matchId);
+  store.close();
+  if (!stored.includes(String(played.matches[0]!.matchId))) throw new Error('The match is not in the record');
+}
+
+async function until(what: string, isSo: () => Promise<boolean>): Promise<void> {
+  for (const end = Date.now() + RECORDED_WITHIN_MS; !(await isSo()); await wait(50)) {
+    if (Date.now() > end) throw new Error(`In ${RECORDED_WITHIN_MS / 1000} s it was not so that ${what}`);
+  }
+}
+
+async function launch(...args: string[]): Promise<void> {
+  const [code] = await once(spawn(process.execPath, [APPLICATION, ...args], { stdio: 'inherit' }), 'exit');
+  if (code !== 0) throw new Error(`The launch with ${args.join(' ')} ended with code ${code}`);
+}
+
+/** Pictures in accented English, where the launch fails over a text that was not translated. */
+function picture(folder: string, walk: string): Promise<void> {
+  const data = ['--fixture', '--locale=en-XA', `--data-dir=${join(folder, `data of ${walk}`)}`];
+  return launch(...data, `--screenshot-dir=${join(folder, walk)}`, `--screenshot-walk=${walk}`);
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'orvane-trial-'));
+const record = join(folder, 'record');
+await recordMatch(record);
+console.log('The application recorded a match and quit.');
+await Promise.all([
+  launch('--smoke', `--data-dir=${record}`),
+  picture(folder, 'all'),
+  picture(folder, 'battle'),
+]);
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
