@@ -1,8 +1,8 @@
 // A data pack on its way: published, signed, served on this computer, installed, and used from the next start.
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createCatalog, packDirSources } from '@orvane/catalog';
+import { createCatalog } from '@orvane/catalog';
 import { generateShareKeypair } from '@orvane/share';
 import { statCatalog, useStatCatalog } from '@orvane/stats';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -13,6 +13,7 @@ import { builtInGameData, catalogFoldersOf } from './game-data.ts';
 import type { SelfCheck } from './install.ts';
 import { activateGameData, packsFolder } from './installed.ts';
 import { packFault } from './self-check.ts';
+import { copyGameData, editJson } from './test-pack.ts';
 
 const VERSION = '1.4.0';
 const NEW_NAME = 'Newcomer';
@@ -54,25 +55,12 @@ function publish({
   change = (_folder: string) => {},
 } = {}): void {
   const folder = join(top, `made-${sequence}`);
-  const { catalogDir, statsFile, protocolDir } = builtInGameData().sources;
-  const sources = packDirSources(folder);
-  cpSync(join(catalogDir, 'data'), join(sources.catalogDir, 'data'), { recursive: true });
-  cpSync(join(catalogDir, 'icons', 'manifest.json'), join(sources.catalogDir, 'icons', 'manifest.json'));
-  cpSync(statsFile, sources.statsFile);
-  cpSync(join(protocolDir, 'lookups'), join(sources.protocolDir, 'lookups'), { recursive: true });
-  cpSync(join(protocolDir, 'equip-sets.json'), join(sources.protocolDir, 'equip-sets.json'));
-  edit(join(sources.catalogDir, 'data', 'units.json'), ({ units }) => {
+  const sources = copyGameData(folder);
+  editJson(join(sources.catalogDir, 'data', 'units.json'), ({ units }) => {
     units[firstUnit()].name.en = NEW_NAME;
   });
   change(folder);
   publishPack(host.folder, { sequence, minAppVersion, sources, keypair: signedBy });
-}
-
-// biome-ignore lint/suspicious/noExplicitAny: a test changes what the file happens to hold.
-function edit(file: string, change: (content: any) => void): void {
-  const content = JSON.parse(readFileSync(file, 'utf8'));
-  change(content);
-  writeFileSync(file, JSON.stringify(content));
 }
 
 function firstUnit(): string {
@@ -92,7 +80,7 @@ test('a signed pack is taken for the next start, and a newer one takes its place
 
   publish({
     change: (folder) =>
-      edit(join(folder, 'stats', 'catalog.json'), (stats) => {
+      editJson(join(folder, 'stats', 'catalog.json'), (stats) => {
         stats.revision = 'of the pack';
       }),
   });
@@ -160,12 +148,15 @@ test('a pack that is signed and yet unfit is refused too', async () => {
   const cases: [Parameters<typeof publish>[0], object][] = [
     [{ signedBy: generateShareKeypair() }, { code: 'pack.untrusted' }],
     [
-      { change: (folder) => edit(join(folder, 'stats/catalog.json'), (stats) => delete stats.characters) },
+      {
+        change: (folder) => editJson(join(folder, 'stats/catalog.json'), (stats) => delete stats.characters),
+      },
       { code: 'pack.selfCheck', params: { reason: { code: 'pack.content.stats' } } },
     ],
     [
       {
-        change: (folder) => edit(join(folder, 'protocol/lookups/units.json'), (names) => delete names.units),
+        change: (folder) =>
+          editJson(join(folder, 'protocol/lookups/units.json'), (names) => delete names.units),
       },
       { code: 'pack.selfCheck', params: { reason: { code: 'pack.content.unreadable' } } },
     ],

@@ -9,6 +9,8 @@ import type { Asking } from './requests.ts';
 /** Tips open after the pointer has rested a moment. */
 const TIP_WITHIN_MS = 5_000;
 const LOOK_AGAIN_MS = 20;
+/** A page that waits longer for an answer will not get it. */
+const SETTLED_WITHIN_MS = 60_000;
 
 /** Settles after the next frames, once all pictures are there or have failed and nothing moves to its place any more. */
 const DRAWN = `(async () => {
@@ -16,7 +18,7 @@ const DRAWN = `(async () => {
   await frame();
   await frame();
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
-  const ending = document.getAnimations().filter(({ effect }) => effect.getComputedTiming().endTime < Infinity);
+  const ending = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime < Infinity);
   await Promise.all(ending.map(({ finished }) => finished.catch(() => undefined)));
 })()`;
 
@@ -121,11 +123,13 @@ export class Walker {
   /** Waits until the page has every answer that it asked for and has drawn it. */
   async #settled(): Promise<void> {
     const { asking } = this.#options;
+    const until = Date.now() + SETTLED_WITHIN_MS;
     for (let isQuiet = false; !isQuiet; ) {
       const { asked, waiting } = asking;
       await this.#page.evaluate(DRAWN);
       // Drawing what came last may ask for more.
       isQuiet = waiting === 0 && asking.asked === asked;
+      if (!isQuiet && Date.now() > until) throw new Error('The page still waits for an answer');
     }
   }
 }

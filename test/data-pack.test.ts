@@ -1,0 +1,89 @@
+// A data pack in the application: found and installed in one run, and in the next behind everything that it shows.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { generateShareKeypair } from '@orvane/share';
+import type { Channel } from '@orvane/shared';
+import { statCatalog, useStatCatalog } from '@orvane/stats';
+import { Store } from '@orvane/store';
+import { expect, test } from 'vitest';
+import { parseLaunchOptions } from '../src/main/app/launch-options.ts';
+import { runtimeFacts } from '../src/main/app/runtime.ts';
+import { copyGameData, editJson } from '../src/main/packs/test-pack.ts';
+import { closeAll } from '../src/main/quit.ts';
+import { openServices } from '../src/main/services.ts';
+import type { AppWindow } from '../src/main/shell/shell.ts';
+import { publishPack } from '../tools/release/publish-pack.ts';
+import { serveReleases } from '../tools/release/test-host.ts';
+import { playEvening, writeCapture } from '../tools/traffic/index.ts';
+
+test('a pack that one run installs names the units of the next', async () => {
+  const top = mkdtempSync(join(tmpdir(), 'orvane-data-pack-'));
+  const host = await serveReleases(join(top, 'host'));
+  const builtInStats = statCatalog;
+  const keypair = generateShareKeypair();
+  const release = { trustedKeys: [keypair.publicKey], packOrigin: host.origin, updateFeed: null };
+  const capture = join(top, 'evening.pcapng');
+  const played = playEvening({ activities: [{ kind: 'match' }] });
+  writeCapture(played, capture);
+  const matchId = String(played.matches[0]!.matchId);
+  const dataDir = join(top, 'data');
+
+  /** One run of the application, without its window. */
+  async function run<T>(use: (ask: (channel: Channel) => Promise<T>) => Promise<T>): Promise<T> {
+    const services = openServices({
+      launch: parseLaunchOptions([]),
+      packaged: false,
+      dataDir,
+      systemLanguages: ['en'],
+      runtime: runtimeFacts(() => null),
+      window: Promise.resolve({ chooseFile: async () => capture } as unknown as AppWindow),
+      push: () => {},
+      onLocale: () => {},
+      onReady: () => {},
+      isEnding: () => false,
+      quit: () => {},
+      log: () => {},
+      release,
+    });
+    const answer = services.answer as (channel: Channel, ...request: unknown[]) => Promise<T>;
+    try {
+      return await use(async (channel) =>
+        channel === 'matches.get' ? answer(channel, { matchId }) : answer(channel),
+      );
+    } finally {
+      await closeAll(services.closing, services.log);
+    }
+  }
+
+  try {
+    const sources = copyGameData(join(top, 'made'));
+    const rename = ({ units }: { units: Record<string, { name: unknown; display_name?: string }> }) => {
+      for (const unit of Object.values(units)) {
+        if (unit.display_name === undefined) unit.name = { en: 'Shown' };
+        else Object.assign(unit, { name: 'Stored', display_name: 'Stored' });
+      }
+    };
+    editJson(join(sources.catalogDir, 'data', 'units.json'), rename);
+    editJson(join(sources.protocolDir, 'lookups', 'units.json'), rename);
+    publishPack(host.folder, { sequence: 3, minAppVersion: '0.1.0', sources, keypair });
+
+    expect(await run((ask) => ask('catalogPack.check'))).toMatchObject({
+      state: 'installed',
+      inUse: { source: 'bundled' },
+    });
+    const match = await run(async (ask) => {
+      expect(await ask('catalogPack.status')).toMatchObject({ inUse: { source: 'pack', sequence: 3 } });
+      expect(await ask('import.pcapng')).toMatchObject({ matches: [{ status: 'imported' }] });
+      return ask('matches.get');
+    });
+    expect(JSON.stringify(match)).toContain('"Shown"');
+    const store = Store.open({ dataDir });
+    expect(JSON.stringify(store.getMatch(matchId))).toContain('"Stored"');
+    store.close();
+  } finally {
+    useStatCatalog(builtInStats);
+    await host.close();
+    rmSync(top, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
