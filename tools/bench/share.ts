@@ -16,7 +16,7 @@ const SHARED = 1_000;
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 3;
 
-interface Export {
+interface Figures {
   ms: number;
   pause: number;
   peakMB: number;
@@ -25,15 +25,18 @@ interface Export {
 export async function bench(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
-    fillStore(dataDir, loadProtocol(), MATCHES);
-    const choosing = await choose(dataDir);
-    const exports = Array.from({ length: ROUNDS }, () => exportAlone(dataDir));
-    const best = (figure: keyof Export) => Math.min(...exports.map((one) => one[figure]));
+    const choosing = alone('choose', dataDir);
+    const exports = Array.from({ length: ROUNDS }, () => alone('export', dataDir));
+    const best = (figure: keyof Figures) => Math.min(...exports.map((one) => one[figure]));
     const within = (work: string, measured: number, limit: number, unit: 'ms' | 'MB' = 'ms'): Measurement => {
       return { work, measured, unit, against: 'limit', reference: limit, bar: 1 };
     };
     return [
-      within('100,000 matches: the longest pause while they are looked through for sharing', choosing, 50),
+      within(
+        '100,000 matches: the longest pause while they are looked through for sharing',
+        choosing.pause,
+        50,
+      ),
       within('1,000 matches shared: the longest pause', best('pause'), 50),
       within('1,000 matches shared', best('ms'), 5000),
       within('1,000 matches shared, peak memory', best('peakMB'), 200, 'MB'),
@@ -43,25 +46,43 @@ export async function bench(): Promise<Measurement[]> {
   }
 }
 
+/** In a process of its own: a process's peak memory begins with that of the one that started it. */
+function alone(work: keyof typeof WORKS, dataDir: string): Figures {
+  const script = fileURLToPath(import.meta.url);
+  const { status, stdout, stderr } = spawnSync(process.execPath, [script, work, dataDir], {
+    encoding: 'utf8',
+  });
+  if (status !== 0) throw new Error(stderr);
+  return JSON.parse(stdout);
+}
+
+const WORKS = { choose: chooseAll, export: exportNewest };
+
 /** Leaves only the newest matches to be shared. */
-async function choose(dataDir: string): Promise<number> {
+async function chooseAll(dataDir: string): Promise<Figures> {
+  fillStore(dataDir, loadProtocol(), MATCHES);
   const store = Store.open({ dataDir });
   const { chooser, now, serverClock } = contextOf(store);
-  const { answer, pause } = await timed(() => chooser.choose({ now: now(), serverClock }));
+  const { answer, figures } = await timed(() => chooser.choose({ now: now(), serverClock }));
   const { candidates } = answer;
   if (candidates.length < 0.9 * MATCHES) throw new Error(`only ${candidates.length} matches can be shared`);
   const oldest = candidates.at(-SHARED)!.playedAt;
   store.driver.prepare("UPDATE matches SET status = 'held' WHERE started_at < ?").run(oldest);
   store.close();
-  return pause;
+  return figures;
 }
 
-/** In a process of its own: peak memory counts from a process's start. */
-function exportAlone(dataDir: string): Export {
-  const script = fileURLToPath(import.meta.url);
-  const { status, stdout, stderr } = spawnSync(process.execPath, [script, dataDir], { encoding: 'utf8' });
-  if (status !== 0) throw new Error(stderr);
-  return JSON.parse(stdout);
+async function exportNewest(dataDir: string): Promise<Figures> {
+  const store = Store.open({ dataDir });
+  const sharing = createSharing(contextOf(store));
+  const folder = join(dataDir, 'export');
+  const { answer, figures } = await timed(() =>
+    sharing.shareExport(join(folder, 'all.json'), { everything: true }),
+  );
+  if (answer.contributions < SHARED) throw new Error(`only ${answer.contributions} matches were shared`);
+  store.close();
+  rmSync(folder, { recursive: true });
+  return figures;
 }
 
 function contextOf(store: Store): ShareContext<Store> {
@@ -74,7 +95,7 @@ function contextOf(store: Store): ShareContext<Store> {
 /** How long the work takes, and how long it keeps this thread from anything else: other programs don't count for that. */
 async function timed<Answer>(
   work: () => Answer | Promise<Answer>,
-): Promise<{ answer: Answer; ms: number; pause: number }> {
+): Promise<{ answer: Answer; figures: Figures }> {
   const used = () => {
     const { user, system } = process.threadCpuUsage();
     return (user + system) / 1000;
@@ -89,17 +110,11 @@ async function timed<Answer>(
   const start = performance.now();
   const answer = await work();
   clearInterval(watch);
-  return { answer, ms: performance.now() - start, pause };
+  const peakMB = process.resourceUsage().maxRSS / 1024;
+  return { answer, figures: { ms: performance.now() - start, pause, peakMB } };
 }
 
 if (import.meta.main) {
-  const dataDir = process.argv[2]!;
-  const store = Store.open({ dataDir });
-  const sharing = createSharing(contextOf(store));
-  const path = join(dataDir, 'export', 'all.json');
-  const { answer, ms, pause } = await timed(() => sharing.shareExport(path, { everything: true }));
-  if (answer.contributions < SHARED) throw new Error(`only ${answer.contributions} matches were shared`);
-  store.close();
-  rmSync(join(dataDir, 'export'), { recursive: true });
-  console.log(JSON.stringify({ ms, pause, peakMB: process.resourceUsage().maxRSS / 1024 }));
+  const [work, dataDir] = process.argv.slice(2) as [keyof typeof WORKS, string];
+  console.log(JSON.stringify(await WORKS[work](dataDir)));
 }

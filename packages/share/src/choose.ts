@@ -30,6 +30,9 @@ interface Verdict {
   outcome: Candidate | Skip;
 }
 
+type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
+type Look = { choice: Choice } | { changed: Changed[] };
+
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 
 export class ContributionChooser {
@@ -44,11 +47,13 @@ export class ContributionChooser {
     this.#workshop = new Workshop(source, clientBuild);
   }
 
-  async choose({ now, serverClock, signal }: ChoiceOptions): Promise<Choice> {
-    const skipped: Skip[] = [];
-    const matches = await inSteps(this.#lookThrough(now, skipped), signal);
-    await this.#judge(matches, signal);
-    return inSteps(this.#answer(matches, skipped, serverClock), signal);
+  async choose(options: ChoiceOptions): Promise<Choice> {
+    const { signal } = options;
+    for (;;) {
+      const look = await inSteps(this.#lookThrough(options), signal);
+      if ('choice' in look) return look.choice;
+      await this.#judge(look.changed, signal);
+    }
   }
 
   /** Writes the chosen matches into one bundle, as they are now. Null when none of them can be shared any more. */
@@ -60,60 +65,57 @@ export class ContributionChooser {
     return this.#workshop.writeBundle(path, candidates, options);
   }
 
-  /** The matches that have to be read whole. */
-  *#lookThrough(now: Date, skipped: Skip[]): Generator<void, ShareableMatch[]> {
-    const matches: ShareableMatch[] = [];
+  /** Gives the choice, or else the matches that have to be read whole before there is one. */
+  *#lookThrough({ now, serverClock }: ChoiceOptions): Generator<void, Look> {
+    const candidates: Candidate[] = [];
+    const skipped: Skip[] = [];
+    const changed: Changed[] = [];
     for (const page of this.#source.shareableMatches()) {
       for (const match of page) {
+        const { matchId, selfRating, stamp } = match;
         const reason = reasonAgainst(match, now);
-        if (reason === null) matches.push(match);
-        else skipped.push({ matchId: match.matchId, reason });
+        const verdict = this.#verdicts.get(matchId);
+        if (reason !== null) skipped.push({ matchId, reason });
+        else if (verdict?.stamp !== stamp) changed.push({ matchId, selfRating, stamp });
+        else if ('reason' in verdict.outcome) skipped.push(verdict.outcome);
+        else addInOrder(candidates, withDepartures(verdict.outcome, match));
       }
       yield;
     }
-    return matches;
+    if (changed.length > 0) return { changed };
+    candidates.reverse();
+    yield;
+    const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
+    for (const { matchId } of outliers) skipped.push({ matchId, reason: 'clock-skew' });
+    if (outliers.size === 0) return { choice: { candidates, skipped } };
+    return { choice: { candidates: candidates.filter((match) => !outliers.has(match)), skipped } };
   }
 
-  /** Reads what is new or has changed. Whoever comes meanwhile waits, and finds it done. */
-  async #judge(matches: readonly ShareableMatch[], signal?: AbortSignal): Promise<void> {
-    while (this.#judging !== null) {
+  /** Reads what is new or has changed. Whoever comes meanwhile waits, and may find it done. */
+  async #judge(matches: readonly Changed[], signal?: AbortSignal): Promise<void> {
+    if (this.#judging !== null) {
       await Promise.race([this.#judging, ...(signal ? [once(signal, 'abort')] : [])]);
-      signal?.throwIfAborted();
+      return;
     }
-    const stale = matches.filter(({ matchId, stamp }) => this.#verdicts.get(matchId)?.stamp !== stamp);
-    if (stale.length === 0) return;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#judging = promise;
     try {
-      const keep = ({ matchId, stamp }: ShareableMatch, outcome: Candidate | Skip) =>
+      const keep = ({ matchId, stamp }: Changed, outcome: Candidate | Skip) =>
         this.#verdicts.set(matchId, { stamp, outcome });
-      await this.#workshop.judge(stale, keep, signal);
+      await this.#workshop.judge(matches, keep, signal);
     } finally {
       this.#judging = null;
       resolve();
     }
   }
+}
 
-  *#answer(
-    matches: readonly ShareableMatch[],
-    skipped: Skip[],
-    serverClock: boolean,
-  ): Generator<void, Choice> {
-    const candidates: Candidate[] = [];
-    for (const match of matches) {
-      const { matchId } = match;
-      const { outcome = { matchId, reason: 'not-found' } as const } = this.#verdicts.get(matchId) ?? {};
-      if ('reason' in outcome) skipped.push(outcome);
-      else candidates.push(withDepartures(outcome, match));
-      if (candidates.length % 1000 === 0) yield;
-    }
-    const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
-    for (const { matchId } of outliers) skipped.push({ matchId, reason: 'clock-skew' });
-    yield;
-    const chosen = outliers.size === 0 ? candidates : candidates.filter((match) => !outliers.has(match));
-    // They came newest first: turned round, they are all but sorted.
-    return { candidates: chosen.reverse().sort(compareContributions), skipped };
-  }
+/** From the newest back. The matches come in that order already, but for those of the same minute. */
+function addInOrder(candidates: Candidate[], candidate: Candidate): void {
+  let place = candidates.length;
+  while (place > 0 && compareContributions(candidates[place - 1]!, candidate) < 0) place--;
+  if (place === candidates.length) candidates.push(candidate);
+  else candidates.splice(place, 0, candidate);
 }
 
 function withDepartures(candidate: Candidate, match: ShareableMatch): Candidate {
