@@ -3,7 +3,6 @@ import type { LaunchOptions } from '../app/launch-options.ts';
 import { errorMessage } from '../capture/errors.ts';
 import type { AnswerRequest, PageDriver } from '../shell/shell.ts';
 import { type Asking, watchRequests } from './requests.ts';
-import { takePictures } from './walk.ts';
 
 const READY_WITHIN_MS = 60_000;
 
@@ -34,7 +33,9 @@ export function startHiddenRun(launch: LaunchOptions, readyWithinMs = READY_WITH
         resolve(null);
         return;
       }
-      takePictures({ page, folder, launch, asking }).then(resolve, (error) => resolve(errorMessage(error)));
+      import('./walk.ts')
+        .then(({ takePictures }) => takePictures({ page, folder, launch, asking }))
+        .then(resolve, (error) => resolve(errorMessage(error)));
     },
     consoleError: (message) => resolve(`the page reported an error: ${message}`),
   };

@@ -80,11 +80,11 @@ async function pictureCosmo(walker: Walker): Promise<void> {
   const open = (attempt: string) => walker.click(`${attempt} button`);
   await open(marked('attempt'));
   await walker.picture('cosmo-attempt');
-  await walker.click(tab('battle'));
-  await walker.picture('cosmo-battle');
   await walker.click(marked('back'));
   await open(`${marked('attempt')}${marked('outcome', 'cleared')}`);
   await walker.picture('cosmo-cleared');
+  await walker.click(tab('battle'));
+  await walker.picture('cosmo-battle');
   await walker.click(marked('back'));
   await open(marked('run', 'give-ups'));
   await walker.picture('cosmo-give-ups');
