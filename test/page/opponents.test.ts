@@ -67,3 +67,18 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   const stored = (await sample.answer('opponents.get', { pseudonym }))?.note as OpponentNote;
   expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
 });
+
+test('the longest tags keep to the place of their player in every match', async () => {
+  const { page, settled } = window;
+  const { opponents } = await sample.answer('opponents.list');
+  const tags = ['W'.repeat(24), 'always bans the healer', 'avoid'];
+  for (const { pseudonym } of opponents)
+    await sample.answer('opponents.setNote', { pseudonym, text: '', tags });
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.locator('.history-row .tags').first().waitFor();
+  await settled();
+  const widths = await page
+    .locator('.history-row__player')
+    .evaluateAll((players) => players.map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth));
+  expect(Math.max(...widths)).toBe(0);
+});

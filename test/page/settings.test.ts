@@ -9,12 +9,15 @@ const sample = sampleAnswers();
 let browser: Browser;
 let window: OpenedPage;
 const patches: SettingsPatch[] = [];
+/** What holds up the next save. */
+let saving: Promise<void> | undefined;
 
 beforeAll(async () => {
   browser = await startBrowser();
   window = await openPage(browser, {
-    answer: (channel, request) => {
+    answer: async (channel, request) => {
       if (channel === 'settings.set') {
+        await saving;
         const patch = request as SettingsPatch;
         patches.push(patch);
         if (patch.evidenceRetention?.days === 0) {
@@ -63,4 +66,19 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   expect(await save.isDisabled()).toBe(false);
   await capture.check();
   expect(await save.isDisabled()).toBe(true);
+});
+
+test('what is changed while a save runs is kept for the next one', async () => {
+  const { page } = window;
+  const save = page.getByRole('button', { name: 'Save changes' });
+  const days = page.getByLabel('Days to keep');
+  const hold = Promise.withResolvers<void>();
+  saving = hold.promise;
+  await days.fill('31');
+  await save.click();
+  await days.fill('32');
+  hold.resolve();
+  await save.waitFor();
+  expect([patches.at(-1)?.evidenceRetention?.days, await days.inputValue()]).toEqual([31, '32']);
+  expect(await save.isDisabled()).toBe(false);
 });

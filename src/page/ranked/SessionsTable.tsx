@@ -95,7 +95,7 @@ function SessionRow({ session, index, focused, onFocus }: SessionRowProps) {
         {`${wins}–${losses}`}
         {undecided > 0 && (
           <span
-            className="dim"
+            className="rating-sessions__undecided dim"
             {...tipProps({
               title: t('rating.sessions.noVerdict'),
               body: t('rating.sessions.noVerdict.tip', { n: undecided }),

@@ -103,7 +103,8 @@ function SettingsBody(props: SettingsBodyProps) {
     setSaving(true);
     setRefusal(null);
     try {
-      dispatch({ type: 'saved', settings: await orvane().settings.set(settingsPatch(form)) });
+      const settings = await orvane().settings.set(settingsPatch(form));
+      dispatch({ type: 'saved', settings, sent: form.draft });
       onSaved(t('settings.saved'));
     } catch (cause) {
       setRefusal(ipcError(cause));

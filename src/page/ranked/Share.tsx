@@ -1,6 +1,6 @@
 // Where match data leaves this computer: by upload while sharing is on, or as a file that the player sends.
 import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, rich, t } from '../kit/messages.tsx';
@@ -44,6 +44,12 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
   const preview = data?.preview ?? null;
   const ready = agreed && !exporting && preview !== null;
+  const notices = useRef<HTMLDivElement>(null);
+  const failure = exportError ?? outcome?.stopped ?? null;
+  // One of the buttons stands far below, and a failure shows nowhere else.
+  useEffect(() => {
+    if (failure !== null) notices.current?.scrollIntoView({ block: 'nearest' });
+  }, [failure]);
 
   async function exportWith(request: () => Promise<ExportResult | ExportCancelled>) {
     setExporting(true);
@@ -79,7 +85,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
       >
         {t('share.header')}
       </ScreenHeader>
-      <div className="share__notices">
+      <div className="share__notices" ref={notices}>
         {error !== null && <Notice tone="error">{t('share.page.unread', { error })}</Notice>}
         {exportError !== null && (
           <Notice tone="error">{t('share.export.failed', { error: exportError })}</Notice>

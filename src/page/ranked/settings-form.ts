@@ -7,16 +7,21 @@ export interface SettingsForm {
 }
 
 export type SettingsFormAction =
-  { type: 'edit'; part: Partial<Settings> } | { type: 'saved'; settings: Settings };
+  | { type: 'edit'; part: Partial<Settings> }
+  /** What the main process stored of the draft that was sent. */
+  | { type: 'saved'; settings: Settings; sent: Settings };
 
 export function settingsForm(settings: Settings): SettingsForm {
   return { saved: settings, draft: settings };
 }
 
 export function settingsFormReducer(form: SettingsForm, action: SettingsFormAction): SettingsForm {
-  return action.type === 'saved'
-    ? settingsForm(action.settings)
-    : { ...form, draft: { ...form.draft, ...action.part } };
+  if (action.type === 'edit') return { ...form, draft: { ...form.draft, ...action.part } };
+  const { settings, sent } = action;
+  const changedSince = Object.entries(form.draft).filter(
+    ([name, value]) => value !== sent[name as keyof Settings],
+  );
+  return { saved: settings, draft: { ...settings, ...Object.fromEntries(changedSince) } };
 }
 
 export function settingsFormDirty({ saved, draft }: SettingsForm): { any: boolean; feed: boolean } {
