@@ -28,7 +28,7 @@ export function readSettings({ driver, defaults }: CosmoContext): CosmoStoreSett
   return {
     sectionEnabled: flag('sectionEnabled'),
     recording: flag('recording'),
-    retention: retention === undefined ? defaults.retention : JSON.parse(retention),
+    retention: retention === undefined ? defaults.retention : storedRetention(retention),
     secureDelete: flag('secureDelete'),
   };
 }
@@ -51,6 +51,17 @@ export function saveSettings(context: CosmoContext, change: Partial<CosmoStoreSe
   const saved = readSettings(context);
   applySecureDelete(context, saved.secureDelete);
   return saved;
+}
+
+/** A damaged choice must neither close the store nor drop a frame. */
+function storedRetention(text: string): FrameRetention {
+  try {
+    const retention: FrameRetention = JSON.parse(text);
+    if (isRetention(retention)) return retention;
+  } catch {
+    // Nothing that this store wrote.
+  }
+  return { kind: 'keep-all' };
 }
 
 function isRetention(retention: FrameRetention): boolean {

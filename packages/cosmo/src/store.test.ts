@@ -128,3 +128,15 @@ test('settings hold until the player saves others', () => {
   }
   expect(store.settings()).toEqual({ ...defaults, recording: false, retention });
 });
+
+test('a damaged choice of how long frames are kept closes no store, and drops no frame', () => {
+  using at = openTestStore();
+  at.store.setSettings({ retention: { kind: 'keep-days', days: 30 } });
+  at.store.close();
+  for (const damaged of ['{"kind":', 'null', '{"kind":"keep-count"}']) {
+    shell(at.store.databasePath, `UPDATE settings SET value = '${damaged}' WHERE key = 'frame_retention'`);
+    const store = CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
+    expect(store.settings().retention).toEqual({ kind: 'keep-all' });
+    store.close();
+  }
+});

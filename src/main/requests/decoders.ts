@@ -8,6 +8,7 @@ import {
   type RequestOf,
 } from '@orvane/shared';
 import { containingWeek } from '@orvane/store';
+import { ADAPTER_NAME } from '../settings/stored.ts';
 import { flag, gameId, oneOf, optional, orNull, type Reader, record, refuse, text, whole } from './fields.ts';
 import { evidenceRetention, updateFeedUrl } from './settings-fields.ts';
 
@@ -120,7 +121,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
       evidenceRetention: optional(evidenceRetention),
       launchCaptureOnStart: optional(flag),
       interfaceOverride: optional(
-        orNull(text(/^[\x21-\x7e]{1,256}$/, '1 to 256 printable characters without spaces, or null')),
+        orNull(text(ADAPTER_NAME, '1 to 256 printable characters without spaces, or null')),
       ),
       locale: optional(oneOf(LOCALES)),
       updateFeedUrl: optional(orNull(updateFeedUrl)),

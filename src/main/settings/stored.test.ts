@@ -67,6 +67,7 @@ it('rows that nobody here wrote count as their defaults', () => {
     locale: 'xx',
     updateFeedUrl: 'http://feed.example/',
     playRegion: 'moon',
+    interfaceOverride: 'eth0\n',
   }))
     store.setSetting(SETTINGS_KEYS[field as 'locale'], text);
   expect(settings.read()).toEqual(DEFAULTS);

@@ -36,6 +36,9 @@ export const SHARE_WORDS_VERSION = 2;
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
 
+/** What the name of a chosen adapter may look like. */
+export const ADAPTER_NAME = /^[\x21-\x7e]{1,256}$/;
+
 export interface SettingsSurroundings {
   dataDir: string;
   systemLanguages: readonly string[];
@@ -64,12 +67,13 @@ export class StoredSettings {
     const { dataDir, systemLanguages, launchLocale } = this.#surroundings;
     const locale = this.#text('locale') ?? '';
     const feed = this.#text('updateFeedUrl') ?? '';
+    const adapter = this.#text('interfaceOverride') ?? '';
     const answers = this.#answers();
     return {
       dataDir,
       evidenceRetention: readRetention(this.#text('evidenceRetention')),
       launchCaptureOnStart: this.#flag('launchCaptureOnStart'),
-      interfaceOverride: this.#text('interfaceOverride') || null,
+      interfaceOverride: ADAPTER_NAME.test(adapter) ? adapter : null,
       locale: launchLocale?.data ?? (isLocale(locale) ? locale : localeFromSystem(systemLanguages)),
       updateFeedUrl: isFeedAddress(feed) ? feed : null,
       checkUpdatesOnLaunch: this.#flag('checkUpdatesOnLaunch'),
