@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   mkdtempSync,
   readFileSync,
   renameSync,
@@ -146,6 +147,20 @@ describe('the identity key', () => {
     expect(() => pseudonym(TEST_IDENTITY_KEY, '')).toThrow('A pseudonym needs a non-empty uid');
     expect(hmacPseudonym(TEST_IDENTITY_KEY, 'player', null)).toBeNull();
   });
+});
+
+test('a database that may only be read is refused', () => {
+  Store.open({ dataDir }).close();
+  chmodSync(join(dataDir, 'orvane.sqlite'), 0o444);
+  for (const folder of [dataDir, join(dataDir, '..')]) chmodSync(folder, 0o777);
+  // Nobody keeps the system's own user from writing.
+  const script = `
+    import { Store } from ${JSON.stringify(new URL('./store.ts', import.meta.url))};
+    if (process.getuid() === 0) process.setuid(65534);
+    Store.open({ dataDir: process.argv[1], identityKey: new Uint8Array(32) });`;
+  expect(() =>
+    execFileSync(process.execPath, ['--input-type=module', '-e', script, dataDir], { stdio: 'pipe' }),
+  ).toThrow('permission denied, access');
 });
 
 test('a driver that was given stays open when the open fails', () => {
