@@ -181,6 +181,8 @@ export function axisLabels(
   let edge = Number.NEGATIVE_INFINITY;
   let day: number | null = null;
   for (const { x: wanted, at, clock } of marks as AxisMark[]) {
+    // Thousands of sessions would all be worded for the few that have room.
+    if (wanted < edge + LABEL_GAP) continue;
     const text = clock || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
     const half = estimateTextPx(text, LABEL_PX) / 2;
     const x = Math.min(Math.max(wanted, half + LABEL_EDGE), width - half - LABEL_EDGE);
