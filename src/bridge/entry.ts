@@ -49,7 +49,21 @@ function callListener(listener: (payload: unknown) => void, payload: unknown): v
   }
 }
 
-addEventListener(road.event, (event) => hear(JSON.parse((event as MessageEvent<string>).data)));
+/** JSON text begins with a brace, which base64 does not know. */
+async function unpack(text: string): Promise<Heard> {
+  if (text.startsWith('{')) return JSON.parse(text);
+  const packed = atob(text);
+  const bytes = new Uint8Array(packed.length);
+  for (let at = 0; at < packed.length; at++) bytes[at] = packed.charCodeAt(at);
+  return new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).json();
+}
+
+/** What came later waits for a message that is still being unpacked. */
+let last = Promise.resolve();
+addEventListener(road.event, (event) => {
+  const { data } = event as MessageEvent<string>;
+  last = last.then(async () => hear(await unpack(data))).catch(reportError);
+});
 leaveBrowserHabits(tell);
 keepFocus();
 Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });

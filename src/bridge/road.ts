@@ -4,7 +4,10 @@
 export interface Road {
   /** Sends one `Told` as JSON text. */
   tell(text: string): void;
-  /** The name of the event that carries each `Heard` as JSON text. Nobody else knows it. */
+  /**
+   * The name of the event that carries each `Heard`, and that nobody else knows. A long one comes as its JSON
+   * text packed with gzip and written in base64.
+   */
   event: string;
 }
 

@@ -49,7 +49,8 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(files));
-  // The same road as in the window, so that measurements count what a player waits for.
+  // The same road as in the window, so that measurements count what a player waits for. Only long answers come
+  // sooner there, as they are packed.
   const devtools = await context.newCDPSession(page);
   const send = async (heard: Heard) => {
     const data = JSON.stringify(JSON.stringify(heard));

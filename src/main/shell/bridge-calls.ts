@@ -1,4 +1,5 @@
 // The main process's end of the bridge: takes the page's requests to the application and its answers back.
+import { gzipSync } from 'node:zlib';
 import {
   type Channel,
   COSMO_IPC_CHANNELS,
@@ -16,6 +17,14 @@ const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHA
 export function refusalMessage(channel: string, error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return `Error invoking remote method '${channel}': Error: ${message}`;
+}
+
+/** The browser takes longer over each letter than packing does: from here on it pays. */
+const LONG = 250_000;
+
+function textOf(heard: Heard): string {
+  const text = JSON.stringify(heard);
+  return text.length < LONG ? text : gzipSync(text, { level: 1 }).toString('base64');
 }
 
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
@@ -48,7 +57,7 @@ export class PageRoad {
 
   /** Throws when the message has no JSON form. */
   #send(page: number, heard: Heard): void {
-    const data = JSON.stringify(JSON.stringify(heard));
+    const data = JSON.stringify(textOf(heard));
     if (page !== this.#documents.page) return;
     // A long text reaches the page faster inside the script than as an argument of one.
     const expression = `dispatchEvent(new MessageEvent('${this.#event}', { data: ${data} }))`;

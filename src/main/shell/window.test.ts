@@ -145,6 +145,17 @@ test('the page asks and hears', async () => {
   expect(await inPage('picture.naturalWidth')).toBe(40);
 });
 
+test('a long answer arrives whole, and before what was sent after it', async () => {
+  const text = 'Höhe 高さ 😀 '.repeat(50_000);
+  const heard = await inPage(`(async () => {
+    const order = [];
+    const ask = (text) => orvane.opponents.setNote('a', text, []).then((answer) => order.push(answer));
+    await Promise.all([ask(${JSON.stringify(text)}), ask('short')]);
+    return order.map(({ asked: [, { text }] }) => text);
+  })()`);
+  expect(heard).toEqual([text, 'short']);
+});
+
 test('a failed request carries the wrapper that the page takes off', async () => {
   const wrapper = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
   const refused = (await inPage('orvane.matches.get("7")')) as string;
