@@ -16,6 +16,7 @@ import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
 import { t } from './kit/messages.tsx';
 import { Rail } from './kit/Rail.tsx';
+import { readyWords } from './kit/ready-words.ts';
 import { orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
@@ -79,6 +80,7 @@ function Inside() {
     if (told.current) return;
     told.current = true;
     void orvane().app.rendererReady();
+    requestIdleCallback(readyWords);
   }, []);
 
   const contained = (children: ReactNode, key: string) => (
