@@ -73,8 +73,8 @@ export class Application {
     this.#services?.installUpdate();
   }
 
-  /** Resolves once everything is closed. */
-  async run(): Promise<ApplicationEnd> {
+  /** Resolves once everything is closed. `onClosing` is called when the player has no more to do with it. */
+  async run(onClosing: () => void): Promise<ApplicationEnd> {
     const stopHearing = this.#options.shell.onEnding((ending) => {
       if (ending === 'session') this.#services?.flush();
       this.#finish({ code: 0, failure: null });
@@ -92,6 +92,7 @@ export class Application {
     }
     const { code, failure } = await this.#end.promise;
     const isTold = failure !== null && (await this.#tell(failure));
+    onClosing();
     const inTime = await closeAll(this.#closing, this.#log);
     stopHearing();
     process.off('uncaughtExceptionMonitor', onCrash);

@@ -1,13 +1,17 @@
 // A launch of the application, from its command line to its exit code.
 import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { APP_NAME, type CodedMessage, coded, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
 import { dataDirRefusal } from './app/data-directory.ts';
 import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
 import { localeRefusal, preStoreUi } from './app/locale.ts';
 import { BUILD_RELEASE_SOURCE, type ReleaseSource } from './app/release-source.ts';
 import { Application } from './application.ts';
-import type { Serve, Shell } from './shell/shell.ts';
+import { QUIT_DEADLINE_MS } from './quit.ts';
+import type { InstanceClaim, Serve, Shell } from './shell/shell.ts';
 import { startFailureBox } from './words.ts';
+
+const CLAIM_AGAIN_MS = 100;
 
 export interface Launch {
   args: readonly string[];
@@ -37,7 +41,7 @@ export async function start({
   }
   const dataDir = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
   const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
-  const claim = shell.claimInstance(dataDir, () => application.bringForward());
+  const claim = await claimWhenLeft(() => shell.claimInstance(dataDir, () => application.bringForward()));
   if (claim.state === 'refused') {
     await tell(shell, launch, coded('dialog.startup.lock', { dataDir, problem: claim.problem }));
     return 1;
@@ -47,11 +51,21 @@ export async function start({
     if (launch.captureAllowed && !launch.fixture) claim.summon();
     return launch.captureAllowed ? 0 : 1;
   }
-  const { code, failure } = await application.run();
+  const { code, failure } = await application.run(() => claim.leave());
   claim.release();
   if (code === 0) application.installUpdate();
   if (failure !== null) await tell(shell, launch, failure);
   return code;
+}
+
+/** A player who closes the window and opens it again at once gets it when the last match is stored. */
+async function claimWhenLeft(claimInstance: () => InstanceClaim): Promise<InstanceClaim> {
+  const givesUpAt = performance.now() + QUIT_DEADLINE_MS + CLAIM_AGAIN_MS;
+  for (;;) {
+    const claim = claimInstance();
+    if (claim.state !== 'second' || !claim.isLeaving || performance.now() > givesUpAt) return claim;
+    await wait(CLAIM_AGAIN_MS);
+  }
 }
 
 /** Says why there is no window: in a box, or only in the terminal for a run that shows nothing. */

@@ -32,14 +32,15 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
         failures.push(error);
       }
     };
-    attempt(() => driver.exec('VACUUM'));
-    attempt(() => emptyLog(driver));
+    // The copies go first, since the rest can take seconds in which the application may be ended.
     for (const { path } of listPreMigrationCopies(databasePath)) {
       attempt(() => {
         rmSync(path, { force: true });
         erased.copies += 1;
       });
     }
+    attempt(() => driver.exec('VACUUM'));
+    attempt(() => emptyLog(driver));
     if (failures.length > 0) throw new EraseIncompleteError(erased, failures[0]);
     return erased;
   } finally {

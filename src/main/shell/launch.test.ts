@@ -81,10 +81,13 @@ test('the lock is free again when it is released, and a directory that cannot ho
   const dataDir = join(folder, 'lock');
   const first = claimInstance(dataDir, () => undefined);
   expect(first.state).toBe('first');
-  expect(claimInstance(dataDir, () => undefined).state).toBe('second');
+  expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: false });
+  if (first.state === 'first') first.leave();
+  expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: true });
   if (first.state === 'first') first.release();
   const again = claimInstance(dataDir, () => undefined);
   expect(again.state).toBe('first');
+  expect(claimInstance(dataDir, () => undefined)).toMatchObject({ state: 'second', isLeaving: false });
   if (again.state === 'first') again.release();
   writeFileSync(join(folder, 'file'), '');
   const refused = claimInstance(join(folder, 'file'), () => undefined);

@@ -26,9 +26,10 @@ export interface Shell {
 export type Ending = 'signal' | 'session';
 
 export type InstanceClaim =
-  | { state: 'first'; release(): void }
+  /** `leave` tells later launches that this one is about to release the directory. */
+  | { state: 'first'; leave(): void; release(): void }
   /** Another process has the directory; `summon` asks it to come forward. */
-  | { state: 'second'; summon(): void }
+  | { state: 'second'; isLeaving: boolean; summon(): void }
   /** The directory cannot hold the lock. */
   | { state: 'refused'; problem: string };
 

@@ -1,6 +1,6 @@
 // Keeps a data directory to one process. The lock is SQLite's own on a file, which the system lifts with the
 // process however it ends; a second launch is heard through a file that it leaves beside the lock.
-import { mkdirSync, unwatchFile, watchFile, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, unwatchFile, watchFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { InstanceClaim } from './shell.ts';
@@ -8,6 +8,7 @@ import type { InstanceClaim } from './shell.ts';
 const FOLDER = 'instance';
 const LOCK = 'lock';
 const SUMMONS = 'summons';
+const LEAVING = 'leaving';
 const SQLITE_BUSY = 5;
 /** How soon a second launch is heard. Looking at one file costs nothing, and works on every file system. */
 const LOOK_EVERY_MS = 400;
@@ -15,15 +16,21 @@ const LOOK_EVERY_MS = 400;
 export function claimInstance(dataDir: string, onSecondLaunch: () => void): InstanceClaim {
   const folder = join(dataDir, FOLDER);
   const summons = join(folder, SUMMONS);
+  const leaving = join(folder, LEAVING);
   let lock: DatabaseSync | null = null;
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     lock = new DatabaseSync(join(folder, LOCK), { timeout: 0 });
     lock.exec('BEGIN EXCLUSIVE');
+    rmSync(leaving, { force: true });
   } catch (error) {
     lock?.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY)
-      return { state: 'second', summon: () => writeFileSync(summons, String(process.pid)) };
+      return {
+        state: 'second',
+        isLeaving: existsSync(leaving),
+        summon: () => writeFileSync(summons, String(process.pid)),
+      };
     return { state: 'refused', problem: error instanceof Error ? error.message : String(error) };
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
@@ -31,6 +38,13 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
   });
   return {
     state: 'first',
+    leave() {
+      try {
+        writeFileSync(leaving, '');
+      } catch {
+        // A full disk: a launch that comes now ends by itself, as one does while the window stands.
+      }
+    },
     release() {
       unwatchFile(summons);
       lock.close();
