@@ -3,6 +3,7 @@ import type { DiagnosticsSnapshot, DriftStatus } from '@orvane/shared';
 import { useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatBytes } from '../kit/formatters.ts';
+import { Loading } from '../kit/Ghost.tsx';
 import { Facts, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
 import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
@@ -57,6 +58,7 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
         )}
         {error !== null && <Notice tone="error">{t('diagnostics.loadFailed', { error })}</Notice>}
       </div>
+      {data === null && error === null && <Loading />}
       {data !== null && <Snapshot snapshot={data} />}
     </>
   );

@@ -3,6 +3,7 @@ import type { RatingTimeline } from '@orvane/shared';
 import { useMemo, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatInteger } from '../kit/formatters.ts';
+import { Loading } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -36,6 +37,7 @@ export function RatingScreen({ onOpenMatch }: RatingScreenProps) {
         {t('rating.intro')}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{t('rating.loadFailed', { error })}</Notice>}
+      {data === null && error === null && <Loading />}
       {data?.points.length === 0 && <Empty title={t('rating.empty.title')}>{t('rating.empty.body')}</Empty>}
       {data !== null && data.points.length > 0 && (
         <Observed timeline={data} table={table} focus={focus} onFocus={setFocus} onOpenMatch={onOpenMatch} />

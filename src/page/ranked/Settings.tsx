@@ -9,6 +9,7 @@ import type {
 } from '@orvane/shared';
 import { type ReactNode, useReducer, useState } from 'react';
 import { Button, Check, Field, Select } from '../kit/controls.tsx';
+import { Loading } from '../kit/Ghost.tsx';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, formatCoded, t } from '../kit/messages.tsx';
 import { ipcError, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -50,7 +51,7 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
       {data === null ? (
         <>
           <Header save={<Button disabled>{t('settings.save')}</Button>} />
-          {error !== null && <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>}
+          {error === null ? <Loading /> : <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>}
         </>
       ) : (
         <SettingsBody

@@ -2,6 +2,7 @@
 import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
 import { useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
+import { Loading } from '../kit/Ghost.tsx';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, rich, t } from '../kit/messages.tsx';
 import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -93,6 +94,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         {outcome !== null && <ExportOutcome result={outcome} />}
       </div>
       <UploadSection onRecorded={reload} />
+      {data === null && error === null && <Loading />}
       {data !== null && (
         <ShareSections
           page={data}
