@@ -73,6 +73,27 @@ test('what an erase could not clear away is told, and the copies go all the same
   expect(traces(store.directory)).toEqual([]);
 });
 
+test('an erase that was cut off once the boss was gone is finished at the next start', () => {
+  using at = filledStore();
+  const { store, dataDir } = at;
+  const copy = join(store.directory, 'cosmo.pre-migration-3.sqlite');
+  const kept = readFileSync(copy);
+  const reader = openDriver(store.databasePath);
+  reader.exec('BEGIN');
+  reader.prepare('SELECT count(*) FROM cosmo_attempts').get();
+  expect(() => store.eraseBoss(10543)).toThrow(EraseIncompleteError);
+  reader.close();
+  store.close();
+  writeFileSync(copy, kept);
+  openTestStore({ dataDir }).store.close();
+  expect(traces(store.directory)).toEqual([]);
+
+  // Later copies have nothing to do with it.
+  writeFileSync(copy, '');
+  openTestStore({ dataDir }).store.close();
+  expect(existsSync(copy)).toBe(true);
+});
+
 test('erasing everything leaves an empty store with the same settings', () => {
   using at = filledStore();
   const settings = at.store.setSettings({ recording: true, retention: { kind: 'keep-days', days: 30 } });

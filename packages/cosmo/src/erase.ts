@@ -17,35 +17,56 @@ export class EraseIncompleteError extends Error {
   }
 }
 
+/** The setting that stands while something may still hold erased rows. */
+const UNFINISHED = 'erase_unfinished';
+
 export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
-  const { driver, databasePath } = context;
+  const { driver } = context;
   wholeNumber('raidGroup', raidGroup);
   applySecureDelete(context, true);
   try {
-    const erased = { ...driver.transaction(() => deleteBoss(driver, raidGroup)), copies: 0 };
-    // All of these are tried, whatever becomes of the others: the rows can't be asked for a second time.
-    const failures: unknown[] = [];
-    const attempt = (work: () => void) => {
-      try {
-        work();
-      } catch (error) {
-        failures.push(error);
-      }
-    };
-    // The copies go first, since the rest can take seconds in which the application may be ended.
-    for (const { path } of listPreMigrationCopies(databasePath)) {
-      attempt(() => {
-        rmSync(path, { force: true });
-        erased.copies += 1;
-      });
-    }
-    attempt(() => driver.exec('VACUUM'));
-    attempt(() => emptyLog(driver));
+    const deleted = driver.transaction(() => {
+      driver.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(UNFINISHED);
+      return deleteBoss(driver, raidGroup);
+    });
+    const { copies, failures } = clearTraces(context);
+    const erased = { ...deleted, copies };
     if (failures.length > 0) throw new EraseIncompleteError(erased, failures[0]);
     return erased;
   } finally {
     applySecureDelete(context, readSettings(context).secureDelete);
   }
+}
+
+/** Clears away what an erase left that was cut off. What still cannot go now is tried again at the next start. */
+export function finishErase(context: CosmoContext): void {
+  const { driver } = context;
+  if (driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) !== undefined)
+    clearTraces(context);
+}
+
+/** All of it is tried, whatever becomes of the others: the rows can't be asked for a second time. */
+function clearTraces({ driver, databasePath }: CosmoContext): { copies: number; failures: unknown[] } {
+  let copies = 0;
+  const failures: unknown[] = [];
+  const attempt = (work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      failures.push(error);
+    }
+  };
+  for (const { path } of listPreMigrationCopies(databasePath)) {
+    attempt(() => {
+      rmSync(path, { force: true });
+      copies += 1;
+    });
+  }
+  attempt(() => driver.exec('VACUUM'));
+  attempt(() => emptyLog(driver));
+  if (failures.length === 0)
+    attempt(() => driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED));
+  return { copies, failures };
 }
 
 function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossErasure, 'copies'> {

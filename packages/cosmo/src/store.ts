@@ -17,7 +17,7 @@ import {
 import { cosmoAccountKey } from './account.ts';
 import { exactUid } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
-import { eraseBoss } from './erase.ts';
+import { eraseBoss, finishErase } from './erase.ts';
 import { makeLocalOnly, removeLocalOnly } from './folder.ts';
 import { readFrames } from './frames.ts';
 import { health } from './health.ts';
@@ -118,6 +118,7 @@ export class CosmoStore {
         defaults: { ...DEFAULT_COSMO_SETTINGS, ...defaults },
         now,
       };
+      finishErase(context);
       applySecureDelete(context, readSettings(context).secureDelete);
       return new CosmoStore(options, directory, context, migrations, preMigrationCopy);
     } catch (error) {
