@@ -10,11 +10,17 @@ let browser: Browser;
 let window: OpenedPage;
 const asked: (MatchesListRequest | undefined)[] = [];
 let failing = false;
+/** The end of the import that runs. */
+const importEnd = Promise.withResolvers<void>();
 
 beforeAll(async () => {
   browser = await startBrowser();
   window = await openPage(browser, {
-    answer: (channel, request) => {
+    answer: async (channel, request) => {
+      if (channel === 'import.pcapng') {
+        await importEnd.promise;
+        throw new Error('the file is gone');
+      }
       if (channel === 'matches.list') {
         asked.push(request as MatchesListRequest | undefined);
         if (failing) throw new Error('the disk is full');
@@ -71,4 +77,18 @@ test('a match opened from the list leads back to the same place without asking a
   expect(await row.innerText()).toBe(before);
   expect(await list.evaluate((element) => element.scrollTop)).toBe(top);
   expect(asked).toEqual([]);
+});
+
+test('an import that fails says so, also to a player who went to another screen', async () => {
+  const { page } = window;
+  const words = 'Import failed: the file is gone';
+  await page.getByRole('button', { name: 'Import a capture' }).click();
+  await page.click('[data-rail] [data-screen="opponents"]');
+  await page.locator('.opponent-row').first().waitFor();
+  importEnd.resolve();
+  await page.getByText(words).waitFor();
+
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.getByRole('button', { name: 'Import a capture' }).click();
+  await page.locator('.history .notice').getByText(words).waitFor();
 });

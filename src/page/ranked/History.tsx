@@ -45,16 +45,28 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
 
   const [notice, setNotice] = useState<ImportNotice | null>(null);
   const [importing, setImporting] = useState(false);
+  const left = useRef(false);
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+    };
+  }, []);
+  /** A player who went to another screen meanwhile hears of it there. */
+  function tell(told: ImportNotice | null) {
+    setNotice(told);
+    if (told !== null && left.current) onImported(told.title);
+  }
   async function importCapture() {
     setNotice(null);
     setImporting(true);
     try {
       const outcome = importOutcome(await orvane().import.pcapng());
-      setNotice(outcome.notice);
+      tell(outcome.notice);
       if (outcome.toast !== null) onImported(outcome.toast);
     } catch (cause) {
       const title = t('history.import.failed', { reason: errorMessage(cause) });
-      setNotice({ tone: 'error', title, details: [] });
+      tell({ tone: 'error', title, details: [] });
     } finally {
       setImporting(false);
     }
