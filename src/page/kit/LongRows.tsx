@@ -20,13 +20,15 @@ export function LongRows<Row>(props: LongRowsProps<Row>) {
 function RowsInView<Row>({ rows, height, children }: LongRowsProps<Row>) {
   const body = useRef<HTMLTableSectionElement>(null);
   const [pane, setPane] = useState<{ element: Element; top: number } | null>(null);
+  // Each time anew: what stands above the table grows and shrinks with every answer.
   useLayoutEffect(() => {
     const element = body.current?.closest('.pane');
     if (!element || !body.current) return;
-    const top =
-      body.current.getBoundingClientRect().top - element.getBoundingClientRect().top + element.scrollTop;
-    setPane({ element, top });
-  }, []);
+    const top = Math.round(
+      body.current.getBoundingClientRect().top - element.getBoundingClientRect().top + element.scrollTop,
+    );
+    setPane((known) => (known?.element === element && known.top === top ? known : { element, top }));
+  });
   const view = useVirtualizer({
     count: rows.length,
     getScrollElement: () => pane?.element ?? null,

@@ -6,7 +6,7 @@ import { Select, Switch } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
-import { type TableSort, useTableSort } from '../kit/sorting.ts';
+import { type TableSort, type TableSorting, useTableSort } from '../kit/sorting.ts';
 import { panelProps, Tabs } from '../kit/Tabs.tsx';
 import { tipProps } from '../kit/tips.ts';
 import { BansTable, bansSentence } from './bans.tsx';
@@ -112,17 +112,20 @@ export interface StatsTablesProps {
 }
 
 export function StatsTables({ report, side, onSide, initialSort }: StatsTablesProps) {
-  const sortingOf = useTableSort(initialSort);
   const { units, fights, compositions, speed, bans, firstPick, rotation } = report;
   return (
     <>
       <Section title={t('stats.section.units')} aside={<SideSwitch side={side} onSide={onSide} />}>
         <Caption>{unitsSentence(units[side])}</Caption>
-        <UnitsTable usage={units[side]} sorting={sortingOf('units')} />
+        <Sorted table="units" initialSort={initialSort}>
+          {(sorting) => <UnitsTable usage={units[side]} sorting={sorting} />}
+        </Sorted>
       </Section>
       <Section title={t('stats.section.fights')}>
         <Caption>{fightsSentence(fights[side])}</Caption>
-        <FightsTable usage={fights[side]} sorting={sortingOf('fights')} />
+        <Sorted table="fights" initialSort={initialSort}>
+          {(sorting) => <FightsTable usage={fights[side]} sorting={sorting} />}
+        </Sorted>
       </Section>
       <Section title={t('stats.section.speed')}>
         <Caption>{speedSentence(speed)}</Caption>
@@ -130,20 +133,26 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
       </Section>
       <Section title={t('stats.section.compositions')}>
         <Caption>{compositionsSentence(compositions[side])}</Caption>
-        <CompositionsTable usage={compositions[side]} sorting={sortingOf('compositions')} />
+        <Sorted table="compositions" initialSort={initialSort}>
+          {(sorting) => <CompositionsTable usage={compositions[side]} sorting={sorting} />}
+        </Sorted>
       </Section>
       <Section title={t('stats.section.bans')}>
         <Caption>{bansSentence(bans)}</Caption>
-        <div className="stats__pair">
-          <div>
-            <h3>{t('stats.bans.preBan')}</h3>
-            <BansTable usage={bans} phase="preBan" sorting={sortingOf('bans')} />
-          </div>
-          <div>
-            <h3>{t('stats.bans.draftBan')}</h3>
-            <BansTable usage={bans} phase="draftBan" sorting={sortingOf('bans')} />
-          </div>
-        </div>
+        <Sorted table="bans" initialSort={initialSort}>
+          {(sorting) => (
+            <div className="stats__pair">
+              <div>
+                <h3>{t('stats.bans.preBan')}</h3>
+                <BansTable usage={bans} phase="preBan" sorting={sorting} />
+              </div>
+              <div>
+                <h3>{t('stats.bans.draftBan')}</h3>
+                <BansTable usage={bans} phase="draftBan" sorting={sorting} />
+              </div>
+            </div>
+          )}
+        </Sorted>
       </Section>
       <Section title={t('stats.section.firstPick')}>
         <Caption>{firstPickSentence(firstPick)}</Caption>
@@ -158,10 +167,22 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
       </Section>
       <Section title={t('stats.section.rotation')}>
         <Caption>{rotationSentence(rotation)}</Caption>
-        <RotationTable usage={rotation} sorting={sortingOf('rotation')} />
+        <Sorted table="rotation" initialSort={initialSort}>
+          {(sorting) => <RotationTable usage={rotation} sorting={sorting} />}
+        </Sorted>
       </Section>
     </>
   );
+}
+
+interface SortedProps extends Pick<StatsTablesProps, 'initialSort'> {
+  table: string;
+  children(sorting: TableSorting): ReactNode;
+}
+
+/** Holds the sort of one table, so that a click on its head draws that table alone. */
+function Sorted({ table, initialSort, children }: SortedProps) {
+  return children(useTableSort(initialSort)(table));
 }
 
 export function SideSwitch({ side, onSide }: Pick<StatsTablesProps, 'side' | 'onSide'>) {
