@@ -22,7 +22,7 @@ beforeAll(async () => {
     answer: (channel, request) => {
       asked.push(channel);
       const answer = own[channel];
-      return answer ? answer(request) : sample.answer(channel, request as never);
+      return answer ? (answer(request) as never) : sample.answer(channel, request as never);
     },
   });
   page = window.page;

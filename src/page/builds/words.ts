@@ -89,8 +89,9 @@ export function statMark(stat: string) {
   return stat === NO_ID ? {} : gameText(lookUp(BUILD_STAT_TERM, stat) ?? undefined);
 }
 
+/** A line never ends between the two. */
 export function tally(item: string, count: number): string {
-  return `${item} ×${formatInteger(count)}`;
+  return `${item}\u00a0×${formatInteger(count)}`;
 }
 
 export function pct(share: number): string {

@@ -175,7 +175,8 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
   );
 }
 
-interface SortedProps extends Pick<StatsTablesProps, 'initialSort'> {
+interface SortedProps {
+  initialSort: StatsTablesProps['initialSort'];
   table: string;
   children(sorting: TableSorting): ReactNode;
 }

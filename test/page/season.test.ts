@@ -1,4 +1,4 @@
-// A season in the store: whatever the store answers, plain SQL in the sqlite3 shell finds the same.
+// A season in the store: whatever the store answers and the page shows, plain SQL in the sqlite3 shell finds the same.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,13 +8,15 @@ import { equipSetContext, foldLocalBuilds, keptBuilds } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import type { MatchSummary, SideFilter } from '@orvane/store/types';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { rankedFiguresOf } from '../src/main/catalog/ranked-figures.ts';
-import { createCatalogView, emptyCatalogView } from '../src/main/catalog/view.ts';
-import type { CatalogView } from '../src/main/catalog/view-types.ts';
-import { BuildReports } from '../src/main/data/builds.ts';
-import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { buildStatsReport } from '../src/main/reports/statistics.ts';
-import { storeSeason } from '../tools/bench/season-history.ts';
+import { rankedFiguresOf } from '../../src/main/catalog/ranked-figures.ts';
+import { createCatalogView, emptyCatalogView } from '../../src/main/catalog/view.ts';
+import type { CatalogView } from '../../src/main/catalog/view-types.ts';
+import { BuildReports } from '../../src/main/data/builds.ts';
+import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { buildStatsReport } from '../../src/main/reports/statistics.ts';
+import { storeSeason } from '../../tools/bench/season-history.ts';
+import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 
 /** The matches at these places, by start. */
 const at = (...places: number[]) =>
@@ -109,6 +111,91 @@ function expectRows(answer: readonly object[], sql: string): void {
 
 const among = (side: SideFilter) => (side === 'both' ? 'true' : `who = '${side}'`);
 
+// What the statistics count, as anyone would write it down.
+
+const unitsOf = (
+  side: SideFilter,
+) => `CREATE TEMP VIEW seen AS SELECT * FROM sides JOIN match_units USING (match_id, side)
+    WHERE template_id NOT NULL AND ${among(side)};
+  SELECT templateId,
+    coalesce(max(stored), (SELECT name FROM names WHERE template_id = templateId)) AS name,
+    total(fielded) AS fielded, count(place) AS drafted, total(place = 0) AS openedWith, avg(place + 1) AS avgPick,
+    total(banned) AS bannedInDraft, total(preBan) AS preBanned,
+    total(fielded AND won) AS wins, total(fielded AND NOT won) AS losses,
+    total(fielded AND won) / nullif(sum(fielded AND won NOT NULL), 0) AS winRate
+  FROM (
+    SELECT template_id AS templateId, name AS stored, fielded, roster_index AS place,
+      banned_in_draft AS banned, 0 AS preBan, won FROM seen
+    UNION ALL
+    SELECT pre_ban_template_id, NULL, 0, NULL, 0, 1, NULL FROM sides JOIN match_players USING (match_id, side)
+    WHERE pre_ban_template_id NOT NULL AND ${among(side)}
+  ) GROUP BY templateId ORDER BY 3 DESC, templateId`;
+
+const compositionsOf = (
+  side: SideFilter,
+) => `SELECT templateIds, count(*) AS count, total(won) AS wins, total(NOT won) AS losses,
+    total(won) / nullif(count(won), 0) AS winRate
+  FROM (
+    SELECT won, json_group_array(template_id) AS templateIds FROM (
+      SELECT * FROM sides JOIN match_units USING (match_id, side)
+      WHERE fielded AND template_id NOT NULL AND ${among(side)} ORDER BY match_id, side, template_id
+    ) GROUP BY match_id, side HAVING count(*) = 4
+  ) GROUP BY templateIds ORDER BY count(*) DESC, templateIds`;
+
+const BANS = `CREATE TEMP VIEW pre AS SELECT match_id, who, pre_ban_template_id AS id FROM sides
+    JOIN match_players USING (match_id, side) WHERE pre_ban_template_id NOT NULL;
+  CREATE TEMP VIEW removed AS SELECT match_id, iif(who = 'self', 'opponent', 'self') AS who, template_id AS id
+    FROM drafts JOIN match_units USING (match_id, side) WHERE banned_in_draft AND template_id NOT NULL;
+  SELECT phase, id AS templateId, name, total(who = 'self') AS self, total(who = 'opponent') AS opponent,
+    count(*) AS total
+  FROM (
+    SELECT 'preBan' AS phase, * FROM pre
+    WHERE match_id IN (SELECT match_id FROM pre GROUP BY match_id HAVING count(*) = 2)
+    UNION ALL
+    SELECT 'draftBan', * FROM removed
+    WHERE match_id IN (SELECT match_id FROM drafts GROUP BY match_id HAVING count(*) = 2)
+  ) LEFT JOIN names ON template_id = id
+  GROUP BY phase, id ORDER BY phase DESC, total DESC, id`;
+
+const PICKS = `CREATE TEMP VIEW picks AS SELECT sides.*, first_pick FROM sides
+  LEFT JOIN match_players USING (match_id, side) WHERE who = 'self';`;
+
+const FIRST_PICKS = `${PICKS}
+  SELECT CASE first_pick WHEN 1 THEN 'self' WHEN 0 THEN 'opponent' ELSE 'unknown' END AS firstPick,
+    count(*) AS matches, total(won) AS wins, total(NOT won) AS losses, avg(won) AS winRate
+  FROM picks GROUP BY first_pick ORDER BY first_pick DESC NULLS LAST`;
+
+const OPENERS = `${PICKS}
+  SELECT template_id AS templateId, max(name) AS name, count(*) AS matches,
+    total(won) AS wins, total(NOT won) AS losses, avg(won) AS winRate
+  FROM picks JOIN match_units USING (match_id)
+  WHERE first_pick = 0 AND roster_index = 0 AND match_units.side <> picks.side AND template_id NOT NULL
+  GROUP BY template_id ORDER BY matches DESC, template_id`;
+
+const ROTATION = `SELECT value ->> 'game_id' AS gameId, value ->> 'level' AS level, count(DISTINCT week_of) AS weeks,
+    count(*) AS matches,
+    total(EXISTS (SELECT 1 FROM sides JOIN match_units USING (match_id, side) WHERE fielded AND who = 'self'
+      AND match_id = m.match_id AND template_id = value ->> 'game_id')) AS fieldedBySelf,
+    total(EXISTS (SELECT 1 FROM sides JOIN match_units USING (match_id, side) WHERE fielded AND who = 'opponent'
+      AND match_id = m.match_id AND template_id = value ->> 'game_id')) AS fieldedByOpponent
+  FROM counted AS m JOIN rotation_weeks USING (week_of), json_each(entries)
+  GROUP BY gameId, level ORDER BY matches DESC, gameId, level`;
+
+const fightsOf = (
+  side: SideFilter,
+) => `SELECT f.template_id AS templateId, name, count(*) AS fights, avg(damage) AS avgDamage,
+    avg(effective) AS avgEffective, avg(taken) AS avgTaken,
+    coalesce(avg(iif(unknown_heals_given NOT NULL, healing_given, NULL)), 0) AS avgHealingGiven,
+    total(unknown_heals_given > 0) AS healingBounded, total(unknown_heals_given IS NULL) AS healingUnknown,
+    avg(turns) AS avgTurns,
+    avg(1.0 * damage / (SELECT nullif(sum(damage), 0) FROM match_fight_units AS team
+      WHERE team.match_id = f.match_id AND team.side = f.side)) AS avgDamageShare,
+    total(kills) AS kills, total(falls) AS falls, total(falls IS NULL) AS fallsUnknown,
+    total(hits) AS hits, total(crits) AS crits, total(crits) / sum(hits) AS critRate,
+    max(biggest_hit) AS biggestHit
+  FROM sides JOIN match_fight_units AS f USING (match_id, side) LEFT JOIN names USING (template_id)
+  WHERE ${among(side)} GROUP BY f.template_id ORDER BY fights DESC, avgDamage DESC, f.template_id`;
+
 describe('the history', () => {
   test('reaches every match, page by page', () => {
     const listed: MatchSummary[] = [];
@@ -195,24 +282,7 @@ describe('the statistics', () => {
 
   test.each<SideFilter>(['self', 'opponent', 'both'])('count the units of %s', (side) => {
     const { rows, denominators } = store.unitStats({ side });
-    expectRows(
-      rows,
-      `CREATE TEMP VIEW seen AS SELECT * FROM sides JOIN match_units USING (match_id, side)
-         WHERE template_id NOT NULL AND ${among(side)};
-       SELECT templateId,
-         coalesce(max(stored), (SELECT name FROM names WHERE template_id = templateId)) AS name,
-         total(fielded) AS fielded, count(place) AS drafted, total(place = 0) AS openedWith, avg(place + 1) AS avgPick,
-         total(banned) AS bannedInDraft, total(preBan) AS preBanned,
-         total(fielded AND won) AS wins, total(fielded AND NOT won) AS losses,
-         total(fielded AND won) / nullif(sum(fielded AND won NOT NULL), 0) AS winRate
-       FROM (
-         SELECT template_id AS templateId, name AS stored, fielded, roster_index AS place,
-           banned_in_draft AS banned, 0 AS preBan, won FROM seen
-         UNION ALL
-         SELECT pre_ban_template_id, NULL, 0, NULL, 0, 1, NULL FROM sides JOIN match_players USING (match_id, side)
-         WHERE pre_ban_template_id NOT NULL AND ${among(side)}
-       ) GROUP BY templateId ORDER BY 3 DESC, templateId`,
-    );
+    expectRows(rows, unitsOf(side));
     expectRows(
       [denominators].map(({ rosters, draftObserved, preBanObserved }) => ({
         rosters,
@@ -228,39 +298,14 @@ describe('the statistics', () => {
 
   test.each<SideFilter>(['self', 'opponent', 'both'])('count the compositions of %s', (side) => {
     const { rows, denominators } = store.compositionStats({ side });
-    const found = shell(
-      `SELECT templateIds, count(*) AS count, total(won) AS wins, total(NOT won) AS losses,
-         total(won) / nullif(count(won), 0) AS winRate
-       FROM (
-         SELECT won, json_group_array(template_id) AS templateIds FROM (
-           SELECT * FROM sides JOIN match_units USING (match_id, side)
-           WHERE fielded AND template_id NOT NULL AND ${among(side)} ORDER BY match_id, side, template_id
-         ) GROUP BY match_id, side HAVING count(*) = 4
-       ) GROUP BY templateIds ORDER BY count(*) DESC, templateIds`,
-    );
+    const found = shell(compositionsOf(side));
     expect(plain(rows)).toEqual(plain(found));
     expect(denominators.complete).toBe(found.reduce((sum, row) => sum + (row.count as number), 0));
   });
 
   test('count the bans of both phases', () => {
     const { rows, denominators } = store.banStats();
-    expectRows(
-      rows,
-      `CREATE TEMP VIEW pre AS SELECT match_id, who, pre_ban_template_id AS id FROM sides
-         JOIN match_players USING (match_id, side) WHERE pre_ban_template_id NOT NULL;
-       CREATE TEMP VIEW removed AS SELECT match_id, iif(who = 'self', 'opponent', 'self') AS who, template_id AS id
-         FROM drafts JOIN match_units USING (match_id, side) WHERE banned_in_draft AND template_id NOT NULL;
-       SELECT phase, id AS templateId, name, total(who = 'self') AS self, total(who = 'opponent') AS opponent,
-         count(*) AS total
-       FROM (
-         SELECT 'preBan' AS phase, * FROM pre
-         WHERE match_id IN (SELECT match_id FROM pre GROUP BY match_id HAVING count(*) = 2)
-         UNION ALL
-         SELECT 'draftBan', * FROM removed
-         WHERE match_id IN (SELECT match_id FROM drafts GROUP BY match_id HAVING count(*) = 2)
-       ) LEFT JOIN names ON template_id = id
-       GROUP BY phase, id ORDER BY phase DESC, total DESC, id`,
-    );
+    expectRows(rows, BANS);
     expectRows(
       [denominators.preBan, denominators.draftBan],
       `SELECT count(*) AS complete, (SELECT count(*) FROM counted) - count(*) AS unknownOrPartial FROM (
@@ -274,38 +319,12 @@ describe('the statistics', () => {
 
   test('tell what the first pick is worth', () => {
     const { rows, opponentOpeners } = store.firstPickStats();
-    const picks = `CREATE TEMP VIEW picks AS SELECT sides.*, first_pick FROM sides
-      LEFT JOIN match_players USING (match_id, side) WHERE who = 'self';`;
-    expectRows(
-      rows,
-      `${picks}
-       SELECT CASE first_pick WHEN 1 THEN 'self' WHEN 0 THEN 'opponent' ELSE 'unknown' END AS firstPick,
-         count(*) AS matches, total(won) AS wins, total(NOT won) AS losses, avg(won) AS winRate
-       FROM picks GROUP BY first_pick ORDER BY first_pick DESC NULLS LAST`,
-    );
-    expectRows(
-      opponentOpeners,
-      `${picks}
-       SELECT template_id AS templateId, max(name) AS name, count(*) AS matches,
-         total(won) AS wins, total(NOT won) AS losses, avg(won) AS winRate
-       FROM picks JOIN match_units USING (match_id)
-       WHERE first_pick = 0 AND roster_index = 0 AND match_units.side <> picks.side AND template_id NOT NULL
-       GROUP BY template_id ORDER BY matches DESC, template_id`,
-    );
+    expectRows(rows, FIRST_PICKS);
+    expectRows(opponentOpeners, OPENERS);
   });
 
   test('tell who fielded what the rotation bans', () => {
-    expectRows(
-      store.rotationExposure().rows,
-      `SELECT value ->> 'game_id' AS gameId, value ->> 'level' AS level, count(DISTINCT week_of) AS weeks,
-         count(*) AS matches,
-         total(EXISTS (SELECT 1 FROM sides JOIN match_units USING (match_id, side) WHERE fielded AND who = 'self'
-           AND match_id = m.match_id AND template_id = value ->> 'game_id')) AS fieldedBySelf,
-         total(EXISTS (SELECT 1 FROM sides JOIN match_units USING (match_id, side) WHERE fielded AND who = 'opponent'
-           AND match_id = m.match_id AND template_id = value ->> 'game_id')) AS fieldedByOpponent
-       FROM counted AS m JOIN rotation_weeks USING (week_of), json_each(entries)
-       GROUP BY gameId, level ORDER BY matches DESC, gameId, level`,
-    );
+    expectRows(store.rotationExposure().rows, ROTATION);
   });
 });
 
@@ -325,23 +344,118 @@ test('the statistics report names units by the catalog, else as they were record
   );
 });
 
+test('the Stats screen shows what SQL counts, for either side', async () => {
+  const view = createCatalogView(createCatalog('en'));
+  const sample = sampleAnswers();
+  const browser = await startBrowser();
+  try {
+    const { page } = await openPage(browser, {
+      answer: (channel, request) =>
+        channel === 'stats.get'
+          ? buildStatsReport(store, view, request ?? {})
+          : sample.answer(channel, request as never),
+    });
+    // biome-ignore lint/suspicious/noExplicitAny: the shell answers whatever was selected
+    const expectTable = async (table: string, sql: string, cells: (row: any) => (string | number)[]) => {
+      const shown = await page
+        .locator(`[data-table="${table}"] tbody tr:has(td)`)
+        .evaluateAll((rows) =>
+          rows.map((row) => Array.from(row.children, (cell) => cell.textContent.replace(/ on .*/, ''))),
+        );
+      const expected = shell(sql).map((row) => cells(row).map(String));
+      expect(shown.length).toBeGreaterThan(0);
+      // Of a long table only the rows near the eye are drawn.
+      expect(shown, table).toEqual(expected.length > 120 ? expected.slice(0, shown.length) : expected);
+    };
+    const whole = (value: number) => Math.round(value).toLocaleString('en');
+    const percent = (ratio: number | null) => (ratio === null ? '–' : `${whole(ratio * 100)}%`);
+    const winRate = (ratio: number | null) => (ratio === null ? 'no decided match' : percent(ratio));
+    const name = (templateId: number) => view.unit(templateId)!.name;
+    const record = ({ wins, losses }: { wins: number; losses: number }, matches: number) => {
+      const undecided = matches - wins - losses;
+      if (wins + losses === 0) return undecided > 0 ? `${undecided} undecided` : 'none decided';
+      return `${wins} – ${losses}${undecided > 0 ? `, ${undecided} undecided` : ''}`;
+    };
+
+    const healed = ({ avgHealingGiven: average, healingBounded, healingUnknown }: Record<string, number>) => {
+      if (average === 0) return healingBounded ? 'unknown' : healingUnknown ? '0' : '–';
+      return `${healingBounded ? 'at least ' : ''}${whole(average!)}`;
+    };
+
+    await page.click('[data-rail] [data-screen="stats"]');
+    for (const side of ['self', 'opponent'] as const) {
+      await page.locator(`.switch [data-side="${side}"]`).click();
+      await expectTable('units', unitsOf(side), (row) => [
+        name(row.templateId),
+        row.fielded,
+        record(row, row.fielded),
+        winRate(row.winRate),
+        row.openedWith,
+        row.avgPick?.toFixed(1) ?? '–',
+        row.bannedInDraft,
+        row.preBanned,
+      ]);
+      await expectTable('compositions', compositionsOf(side), (row) => [
+        JSON.parse(row.templateIds).map(name).join(', '),
+        row.count,
+        record(row, row.count),
+        winRate(row.winRate),
+      ]);
+      await expectTable('fights', fightsOf(side), (row) => [
+        name(row.templateId),
+        row.fights,
+        whole(row.avgDamage),
+        percent(row.avgDamageShare),
+        whole(row.avgTaken),
+        healed(row),
+        row.kills || '–',
+        row.falls + row.fallsUnknown > 0 ? `${row.falls}/${row.fights - row.fallsUnknown}` : '–',
+        percent(row.critRate),
+        row.biggestHit === null ? '–' : whole(row.biggestHit),
+      ]);
+    }
+    for (const phase of ['preBan', 'draftBan'])
+      await expectTable(
+        phase,
+        BANS.replace('GROUP BY phase', `WHERE phase = '${phase}' GROUP BY phase`),
+        (row) => [name(row.templateId), row.self, row.opponent, row.total],
+      );
+    const whoPicked = {
+      self: 'You picked first',
+      opponent: 'The opponent picked first',
+      unknown: 'First pick not observed',
+    };
+    await expectTable('firstPick', FIRST_PICKS, (row) => [
+      whoPicked[row.firstPick as keyof typeof whoPicked],
+      row.matches,
+      record(row, row.matches),
+      winRate(row.winRate),
+    ]);
+    await expectTable('openers', `${OPENERS} LIMIT 8`, (row) => [
+      name(row.templateId),
+      row.matches,
+      record(row, row.matches),
+    ]);
+    await expectTable('rotation', ROTATION, (row) => [
+      name(row.gameId),
+      row.level,
+      row.weeks,
+      row.matches,
+      row.fieldedBySelf,
+      row.fieldedByOpponent,
+    ]);
+  } finally {
+    await browser.close();
+    sample.close();
+  }
+}, 60_000);
+
 describe('the fights', () => {
   test.each<SideFilter>(['self', 'opponent', 'both'])('give the figures of %s', (side) => {
     const { rows, denominators } = store.fightStatsAll()[side];
     expectRows(
       rows.map(({ biggestHit, ...row }) => ({ ...row, biggestHit: biggestHit?.damage ?? null })),
-      `SELECT f.template_id AS templateId, name, count(*) AS fights, avg(damage) AS avgDamage,
-         avg(effective) AS avgEffective, avg(taken) AS avgTaken,
-         coalesce(avg(iif(unknown_heals_given NOT NULL, healing_given, NULL)), 0) AS avgHealingGiven,
-         total(unknown_heals_given > 0) AS healingBounded, total(unknown_heals_given IS NULL) AS healingUnknown,
-         avg(turns) AS avgTurns,
-         avg(1.0 * damage / (SELECT nullif(sum(damage), 0) FROM match_fight_units AS team
-           WHERE team.match_id = f.match_id AND team.side = f.side)) AS avgDamageShare,
-         total(kills) AS kills, total(falls) AS falls, total(falls IS NULL) AS fallsUnknown,
-         total(hits) AS hits, total(crits) AS crits, total(crits) / sum(hits) AS critRate,
-         max(biggest_hit) AS biggestHit
-       FROM sides JOIN match_fight_units AS f USING (match_id, side) LEFT JOIN names USING (template_id)
-       WHERE ${among(side)} GROUP BY f.template_id ORDER BY fights DESC, avgDamage DESC, f.template_id`,
+      fightsOf(side),
     );
     expect(denominators).toMatchObject({ pending: 1, noFight: 1, withFight: denominators.qualifying - 2 });
     for (const { templateId, biggestHit } of rows) {
