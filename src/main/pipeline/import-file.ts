@@ -1,5 +1,5 @@
 // Imports one capture file. It is read piece by piece, so that neither its size nor what it holds can fill the memory.
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import { errorMessage } from '../capture/errors.ts';
@@ -119,8 +119,11 @@ class CaptureFile {
   async next(): Promise<Uint8Array | null> {
     try {
       if (this.#handle === null) {
+        const file = await stat(this.#path);
+        // A pipe that nobody writes to would hold up every later import, and the end of the application.
+        if (!file.isFile()) throw new Error('it is not a file');
         this.#handle = await open(this.#path);
-        this.size = (await this.#handle.stat()).size;
+        this.size = file.size;
       }
       const { bytesRead } = await this.#handle.read(this.#piece);
       return bytesRead === 0 ? null : this.#piece.subarray(0, bytesRead);

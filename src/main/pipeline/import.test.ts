@@ -79,6 +79,7 @@ test('a match that lacks its slice takes the one of the next import', async () =
 
 test.each<[string, (path: string) => void, RegExp, number]>([
   ['missing', () => {}, /^import.unreadable: .*ENOENT/, 0],
+  ['no file', (path) => mkdirSync(path), /^import.unreadable: .*it is not a file/, 0],
   ['empty', (path) => writeFileSync(path, ''), /^import.no-section/, 0],
   ['short', (path) => writeFileSync(path, 'short'), /^import.no-section/, 0],
   [
