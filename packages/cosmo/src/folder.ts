@@ -1,8 +1,9 @@
 // The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
-import { chmodSync, mkdirSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
 export const LOCAL_ONLY_DIR = 'local-only';
+export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
 
 const REMOVAL_RETRIES = 5;
 /** Each wait is longer than the one before by so much. */
@@ -22,9 +23,14 @@ export function makeLocalOnly(dataDir: string): string {
 
 /** Another program may hold a file for a moment. Node's own retries give up at once when it does. */
 export function removeLocalOnly(dataDir: string): void {
+  const folder = join(dataDir, LOCAL_ONLY_DIR);
   for (let retry = 1; ; retry++) {
     try {
-      rmSync(join(dataDir, LOCAL_ONLY_DIR), { recursive: true, force: true });
+      // The database goes last: when the removal is cut off, the player still sees what is left, and can erase again.
+      for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+        if (name !== COSMO_DATABASE_FILE) rmSync(join(folder, name), { recursive: true, force: true });
+      }
+      rmSync(folder, { recursive: true, force: true });
       return;
     } catch (error) {
       if (retry > REMOVAL_RETRIES) throw error;

@@ -18,7 +18,7 @@ import { cosmoAccountKey } from './account.ts';
 import { exactUid } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { eraseBoss, finishErase } from './erase.ts';
-import { makeLocalOnly, removeLocalOnly } from './folder.ts';
+import { COSMO_DATABASE_FILE, makeLocalOnly, removeLocalOnly } from './folder.ts';
 import { readFrames } from './frames.ts';
 import { health } from './health.ts';
 import { infos, ingestInfo } from './infos.ts';
@@ -47,7 +47,6 @@ import type {
   FrameRetention,
 } from './types.ts';
 
-export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
 const CACHE_KB = 32_000;
 
 export interface CosmoStoreOptions {
