@@ -5,10 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
-import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { memoryKeypair, type ShareContext, shareContext } from '../../src/main/share/context.ts';
 import { createSharing } from '../../src/main/share/service.ts';
-import { fillStore } from './full-store.ts';
 import type { Measurement } from './measurement.ts';
 
 const MATCHES = 100_000;
@@ -25,6 +23,7 @@ interface Figures {
 export async function bench(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
+    alone('fill', dataDir);
     const choosing = alone('choose', dataDir);
     const exports = Array.from({ length: ROUNDS }, () => alone('export', dataDir));
     const best = (figure: keyof Figures) => Math.min(...exports.map((one) => one[figure]));
@@ -56,11 +55,17 @@ function alone(work: keyof typeof WORKS, dataDir: string): Figures {
   return JSON.parse(stdout);
 }
 
-const WORKS = { choose: chooseAll, export: exportNewest };
+const WORKS = { fill, choose: chooseAll, export: exportNewest };
+
+/** Loads what plays the matches only here: it takes memory. */
+async function fill(dataDir: string): Promise<Figures> {
+  const { fillStore } = await import('./full-store.ts');
+  const { loadProtocol } = await import('../../src/main/pipeline/protocol.ts');
+  return (await timed(() => fillStore(dataDir, loadProtocol(), MATCHES))).figures;
+}
 
 /** Leaves only the newest matches to be shared. */
 async function chooseAll(dataDir: string): Promise<Figures> {
-  fillStore(dataDir, loadProtocol(), MATCHES);
   const store = Store.open({ dataDir });
   const { chooser, now, serverClock } = contextOf(store);
   const { answer, figures } = await timed(() => chooser.choose({ now: now(), serverClock }));

@@ -15,7 +15,7 @@ import {
   readPackManifest,
 } from '@orvane/catalog';
 import { keypairOf, type ShareKeypair } from '@orvane/share';
-import { sha256Hex } from '@orvane/stats';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { builtInGameData } from '../../src/main/packs/game-data.ts';
 import { signRelease } from './sign.ts';
 

@@ -11,7 +11,7 @@ import {
   type ShareKeypair,
   signBytes,
 } from '@orvane/share';
-import { sha256Hex } from '@orvane/stats';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 
 export interface SignedFile {
   purpose: ReleasePurpose;

@@ -92,7 +92,7 @@ test('matches of a clock that was far off are left out when most others agree', 
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2, wrong)]);
   const { candidates, skipped } = await choose(source, { serverClock: true });
   expect(candidates).toHaveLength(2);
-  expect(skipped).toEqual([{ matchId: [...source.matches.keys()][2], reason: 'clock-skew' }]);
+  expect(skipped).toEqual([{ reason: 'clock-skew' }]);
 });
 
 test('a large history is cut into parts', () => {

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { inSteps, type ShareableMatch } from '@orvane/store';
 import type { BundleOptions, WrittenBundle } from './bundle.ts';
-import { type Candidate, type Departure, reasonAgainst, type Skip } from './qualify.ts';
+import { type Candidate, type Departure, type Skip, skipFor, skipOf } from './qualify.ts';
 import { type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
@@ -24,21 +24,21 @@ export interface ChoiceOptions {
   signal?: AbortSignal | undefined;
 }
 
-/** What is kept of a match: it holds as long as the match has this stamp. */
-interface Verdict {
-  stamp: string;
-  outcome: Candidate | Skip;
-}
-
 type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
 type Look = { choice: Choice } | { changed: Changed[] };
 
+/** So many changed matches are read before the others are looked for. */
+const MATCHES_TO_JUDGE = 10_000;
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 
 export class ContributionChooser {
   readonly #source: ContributionSource;
   readonly #workshop: Workshop;
-  readonly #verdicts = new Map<string, Verdict>();
+  /**
+   * What came of each match, behind the stamp for which it holds. As texts, a hundred thousand of them cost the garbage
+   * collector no time.
+   */
+  readonly #verdicts = new Map<string, string>();
   #judging: Promise<void> | null = null;
 
   /** `clientBuild` names the program in every contribution. */
@@ -73,22 +73,27 @@ export class ContributionChooser {
     for (const page of this.#source.shareableMatches()) {
       for (const match of page) {
         const { matchId, selfRating, stamp } = match;
-        const reason = reasonAgainst(match, now);
-        const verdict = this.#verdicts.get(matchId);
-        if (reason !== null) skipped.push({ matchId, reason });
-        else if (verdict?.stamp !== stamp) changed.push({ matchId, selfRating, stamp });
-        else if ('reason' in verdict.outcome) skipped.push(verdict.outcome);
-        else addInOrder(candidates, withDepartures(verdict.outcome, match));
+        const skip = skipOf(match, now);
+        const outcome = skip ?? this.#known(matchId, stamp);
+        if (outcome === null) changed.push({ matchId, selfRating, stamp });
+        else if ('reason' in outcome) skipped.push(outcome);
+        else addInOrder(candidates, withDepartures(outcome, match));
       }
+      if (changed.length >= MATCHES_TO_JUDGE) return { changed };
       yield;
     }
     if (changed.length > 0) return { changed };
     candidates.reverse();
     yield;
     const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
-    for (const { matchId } of outliers) skipped.push({ matchId, reason: 'clock-skew' });
+    for (const _ of outliers) skipped.push(skipFor('clock-skew'));
     if (outliers.size === 0) return { choice: { candidates, skipped } };
     return { choice: { candidates: candidates.filter((match) => !outliers.has(match)), skipped } };
+  }
+
+  #known(matchId: string, stamp: string): Candidate | Skip | null {
+    const verdict = this.#verdicts.get(matchId);
+    return verdict?.startsWith(`${stamp}\n`) ? JSON.parse(verdict.slice(stamp.length)) : null;
   }
 
   /** Reads what is new or has changed. Whoever comes meanwhile waits, and may find it done. */
@@ -101,7 +106,7 @@ export class ContributionChooser {
     this.#judging = promise;
     try {
       const keep = ({ matchId, stamp }: Changed, outcome: Candidate | Skip) =>
-        this.#verdicts.set(matchId, { stamp, outcome });
+        this.#verdicts.set(matchId, `${stamp}\n${JSON.stringify(outcome)}`);
       await this.#workshop.judge(matches, keep, signal);
     } finally {
       this.#judging = null;

@@ -1,6 +1,6 @@
 // A match as it is shared: builds, bans and the result, with no name and nothing that tells who the opponent is.
 
-import { locationOf } from '@orvane/stats';
+import { locationOf } from '@orvane/stats/canonical-json';
 import type {
   GearLine,
   JourneyKey,

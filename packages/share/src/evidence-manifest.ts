@@ -1,6 +1,6 @@
 // The signed list beside each bundle: which capture stands behind each of its matches, or why there is none.
 import { basename } from 'node:path';
-import { sha256Hex } from '@orvane/stats';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { canonicalBytes } from './canonical.ts';
 import {
   fileFindings,

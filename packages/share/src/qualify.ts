@@ -25,11 +25,11 @@ export interface Candidate extends ContributionMeasure {
   uploaded: Departure;
 }
 
-export interface Skip {
-  matchId: string;
-  reason: SkipReason;
-  /** What is wrong with an invalid one. */
-  errors?: readonly string[];
+/** A match that is left out. Only an invalid one tells which it is, and what is wrong with it. */
+export type Skip = PlainSkip | { reason: 'invalid'; matchId: string; errors: readonly string[] };
+
+interface PlainSkip {
+  reason: Exclude<SkipReason, 'invalid'>;
 }
 
 /** What is known of a match before it is read whole. */
@@ -45,7 +45,7 @@ export function judgeMatch(
 ): Candidate | Skip {
   const { matchId, selfRating } = match;
   const result = contributionOf(reader, match, clientBuild);
-  if ('reason' in result) return { matchId, ...result };
+  if ('reason' in result) return result;
   const { playedAt } = result;
   return {
     matchId,
@@ -75,21 +75,21 @@ function contributionOf(
   reader: MatchReader,
   { matchId, selfRating }: KnownMatch,
   clientBuild: string | null,
-): RankedMatchContribution | Omit<Skip, 'matchId'> {
+): RankedMatchContribution | Skip {
   const detail = reader.getMatch(matchId);
-  if (detail === null) return { reason: 'not-found' };
-  const reason = reasonAgainst(detail);
-  if (reason !== null) return { reason };
-  if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
-  if (detail.selfTeam === null) return { reason: 'unplaced' };
+  if (detail === null) return skipFor('not-found');
+  const skip = skipOf(detail);
+  if (skip !== null) return skip;
+  if (detail.holds.includes(NOT_RANKED_ISSUE)) return skipFor('not-ranked');
+  if (detail.selfTeam === null) return skipFor('unplaced');
   const contribution = contributionFromDetail(detail, { selfRating, clientBuild });
   const unknown = unknownUnitFields(contribution);
   const errors = unknown.length > 0 ? unknown : validateContribution(contribution);
-  return errors.length > 0 ? { reason: 'invalid', errors } : contribution;
+  return errors.length > 0 ? { reason: 'invalid', matchId, errors } : contribution;
 }
 
 /** What can be told without reading the match whole. Without a time, no match is too new. */
-export function reasonAgainst(
+export function skipOf(
   {
     status,
     conflict,
@@ -97,11 +97,18 @@ export function reasonAgainst(
     playedAt,
   }: Pick<MatchDetail, 'status' | 'conflict' | 'playedAt'> & { mode: string | null },
   now?: Date,
-): SkipReason | null {
-  if (status === 'unfinished' || status === 'held') return status;
-  if (conflict) return 'conflict';
-  if (!RANKED_TYPES.some((type) => type === mode)) return 'not-ranked';
+): Skip | null {
+  if (status === 'unfinished' || status === 'held') return skipFor(status);
+  if (conflict) return skipFor('conflict');
+  if (!RANKED_TYPES.some((type) => type === mode)) return skipFor('not-ranked');
   const start = playedAt === null ? Number.NaN : Date.parse(playedAt);
-  if (Number.isNaN(start)) return 'no-play-time';
-  return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? 'clock-skew' : null;
+  if (Number.isNaN(start)) return skipFor('no-play-time');
+  return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? skipFor('clock-skew') : null;
+}
+
+const SKIPS = new Map<PlainSkip['reason'], PlainSkip>();
+
+/** One for all matches that share the reason: there may be a hundred thousand. */
+export function skipFor(reason: PlainSkip['reason']): Skip {
+  return SKIPS.getOrInsertComputed(reason, () => ({ reason }));
 }

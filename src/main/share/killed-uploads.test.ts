@@ -11,6 +11,7 @@ import { storeMatches } from './test-uploads.ts';
 const SCRIPT = fileURLToPath(new URL('./killed-uploads.ts', import.meta.url));
 const KILLS = Number(process.env.UPLOAD_KILLS ?? 3);
 const MATCHES = Number(process.env.UPLOAD_MATCHES ?? 24);
+const PATIENCE = 60_000 + KILLS * 30_000;
 /** Three for all matches: the intake hears of no more in a minute. */
 const BUNDLE_BYTES = Math.ceil(MATCHES / 3) * 17_000;
 
@@ -36,33 +37,37 @@ async function upload(
     .map((line) => JSON.parse(line));
 }
 
-test('every match arrives once, however often the application is killed', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
-  const dataDir = join(folder, 'data');
-  const store = Store.open({ dataDir });
-  const matchIds = storeMatches(store, MATCHES);
-  store.close();
-  const intake = await startIntake(join(folder, 'intake'));
+test(
+  'every match arrives once, however often the application is killed',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
+    const dataDir = join(folder, 'data');
+    const store = Store.open({ dataDir });
+    const matchIds = storeMatches(store, MATCHES);
+    store.close();
+    const intake = await startIntake(join(folder, 'intake'));
 
-  const logged: Record<string, unknown>[] = [];
-  for (let kill = 0; kill < KILLS; kill++) logged.push(...(await upload(dataDir, intake.origin, true)));
-  while (logged.at(-1)?.state !== 'up-to-date') {
-    const run = await upload(dataDir, intake.origin, false);
-    expect(run.at(-1)).toHaveProperty('state', expect.stringMatching(/^(?:idle|up-to-date)$/));
-    logged.push(...run);
-  }
-  expect(intake.matchIds().sort()).toEqual(matchIds);
+    const logged: Record<string, unknown>[] = [];
+    for (let kill = 0; kill < KILLS; kill++) logged.push(...(await upload(dataDir, intake.origin, true)));
+    while (logged.at(-1)?.state !== 'up-to-date') {
+      const run = await upload(dataDir, intake.origin, false);
+      expect(run.at(-1)).toHaveProperty('state', expect.stringMatching(/^(?:idle|up-to-date)$/));
+      logged.push(...run);
+    }
+    expect(intake.matchIds().sort()).toEqual(matchIds);
 
-  const after = Store.open({ dataDir });
-  const shares = after.listShares();
-  expect(shares.every(({ note }) => note === 'upload')).toBe(true);
-  expect(shares.flatMap((share) => share.matchIds).sort()).toEqual(matchIds);
-  expect(after.uploadedDigests().size).toBe(MATCHES);
-  after.close();
-  expect(readdirSync(join(dataDir, 'uploads'))).toEqual([]);
-  expect(logged.filter(({ event }) => event === 'upload.staged').length).toBeGreaterThanOrEqual(
-    shares.length,
-  );
-  await intake.close();
-  rmSync(folder, { recursive: true });
-}, 120_000);
+    const after = Store.open({ dataDir });
+    const shares = after.listShares();
+    expect(shares.every(({ note }) => note === 'upload')).toBe(true);
+    expect(shares.flatMap((share) => share.matchIds).sort()).toEqual(matchIds);
+    expect(after.uploadedDigests().size).toBe(MATCHES);
+    after.close();
+    expect(readdirSync(join(dataDir, 'uploads'))).toEqual([]);
+    expect(logged.filter(({ event }) => event === 'upload.staged').length).toBeGreaterThanOrEqual(
+      shares.length,
+    );
+    await intake.close();
+    rmSync(folder, { recursive: true });
+  },
+  PATIENCE,
+);

@@ -52,8 +52,8 @@ function countUnrecorded(store: ShareContext['store'], leaving: readonly Candida
 export function countSkips(skipped: readonly Skip[]): SkipCount[] {
   const groups = Map.groupBy(skipped, ({ reason }) => reason);
   const counts = Array.from(groups, ([reason, skips]): SkipCount => {
-    const told = skips.filter(({ errors }) => errors !== undefined);
-    const first = told.toSorted((a, b) => compareIds(a.matchId, b.matchId))[0]?.errors?.[0];
+    const told = skips.filter((skip) => skip.reason === 'invalid');
+    const first = told.sort((a, b) => compareIds(a.matchId, b.matchId))[0]?.errors[0];
     const error = first === undefined ? {} : { error: coded('export.finding', { finding: first }) };
     return { reason, count: skips.length, ...error };
   });
