@@ -11,7 +11,7 @@ import { rich, t, wrap } from '../kit/messages.tsx';
 import { Table } from '../kit/Table.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipProps } from '../kit/tips.ts';
-import { buildStatLabel, nicheText, pct, statMark, tally } from './words.ts';
+import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
 import './BuildCard.css';
 
 type Gates = BuildsReport['gates'];
@@ -262,7 +262,7 @@ function trajectory({ code, name, count }: BuildCard['trajectories'][number]): R
   return (
     <>
       {words}
-      {` ×${formatInteger(count)}`}
+      {times(count)}
     </>
   );
 }

@@ -89,9 +89,13 @@ export function statMark(stat: string) {
   return stat === NO_ID ? {} : gameText(lookUp(BUILD_STAT_TERM, stat) ?? undefined);
 }
 
-/** A line never ends between the two. */
+/** How often something was counted; a line never ends before it. */
+export function times(count: number): string {
+  return `\u00a0×${formatInteger(count)}`;
+}
+
 export function tally(item: string, count: number): string {
-  return `${item}\u00a0×${formatInteger(count)}`;
+  return item + times(count);
 }
 
 export function pct(share: number): string {

@@ -205,7 +205,7 @@ function BestsTable({ rows, now, onOpen }: BestsTableProps) {
             <tr key={`${step} ${exStage}`}>
               <td>{step === null ? t('cosmo.step.unknown') : formatInteger(step)}</td>
               <FigureCell>{exStage === null ? t('cosmo.ex.unknown') : formatInteger(exStage)}</FigureCell>
-              <FigureCell strong empty={best === null}>
+              <FigureCell strong={best !== null} empty={best === null}>
                 {best === null ? none : <OpenBest best={best} onOpen={onOpen} />}
               </FigureCell>
               <FigureCell empty={share === null}>{share === null ? none : formatShare(share)}</FigureCell>

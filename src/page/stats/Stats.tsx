@@ -1,6 +1,6 @@
 // Statistics over the stored matches, for all weeks or one.
 import { mark, type SideName, type StatsReport } from '@orvane/shared';
-import { type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { Caption } from '../kit/cells.tsx';
 import { Select, Switch } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
@@ -112,7 +112,7 @@ export interface StatsTablesProps {
 }
 
 export function StatsTables({ report, side, onSide, initialSort }: StatsTablesProps) {
-  const { units, fights, compositions, speed, bans, firstPick, rotation } = report;
+  const { units, fights, compositions, speed } = report;
   return (
     <>
       <Section title={t('stats.section.units')} aside={<SideSwitch side={side} onSide={onSide} />}>
@@ -137,6 +137,18 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
           {(sorting) => <CompositionsTable usage={compositions[side]} sorting={sorting} />}
         </Sorted>
       </Section>
+      <DraftTables report={report} initialSort={initialSort} />
+    </>
+  );
+}
+
+/** These count both sides, so that another side leaves them as they are. */
+const DraftTables = memo(function DraftTables({
+  report: { bans, firstPick, rotation },
+  initialSort,
+}: Pick<StatsTablesProps, 'report'> & Pick<SortedProps, 'initialSort'>) {
+  return (
+    <>
       <Section title={t('stats.section.bans')}>
         <Caption>{bansSentence(bans)}</Caption>
         <Sorted table="bans" initialSort={initialSort}>
@@ -173,7 +185,7 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
       </Section>
     </>
   );
-}
+});
 
 interface SortedProps {
   initialSort: StatsTablesProps['initialSort'];
