@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
+import type { StatsReport } from '@orvane/shared';
 import { equipSetContext, foldLocalBuilds, keptBuilds } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import type { MatchSummary, SideFilter } from '@orvane/store/types';
@@ -349,10 +350,11 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
   const sample = sampleAnswers();
   const browser = await startBrowser();
   try {
-    const { page } = await openPage(browser, {
+    let told = (report: StatsReport) => report;
+    const { page, push, settled } = await openPage(browser, {
       answer: (channel, request) =>
         channel === 'stats.get'
-          ? buildStatsReport(store, view, request ?? {})
+          ? told(buildStatsReport(store, view, request ?? {}))
           : sample.answer(channel, request as never),
     });
     // biome-ignore lint/suspicious/noExplicitAny: the shell answers whatever was selected
@@ -444,6 +446,24 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       row.fieldedBySelf,
       row.fieldedByOpponent,
     ]);
+
+    // A long table draws the rows before the eye, also when what stands above it has changed its height.
+    told = (report) => ({
+      ...report,
+      units: { ...report.units, opponent: { ...report.units.opponent, rows: [] } },
+      fights: { ...report.fights, opponent: { ...report.fights.opponent, rows: [] } },
+    });
+    await push('matches:changed', { reason: 'reset', matchIds: [] });
+    await settled();
+    await page.locator('[data-table="compositions"]').evaluate((table) => {
+      table.closest('.pane')!.scrollTop += table.getBoundingClientRect().top + 1500;
+    });
+    await settled();
+    const atEye = () =>
+      page.evaluate(
+        () => document.elementFromPoint(600, 820)?.closest('tr')?.hasAttribute('data-composition') ?? false,
+      );
+    await expect.poll(atEye).toBe(true);
   } finally {
     await browser.close();
     sample.close();
