@@ -22,7 +22,10 @@ export function chooseSave(step: SaveStep): Promise<SaveChoice> {
     const label = document.createElement('label');
     label.append(step.words.name, name);
     const save = () => {
-      if (name.reportValidity()) resolve({ name: name.value });
+      if (!name.reportValidity()) return;
+      // What is typed from here on belongs to the next look into a folder.
+      name.inert = true;
+      resolve({ name: name.value });
     };
     const saveButton = boxButton(step.words.save, save);
     saveButton.className = 'main';
