@@ -101,6 +101,8 @@ export class IntakeClient {
     });
     // Once there is an answer, nobody else would hear that the connection broke.
     sent.on('error', () => {});
+    // An answer that only changes the protocol ends the request without any other word.
+    sent.on('close', () => sent.emit('error', new Error('it closed the connection without an answer')));
     try {
       const answered = once(sent, 'response') as Promise<[IncomingMessage]>;
       for (const piece of body) sent.write(piece);

@@ -106,6 +106,13 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
   ],
   ['answers without an end', ['flood'], 'error', 'stopped.too-large', true],
   ['breaks off', [null, 'drop'], 'error', 'stopped.unreachable', true],
+  [
+    'speaks another protocol',
+    [{ status: 101, headers: { connection: 'upgrade', upgrade: 'other' } }],
+    'error',
+    'stopped.unreachable',
+    true,
+  ],
   ['says nothing', ['silence'], 'error', 'stopped.timeout', true],
   [
     'speaks of another bundle',
