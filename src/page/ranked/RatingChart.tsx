@@ -129,12 +129,14 @@ export const ChartBody = memo(({ layout, width }: { layout: ChartLayout; width: 
           </text>
         </g>
       ))}
-      {floors.map(({ key, label, scoreMin }) => (
+      {floors.map(({ key, label, scoreMin, named }) => (
         <g key={key} className="rating-chart__floor">
           <line x1={MARGIN.left} x2={right} y1={y(scoreMin)} y2={y(scoreMin)} />
-          <text x={right} y={y(scoreMin) - 4} {...gameText()}>
-            {label}
-          </text>
+          {named && (
+            <text x={right} y={y(scoreMin) - 4} {...gameText()}>
+              {label}
+            </text>
+          )}
         </g>
       ))}
       {xLabels.map(({ x, text, anchor }) => (

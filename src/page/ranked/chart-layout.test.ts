@@ -33,6 +33,17 @@ test('two sessions stand side by side, a gap apart, each point in a slot of equa
   expect(layout.bridges).toBe('M216.8 180.4L302.3 84.5');
 });
 
+test('a tier floor goes without its name where that would lie on the one above', () => {
+  const tiers = [1000, 2000, 2900, 3000].map((scoreMin) => ({ key: `${scoreMin}`, label: 'Tier', scoreMin }));
+  const { floors } = chartLayout(played([900, 5000]), tiers as never, 800);
+  expect(floors.map(({ scoreMin, named }) => [scoreMin, named])).toEqual([
+    [3000, true],
+    [2900, false],
+    [2000, true],
+    [1000, true],
+  ]);
+});
+
 test('a session without a point to draw is an empty band when it is shown alone', () => {
   const repeated = played([2380], [2380]).map((point, at) =>
     at === 1 ? { ...point, matchId: null } : point,

@@ -56,8 +56,11 @@ export interface ChartLayout {
   bridges: string;
   yTicks: number[];
   xLabels: AxisLabel[];
-  floors: TierMark[];
+  floors: TierFloor[];
 }
+
+/** A name is left out where it would lie on that of the tier above. */
+export type TierFloor = TierMark & { named: boolean };
 
 export function chartLayout(
   points: readonly RatingPoint[],
@@ -94,8 +97,22 @@ export function chartLayout(
       .join(''),
     yTicks: Array.from({ length: Math.round((upper - lower) / step) + 1 }, (_, at) => lower + at * step),
     xLabels: axisLabels(timed, sessions, bands, plotted, width, now),
-    floors: tiers.filter(({ scoreMin }) => scoreMin > lower && scoreMin < upper),
+    floors: tierFloors(
+      tiers.filter(({ scoreMin }) => scoreMin > lower && scoreMin < upper),
+      y,
+    ),
   };
+}
+
+function tierFloors(tiers: readonly TierMark[], y: ChartLayout['y']): TierFloor[] {
+  let lowest = Number.NEGATIVE_INFINITY;
+  return [...tiers]
+    .sort((a, b) => b.scoreMin - a.scoreMin)
+    .map((tier) => {
+      const named = y(tier.scoreMin) - lowest >= LABEL_PX + LABEL_EDGE;
+      if (named) lowest = y(tier.scoreMin);
+      return { ...tier, named };
+    });
 }
 
 function layBands(sessions: readonly RatingSession[], width: number, focus: number | null) {
