@@ -16,7 +16,7 @@ export type IntakeAction =
   | { kind: 'bundle' }
   /** It knows nothing of the bundle any more. */
   | { kind: 'repost' }
-  /** It will never take this manifest. */
+  /** It will never take this manifest, or this bundle. */
   | { kind: 'refuse'; error: string; findings: string[] }
   /** It did not get the bytes that were announced. */
   | { kind: 'requeue'; message: CodedMessage; error: string }
@@ -29,7 +29,10 @@ const LONGEST_WAIT_MS = 3_600_000;
 /** The one form in which dates are written today. `Date.parse` would also take "in 5". */
 const HTTP_DATE = /^[A-Z][a-z]{2}, \d\d [A-Z][a-z]{2} \d{4} \d\d:\d\d:\d\d GMT$/;
 
-const REFUSALS = ['422 invalid-manifest', '422 bad-signature', '409 conflict'];
+const REFUSALS = {
+  manifest: ['422 invalid-manifest', '422 bad-signature', '409 conflict'],
+  bundle: ['422 invalid-bundle'],
+};
 const WRONG_BYTES = ['422 size-mismatch', '422 hash-mismatch'];
 export const UNKNOWN_BUNDLE = '404 unknown-bundle';
 
@@ -47,7 +50,7 @@ export function responseAction(step: 'manifest' | 'bundle', answer: IntakeAnswer
   const said = saidOf(answer);
   if (said === '503 not-configured') return { kind: 'pause', message: coded('upload.paused.not-configured') };
   if (said === '403 not-allowed') return { kind: 'pause', message: coded('upload.paused.not-allowed') };
-  if (step === 'manifest' && REFUSALS.includes(said)) return { kind: 'refuse', error, findings };
+  if (REFUSALS[step].includes(said)) return { kind: 'refuse', error, findings };
   const message = error
     ? stopMessage('answered-error', { status: `${status}`, error })
     : stopMessage('answered', { status: `${status}` });

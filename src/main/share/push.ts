@@ -158,11 +158,11 @@ export function mayHaveLeft({ progress }: StagedEntry): boolean {
 
 /** Tells the player that a bundle may have left; false when the log did not take it. */
 export function noteUnconfirmed(context: RowContext, staged: StagedEntry): boolean {
-  const { share, staging } = context;
+  const { share } = context;
   const { upload, sha256 } = staged;
   const { file } = upload;
+  const matchIds = Object.keys(upload.digests);
   try {
-    const matchIds = staging.manifest(staged)?.matchIds ?? Object.keys(upload.digests);
     share.store.recordUnconfirmedUpload({
       bundleSha256: sha256,
       at: share.now().toISOString(),
@@ -213,8 +213,10 @@ function refuse(
   return { kind: 'dropped', refused: refused.length };
 }
 
-/** Findings name a match by its place in the manifest. */
+/** Findings name a match by its place, which is the same in the manifest and in the bundle. */
 function namedMatches(findings: readonly string[], matchIds: readonly string[]): string[] {
-  const places = findings.flatMap((finding) => /^\$\.matches\[(\d{1,6})\]/.exec(finding)?.[1] ?? []);
+  const places = findings.flatMap(
+    (finding) => /^\$\.(?:matches|contributions)\[(\d{1,6})\]/.exec(finding)?.[1] ?? [],
+  );
   return [...new Set(places)].flatMap((place) => matchIds[Number(place)] ?? []);
 }

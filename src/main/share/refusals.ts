@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
 import { writeFileAtomic } from '../evidence/write.ts';
 import type { Log } from '../log/json-lines.ts';
+import { unlessMissing } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';
 
 export interface Refusal {
@@ -23,6 +24,8 @@ export class Refusals {
   readonly #path: string;
   readonly #appVersion: string;
   readonly #log: Log;
+  /** Null until the file has been read. Holds also what the disk did not take. */
+  #entries: Refusal[] | null = null;
 
   constructor(path: string, appVersion: string, log: Log) {
     this.#path = path;
@@ -30,16 +33,16 @@ export class Refusals {
     this.#log = log;
   }
 
-  /** The refused matches of this version, each with its digest. */
+  /** The refused matches of this version, each with its digest. Fails while the file cannot be read. */
   digests(): Map<string, string> {
-    return new Map(this.#read().flatMap(({ digests }) => Object.entries(digests)));
+    return new Map(this.#known().flatMap(({ digests }) => Object.entries(digests)));
   }
 
   add(refusal: Omit<Refusal, 'appVersion'>): void {
     const added: Refusal = { appVersion: this.#appVersion, ...refusal };
-    const entries = this.#read();
-    if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
     try {
+      const entries = this.#known();
+      if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
       mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
       const text = `${JSON.stringify({ refusalVersion: VERSION, entries }, null, 2)}\n`;
       writeFileAtomic(this.#path, Buffer.from(text));
@@ -48,14 +51,14 @@ export class Refusals {
     }
   }
 
+  #known(): Refusal[] {
+    this.#entries ??= this.#read();
+    return this.#entries;
+  }
+
   #read(): Refusal[] {
-    let text: string;
-    try {
-      text = readFileSync(this.#path, 'utf8');
-    } catch {
-      return [];
-    }
-    const entries = parseRefusals(text);
+    const text = unlessMissing(() => readFileSync(this.#path, 'utf8'));
+    const entries = text === null ? [] : parseRefusals(text);
     if (entries === null) this.#log('warn', 'upload.refusals-unreadable');
     return (entries ?? []).filter(({ appVersion }) => appVersion === this.#appVersion);
   }

@@ -1,5 +1,6 @@
 // The small files of a staged upload: what it holds, and how far it has come.
 import { DIGEST, type FileDigest, isIntakeFileName, isPlainObject, MATCH_ID } from '@orvane/share';
+import { errorCode } from '../evidence/slices.ts';
 
 export interface StagedUpload {
   uploadVersion: typeof UPLOAD_VERSION;
@@ -26,6 +27,16 @@ export interface UploadProgress {
 }
 
 export const UPLOAD_VERSION = 1;
+
+/** Null for a file that is not there. One that another program holds for a moment is: reading it fails. */
+export function unlessMissing<Content>(read: () => Content): Content | null {
+  try {
+    return read();
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
 
 /** Null for anything but the record of the upload with this SHA-256. */
 export function parseUploadFile(text: string, sha256: string): StagedUpload | null {
@@ -63,9 +74,10 @@ function isSize(value: unknown, least: number): boolean {
   return Number.isSafeInteger(value) && (value as number) >= least;
 }
 
-/** What cannot be read has not begun. */
+/** Without a file, nothing has begun. A damaged one no longer tells whether the bundle left, so it may have. */
 export function parseProgress(text: string | null): UploadProgress {
-  const { recorded, attempts, lastError, refused, bundleAttempted } = parseRecord(text ?? '') ?? {};
+  const record = text === null ? {} : parseRecord(text);
+  const { recorded, attempts, lastError, refused, bundleAttempted } = record ?? { bundleAttempted: true };
   return {
     recorded: recorded === true,
     attempts: isSize(attempts, 0) ? (attempts as number) : 0,

@@ -29,6 +29,7 @@ import {
   type StagedUpload,
   UPLOAD_VERSION,
   type UploadProgress,
+  unlessMissing,
 } from './staged-files.ts';
 import { UploadStop } from './upload-stop.ts';
 import { scrubbedError, stopMessage } from './upload-texts.ts';
@@ -72,44 +73,53 @@ export class StagingArea {
 
   // ---- What waits. ----
 
-  /** Oldest first. */
-  list(): StagedEntry[] {
-    const entries = this.#folders().flatMap((name) => {
-      const dir = join(this.#root, name);
-      const upload = DIGEST.test(name) ? parseUploadFile(textOf(join(dir, UPLOAD_FILE)) ?? '', name) : null;
-      const progress = parseProgress(textOf(join(dir, PROGRESS_FILE)));
-      return upload === null ? [] : [{ dir, sha256: name, upload, progress }];
+  /**
+   * Oldest first. One that cannot be read right now still waits, and nobody knows with which matches: the call fails,
+   * unless the caller wants to hear of it and have the others.
+   */
+  list(
+    unread = (error: unknown): void => {
+      throw error;
+    },
+  ): StagedEntry[] {
+    const entries = this.#uploads().flatMap((sha256) => {
+      const dir = join(this.#root, sha256);
+      try {
+        const upload = parseUploadFile(textOf(join(dir, UPLOAD_FILE)) ?? '', sha256);
+        const progress = parseProgress(textOf(join(dir, PROGRESS_FILE)));
+        return upload === null ? [] : [{ dir, sha256, upload, progress }];
+      } catch (error) {
+        unread(error);
+        return [];
+      }
     });
     const place = ({ upload, sha256 }: StagedEntry) => `${upload.preparedAt} ${sha256}`;
     return entries.sort((a, b) => (place(a) < place(b) ? -1 : 1));
   }
 
   count(): number {
-    return this.#folders().filter((name) => DIGEST.test(name)).length;
+    return this.#uploads().length;
+  }
+
+  #uploads(): string[] {
+    return this.#folders().filter((name) => DIGEST.test(name));
   }
 
   #folders(): string[] {
-    try {
-      const entries = readdirSync(this.#root, { withFileTypes: true });
-      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-    } catch {
-      return [];
-    }
+    const entries = unlessMissing(() => readdirSync(this.#root, { withFileTypes: true })) ?? [];
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
   }
 
-  /** Null when it is not what was signed, or belongs to another bundle. */
+  /** Null when it is gone, is not what was signed, or belongs to another bundle. */
   manifest({ dir, sha256, upload }: StagedEntry): StagedManifest | null {
-    try {
-      const bytes = readFileSync(join(dir, evidenceManifestPath(upload.file)));
-      const read = validateEvidenceManifest(bytes);
-      if (!read.ok) return null;
-      const { bundle, matches } = read.manifest;
-      const isOfBundle =
-        bundle.sha256 === sha256 && bundle.file === upload.file && bundle.bytes === upload.bytes;
-      return isOfBundle ? { bytes, matchIds: matches.map(({ matchId }) => matchId) } : null;
-    } catch {
-      return null;
-    }
+    const bytes = unlessMissing(() => readFileSync(join(dir, evidenceManifestPath(upload.file))));
+    if (bytes === null) return null;
+    const read = validateEvidenceManifest(bytes);
+    if (!read.ok) return null;
+    const { bundle, matches } = read.manifest;
+    const isOfBundle =
+      bundle.sha256 === sha256 && bundle.file === upload.file && bundle.bytes === upload.bytes;
+    return isOfBundle ? { bytes, matchIds: matches.map(({ matchId }) => matchId) } : null;
   }
 
   /** The bundle in pieces; null when the file is not the staged one any more. */
@@ -122,8 +132,9 @@ export class StagingArea {
         pieces.push(piece);
       }
       return digest.digest('hex') === sha256 ? pieces : null;
-    } catch {
-      return null;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return null;
+      throw error;
     }
   }
 
@@ -246,7 +257,15 @@ export class StagingArea {
 
   /** Removes what an ended process left half-done, and what is no staged upload. */
   sweep(): void {
-    for (const name of this.#folders()) {
+    const failed = (error: unknown) =>
+      this.#options.log('warn', 'upload.sweep-failed', { error: scrubbedError(error) });
+    let folders: string[] = [];
+    try {
+      folders = this.#folders();
+    } catch (error) {
+      failed(error);
+    }
+    for (const name of folders) {
       const dir = join(this.#root, name);
       try {
         if (name.startsWith(PARTIAL) || name.startsWith(DONE)) {
@@ -258,30 +277,20 @@ export class StagingArea {
         this.retire(dir);
         this.#options.log('warn', 'upload.swept', { reason });
       } catch (error) {
-        this.#options.log('warn', 'upload.sweep-failed', { error: scrubbedError(error) });
+        failed(error);
       }
     }
   }
 
   #reasonToSweep(dir: string, name: string): string | null {
-    let text: string;
-    try {
-      text = readFileSync(join(dir, UPLOAD_FILE), 'utf8');
-    } catch (error) {
-      // A file that another program holds for a moment is still there the next time.
-      if (errorCode(error) === 'ENOENT') return 'no upload.json';
-      throw error;
-    }
+    const text = textOf(join(dir, UPLOAD_FILE));
+    if (text === null) return 'no upload.json';
     return parseUploadFile(text, name) === null ? "an upload.json that is not this upload's" : null;
   }
 }
 
 function textOf(path: string): string | null {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return null;
-  }
+  return unlessMissing(() => readFileSync(path, 'utf8'));
 }
 
 function jsonText(value: object): string {

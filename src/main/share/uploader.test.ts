@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { UploadStatus } from '@orvane/shared';
@@ -184,6 +193,25 @@ test('a refused match stays out, and the others go in the same run', async () =>
   expect(intake.matchIds()).toHaveLength(2);
 });
 
+test('a bundle that the intake finds invalid is not sent again', async () => {
+  const [first, second, third] = storeMatches(store, 3);
+  const isInvalid = (findings: string[]) => ({ status: 422, body: { error: 'invalid-bundle', findings } });
+  intake.faults.push(null, isInvalid(['$.contributions[1].playedAt: is not a valid instant']));
+  const { uploader, logged } = open();
+  expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 1, staged: 0 });
+  expect(intake.matchIds()).toEqual([first, third]);
+  expect(logged).toContain('upload.refused');
+
+  // Nothing tells which match it is: all of the bundle stay out, also after the next start.
+  const all = storeMatches(store, 5);
+  intake.faults.push(null, isInvalid(['$.installation: is not known']));
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 3 });
+  const sent = intake.requests.length;
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 3 });
+  expect(intake.requests).toHaveLength(sent);
+  expect(all).toContain(second);
+});
+
 test('a lost answer is asked for again, and sharing switched off lists what may have left', async () => {
   const matchIds = storeMatches(store, 3);
   intake.faults.push(null, 'drop-answer');
@@ -284,6 +312,58 @@ test('a start tidies the folder, and keeps what cannot be read for a moment', as
   expect(staged().sort()).toEqual([kept!, 'c'.repeat(64)].sort());
   expect(logged.toSorted()).toEqual(['upload.sweep-failed', 'upload.swept', 'upload.swept']);
   await uploader.stop();
+});
+
+/** Makes a file or folder fail to be read, though it is there. */
+function hold(path: string): () => void {
+  renameSync(path, `${path}.held`);
+  symlinkSync(path, path);
+  return () => {
+    rmSync(path);
+    renameSync(`${path}.held`, path);
+  };
+}
+
+test.each(['upload.json', 'progress.json', '.evidence.json', 'Z.json', 'refused.json'])(
+  'an upload is neither sent twice nor forgotten while %s cannot be read',
+  async (name) => {
+    const matchIds = storeMatches(store, 4);
+    const findings = ['$.matches[3]: is another'];
+    intake.faults.push({ status: 409, body: { error: 'conflict', findings } }, null, 'drop');
+    expect(await open().uploader.run('manual')).toMatchObject({ state: 'error', staged: 1, refused: 1 });
+    const files = readdirSync(join(store.dataDir, 'uploads'), { recursive: true, encoding: 'utf8' });
+    const release = hold(join(store.dataDir, 'uploads', files.find((file) => file.endsWith(name))!));
+    const message = { code: 'upload.stopped.failed' };
+    expect(await open().uploader.run('manual')).toMatchObject({ state: 'error', message });
+    release();
+    expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 1 });
+    expect(intake.matchIds()).toEqual(matchIds.slice(0, 3));
+    expect(kinds()).toEqual(['upload']);
+  },
+);
+
+test('sharing is off although files cannot be read, and what may have left is listed once they can', async () => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push(null, 'drop');
+  await open().uploader.run('manual');
+  const uploads = join(store.dataDir, 'uploads');
+  const startOff = async () => {
+    const { uploader } = open({ sharing: () => false });
+    uploader.start();
+    await uploader.sharingChanged(false);
+    expect(uploader.status()).toMatchObject({ state: 'off', sharing: false });
+    await uploader.stop();
+  };
+  for (const path of [join(uploads, staged()[0]!, 'progress.json'), uploads]) {
+    const release = hold(path);
+    await startOff();
+    release();
+    expect(kinds()).toEqual([]);
+  }
+  writeFileSync(join(uploads, staged()[0]!, 'progress.json'), 'damaged');
+  await startOff();
+  expect(store.listShares()).toMatchObject([{ note: 'upload-unconfirmed', matchIds }]);
+  expect(staged()).toEqual([]);
 });
 
 test('an upload that waited for a week is made anew', async () => {

@@ -9,7 +9,7 @@ import { keyFailure } from './failures.ts';
 import { IntakeClient, type IntakeClientOptions, SharingOffError } from './intake-client.ts';
 import { mayHaveLeft, noteUnconfirmed, type PushContext, pushUpload } from './push.ts';
 import { Refusals } from './refusals.ts';
-import { StagingArea } from './staging.ts';
+import { type StagedEntry, StagingArea } from './staging.ts';
 import { UploadStop } from './upload-stop.ts';
 import { scrubbedError, stopMessage, waitMessage } from './upload-texts.ts';
 
@@ -123,15 +123,23 @@ export class Uploader implements UploadController {
 
   #set(patch: Partial<UploadStatus>): void {
     const status = { ...this.#status, ...patch };
-    try {
+    // What cannot be read right now stays as it was told last.
+    const reread = (read: () => void) => {
+      try {
+        read();
+      } catch {}
+    };
+    reread(() => {
       const { bundles, matches, lastAt } = this.#options.share.store.shareTotals().uploads;
       status.sent = { bundles, matches };
       status.lastUploadedAt = lastAt;
-    } catch {
-      // The last totals stay.
-    }
-    status.staged = this.#staging.count();
-    status.refused = this.#refusals.digests().size;
+    });
+    reread(() => {
+      status.staged = this.#staging.count();
+    });
+    reread(() => {
+      status.refused = this.#refusals.digests().size;
+    });
     this.#status = status;
     for (const listener of this.#listeners) {
       try {
@@ -192,10 +200,18 @@ export class Uploader implements UploadController {
     }
   }
 
-  /** A bundle that may have left stays until the log of what left names it. */
+  /** A bundle that may have left stays until the log of what left names it. So does one that cannot be read. */
   #removeAllStaged(): void {
+    const failed = (error: unknown) =>
+      this.#log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
+    let entries: StagedEntry[] = [];
+    try {
+      entries = this.#staging.list(failed);
+    } catch (error) {
+      failed(error);
+    }
     let removed = 0;
-    for (const staged of this.#staging.list()) {
+    for (const staged of entries) {
       if (mayHaveLeft(staged) && !noteUnconfirmed(this.#push, staged)) continue;
       this.#staging.retire(staged.dir);
       removed++;
@@ -388,7 +404,7 @@ export class Uploader implements UploadController {
 
   async #pushOne(
     run: Run,
-    staged: Parameters<typeof pushUpload>[1],
+    staged: StagedEntry,
   ): Promise<{ sent: number; refused: number; hasDropped: boolean }> {
     const outcome = await pushUpload(this.#push, staged, run.signal);
     if (outcome.kind === 'sent') return { sent: outcome.matches, refused: 0, hasDropped: false };
