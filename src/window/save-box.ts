@@ -8,7 +8,9 @@ const PARENT = '..';
 let box: HTMLDialogElement | null = null;
 
 /** Shows one folder and resolves with what the player does in it. */
-export function chooseSave(step: SaveStep): Promise<SaveChoice> {
+export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
+  // The player dismissed the box while this folder was looked into.
+  if (box?.open === false) return null;
   box ??= openBox(step.title);
   const open = box;
   const heading = open.querySelector('h1')!;
@@ -29,11 +31,11 @@ export function chooseSave(step: SaveStep): Promise<SaveChoice> {
     };
     const saveButton = boxButton(step.words.save, save);
     saveButton.className = 'main';
-    const cancelButton = boxButton(step.words.cancel, () => resolve(null));
+    const cancelButton = boxButton(step.words.cancel, () => open.close());
     name.addEventListener('keydown', (event) => {
       if (event.key === 'Enter' && !event.isComposing) save();
     });
-    open.oncancel = () => resolve(null);
+    open.onclose = () => resolve(null);
     open.replaceChildren(heading, folder, list, label, buttonRow([saveButton, cancelButton]));
     if (!open.open) open.showModal();
     name.focus();

@@ -425,6 +425,32 @@ test('a place to save is found from folder to folder, and a file is replaced onl
   expect(existsSync(join(start, 'old.json'))).toBe(false);
 });
 
+test('a box to save that is dismissed between two folders stays away', async () => {
+  const { call } = window.life;
+  const words = { name: 'Name', save: 'Save', cancel: 'Cancel' };
+  const step = {
+    title: 'Save',
+    folder: 'outer',
+    folders: [],
+    files: [],
+    name: 'a.json',
+    problem: null,
+    words,
+  };
+  // With Escape, and with the button behind the list, the name and Save.
+  for (const keys of [['Escape'], ['Tab', 'Tab', 'Tab', 'Enter']]) {
+    const entered = call('chooseSave', step);
+    await focusIn('INPUT', 'outer');
+    await press('Tab', SHIFT);
+    await window.page.press('End');
+    await window.page.press('Enter');
+    expect(await entered).toEqual({ folder: '..' });
+    for (const key of keys) await window.page.press(key);
+    expect(await call('chooseSave', { ...step, folder: 'inner' })).toBeNull();
+    await call('endSave');
+  }
+});
+
 test('the window has a title, a size and comes forward', async () => {
   const { life } = window;
   window.setTitle('Orvane <2>');
