@@ -48,7 +48,7 @@ export class SqliteDriver {
   prepare<Row = SqlRow>(sql: string): SqliteStatement<Row> {
     let statement = this.#statements.get(sql);
     if (!statement) {
-      statement = new SqliteStatement(this.#database.prepare(sql));
+      statement = new SqliteStatement(this.#database.prepare(sql), sql);
       this.#statements.set(sql, statement);
     }
     return statement as SqliteStatement<Row>;
@@ -122,9 +122,14 @@ export class SqliteDriver {
 
 export class SqliteStatement<Row = SqlRow> {
   readonly #statement: StatementSync;
+  /** No integer beyond 2^53 - 1 has come yet: numbers are read twice as fast as a bigint for every integer. */
+  #hasOnlyNumbers: boolean;
 
-  constructor(statement: StatementSync) {
+  constructor(statement: StatementSync, sql: string) {
     this.#statement = statement;
+    // A query can be asked again when a large integer does come.
+    this.#hasOnlyNumbers = sql.startsWith('SELECT');
+    statement.setReadBigInts(!this.#hasOnlyNumbers);
   }
 
   run(...params: SqlValue[]): RunResult {
@@ -133,14 +138,25 @@ export class SqliteStatement<Row = SqlRow> {
   }
 
   get(...params: SqlValue[]): Row | undefined {
-    const row = this.#statement.get(...bound(params)) as SqlRow | undefined;
-    return row && (outRow(row) as Row);
+    const row = this.#read(() => this.#statement.get(...bound(params)) as SqlRow | undefined);
+    return row && ((this.#hasOnlyNumbers ? row : outRow(row)) as Row);
   }
 
   all(...params: SqlValue[]): Row[] {
-    const rows = this.#statement.all(...bound(params)) as SqlRow[];
-    for (const row of rows) outRow(row);
+    const rows = this.#read(() => this.#statement.all(...bound(params)) as SqlRow[]);
+    if (!this.#hasOnlyNumbers) for (const row of rows) outRow(row);
     return rows as Row[];
+  }
+
+  #read<Answer>(read: () => Answer): Answer {
+    try {
+      return read();
+    } catch (error) {
+      if (!this.#hasOnlyNumbers || (error as NodeJS.ErrnoException).code !== 'ERR_OUT_OF_RANGE') throw error;
+      this.#hasOnlyNumbers = false;
+      this.#statement.setReadBigInts(true);
+      return read();
+    }
   }
 }
 

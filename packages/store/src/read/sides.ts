@@ -86,6 +86,9 @@ export interface SideDetailRows extends SideRows<UnitDetailRow> {
 const UNIT_COLUMNS =
   'side, slot, template_id, name, level, limit_break, sigil, fielded, banned_in_draft, roster_index';
 
+const GEAR_COLUMNS = `side, slot, template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value,
+  main_value_raw, substats`;
+
 // ---- The rows. ----
 
 export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideRows> {
@@ -103,11 +106,21 @@ export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<Tea
 
 export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideDetailRows> {
   const players = readPlayers(driver, matchId);
-  const read = <Row>(table: string, order: string) =>
-    driver.prepare<Row>(`SELECT * FROM ${table} WHERE match_id = ? ORDER BY side, ${order}`).all(matchId);
-  const units = read<UnitDetailRow>('match_units', 'slot');
-  const gear = read<GearRow>('match_equipment', 'slot, gear_slot');
-  const potentials = read<PotentialRow>('match_potentials', 'slot, ordinal');
+  const read = <Row>(table: string, columns: string, order: string) =>
+    driver
+      .prepare<Row>(`SELECT ${columns} FROM ${table} WHERE match_id = ? ORDER BY side, ${order}`)
+      .all(matchId);
+  const units = read<UnitDetailRow>(
+    'match_units',
+    `${UNIT_COLUMNS}, resonance, favor, skill_levels, journey, stat_vector, is_leader`,
+    'slot',
+  );
+  const gear = read<GearRow>('match_equipment', GEAR_COLUMNS, 'slot, gear_slot');
+  const potentials = read<PotentialRow>(
+    'match_potentials',
+    'side, slot, potential_id, level',
+    'slot, ordinal',
+  );
   const rowsOf = (team: TeamName) => ({
     team,
     player: players.find(({ side }) => side === team) ?? null,
