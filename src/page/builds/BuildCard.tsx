@@ -2,13 +2,13 @@
 import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/shared';
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
-import { CountCell, FigureCell, UnitCell } from '../kit/cells.tsx';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, UnitCell } from '../kit/cells.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, formatList, joinSentences, listSeparators } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipProps } from '../kit/tips.ts';
 import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
@@ -87,30 +87,32 @@ export function BuildCardView({ card, players, gates }: BuildCardViewProps) {
 }
 
 function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
+  const columns: TableColumn<BuildPattern>[] = [
+    {
+      key: 'anchor',
+      label: t('builds.card.patterns.col.anchor'),
+      words: true,
+      cell: (pattern) => <PatternLine pattern={pattern} />,
+    },
+    countColumn('rows', t('builds.card.patterns.col.rows'), ({ n }) => n.all),
+    countColumn('top', t('builds.card.patterns.col.top'), ({ n }) => n.top),
+    {
+      key: 'share',
+      label: t('builds.card.patterns.col.share'),
+      strong: true,
+      cell: ({ share }) => pct(share.weighted),
+    },
+  ];
   return (
     <>
       <h3>{t('builds.card.patterns.title')}</h3>
-      <Table name="patterns">
-        <thead>
-          <tr>
-            <th scope="col">{t('builds.card.patterns.col.anchor')}</th>
-            <th scope="col" className="num">
-              {t('builds.card.patterns.col.rows')}
-            </th>
-            <th scope="col" className="num">
-              {t('builds.card.patterns.col.top')}
-            </th>
-            <th scope="col" className="num">
-              {t('builds.card.patterns.col.share')}
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {patterns.map((pattern) => (
-            <PatternRow key={pattern.id} pattern={pattern} />
-          ))}
-        </tbody>
-      </Table>
+      <ColumnTable
+        name="patterns"
+        columns={columns}
+        rows={patterns}
+        rowKey={({ id }) => id}
+        rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipProps(patternTip(pattern)) })}
+      />
       {otherShare > 0 && (
         <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>
       )}
@@ -118,8 +120,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
   );
 }
 
-export function PatternRow({ pattern }: { pattern: BuildPattern }) {
-  const { id, anchor, ring, order, n, share, niche } = pattern;
+function PatternLine({ pattern: { anchor, ring, order, niche } }: { pattern: BuildPattern }) {
   const line = {
     order: String(order),
     anchor: <AnchorName anchor={anchor} />,
@@ -131,21 +132,14 @@ export function PatternRow({ pattern }: { pattern: BuildPattern }) {
       ),
   };
   return (
-    <tr data-pattern={id} {...tipProps(patternTip(pattern))}>
-      <td>
-        <span className="pattern">
-          <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
-          <span>
-            {niche === null
-              ? rich('builds.pattern.line', line, mute())
-              : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, muteAndDim())}
-          </span>
-        </span>
-      </td>
-      <FigureCell>{formatInteger(n.all)}</FigureCell>
-      <CountCell value={n.top} />
-      <FigureCell strong>{pct(share.weighted)}</FigureCell>
-    </tr>
+    <span className="pattern">
+      <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
+      <span>
+        {niche === null
+          ? rich('builds.pattern.line', line, mute())
+          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, muteAndDim())}
+      </span>
+    </span>
   );
 }
 

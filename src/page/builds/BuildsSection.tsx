@@ -1,15 +1,14 @@
 // How players build each Champion, counted over all stored matches.
 import { type BuildsReport, mark } from '@orvane/shared';
-import { Fragment, useState } from 'react';
-import { Caption, CountCell, FigureCell, NoRows, UnitCell } from '../kit/cells.tsx';
+import { useState } from 'react';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { Caption, countColumn, unitColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
-import { Table } from '../kit/Table.tsx';
-import { tipProps } from '../kit/tips.ts';
 import { BuildCardView } from './BuildCard.tsx';
 import { buildGateSentence, buildsSentence, fuseSentence } from './words.ts';
 import './BuildsSection.css';
@@ -79,95 +78,77 @@ interface BuildsTableProps {
 
 export function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
   const { champions, gates, denominators } = report;
-  if (champions.length === 0)
-    return <NoRows>{t(denominators.rows === 0 ? 'builds.table.noUnits' : 'builds.table.allDropped')}</NoRows>;
-  const top = t('builds.col.top');
-  const topTip = t('builds.col.top.tip', { rating: String(gates.topMinRating) });
   const most = champions.reduce((count, { players }) => Math.max(count, players), 1);
+  const shown = ({ card, unit }: Champion) => card !== null && open.has(unit.templateId);
+  const columns: TableColumn<Champion>[] = [
+    unitColumn(t('builds.col.champion'), ({ unit }) => unit),
+    {
+      key: 'players',
+      label: t('builds.col.players'),
+      cell: ({ players, top }) => (
+        <span className="players">
+          <Bar value={top / most} whole={players / most} />
+          {formatInteger(players)}
+        </span>
+      ),
+    },
+    {
+      ...countColumn('top', t('builds.col.top'), ({ top }) => top),
+      help: t('builds.col.top.tip', { rating: String(gates.topMinRating) }),
+    },
+    {
+      key: 'card',
+      label: t('builds.col.card'),
+      cell: (champion) => (
+        <CardToggle champion={champion} gates={gates} shown={shown(champion)} onToggle={onToggle} />
+      ),
+    },
+  ];
   return (
-    <Table name="builds">
-      <thead>
-        <tr>
-          <th scope="col">{t('builds.col.champion')}</th>
-          <th scope="col" className="num">
-            {t('builds.col.players')}
-          </th>
-          <th scope="col" className="num">
-            <span {...tipProps({ title: top, body: topTip })}>{top}</span>
-          </th>
-          <th scope="col" className="num">
-            {t('builds.col.card')}
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {champions.map((champion) => (
-          <BuildChampionRows
-            key={champion.unit.templateId}
-            champion={champion}
-            gates={gates}
-            most={most}
-            shown={champion.card !== null && open.has(champion.unit.templateId)}
-            onToggle={onToggle}
-          />
-        ))}
-      </tbody>
-    </Table>
+    <ColumnTable
+      name="builds"
+      columns={columns}
+      rows={champions}
+      rowKey={({ unit }) => unit.templateId}
+      rowProps={(champion) => ({
+        'data-unit': champion.unit.templateId,
+        'data-status': champion.status,
+        'data-thin': champion.status === 'below' || undefined,
+        'data-open': shown(champion) || undefined,
+      })}
+      below={(champion) =>
+        shown(champion) && (
+          <tr key="card" id={cardId(champion)} className="builds__card">
+            <td colSpan={columns.length}>
+              <BuildCardView card={champion.card!} players={champion.players} gates={gates} />
+            </td>
+          </tr>
+        )
+      }
+      none={t(denominators.rows === 0 ? 'builds.table.noUnits' : 'builds.table.allDropped')}
+    />
   );
 }
 
-interface BuildChampionRowsProps extends Pick<BuildsTableProps, 'onToggle'> {
+const cardId = ({ unit }: Champion) => `build-card-${unit.templateId}`;
+
+interface CardToggleProps extends Pick<BuildsTableProps, 'onToggle'> {
   champion: Champion;
   gates: BuildsReport['gates'];
-  /** The players behind the most played Champion, as the scale of all bars. */
-  most: number;
   shown: boolean;
 }
 
-export function BuildChampionRows({ champion, gates, most, shown, onToggle }: BuildChampionRowsProps) {
-  const { unit, players, top, status, card } = champion;
-  const id = unit.templateId;
+function CardToggle({ champion, gates, shown, onToggle }: CardToggleProps) {
   const gate = buildGateSentence(champion, gates);
+  if (champion.card === null) return <span className="dim">{gate}</span>;
   return (
-    <Fragment>
-      <tr
-        data-unit={id}
-        data-status={status}
-        data-thin={status === 'below' || undefined}
-        data-open={shown || undefined}
-      >
-        <td>
-          <UnitCell unit={unit} />
-        </td>
-        <td className="num">
-          <span className="players">
-            <Bar value={top / most} whole={players / most} />
-            {formatInteger(players)}
-          </span>
-        </td>
-        <CountCell value={top} />
-        <FigureCell>
-          {card === null ? (
-            <span className="dim">{gate}</span>
-          ) : (
-            <Button
-              look="text"
-              aria-expanded={shown}
-              aria-controls={shown ? `build-card-${id}` : undefined}
-              onClick={() => onToggle(id)}
-            >
-              {t(shown ? 'builds.card.hide' : 'builds.card.show', { gate })}
-            </Button>
-          )}
-        </FigureCell>
-      </tr>
-      {shown && card !== null && (
-        <tr id={`build-card-${id}`} className="builds__card">
-          <td colSpan={4}>
-            <BuildCardView card={card} players={players} gates={gates} />
-          </td>
-        </tr>
-      )}
-    </Fragment>
+    <Button
+      look="text"
+      aria-expanded={shown}
+      aria-controls={shown ? cardId(champion) : undefined}
+      onClick={() => onToggle(champion.unit.templateId)}
+    >
+      {t(shown ? 'builds.card.hide' : 'builds.card.show', { gate })}
+    </Button>
   );
 }

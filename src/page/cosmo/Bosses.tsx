@@ -1,14 +1,12 @@
 // The bosses of the Cosmo Gate, and how far the player has come against each.
 import type { CosmoBossSummary } from '@orvane/shared';
-import { FigureCell } from '../kit/cells.tsx';
+import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
 import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
-import { SortHeader } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, useTableSort } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
 import { gameText, term } from '../kit/terms.ts';
 import { tipProps } from '../kit/tips.ts';
 import { Face, LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
@@ -151,76 +149,76 @@ function BestRecord({ record, now }: Pick<CosmoBossSummary, 'record'> & { now: n
   );
 }
 
-const COLUMNS: readonly SortColumn<BestsRow>[] = [
-  { key: 'step', value: ({ step }) => step, first: 'asc' },
-  { key: 'ex', value: ({ exStage }) => exStage, first: 'desc' },
-  { key: 'best', value: ({ best }) => best?.score ?? null, first: 'desc' },
-  { key: 'share', value: ({ best }) => best?.damageShareBp ?? null, first: 'desc' },
-  { key: 'attempts', value: ({ attempts }) => attempts, first: 'desc' },
-  { key: 'scored', value: ({ scored }) => scored, first: 'desc' },
-  { key: 'gaveUp', value: ({ gaveUp }) => gaveUp, first: 'desc' },
-  { key: 'medianGiveUp', value: ({ medianGiveUpTurn }) => medianGiveUpTurn, first: 'desc' },
-  { key: 'last', value: ({ lastAt }) => (lastAt === null ? null : Date.parse(lastAt)), first: 'desc' },
-];
-
-const HEADS = {
-  step: 'cosmo.bests.col.step',
-  ex: 'cosmo.bests.col.ex',
-  best: 'cosmo.bests.col.best',
-  share: 'cosmo.bests.col.share',
-  attempts: 'cosmo.bests.col.attempts',
-  scored: 'cosmo.bests.col.scored',
-  gaveUp: 'cosmo.bests.col.gaveUp',
-  medianGiveUp: 'cosmo.bests.col.medianGiveUp',
-  last: 'cosmo.bests.col.last',
-} as const;
-
 interface BestsTableProps extends Pick<BossBlockProps, 'now' | 'onOpen'> {
   rows: readonly BestsRow[];
 }
 
 function BestsTable({ rows, now, onOpen }: BestsTableProps) {
-  const sorting = useTableSort()('bests');
-  const none = t('cosmo.cell.none');
   return (
-    <Table name="cosmo-bests">
-      <thead>
-        <tr>
-          {COLUMNS.map((column) => (
-            <SortHeader
-              key={column.key}
-              column={column}
-              label={t(HEADS[column.key as keyof typeof HEADS])}
-              sorting={sorting}
-              className={column.key === 'step' ? undefined : 'num'}
-            />
-          ))}
-        </tr>
-      </thead>
-      <tbody>
-        {sortRows(rows, COLUMNS, sorting.sort).map((row) => {
-          const { step, exStage, best, attempts, scored, gaveUp, medianGiveUpTurn: median, lastAt } = row;
-          const share = best?.damageShareBp ?? null;
-          return (
-            <tr key={`${step} ${exStage}`}>
-              <td>{step === null ? t('cosmo.step.unknown') : formatInteger(step)}</td>
-              <FigureCell>{exStage === null ? t('cosmo.ex.unknown') : formatInteger(exStage)}</FigureCell>
-              <FigureCell strong={best !== null} empty={best === null}>
-                {best === null ? none : <OpenBest best={best} onOpen={onOpen} />}
-              </FigureCell>
-              <FigureCell empty={share === null}>{share === null ? none : formatShare(share)}</FigureCell>
-              <FigureCell>{formatInteger(attempts)}</FigureCell>
-              <FigureCell empty={scored === 0}>{formatInteger(scored)}</FigureCell>
-              <FigureCell empty={gaveUp === 0}>{formatInteger(gaveUp)}</FigureCell>
-              <FigureCell empty={median === null}>{median === null ? none : medianText(median)}</FigureCell>
-              <td className="num mute">{timeAgo(lastAt, now)}</td>
-            </tr>
-          );
-        })}
-      </tbody>
-    </Table>
+    <SortedTable
+      name="cosmo-bests"
+      columns={bestsColumns(now, onOpen)}
+      rows={rows}
+      rowKey={({ step, exStage }) => `${step} ${exStage}`}
+    />
   );
 }
+
+function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColumn<BestsRow>[] {
+  const none = t('cosmo.cell.none');
+  return [
+    {
+      key: 'step',
+      label: t('cosmo.bests.col.step'),
+      words: true,
+      first: 'asc',
+      value: ({ step }) => step,
+      cell: ({ step }) => (step === null ? t('cosmo.step.unknown') : formatInteger(step)),
+    },
+    {
+      key: 'ex',
+      label: t('cosmo.bests.col.ex'),
+      value: ({ exStage }) => exStage,
+      cell: ({ exStage }) => (exStage === null ? t('cosmo.ex.unknown') : formatInteger(exStage)),
+    },
+    {
+      key: 'best',
+      label: t('cosmo.bests.col.best'),
+      strong: true,
+      value: ({ best }) => best?.score ?? null,
+      cell: ({ best }) => (best === null ? none : <OpenBest best={best} onOpen={onOpen} />),
+      state: ({ best }) => (best === null ? 'empty' : null),
+    },
+    {
+      key: 'share',
+      label: t('cosmo.bests.col.share'),
+      value: shareOf,
+      cell(row) {
+        const share = shareOf(row);
+        return share === null ? none : formatShare(share);
+      },
+      state: (row) => (shareOf(row) === null ? 'empty' : null),
+    },
+    countColumn('attempts', t('cosmo.bests.col.attempts'), ({ attempts }) => attempts),
+    countColumn('scored', t('cosmo.bests.col.scored'), ({ scored }) => scored),
+    countColumn('gaveUp', t('cosmo.bests.col.gaveUp'), ({ gaveUp }) => gaveUp),
+    {
+      key: 'medianGiveUp',
+      label: t('cosmo.bests.col.medianGiveUp'),
+      value: ({ medianGiveUpTurn }) => medianGiveUpTurn,
+      cell: ({ medianGiveUpTurn: median }) => (median === null ? none : medianText(median)),
+      state: ({ medianGiveUpTurn }) => (medianGiveUpTurn === null ? 'empty' : null),
+    },
+    {
+      key: 'last',
+      label: t('cosmo.bests.col.last'),
+      value: ({ lastAt }) => (lastAt === null ? null : Date.parse(lastAt)),
+      cell: ({ lastAt }) => <span className="mute">{timeAgo(lastAt, now)}</span>,
+    },
+  ];
+}
+
+const shareOf = ({ best }: BestsRow) => best?.damageShareBp ?? null;
 
 function OpenBest({
   best,

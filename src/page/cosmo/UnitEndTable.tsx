@@ -1,10 +1,9 @@
 // One side's units at the end of an attempt, as the server counted them.
 import type { CosmoUnit } from '@orvane/shared';
-import { FigureCell } from '../kit/cells.tsx';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
 import { gameText } from '../kit/terms.ts';
 import { Face } from './pieces.tsx';
 
@@ -12,19 +11,6 @@ export interface UnitEndTableProps {
   units: readonly CosmoUnit[];
   /** A is the player's party, B the boss's side. */
   side: 'A' | 'B';
-}
-
-export function columns(side: UnitEndTableProps['side']) {
-  return [
-    'unit',
-    side === 'A' ? 'leader' : 'boss',
-    'slot',
-    'down',
-    'hp',
-    'dealt',
-    'taken',
-    'healed',
-  ] as const;
 }
 
 export function count(value: number | null): string {
@@ -37,54 +23,67 @@ export function yesNo(value: boolean | null): string {
 }
 
 export function UnitEndTable({ units, side }: UnitEndTableProps) {
-  if (units.length === 0) return <p className="mute">{t('cosmo.units.none')}</p>;
-  const rosterKnown = units.some(({ boss }) => boss !== null);
-  const most = units.reduce((top, { dealt }) => Math.max(top, dealt ?? 0), 1);
   return (
-    <Table name={side === 'A' ? 'cosmo-party' : 'cosmo-boss'}>
-      <thead>
-        <tr>
-          {columns(side).map((key) => (
-            <th key={key} scope="col" className={key === 'unit' ? undefined : 'num'}>
-              {t(`cosmo.units.col.${key}`)}
-            </th>
-          ))}
-        </tr>
-      </thead>
-      <tbody>
-        {units.map((unit, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a summon may stand on a side twice, and the order is fixed
-          <tr key={at}>
-            <td>
-              <UnitName unit={unit} joined={side === 'B' && rosterKnown && unit.boss === null} />
-            </td>
-            <FlagCell value={side === 'A' ? unit.leader : unit.boss} />
-            <FigureCell>
-              {unit.slot === null ? t('cosmo.cell.none') : formatInteger(unit.slot + 1)}
-            </FigureCell>
-            <FlagCell value={unit.down} />
-            <FigureCell>
-              {unit.hpEnd === null || unit.hpMax === null
-                ? t('cosmo.cell.none')
-                : t('cosmo.units.hp', { end: formatInteger(unit.hpEnd), max: formatInteger(unit.hpMax) })}
-            </FigureCell>
-            <td className="num">
-              <span className="damage" data-side={side === 'A' ? 'self' : 'opponent'}>
-                <Bar value={(unit.dealt ?? 0) / most} />
-                <span className="strong">{count(unit.dealt)}</span>
-              </span>
-            </td>
-            <FigureCell>{count(unit.taken)}</FigureCell>
-            <FigureCell empty={unit.healed === 0}>{count(unit.healed)}</FigureCell>
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <ColumnTable
+      name={side === 'A' ? 'cosmo-party' : 'cosmo-boss'}
+      columns={columns(units, side)}
+      rows={units}
+      // A summon may stand on a side twice, and the order is fixed.
+      rowKey={(unit) => units.indexOf(unit)}
+      none={t('cosmo.units.none')}
+    />
   );
 }
 
-function FlagCell({ value }: { value: boolean | null }) {
-  return <FigureCell empty={value !== true}>{yesNo(value)}</FigureCell>;
+function columns(units: readonly CosmoUnit[], side: UnitEndTableProps['side']): TableColumn<CosmoUnit>[] {
+  const rosterKnown = units.some(({ boss }) => boss !== null);
+  const most = units.reduce((top, { dealt }) => Math.max(top, dealt ?? 0), 1);
+  const flag = (key: 'leader' | 'boss' | 'down'): TableColumn<CosmoUnit> => ({
+    key,
+    label: t(`cosmo.units.col.${key}`),
+    cell: (unit) => yesNo(unit[key]),
+    state: (unit) => (unit[key] === true ? null : 'empty'),
+  });
+  return [
+    {
+      key: 'unit',
+      label: t('cosmo.units.col.unit'),
+      words: true,
+      cell: (unit) => <UnitName unit={unit} joined={side === 'B' && rosterKnown && unit.boss === null} />,
+    },
+    flag(side === 'A' ? 'leader' : 'boss'),
+    {
+      key: 'slot',
+      label: t('cosmo.units.col.slot'),
+      cell: ({ slot }) => count(slot === null ? null : slot + 1),
+    },
+    flag('down'),
+    {
+      key: 'hp',
+      label: t('cosmo.units.col.hp'),
+      cell: ({ hpEnd, hpMax }) =>
+        hpEnd === null || hpMax === null
+          ? t('cosmo.cell.none')
+          : t('cosmo.units.hp', { end: formatInteger(hpEnd), max: formatInteger(hpMax) }),
+    },
+    {
+      key: 'dealt',
+      label: t('cosmo.units.col.dealt'),
+      cell: ({ dealt }) => (
+        <span className="damage" data-side={side === 'A' ? 'self' : 'opponent'}>
+          <Bar value={(dealt ?? 0) / most} />
+          <span className="strong">{count(dealt)}</span>
+        </span>
+      ),
+    },
+    { key: 'taken', label: t('cosmo.units.col.taken'), cell: ({ taken }) => count(taken) },
+    {
+      key: 'healed',
+      label: t('cosmo.units.col.healed'),
+      cell: ({ healed }) => count(healed),
+      state: ({ healed }) => (healed === 0 ? 'empty' : null),
+    },
+  ];
 }
 
 function UnitName({ unit, joined }: { unit: CosmoUnit; joined: boolean }) {

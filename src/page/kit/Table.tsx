@@ -30,21 +30,3 @@ export function Table({ label, name, children, className = '', ...rest }: TableP
     </div>
   );
 }
-
-export interface SortHeadProps extends Omit<ComponentProps<'th'>, 'onClick'> {
-  column: string;
-  /** Null when the table is sorted by another column. */
-  sorted: 'ascending' | 'descending' | null;
-  onSort(column: string): void;
-}
-
-/** The head of a column by which the player can sort. */
-export function SortHead({ column, sorted, onSort, children, ...rest }: SortHeadProps) {
-  return (
-    <th {...rest} scope="col" aria-sort={sorted ?? undefined} data-sort={column}>
-      <button type="button" onClick={() => onSort(column)}>
-        {children}
-      </button>
-    </th>
-  );
-}

@@ -1,6 +1,7 @@
 // The cells of tables that count matches, and the paragraphs around them.
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
+import type { TableColumn } from './ColumnTable.tsx';
 import { WinBar } from './figures.tsx';
 import { formatInteger, formatPercentValue } from './formatters.ts';
 import { recordLabel, unitLabel } from './labels.ts';
@@ -16,7 +17,7 @@ export function unitNameProps({ name }: UnitRef) {
   return name === null ? {} : gameText();
 }
 
-export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName }) {
+export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName | undefined }) {
   return (
     <span className="unit-cell" data-side={side}>
       <Plate unit={unit} size={26} />
@@ -27,29 +28,31 @@ export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName }) {
   );
 }
 
-export interface FigureCellProps {
-  children: ReactNode;
-  /** A zero, or nothing known: it steps back. */
-  empty?: boolean;
-  unknown?: boolean;
-  strong?: boolean;
+/** The units that the rows are about. */
+export function unitColumn<Row>(
+  label: string,
+  unit: (row: Row) => UnitRef,
+  side?: SideName,
+): TableColumn<Row> {
+  return {
+    key: 'unit',
+    label,
+    words: true,
+    first: 'asc',
+    value: (row) => unit(row).name,
+    cell: (row) => <UnitCell unit={unit(row)} side={side} />,
+  };
 }
 
-export function FigureCell({ children, empty = false, unknown = false, strong = false }: FigureCellProps) {
-  return (
-    <td
-      className={strong ? 'num strong' : 'num'}
-      data-empty={empty || undefined}
-      data-unknown={unknown || undefined}
-    >
-      {children}
-    </td>
-  );
-}
-
-/** A whole number, subdued when it is 0. */
-export function CountCell({ value }: { value: number }) {
-  return <FigureCell empty={value === 0}>{formatInteger(value)}</FigureCell>;
+/** Whole numbers, subdued where they are 0. */
+export function countColumn<Row>(key: string, label: string, count: (row: Row) => number): TableColumn<Row> {
+  return {
+    key,
+    label,
+    value: count,
+    cell: (row) => formatInteger(count(row)),
+    state: (row) => (count(row) === 0 ? 'empty' : null),
+  };
 }
 
 export interface RecordBarProps {

@@ -1,20 +1,21 @@
 // How a table is sorted by the column that the player chose: what is thin or unknown stands last either way.
 import { useState } from 'react';
 import { compareText } from './formatters.ts';
-import type { TipContent } from './tips.ts';
 
 export type SortValue = number | string | readonly number[] | null;
 
 export interface SortColumn<Row> {
   key: string;
-  label?: string;
-  value(row: Row): SortValue;
-  /** The direction of the first click. */
-  first: 'asc' | 'desc';
+  /** By what the column sorts; without it, it does not. */
+  value?(row: Row): SortValue;
+  /** The direction of the first click: the largest come first as a rule. */
+  first?: 'asc' | 'desc';
   /** How many decided matches stand behind the value, where that says how much it is worth. */
   decided?(row: Row): number;
-  tip?: TipContent;
 }
+
+/** All that a click on the head of a column asks of it. */
+type Head = Pick<SortColumn<never>, 'key' | 'first'>;
 
 export interface TableSort {
   key: string;
@@ -24,7 +25,7 @@ export interface TableSort {
 /** One table's sort, and what a click on a header does. */
 export interface TableSorting {
   sort: TableSort | null;
-  onSort(column: Pick<SortColumn<never>, 'key' | 'first'>): void;
+  onSort(column: Head): void;
 }
 
 /** With fewer decided matches than this, a win rate says little. */
@@ -56,14 +57,19 @@ export function sortRows<Row>(
   rows: readonly Row[],
   columns: readonly SortColumn<Row>[],
   sort: TableSort | null,
-): Row[] {
-  const column = activeColumn(columns, sort);
-  if (column === null || sort === null) return [...rows];
+): readonly Row[] {
+  const { value, decided } = activeColumn(columns, sort) ?? {};
+  if (value === undefined || sort === null) return rows;
   const sign = sort.dir === 'asc' ? 1 : -1;
   const ranked = rows.map((row, place) => {
-    const decided = column.decided?.(row) ?? 0;
-    const thin = column.decided !== undefined && isThin(decided);
-    return { row, place, decided, thin, value: column.value(row) };
+    const matches = decided?.(row) ?? 0;
+    return {
+      row,
+      place,
+      decided: matches,
+      thin: decided !== undefined && isThin(matches),
+      value: value(row),
+    };
   });
   ranked.sort(
     (a, b) =>
@@ -76,10 +82,7 @@ export function sortRows<Row>(
   return ranked.map(({ row }) => row);
 }
 
-export function nextSort(
-  current: TableSort | null,
-  { key, first }: Pick<SortColumn<never>, 'key' | 'first'>,
-): TableSort {
+export function nextSort(current: TableSort | null, { key, first = 'desc' }: Head): TableSort {
   if (current?.key !== key) return { key, dir: first };
   return { key, dir: current.dir === 'asc' ? 'desc' : 'asc' };
 }
@@ -93,11 +96,8 @@ export function thinUnder<Row>(
   return (row) => decided !== undefined && isThin(decided(row));
 }
 
-/** The sorts of a screen's tables, by the name of each. */
-export function useTableSort(initial: Readonly<Record<string, TableSort>> = {}) {
-  const [sorts, setSorts] = useState(initial);
-  return (table: string): TableSorting => ({
-    sort: sorts[table] ?? null,
-    onSort: (column) => setSorts((all) => ({ ...all, [table]: nextSort(all[table] ?? null, column) })),
-  });
+/** Keeps the order that the player chose; tables that are given the same sorting turn together. */
+export function useTableSort(): TableSorting {
+  const [sort, setSort] = useState<TableSort | null>(null);
+  return { sort, onSort: (column) => setSort((current) => nextSort(current, column)) };
 }

@@ -2,6 +2,12 @@
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 
+export interface NewestRow<Row> {
+  row: Row;
+  /** Its place among all rows. */
+  index: number;
+}
+
 export interface NewestRowsProps<Row> {
   /** Oldest first. */
   rows: readonly Row[];
@@ -9,7 +15,7 @@ export interface NewestRowsProps<Row> {
   older: string;
   /** Says how many of all rows are shown. */
   counted(shown: number, total: number): string;
-  children(newest: { row: Row; index: number }[]): ReactNode;
+  children(newest: readonly NewestRow<Row>[]): ReactNode;
 }
 
 export function NewestRows<Row>({ rows, page, older, counted, children }: NewestRowsProps<Row>) {

@@ -1,10 +1,10 @@
 // Every rating that was observed, also those that the chart leaves out.
 import type { RatingPoint } from '@orvane/shared';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatInteger, formatWhen } from '../kit/formatters.ts';
 import { rich, t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
-import { NewestRows } from './NewestRows.tsx';
+import { type NewestRow, NewestRows } from './NewestRows.tsx';
 import { ChangeText } from './SessionsTable.tsx';
 
 const POINTS_PAGE = 500;
@@ -15,6 +15,41 @@ export interface PointsTableProps {
 }
 
 export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
+  const columns: TableColumn<NewestRow<RatingPoint>>[] = [
+    {
+      key: 'observed',
+      label: t('rating.col.observed'),
+      words: true,
+      cell: ({ row }) => formatWhen(row.observedAt),
+    },
+    { key: 'rating', label: t('rating.col.rating'), cell: ({ row }) => row.rating },
+    {
+      key: 'change',
+      label: t('rating.col.change'),
+      cell({ row, index }) {
+        const before = points[index - 1];
+        if (before === undefined) return <span className="dim">{t('rating.points.first')}</span>;
+        return <ChangeText change={row.rating - before.rating} />;
+      },
+    },
+    {
+      key: 'source',
+      label: t('rating.col.source'),
+      words: true,
+      cell: ({ row }) => <span className="mute">{t(`rating.source.${row.source}`)}</span>,
+    },
+    {
+      key: 'match',
+      label: t('common.screen.match'),
+      words: true,
+      cell: ({ row: { matchId, selfWon } }) =>
+        matchId === null ? (
+          <span className="dim">{t('rating.points.noMatch')}</span>
+        ) : (
+          <OpenMatch matchId={matchId} selfWon={selfWon} onOpenMatch={onOpenMatch} />
+        ),
+    },
+  ];
   return (
     <NewestRows
       rows={points}
@@ -25,49 +60,9 @@ export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
       }
     >
       {(newest) => (
-        <Table name="points">
-          <thead>
-            <tr>
-              <th scope="col">{t('rating.col.observed')}</th>
-              <th scope="col" className="num">
-                {t('rating.col.rating')}
-              </th>
-              <th scope="col" className="num">
-                {t('rating.col.change')}
-              </th>
-              <th scope="col">{t('rating.col.source')}</th>
-              <th scope="col">{t('common.screen.match')}</th>
-            </tr>
-          </thead>
-          <tbody>
-            {newest.map(({ row, index }) => (
-              <tr key={index}>
-                <td>{formatWhen(row.observedAt)}</td>
-                <td className="num">{row.rating}</td>
-                <Change now={row} before={points[index - 1]} />
-                <td className="mute">{t(`rating.source.${row.source}`)}</td>
-                <td>
-                  {row.matchId === null ? (
-                    <span className="dim">{t('rating.points.noMatch')}</span>
-                  ) : (
-                    <OpenMatch matchId={row.matchId} selfWon={row.selfWon} onOpenMatch={onOpenMatch} />
-                  )}
-                </td>
-              </tr>
-            ))}
-          </tbody>
-        </Table>
+        <ColumnTable name="points" columns={columns} rows={newest} rowKey={({ index }) => index} />
       )}
     </NewestRows>
-  );
-}
-
-function Change({ now, before }: { now: RatingPoint; before: RatingPoint | undefined }) {
-  if (before === undefined) return <td className="num dim">{t('rating.points.first')}</td>;
-  return (
-    <td className="num">
-      <ChangeText change={now.rating - before.rating} />
-    </td>
   );
 }
 

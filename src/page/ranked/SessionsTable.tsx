@@ -1,11 +1,12 @@
 // The play sessions in figures, each of which the chart can draw alone.
 import { mark } from '@orvane/shared';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatDelta, formatInteger } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
 import { tipProps } from '../kit/tips.ts';
-import { NewestRows } from './NewestRows.tsx';
+import { type NewestRow, NewestRows } from './NewestRows.tsx';
 import { formatCountdown, type RatingSession, sessionWhen } from './rating-model.ts';
 
 const SESSIONS_PAGE = 20;
@@ -17,7 +18,52 @@ export interface SessionsTableProps {
   onFocus(index: number | null): void;
 }
 
+type Row = NewestRow<RatingSession>;
+
 export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) {
+  const columns: TableColumn<Row>[] = [
+    {
+      key: 'session',
+      label: t('rating.col.session'),
+      words: true,
+      cell: ({ row, index }) => (
+        <>
+          <span className="dim">{`#${index + 1}`}</span> {sessionWhen(row)}
+        </>
+      ),
+    },
+    {
+      key: 'length',
+      label: t('rating.col.length'),
+      cell: ({ row: { from, to, startAt, endAt } }) =>
+        to - from === 1 ? t('rating.sessions.oneObservation') : formatCountdown(endAt - startAt),
+    },
+    countColumn('matches', t('common.col.matches'), ({ row }) => row.matches),
+    { key: 'record', label: t('rating.col.wonLost'), cell: ({ row }) => <WonLost session={row} /> },
+    {
+      key: 'rating',
+      label: t('rating.col.rating'),
+      cell: ({ row: { startRating, endRating } }) => `${startRating} → ${endRating}`,
+    },
+    {
+      key: 'change',
+      label: t('rating.col.change'),
+      cell: ({ row: { startRating, endRating } }) => <ChangeText change={endRating - startRating} />,
+    },
+    {
+      key: 'range',
+      label: t('rating.col.lowHigh'),
+      cell: ({ row: { low, high } }) => <span className="mute">{`${low}–${high}`}</span>,
+    },
+    {
+      key: 'chart',
+      label: t('rating.col.chart'),
+      spoken: true,
+      cell: ({ row, index }) => (
+        <ChartAlone charted={row.charted > 0} focused={index === focus} index={index} onFocus={onFocus} />
+      ),
+    },
+  ];
   return (
     <NewestRows
       rows={sessions}
@@ -28,106 +74,61 @@ export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) 
       }
     >
       {(newest) => (
-        <Table name="sessions" className="rating-sessions">
-          <thead>
-            <tr>
-              <th scope="col">{t('rating.col.session')}</th>
-              <th scope="col" className="num">
-                {t('rating.col.length')}
-              </th>
-              <th scope="col" className="num">
-                {t('common.col.matches')}
-              </th>
-              <th scope="col" className="num">
-                {t('rating.col.wonLost')}
-              </th>
-              <th scope="col" className="num">
-                {t('rating.col.rating')}
-              </th>
-              <th scope="col" className="num">
-                {t('rating.col.change')}
-              </th>
-              <th scope="col" className="num">
-                {t('rating.col.lowHigh')}
-              </th>
-              <th scope="col">
-                <span className="spoken">{t('rating.col.chart')}</span>
-              </th>
-            </tr>
-          </thead>
-          <tbody>
-            {newest.map(({ row, index }) => (
-              <SessionRow
-                key={row.startAt}
-                session={row}
-                index={index}
-                focused={index === focus}
-                onFocus={onFocus}
-              />
-            ))}
-          </tbody>
-        </Table>
+        <ColumnTable
+          name="sessions"
+          className="rating-sessions"
+          columns={columns}
+          rows={newest}
+          rowKey={({ row }) => row.startAt}
+          rowProps={({ index }) => ({
+            ...mark('session', String(index)),
+            'data-focused': index === focus || undefined,
+          })}
+        />
       )}
     </NewestRows>
   );
 }
 
-interface SessionRowProps extends Pick<SessionsTableProps, 'onFocus'> {
-  session: RatingSession;
-  index: number;
-  focused: boolean;
+function WonLost({ session: { matches, wins, losses } }: { session: RatingSession }) {
+  const undecided = matches - wins - losses;
+  return (
+    <>
+      {`${wins}–${losses}`}
+      {undecided > 0 && (
+        <span
+          className="rating-sessions__undecided dim"
+          {...tipProps({
+            title: t('rating.sessions.noVerdict'),
+            body: t('rating.sessions.noVerdict.tip', { n: undecided }),
+          })}
+        >
+          {` ${t('rating.sessions.undecided', { n: undecided })}`}
+        </span>
+      )}
+    </>
+  );
 }
 
-function SessionRow({ session, index, focused, onFocus }: SessionRowProps) {
-  const { from, to, startAt, endAt, matches, wins, losses, startRating, endRating, low, high } = session;
-  const undecided = matches - wins - losses;
-  const change = endRating - startRating;
+interface ChartAloneProps extends Pick<SessionsTableProps, 'onFocus'> {
+  charted: boolean;
+  focused: boolean;
+  index: number;
+}
+
+function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {
+  if (!charted && !focused) {
+    const title = t('rating.sessions.notCharted');
+    return (
+      <span className="dim" {...tipProps({ title, body: t('rating.sessions.notCharted.tip') })}>
+        {title}
+      </span>
+    );
+  }
   return (
-    <tr {...mark('session', String(index))} data-focused={focused || undefined}>
-      <td>
-        <span className="dim">{`#${index + 1}`}</span> {sessionWhen(session)}
-      </td>
-      <td className="num">
-        {to - from === 1 ? t('rating.sessions.oneObservation') : formatCountdown(endAt - startAt)}
-      </td>
-      <td className="num">{formatInteger(matches)}</td>
-      <td className="num">
-        {`${wins}–${losses}`}
-        {undecided > 0 && (
-          <span
-            className="rating-sessions__undecided dim"
-            {...tipProps({
-              title: t('rating.sessions.noVerdict'),
-              body: t('rating.sessions.noVerdict.tip', { n: undecided }),
-            })}
-          >
-            {` ${t('rating.sessions.undecided', { n: undecided })}`}
-          </span>
-        )}
-      </td>
-      <td className="num">{`${startRating} → ${endRating}`}</td>
-      <td className="num">
-        <ChangeText change={change} />
-      </td>
-      <td className="num mute">{`${low}–${high}`}</td>
-      <td className="num">
-        {session.charted === 0 && !focused ? (
-          <span
-            className="dim"
-            {...tipProps({
-              title: t('rating.sessions.notCharted'),
-              body: t('rating.sessions.notCharted.tip'),
-            })}
-          >
-            {t('rating.sessions.notCharted')}
-          </span>
-        ) : (
-          <Button look="text" aria-pressed={focused} onClick={() => onFocus(focused ? null : index)}>
-            {t(focused ? 'rating.sessions.showAll' : 'rating.sessions.chartAlone')}
-          </Button>
-        )}
-      </td>
-    </tr>
+    <Button look="text" aria-pressed={focused} onClick={() => onFocus(focused ? null : index)}>
+      {t(focused ? 'rating.sessions.showAll' : 'rating.sessions.chartAlone')}
+    </Button>
   );
 }
 

@@ -1,57 +1,55 @@
 // Everything that has left this computer, newest first.
 import type { ShareLogEntry } from '@orvane/shared';
-import { formatBytes, formatInteger, formatWhen } from '../kit/formatters.ts';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn } from '../kit/cells.tsx';
+import { formatBytes, formatWhen } from '../kit/formatters.ts';
 import { shortHash } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
 import { tipProps } from '../kit/tips.ts';
 import { fileName } from './export-words.ts';
 
 export function ShareLogTable({ entries }: { entries: readonly ShareLogEntry[] }) {
-  if (entries.length === 0) return <p className="dim">{t('share.log.empty')}</p>;
+  const columns: TableColumn<ShareLogEntry>[] = [
+    {
+      key: 'when',
+      label: t('share.log.col.when'),
+      words: true,
+      cell: ({ exportedAt }) => formatWhen(exportedAt),
+    },
+    { key: 'where', label: t('share.log.col.where'), cell: whereCell },
+    countColumn('matches', t('common.col.matches'), ({ contributions }) => contributions),
+    {
+      key: 'size',
+      label: t('share.log.col.size'),
+      cell: ({ bytes }) => (bytes === null ? t('share.log.sizeUnknown') : formatBytes(bytes)),
+    },
+    {
+      key: 'digest',
+      label: t('share.log.col.digest'),
+      words: true,
+      cell: ({ sha256 }) => (
+        <code data-verbatim="" {...tipProps({ body: sha256 })}>
+          {shortHash(sha256)}
+        </code>
+      ),
+    },
+    {
+      key: 'version',
+      label: t('share.log.col.version'),
+      words: true,
+      cell: ({ appVersion }) =>
+        appVersion === null ? t('share.log.versionUnknown') : <span data-verbatim="">{appVersion}</span>,
+    },
+  ];
   return (
-    <Table name="share-log" label={t('share.log.title')}>
-      <thead>
-        <tr>
-          <th scope="col">{t('share.log.col.when')}</th>
-          <th scope="col" className="num">
-            {t('share.log.col.where')}
-          </th>
-          <th scope="col" className="num">
-            {t('common.col.matches')}
-          </th>
-          <th scope="col" className="num">
-            {t('share.log.col.size')}
-          </th>
-          <th scope="col">{t('share.log.col.digest')}</th>
-          <th scope="col">{t('share.log.col.version')}</th>
-        </tr>
-      </thead>
-      <tbody>
-        {entries.map((entry) => (
-          <tr key={entry.id}>
-            <td>{formatWhen(entry.exportedAt)}</td>
-            <td className="num">{whereCell(entry)}</td>
-            <td className="num">{formatInteger(entry.contributions)}</td>
-            <td className="num">
-              {entry.bytes === null ? t('share.log.sizeUnknown') : formatBytes(entry.bytes)}
-            </td>
-            <td>
-              <code data-verbatim="" {...tipProps({ body: entry.sha256 })}>
-                {shortHash(entry.sha256)}
-              </code>
-            </td>
-            <td>
-              {entry.appVersion === null ? (
-                t('share.log.versionUnknown')
-              ) : (
-                <span data-verbatim="">{entry.appVersion}</span>
-              )}
-            </td>
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <ColumnTable
+      name="share-log"
+      label={t('share.log.title')}
+      columns={columns}
+      rows={entries}
+      rowKey={({ id }) => id}
+      none={t('share.log.empty')}
+    />
   );
 }
 

@@ -6,10 +6,9 @@ import { Select, Switch } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
-import { type TableSort, type TableSorting, useTableSort } from '../kit/sorting.ts';
 import { panelProps, Tabs } from '../kit/Tabs.tsx';
 import { tipProps } from '../kit/tips.ts';
-import { BansTable, bansSentence } from './bans.tsx';
+import { BansTables, bansSentence } from './bans.tsx';
 import { CompositionsTable, compositionsSentence } from './compositions.tsx';
 import { FightsTable, fightsSentence } from './fights.tsx';
 import { FirstPickTable, firstPickSentence, OpenersTable, openersSentence } from './first-pick.tsx';
@@ -108,24 +107,19 @@ export interface StatsTablesProps {
   report: StatsReport;
   side: SideName;
   onSide(side: SideName): void;
-  initialSort?: Readonly<Record<string, TableSort>>;
 }
 
-export function StatsTables({ report, side, onSide, initialSort }: StatsTablesProps) {
+export function StatsTables({ report, side, onSide }: StatsTablesProps) {
   const { units, fights, compositions, speed } = report;
   return (
     <>
       <Section title={t('stats.section.units')} aside={<SideSwitch side={side} onSide={onSide} />}>
         <Caption>{unitsSentence(units[side])}</Caption>
-        <Sorted table="units" initialSort={initialSort}>
-          {(sorting) => <UnitsTable usage={units[side]} sorting={sorting} />}
-        </Sorted>
+        <UnitsTable usage={units[side]} />
       </Section>
       <Section title={t('stats.section.fights')}>
         <Caption>{fightsSentence(fights[side])}</Caption>
-        <Sorted table="fights" initialSort={initialSort}>
-          {(sorting) => <FightsTable usage={fights[side]} sorting={sorting} />}
-        </Sorted>
+        <FightsTable usage={fights[side]} />
       </Section>
       <Section title={t('stats.section.speed')}>
         <Caption>{speedSentence(speed)}</Caption>
@@ -133,11 +127,9 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
       </Section>
       <Section title={t('stats.section.compositions')}>
         <Caption>{compositionsSentence(compositions[side])}</Caption>
-        <Sorted table="compositions" initialSort={initialSort}>
-          {(sorting) => <CompositionsTable usage={compositions[side]} sorting={sorting} />}
-        </Sorted>
+        <CompositionsTable usage={compositions[side]} />
       </Section>
-      <DraftTables report={report} initialSort={initialSort} />
+      <DraftTables report={report} />
     </>
   );
 }
@@ -145,26 +137,12 @@ export function StatsTables({ report, side, onSide, initialSort }: StatsTablesPr
 /** These count both sides, so that another side leaves them as they are. */
 const DraftTables = memo(function DraftTables({
   report: { bans, firstPick, rotation },
-  initialSort,
-}: Pick<StatsTablesProps, 'report'> & Pick<SortedProps, 'initialSort'>) {
+}: Pick<StatsTablesProps, 'report'>) {
   return (
     <>
       <Section title={t('stats.section.bans')}>
         <Caption>{bansSentence(bans)}</Caption>
-        <Sorted table="bans" initialSort={initialSort}>
-          {(sorting) => (
-            <div className="stats__pair">
-              <div>
-                <h3>{t('stats.bans.preBan')}</h3>
-                <BansTable usage={bans} phase="preBan" sorting={sorting} />
-              </div>
-              <div>
-                <h3>{t('stats.bans.draftBan')}</h3>
-                <BansTable usage={bans} phase="draftBan" sorting={sorting} />
-              </div>
-            </div>
-          )}
-        </Sorted>
+        <BansTables usage={bans} />
       </Section>
       <Section title={t('stats.section.firstPick')}>
         <Caption>{firstPickSentence(firstPick)}</Caption>
@@ -179,24 +157,11 @@ const DraftTables = memo(function DraftTables({
       </Section>
       <Section title={t('stats.section.rotation')}>
         <Caption>{rotationSentence(rotation)}</Caption>
-        <Sorted table="rotation" initialSort={initialSort}>
-          {(sorting) => <RotationTable usage={rotation} sorting={sorting} />}
-        </Sorted>
+        <RotationTable usage={rotation} />
       </Section>
     </>
   );
 });
-
-interface SortedProps {
-  initialSort: StatsTablesProps['initialSort'];
-  table: string;
-  children(sorting: TableSorting): ReactNode;
-}
-
-/** Holds the sort of one table, so that a click on its head draws that table alone. */
-function Sorted({ table, initialSort, children }: SortedProps) {
-  return children(useTableSort(initialSort)(table));
-}
 
 export function SideSwitch({ side, onSide }: Pick<StatsTablesProps, 'side' | 'onSide'>) {
   return (

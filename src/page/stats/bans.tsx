@@ -1,59 +1,48 @@
 // What both sides banned, before the draft and in it.
 import type { BanRow, StatsReport } from '@orvane/shared';
-import { CountCell, NoRows, UnitCell } from '../kit/cells.tsx';
+import { useState } from 'react';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/cells.tsx';
 import { joinSentences } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { SortHeaders } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
+import { useTableSort } from '../kit/sorting.ts';
 
 type Bans = StatsReport['bans'];
 
-export function banTableColumns(): SortColumn<BanRow>[] {
+export function banTableColumns(): TableColumn<BanRow>[] {
   return [
-    { key: 'unit', label: t('common.col.unit'), value: ({ unit }) => unit.name, first: 'asc' },
-    { key: 'self', label: t('stats.col.bannedBySelf'), value: ({ self }) => self, first: 'desc' },
-    {
-      key: 'opponent',
-      label: t('stats.col.bannedByOpponent'),
-      value: ({ opponent }) => opponent,
-      first: 'desc',
-    },
-    { key: 'total', label: t('stats.col.total'), value: ({ total }) => total, first: 'desc' },
+    unitColumn(t('common.col.unit'), ({ unit }) => unit),
+    countColumn('self', t('stats.col.bannedBySelf'), ({ self }) => self),
+    countColumn('opponent', t('stats.col.bannedByOpponent'), ({ opponent }) => opponent),
+    countColumn('total', t('stats.col.total'), ({ total }) => total),
   ];
 }
 
-export interface BansTableProps {
-  usage: Bans;
-  phase: BanRow['phase'];
-  sorting: TableSorting;
-}
+const markUnit = ({ unit }: BanRow) => ({ 'data-unit': unit.templateId });
 
-export function BansTable({ usage, phase, sorting }: BansTableProps) {
-  const rows = usage.rows.filter((row) => row.phase === phase);
-  if (rows.length === 0)
-    return <NoRows>{t(phase === 'preBan' ? 'stats.bans.noPreBan' : 'stats.bans.noDraftBan')}</NoRows>;
-  const columns = banTableColumns();
+/** The tables of both phases, which turn together. */
+export function BansTables({ usage }: { usage: Bans }) {
+  const sorting = useTableSort();
+  const [columns] = useState(banTableColumns);
+  const table = (phase: BanRow['phase'], title: string, none: string) => (
+    <div>
+      <h3>{title}</h3>
+      <ColumnTable
+        name={phase}
+        columns={columns}
+        rows={usage.rows.filter((row) => row.phase === phase)}
+        rowKey={({ unit }) => unit.templateId}
+        rowProps={markUnit}
+        none={none}
+        sorting={sorting}
+      />
+    </div>
+  );
   return (
-    <Table name={phase}>
-      <thead>
-        <tr>
-          <SortHeaders columns={columns} sorting={sorting} />
-        </tr>
-      </thead>
-      <tbody>
-        {sortRows(rows, columns, sorting.sort).map(({ unit, self, opponent, total }) => (
-          <tr key={unit.templateId} data-unit={unit.templateId}>
-            <td>
-              <UnitCell unit={unit} />
-            </td>
-            <CountCell value={self} />
-            <CountCell value={opponent} />
-            <CountCell value={total} />
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <div className="stats__pair">
+      {table('preBan', t('stats.bans.preBan'), t('stats.bans.noPreBan'))}
+      {table('draftBan', t('stats.bans.draftBan'), t('stats.bans.noDraftBan'))}
+    </div>
   );
 }
 

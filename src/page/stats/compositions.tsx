@@ -1,82 +1,46 @@
 // The teams of four that a side fielded.
 import type { CompositionRow, SideName, StatsReport, UnitRef } from '@orvane/shared';
 import { Fragment } from 'react';
-import { FigureCell, NoRows, RecordBar, unitNameProps } from '../kit/cells.tsx';
-import { formatInteger, listSeparators } from '../kit/formatters.ts';
-import { LongRows } from '../kit/LongRows.tsx';
-import { formatWinRate, unitLabel } from '../kit/labels.ts';
+import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, unitNameProps } from '../kit/cells.tsx';
+import { listSeparators } from '../kit/formatters.ts';
+import { unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { SortHeaders } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, type TableSorting, thinUnder } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
 import { Plate } from '../kit/units.tsx';
-import { recordTip, ThinNote, winRateLabel, winRateTip } from './win-rates.tsx';
+import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['compositions'][SideName];
 
 const ROW_HEIGHT = 35;
 
-export function compositionColumns(side: SideName): SortColumn<CompositionRow>[] {
+export function compositionColumns(side: SideName): TableColumn<CompositionRow>[] {
   return [
-    { key: 'played', label: t('stats.col.played'), value: ({ count }) => count, first: 'desc' },
     {
-      key: 'record',
-      label: t('common.record'),
-      value: ({ wins, losses }) => [wins, -losses],
-      first: 'desc',
-      tip: recordTip(),
+      key: 'units',
+      label: t('stats.col.composition'),
+      words: true,
+      cell: ({ units }) => <CompositionCell units={units} side={side} />,
     },
-    {
-      key: 'winRate',
-      label: winRateLabel(side),
-      value: ({ winRate }) => winRate,
-      first: 'desc',
-      decided: ({ wins, losses }) => wins + losses,
-      tip: winRateTip(side, 'composition'),
-    },
+    countColumn('played', t('stats.col.played'), ({ count }) => count),
+    ...outcomeColumns<CompositionRow>(side, 'compositions', ({ count }) => count),
   ];
 }
 
-export function CompositionsTable({ usage, sorting }: { usage: Usage; sorting: TableSorting }) {
-  const { rows, side } = usage;
-  if (rows.length === 0) return <NoRows>{t('stats.compositions.none')}</NoRows>;
-  const columns = compositionColumns(side);
-  const thin = thinUnder(columns, sorting.sort);
+const idOf = ({ units }: CompositionRow) => units.map(({ templateId }) => templateId).join(',');
+
+export function CompositionsTable({ usage: { rows, side } }: { usage: Usage }) {
   return (
-    <>
-      <Table name="compositions" className="compositions">
-        <thead>
-          <tr>
-            <th scope="col">{t('stats.col.composition')}</th>
-            <SortHeaders columns={columns} sorting={sorting} />
-          </tr>
-        </thead>
-        <LongRows rows={sortRows(rows, columns, sorting.sort)} height={ROW_HEIGHT}>
-          {(row) => {
-            const id = row.units.map(({ templateId }) => templateId).join(',');
-            return (
-              <tr key={id} data-composition={id} data-thin={thin(row) || undefined}>
-                <td>
-                  <CompositionCell units={row.units} side={side} />
-                </td>
-                <FigureCell>{formatInteger(row.count)}</FigureCell>
-                <td>
-                  <RecordBar
-                    wins={row.wins}
-                    losses={row.losses}
-                    undecided={row.count - row.wins - row.losses}
-                  />
-                </td>
-                <FigureCell strong={row.winRate !== null} empty={row.winRate === null}>
-                  {formatWinRate(row.winRate)}
-                </FigureCell>
-              </tr>
-            );
-          }}
-        </LongRows>
-      </Table>
-      <ThinNote count={rows.filter(thin).length} total={rows.length} noun="composition" />
-    </>
+    <SortedTable
+      name="compositions"
+      className="compositions"
+      columns={compositionColumns(side)}
+      rows={rows}
+      rowKey={idOf}
+      rowProps={(row) => ({ 'data-composition': idOf(row) })}
+      rowHeight={ROW_HEIGHT}
+      none={t('stats.compositions.none')}
+      thinNote={(count, total) => thinSentence('compositions', count, total)}
+    />
   );
 }
 

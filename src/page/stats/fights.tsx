@@ -1,13 +1,11 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
-import { DASH, FigureCell, NoRows, percent, UnitCell, unitNameProps, whole } from '../kit/cells.tsx';
+import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, DASH, percent, unitColumn, unitNameProps, whole } from '../kit/cells.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { rich, t, wrap } from '../kit/messages.tsx';
-import { SortHeaders } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
 import { type TipContent, tipProps } from '../kit/tips.ts';
 
 type Usage = StatsReport['fights'][SideName];
@@ -32,91 +30,91 @@ export function healingPerFight(row: FightRow): number | null {
   return avgHealingGiven;
 }
 
-export function fightColumns(): SortColumn<FightRow>[] {
-  const explained = (key: 'healed' | 'falls') => {
-    const label = t(`stats.col.${key}`);
-    return { label, tip: { title: label, body: t(`stats.col.${key}.tip`) } };
-  };
-  const crit = t('common.col.crit');
+export function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
+  const most = rows.reduce((top, { avgDamage }) => Math.max(top, avgDamage), 1);
   return [
-    { key: 'unit', label: t('common.col.unit'), value: ({ name }) => name, first: 'asc' },
-    { key: 'fights', label: t('stats.col.fights'), value: ({ fights }) => fights, first: 'desc' },
-    { key: 'avgDamage', label: t('stats.col.damage'), value: (row) => row.avgDamage, first: 'desc' },
-    { key: 'share', label: t('stats.col.share'), value: (row) => row.avgDamageShare, first: 'desc' },
-    { key: 'avgTaken', label: t('stats.col.taken'), value: (row) => row.avgTaken, first: 'desc' },
-    { key: 'avgHealing', value: healingPerFight, first: 'desc', ...explained('healed') },
-    { key: 'kills', label: t('common.col.kills'), value: ({ kills }) => kills, first: 'desc' },
-    { key: 'falls', value: fallsPerFight, first: 'desc', ...explained('falls') },
+    unitColumn(t('common.col.unit'), (row) => row, side),
+    countColumn('fights', t('stats.col.fights'), ({ fights }) => fights),
     {
-      key: 'crit',
-      label: crit,
-      value: ({ critRate }) => critRate,
-      first: 'desc',
-      tip: { title: crit, body: t('stats.col.crit.tip') },
+      key: 'avgDamage',
+      label: t('stats.col.damage'),
+      value: ({ avgDamage }) => avgDamage,
+      cell: ({ avgDamage }) => (
+        <span className="damage">
+          <Bar value={avgDamage / most} side={side} />
+          <span className="strong">{whole(avgDamage)}</span>
+        </span>
+      ),
+    },
+    shareColumn('share', t('stats.col.share'), ({ avgDamageShare }) => avgDamageShare),
+    {
+      key: 'avgTaken',
+      label: t('stats.col.taken'),
+      value: ({ avgTaken }) => avgTaken,
+      cell: ({ avgTaken }) => whole(avgTaken),
+    },
+    {
+      key: 'avgHealing',
+      label: t('stats.col.healed'),
+      help: t('stats.col.healed.tip'),
+      value: healingPerFight,
+      cell: healingCell,
+      state: ({ healingBounded, healingUnknown, avgHealingGiven }) =>
+        healingBounded > 0 || healingUnknown > 0 ? 'unknown' : avgHealingGiven === 0 ? 'empty' : null,
+    },
+    {
+      ...countColumn('kills', t('common.col.kills'), ({ kills }) => kills),
+      cell: ({ kills }) => (kills === 0 ? DASH : formatInteger(kills)),
+    },
+    {
+      key: 'falls',
+      label: t('stats.col.falls'),
+      help: t('stats.col.falls.tip'),
+      value: fallsPerFight,
+      cell: fallsCell,
+      state: ({ falls, fallsUnknown }) => (fallsUnknown > 0 ? 'unknown' : falls === 0 ? 'empty' : null),
+    },
+    {
+      ...shareColumn('crit', t('common.col.crit'), ({ critRate }) => critRate),
+      help: t('stats.col.crit.tip'),
     },
     {
       key: 'biggestHit',
       label: t('common.col.biggestHit'),
       value: ({ biggestHit }) => biggestHit?.damage ?? null,
-      first: 'desc',
+      cell: ({ biggestHit }) => <BiggestHit hit={biggestHit} />,
+      state: ({ biggestHit }) => (biggestHit === null ? 'empty' : null),
     },
   ];
 }
 
-export function FightsTable({ usage, sorting }: { usage: Usage; sorting: TableSorting }) {
-  const { rows, side, denominators } = usage;
-  if (rows.length === 0)
-    return (
-      <NoRows>{t(denominators.pending > 0 ? 'stats.fights.noneSummarised' : 'stats.fights.none')}</NoRows>
-    );
-  const columns = fightColumns();
-  const most = rows.reduce((top, { avgDamage }) => Math.max(top, avgDamage), 1);
+function shareColumn(
+  key: string,
+  label: string,
+  share: (row: FightRow) => number | null,
+): TableColumn<FightRow> {
+  return {
+    key,
+    label,
+    value: share,
+    cell(row) {
+      const ratio = share(row);
+      return ratio === null ? DASH : percent(ratio);
+    },
+    state: (row) => (share(row) === null ? 'empty' : null),
+  };
+}
+
+export function FightsTable({ usage }: { usage: Usage }) {
   return (
-    <Table name="fights">
-      <thead>
-        <tr>
-          <SortHeaders columns={columns} sorting={sorting} />
-        </tr>
-      </thead>
-      <tbody>
-        {sortRows(rows, columns, sorting.sort).map((row) => (
-          <tr key={row.templateId} data-unit={row.templateId} {...tipProps(fightTip(row))}>
-            <td>
-              <UnitCell unit={row} side={side} />
-            </td>
-            <FigureCell>{formatInteger(row.fights)}</FigureCell>
-            <td className="num">
-              <span className="damage">
-                <Bar value={row.avgDamage / most} side={side} />
-                <span className="strong">{whole(row.avgDamage)}</span>
-              </span>
-            </td>
-            <FigureCell empty={row.avgDamageShare === null}>
-              {row.avgDamageShare === null ? DASH : percent(row.avgDamageShare)}
-            </FigureCell>
-            <FigureCell>{whole(row.avgTaken)}</FigureCell>
-            <FigureCell
-              empty={row.avgHealingGiven === 0 && row.healingBounded === 0 && row.healingUnknown === 0}
-              unknown={row.healingBounded > 0 || row.healingUnknown > 0}
-            >
-              {healingCell(row)}
-            </FigureCell>
-            <FigureCell empty={row.kills === 0}>
-              {row.kills === 0 ? DASH : formatInteger(row.kills)}
-            </FigureCell>
-            <FigureCell empty={row.falls === 0 && row.fallsUnknown === 0} unknown={row.fallsUnknown > 0}>
-              {fallsCell(row)}
-            </FigureCell>
-            <FigureCell empty={row.critRate === null}>
-              {row.critRate === null ? DASH : percent(row.critRate)}
-            </FigureCell>
-            <FigureCell empty={row.biggestHit === null}>
-              <BiggestHit hit={row.biggestHit} />
-            </FigureCell>
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <SortedTable
+      name="fights"
+      columns={fightColumns(usage)}
+      rows={usage.rows}
+      rowKey={({ templateId }) => templateId}
+      rowProps={(row) => ({ 'data-unit': row.templateId, ...tipProps(fightTip(row)) })}
+      none={t(usage.denominators.pending > 0 ? 'stats.fights.noneSummarised' : 'stats.fights.none')}
+    />
   );
 }
 

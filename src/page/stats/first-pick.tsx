@@ -1,13 +1,12 @@
 // How the player fared with and without the first pick, and what opponents took with theirs.
 import type { StatsReport } from '@orvane/shared';
 import { useState } from 'react';
-import { CountCell, FigureCell, NoRows, RecordBar, UnitCell } from '../kit/cells.tsx';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
-import { formatInteger, joinSentences } from '../kit/formatters.ts';
-import { formatWinRate } from '../kit/labels.ts';
+import { joinSentences } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
-import { winRateLabel } from './win-rates.tsx';
+import { recordColumn, winRateColumn } from './win-rates.tsx';
 
 type FirstPick = StatsReport['firstPick'];
 
@@ -15,37 +14,25 @@ type FirstPick = StatsReport['firstPick'];
 const OPENERS_SHOWN = 8;
 
 export function FirstPickTable({ usage }: { usage: FirstPick }) {
+  const columns: TableColumn<FirstPick['rows'][number]>[] = [
+    {
+      key: 'firstPick',
+      label: t('stats.col.whoPickedFirst'),
+      words: true,
+      cell: ({ firstPick }) => t(`stats.firstPick.${firstPick}`),
+    },
+    countColumn('matches', t('common.col.matches'), ({ matches }) => matches),
+    recordColumn(t('stats.col.yourRecord'), ({ matches }) => matches),
+    winRateColumn('self'),
+  ];
   return (
-    <Table name="firstPick">
-      <thead>
-        <tr>
-          <th scope="col">{t('stats.col.whoPickedFirst')}</th>
-          <th scope="col" className="num">
-            {t('common.col.matches')}
-          </th>
-          <th scope="col" className="num">
-            {t('stats.col.yourRecord')}
-          </th>
-          <th scope="col" className="num">
-            {winRateLabel('self')}
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {usage.rows.map(({ firstPick, matches, wins, losses, winRate }) => (
-          <tr key={firstPick} data-first-pick={firstPick}>
-            <td>{t(`stats.firstPick.${firstPick}`)}</td>
-            <CountCell value={matches} />
-            <td>
-              <RecordBar wins={wins} losses={losses} undecided={matches - wins - losses} />
-            </td>
-            <FigureCell strong={winRate !== null} empty={winRate === null}>
-              {formatWinRate(winRate)}
-            </FigureCell>
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <ColumnTable
+      name="firstPick"
+      columns={columns}
+      rows={usage.rows}
+      rowKey={({ firstPick }) => firstPick}
+      rowProps={({ firstPick }) => ({ 'data-first-pick': firstPick })}
+    />
   );
 }
 
@@ -65,45 +52,22 @@ export function opponentFirst({ rows }: FirstPick): number {
 export function OpenersTable({ usage }: { usage: FirstPick }) {
   const [open, setOpen] = useState(false);
   const { opponentOpeners: openers } = usage;
-  if (openers.length === 0)
-    return (
-      <NoRows>
-        {t(opponentFirst(usage) === 0 ? 'stats.openers.noneFirst' : 'stats.openers.noneObserved')}
-      </NoRows>
-    );
   const more = openers.length - OPENERS_SHOWN;
+  const columns: TableColumn<FirstPick['opponentOpeners'][number]>[] = [
+    unitColumn(t('common.col.unit'), (row) => row, 'opponent'),
+    countColumn('times', t('stats.col.times'), ({ matches }) => matches),
+    recordColumn(t('stats.col.yourRecord'), ({ matches }) => matches),
+  ];
   return (
     <>
-      <Table name="openers">
-        <thead>
-          <tr>
-            <th scope="col">{t('common.col.unit')}</th>
-            <th scope="col" className="num">
-              {t('stats.col.times')}
-            </th>
-            <th scope="col" className="num">
-              {t('stats.col.yourRecord')}
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {(open ? openers : openers.slice(0, OPENERS_SHOWN)).map((row) => (
-            <tr key={row.templateId} data-unit={row.templateId}>
-              <td>
-                <UnitCell unit={row} side="opponent" />
-              </td>
-              <FigureCell>{formatInteger(row.matches)}</FigureCell>
-              <td>
-                <RecordBar
-                  wins={row.wins}
-                  losses={row.losses}
-                  undecided={row.matches - row.wins - row.losses}
-                />
-              </td>
-            </tr>
-          ))}
-        </tbody>
-      </Table>
+      <ColumnTable
+        name="openers"
+        columns={columns}
+        rows={open ? openers : openers.slice(0, OPENERS_SHOWN)}
+        rowKey={({ templateId }) => templateId}
+        rowProps={({ templateId }) => ({ 'data-unit': templateId })}
+        none={t(opponentFirst(usage) === 0 ? 'stats.openers.noneFirst' : 'stats.openers.noneObserved')}
+      />
       {more > 0 && (
         <div>
           <Button look="quiet" small aria-expanded={open} onClick={() => setOpen(!open)}>

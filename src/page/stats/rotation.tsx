@@ -1,60 +1,32 @@
 // The units on the weekly rotation lists, and how often they were fielded all the same.
 import type { RotationRow, StatsReport } from '@orvane/shared';
-import { CountCell, NoRows, UnitCell } from '../kit/cells.tsx';
+import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/cells.tsx';
 import { t } from '../kit/messages.tsx';
-import { SortHeaders } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, type TableSorting } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
 
 type Rotation = StatsReport['rotation'];
 
-export function rotationColumns(): SortColumn<RotationRow>[] {
+export function rotationColumns(): TableColumn<RotationRow>[] {
   return [
-    { key: 'unit', label: t('stats.col.rotationUnit'), value: ({ unit }) => unit.name, first: 'asc' },
-    { key: 'level', label: t('stats.col.stacks'), value: ({ level }) => level, first: 'desc' },
-    { key: 'weeks', label: t('stats.col.weeks'), value: ({ weeks }) => weeks, first: 'desc' },
-    { key: 'matches', label: t('stats.col.matchesUnder'), value: ({ matches }) => matches, first: 'desc' },
-    {
-      key: 'fieldedBySelf',
-      label: t('stats.col.fieldedBySelf'),
-      value: (row) => row.fieldedBySelf,
-      first: 'desc',
-    },
-    {
-      key: 'fieldedByOpponent',
-      label: t('stats.col.fieldedByOpponent'),
-      value: (row) => row.fieldedByOpponent,
-      first: 'desc',
-    },
+    unitColumn(t('stats.col.rotationUnit'), ({ unit }) => unit),
+    countColumn('level', t('stats.col.stacks'), ({ level }) => level),
+    countColumn('weeks', t('stats.col.weeks'), ({ weeks }) => weeks),
+    countColumn('matches', t('stats.col.matchesUnder'), ({ matches }) => matches),
+    countColumn('fieldedBySelf', t('stats.col.fieldedBySelf'), (row) => row.fieldedBySelf),
+    countColumn('fieldedByOpponent', t('stats.col.fieldedByOpponent'), (row) => row.fieldedByOpponent),
   ];
 }
 
-export function RotationTable({ usage, sorting }: { usage: Rotation; sorting: TableSorting }) {
-  const { rows } = usage;
-  if (rows.length === 0) return <NoRows>{t('stats.rotation.none')}</NoRows>;
-  const columns = rotationColumns();
+export function RotationTable({ usage }: { usage: Rotation }) {
   return (
-    <Table name="rotation">
-      <thead>
-        <tr>
-          <SortHeaders columns={columns} sorting={sorting} />
-        </tr>
-      </thead>
-      <tbody>
-        {sortRows(rows, columns, sorting.sort).map((row) => (
-          <tr key={`${row.unit.templateId} ${row.level}`} data-unit={row.unit.templateId}>
-            <td>
-              <UnitCell unit={row.unit} />
-            </td>
-            <CountCell value={row.level} />
-            <CountCell value={row.weeks} />
-            <CountCell value={row.matches} />
-            <CountCell value={row.fieldedBySelf} />
-            <CountCell value={row.fieldedByOpponent} />
-          </tr>
-        ))}
-      </tbody>
-    </Table>
+    <SortedTable
+      name="rotation"
+      columns={rotationColumns()}
+      rows={usage.rows}
+      rowKey={({ unit, level }) => `${unit.templateId} ${level}`}
+      rowProps={({ unit }) => ({ 'data-unit': unit.templateId })}
+      none={t('stats.rotation.none')}
+    />
   );
 }
 

@@ -1,114 +1,67 @@
 // Which units a side fielded, and how it fared with them.
 import type { SideName, StatsReport, UnitStatsRow } from '@orvane/shared';
-import { CountCell, DASH, FigureCell, NoRows, RecordBar, UnitCell } from '../kit/cells.tsx';
+import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
+import { countColumn, DASH, unitColumn } from '../kit/cells.tsx';
 import { formatFixed, joinSentences } from '../kit/formatters.ts';
-import { formatWinRate, unitLabel } from '../kit/labels.ts';
+import { unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { SortHeaders } from '../kit/SortHeaders.tsx';
-import { type SortColumn, sortRows, type TableSorting, thinUnder } from '../kit/sorting.ts';
-import { Table } from '../kit/Table.tsx';
 import { tipProps } from '../kit/tips.ts';
-import { recordTip, ThinNote, winRateLabel, winRateTip } from './win-rates.tsx';
+import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['units'][SideName];
 
-/** The two ban columns, which point to the columns of the Bans table that count the same bans. */
-export function banColumns(side: SideName) {
-  const [own, other] =
-    side === 'self'
-      ? [t('stats.col.bannedBySelf'), t('stats.col.bannedByOpponent')]
-      : [t('stats.col.bannedByOpponent'), t('stats.col.bannedBySelf')];
-  const column = (name: 'bannedInDraft' | 'preBanned', counted: string) => {
-    const label = t(`stats.col.${name}`, { side });
-    return { label, tip: { title: label, body: t(`stats.col.${name}.tip`, { side, column: counted }) } };
-  };
-  return { draft: column('bannedInDraft', other), preBan: column('preBanned', own) };
-}
-
-export function unitColumns(side: SideName): SortColumn<UnitStatsRow>[] {
-  const bans = banColumns(side);
-  const [openedWith, avgPick] = [t('stats.col.openedWith'), t('stats.col.avgPick')];
+export function unitColumns(side: SideName): TableColumn<UnitStatsRow>[] {
+  // The same bans are counted in the Bans table: the tips point to its columns.
+  const ofSide = t('stats.col.bannedBySelf');
+  const ofOther = t('stats.col.bannedByOpponent');
+  const [own, other] = side === 'self' ? [ofSide, ofOther] : [ofOther, ofSide];
   return [
-    { key: 'unit', label: t('common.col.unit'), value: ({ name }) => name, first: 'asc' },
-    { key: 'fielded', label: t('stats.col.fielded'), value: (row) => row.fielded, first: 'desc' },
+    unitColumn(t('common.col.unit'), (row) => row, side),
+    countColumn('fielded', t('stats.col.fielded'), ({ fielded }) => fielded),
+    ...outcomeColumns<UnitStatsRow>(side, 'units', ({ fielded }) => fielded),
     {
-      key: 'record',
-      label: t('common.record'),
-      value: ({ wins, losses }) => [wins, -losses],
-      first: 'desc',
-      tip: recordTip(),
-    },
-    {
-      key: 'winRate',
-      label: winRateLabel(side),
-      value: (row) => row.winRate,
-      first: 'desc',
-      decided: ({ wins, losses }) => wins + losses,
-      tip: winRateTip(side, 'unit'),
-    },
-    {
-      key: 'openedWith',
-      label: openedWith,
-      value: (row) => row.openedWith,
-      first: 'desc',
-      tip: { title: openedWith, body: t('stats.col.openedWith.tip') },
+      ...countColumn('openedWith', t('stats.col.openedWith'), ({ openedWith }) => openedWith),
+      help: t('stats.col.openedWith.tip'),
     },
     {
       key: 'avgPick',
-      label: avgPick,
-      value: (row) => row.avgPick,
+      label: t('stats.col.avgPick'),
+      help: t('stats.col.avgPick.tip'),
       first: 'asc',
-      tip: { title: avgPick, body: t('stats.col.avgPick.tip') },
+      value: ({ avgPick }) => avgPick,
+      cell: (row) => <AvgPick row={row} />,
+      state: ({ avgPick }) => (avgPick === null ? 'empty' : null),
     },
-    { key: 'bannedInDraft', value: (row) => row.bannedInDraft, first: 'desc', ...bans.draft },
-    { key: 'preBanned', value: (row) => row.preBanned, first: 'desc', ...bans.preBan },
+    {
+      ...countColumn(
+        'bannedInDraft',
+        t('stats.col.bannedInDraft', { side }),
+        ({ bannedInDraft }) => bannedInDraft,
+      ),
+      help: t('stats.col.bannedInDraft.tip', { side, column: other }),
+    },
+    {
+      ...countColumn('preBanned', t('stats.col.preBanned', { side }), ({ preBanned }) => preBanned),
+      help: t('stats.col.preBanned.tip', { side, column: own }),
+    },
   ];
 }
 
-export function UnitsTable({ usage, sorting }: { usage: Usage; sorting: TableSorting }) {
-  const { rows, side } = usage;
-  if (rows.length === 0) return <NoRows>{t('stats.units.none')}</NoRows>;
-  const columns = unitColumns(side);
-  const thin = thinUnder(columns, sorting.sort);
+export function UnitsTable({ usage: { rows, side } }: { usage: Usage }) {
   return (
-    <>
-      <Table name="units">
-        <thead>
-          <tr>
-            <SortHeaders columns={columns} sorting={sorting} />
-          </tr>
-        </thead>
-        <tbody>
-          {sortRows(rows, columns, sorting.sort).map((row) => (
-            <tr key={row.templateId} data-unit={row.templateId} data-thin={thin(row) || undefined}>
-              <td>
-                <UnitCell unit={row} side={side} />
-              </td>
-              <CountCell value={row.fielded} />
-              <td>
-                <RecordBar
-                  wins={row.wins}
-                  losses={row.losses}
-                  undecided={row.fielded - row.wins - row.losses}
-                />
-              </td>
-              <FigureCell strong={row.winRate !== null} empty={row.winRate === null}>
-                {formatWinRate(row.winRate)}
-              </FigureCell>
-              <CountCell value={row.openedWith} />
-              <AvgPickCell row={row} />
-              <CountCell value={row.bannedInDraft} />
-              <CountCell value={row.preBanned} />
-            </tr>
-          ))}
-        </tbody>
-      </Table>
-      <ThinNote count={rows.filter(thin).length} total={rows.length} noun="unit" />
-    </>
+    <SortedTable
+      name="units"
+      columns={unitColumns(side)}
+      rows={rows}
+      rowKey={({ templateId }) => templateId}
+      rowProps={({ templateId }) => ({ 'data-unit': templateId })}
+      none={t('stats.units.none')}
+      thinNote={(count, total) => thinSentence('units', count, total)}
+    />
   );
 }
 
-function AvgPickCell({ row }: { row: UnitStatsRow }) {
+function AvgPick({ row }: { row: UnitStatsRow }) {
   const { avgPick, drafted, openedWith } = row;
   const pick = avgPick === null ? null : formatFixed(avgPick, 1);
   const meta =
@@ -118,11 +71,7 @@ function AvgPickCell({ row }: { row: UnitStatsRow }) {
           t('stats.units.pick.average', { pick, drafts: drafted }),
           t('stats.units.pick.openedWith', { n: openedWith }),
         ];
-  return (
-    <FigureCell empty={pick === null}>
-      <span {...tipProps({ title: unitLabel(row), meta })}>{pick ?? DASH}</span>
-    </FigureCell>
-  );
+  return <span {...tipProps({ title: unitLabel(row), meta })}>{pick ?? DASH}</span>;
 }
 
 export function unitsSentence({ side, denominators }: Usage): string {

@@ -1,49 +1,60 @@
-// The words of the columns and notes that several statistics share.
+// The columns that several statistics share: how a side fared, and how much of that is known.
 import type { SideName } from '@orvane/shared';
+import type { TableColumn } from '../kit/ColumnTable.tsx';
+import { RecordBar } from '../kit/cells.tsx';
+import { formatWinRate } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { THIN_DECIDED } from '../kit/sorting.ts';
-import type { TipContent } from '../kit/tips.ts';
 
-export function winRateLabel(side: SideName): string {
-  return t('stats.col.winRate', { side });
+interface Outcomes {
+  wins: number;
+  losses: number;
+  winRate: number | null;
 }
 
-export function winRateTip(side: SideName, what: 'unit' | 'composition'): TipContent {
-  const params = { side, gate: THIN_DECIDED };
+export function recordColumn<Row extends Outcomes>(
+  label: string,
+  matches: (row: Row) => number,
+): TableColumn<Row> {
   return {
-    title: winRateLabel(side),
-    body: t(`stats.col.winRate.${what === 'unit' ? 'units' : 'compositions'}.tip`, params),
+    key: 'record',
+    label,
+    value: ({ wins, losses }) => [wins, -losses],
+    cell: (row) => (
+      <RecordBar wins={row.wins} losses={row.losses} undecided={matches(row) - row.wins - row.losses} />
+    ),
   };
 }
 
-export function recordTip(): TipContent {
-  return { title: t('common.record'), body: t('stats.col.record.tip') };
+export function winRateColumn<Row extends Outcomes>(side: SideName): TableColumn<Row> {
+  return {
+    key: 'winRate',
+    label: t('stats.col.winRate', { side }),
+    strong: true,
+    value: ({ winRate }) => winRate,
+    decided: ({ wins, losses }) => wins + losses,
+    cell: ({ winRate }) => formatWinRate(winRate),
+    state: ({ winRate }) => (winRate === null ? 'empty' : null),
+  };
 }
 
-export function thinSentence(
-  count: number,
-  noun: 'unit' | 'composition',
-  total = Number.POSITIVE_INFINITY,
-): string {
-  const all = count >= total ? '.all' : '';
-  return t(`stats.thin.${noun === 'unit' ? 'units' : 'compositions'}${all}`, {
-    n: count,
-    gate: THIN_DECIDED,
-  });
-}
-
-export interface ThinNoteProps {
-  count: number;
-  total: number;
-  noun: 'unit' | 'composition';
+/** Both, explained, in a table that sorts by them. */
+export function outcomeColumns<Row extends Outcomes>(
+  side: SideName,
+  counted: 'units' | 'compositions',
+  matches: (row: Row) => number,
+): TableColumn<Row>[] {
+  return [
+    { ...recordColumn(t('common.record'), matches), help: t('stats.col.record.tip') },
+    {
+      ...winRateColumn(side),
+      help: t(`stats.col.winRate.${counted}.tip`, { side, gate: THIN_DECIDED }),
+    },
+  ];
 }
 
 /** Says how many rows stand last because little is known of them. */
-export function ThinNote({ count, total, noun }: ThinNoteProps) {
-  if (count === 0) return null;
-  return (
-    <p className="small dim" data-note="thin">
-      {thinSentence(count, noun, total)}
-    </p>
-  );
+export function thinSentence(counted: 'units' | 'compositions', count: number, total: number): string {
+  const all = count >= total ? '.all' : '';
+  return t(`stats.thin.${counted}${all}`, { n: count, gate: THIN_DECIDED });
 }

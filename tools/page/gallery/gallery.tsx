@@ -9,6 +9,8 @@ import {
   onUncaughtError,
   ScreenFailure,
 } from '../../../src/page/kit/boundaries.tsx';
+import { SortedTable, type TableColumn } from '../../../src/page/kit/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../../../src/page/kit/cells.tsx';
 import {
   Button,
   Check,
@@ -28,7 +30,6 @@ import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/k
 import { Rail } from '../../../src/page/kit/Rail.tsx';
 import { Readout, Readouts } from '../../../src/page/kit/readouts.tsx';
 import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
-import { SortHead, Table } from '../../../src/page/kit/Table.tsx';
 import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
 import { TipLayer, tipProps } from '../../../src/page/kit/tips.ts';
 import { Plate, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
@@ -202,6 +203,32 @@ function Figures() {
   );
 }
 
+type TableUnit = MatchSummaryView['self']['roster'][number] & { at: number };
+const winRate = ({ at }: TableUnit) => (at > 3 ? 1 : 0.7 - at * 0.11);
+
+const COLUMNS: readonly TableColumn<TableUnit>[] = [
+  unitColumn('Unit', (unit) => unit, 'self'),
+  countColumn('fielded', 'Fielded', ({ at }) => 17 - at * 4),
+  { key: 'record', label: 'Record', cell: (unit) => <WinBar ratio={winRate(unit)} /> },
+  {
+    key: 'winRate',
+    label: 'Win rate',
+    strong: true,
+    value: winRate,
+    cell: (unit) => `${Math.round(winRate(unit) * 100)}%`,
+  },
+  {
+    key: 'damage',
+    label: 'Damage / fight',
+    cell: ({ at }) => (
+      <span className="damage">
+        <Bar value={1 - at * 0.2} side="self" />
+        {(17_640 - at * 3_117).toLocaleString('en')}
+      </span>
+    ),
+  },
+];
+
 function Units({ match }: { match: MatchSummaryView }) {
   const [unit] = match.self.roster;
   const [foe] = match.opponent.roster;
@@ -230,47 +257,14 @@ function Units({ match }: { match: MatchSummaryView }) {
         <UnitBadge unit={unknown} side="self" />
         <RosterStrip roster={[]} side="self" owner={sideRef('self', 'Ateam')} />
       </Row>
-      <Table name="units" label="Units">
-        <thead>
-          <tr>
-            <th scope="col">Unit</th>
-            <th scope="col" className="num">
-              Fielded
-            </th>
-            <th scope="col">Record</th>
-            <SortHead column="winRate" sorted="descending" onSort={() => undefined} className="num">
-              Win rate
-            </SortHead>
-            <SortHead column="pick" sorted={null} onSort={() => undefined} className="num">
-              Avg. pick
-            </SortHead>
-            <th scope="col" className="num">
-              Damage / fight
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {match.self.roster.map((one, at) => (
-            <tr key={one.templateId} data-thin={at > 3 || undefined}>
-              <td>
-                <UnitBadge unit={one} side="self" />
-              </td>
-              <td className="num">{17 - at * 4}</td>
-              <td>
-                <WinBar ratio={at > 3 ? 1 : 0.7 - at * 0.11} />
-              </td>
-              <td className="num strong">{at > 3 ? 100 : 70 - at * 11}%</td>
-              <td className="num">{(2.4 + at / 5).toFixed(1)}</td>
-              <td className="num">
-                {(17_640 - at * 3_117).toLocaleString('en')}
-                <span className="gallery-bar">
-                  <Bar value={1 - at * 0.2} side="self" />
-                </span>
-              </td>
-            </tr>
-          ))}
-        </tbody>
-      </Table>
+      <SortedTable
+        name="units"
+        label="Units"
+        columns={COLUMNS}
+        rows={match.self.roster.map((one, at) => ({ ...one, at }))}
+        rowKey={({ templateId }) => templateId}
+        rowProps={({ at }) => ({ 'data-thin': at > 3 || undefined })}
+      />
     </Section>
   );
 }
