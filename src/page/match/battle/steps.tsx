@@ -37,11 +37,13 @@ export const StepBody = memo(function StepBody({ step, names, showHidden }: Step
     case 'nova':
       return (
         <p className="step-line">
-          {rich(
-            'battle.step.nova',
-            { unit: <Who unitId={step.unitId} names={names} />, level: String(step.level) },
-            { win, dim },
-          )}
+          <span>
+            {rich(
+              'battle.step.nova',
+              { unit: <Who unitId={step.unitId} names={names} />, level: String(step.level) },
+              { win, dim },
+            )}
+          </span>
         </p>
       );
     case 'breakSkill':
@@ -61,7 +63,7 @@ export const StepBody = memo(function StepBody({ step, names, showHidden }: Step
     case 'result':
       return (
         <p className="step-line tone strong" data-tone={resultTone(step, names)}>
-          {resultWords(step, names)}
+          <span>{resultWords(step, names)}</span>
         </p>
       );
     case 'addedDamage':
@@ -80,7 +82,9 @@ export const StepBody = memo(function StepBody({ step, names, showHidden }: Step
     case 'unitDead':
       return (
         <p className="step-line">
-          {rich('battle.step.unitDead', { unit: <Who unitId={step.unitId} names={names} /> }, { hold })}
+          <span>
+            {rich('battle.step.unitDead', { unit: <Who unitId={step.unitId} names={names} /> }, { hold })}
+          </span>
         </p>
       );
     case 'other':
