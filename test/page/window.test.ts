@@ -102,6 +102,18 @@ test('a window that broke can be started again, without the application noticing
   expect(asked).toEqual(expect.arrayContaining(first));
 });
 
+test('what would be shared is counted at once, and again when every match has been read', async () => {
+  const preview = await sample.answer('share.preview');
+  const whole = Promise.withResolvers<unknown>();
+  const answers = [{ ...preview, qualifying: 9001, preliminary: true }, whole.promise];
+  await start({ 'share.preview': () => answers.shift() });
+  await go('share');
+  await page.getByText('9,001 matches qualify').waitFor();
+  whole.resolve({ ...preview, qualifying: 9000 });
+  await page.getByText('9,000 matches qualify').waitFor();
+  expect(answers).toEqual([]);
+});
+
 test('the Cosmo Gate goes with its section, also from under the player', async () => {
   const settings = await sample.answer('cosmo.settings.get');
   let sectionEnabled = true;

@@ -1,3 +1,6 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { MatchDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { matchAt, TestSource } from '../../../test/matches-to-share.ts';
@@ -64,6 +67,50 @@ test('a match is read again only after a change, whoever asks', async () => {
   expect(source.read).toEqual([alsoChanged!.matchId]);
   const signal = AbortSignal.abort(new Error('ended'));
   await expect(chooser.choose({ ...options, signal })).rejects.toThrow('ended');
+});
+
+test('what was found out about matches outlasts the application, and a damaged file costs only its time', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-choose-'));
+  const file = join(dataDir, 'share-verdicts.txt');
+  const read = async (clientBuild: string | null = null) => {
+    const source = new TestSource([matchAt(0), matchAt(1), matchAt(2, { holds: ['something new'] })]);
+    Object.assign(source, { dataDir, databasePath: join(dataDir, 'matches.sqlite') });
+    const chooser = new ContributionChooser(source, clientBuild);
+    const { candidates, skipped } = await chooser.choose({ now: START, serverClock: false });
+    expect([candidates.length, skipped]).toMatchObject([
+      2,
+      [{ reason: 'invalid', errors: [expect.anything()] }],
+    ]);
+    return source.read.length;
+  };
+  expect(await read()).toBe(3);
+  // Where the same match gets another digest, the revision has to be another, too.
+  expect(readFileSync(file, 'utf8')).toMatch(/^\[1,null\]\n.*"digest":"84aca355/s);
+  expect(await read()).toBe(0);
+  truncateSync(file, statSync(file).size - 9);
+  expect(await read()).toBe(1);
+  expect(await read()).toBe(0);
+  expect(await read('another')).toBe(3);
+  writeFileSync(file, 'no such file');
+  expect(await read('another')).toBe(3);
+  rmSync(dataDir, { recursive: true });
+});
+
+test('a long history is counted before it is read, and exactly after', async () => {
+  const matches = Array.from({ length: 501 }, (_, hour) => matchAt(-hour));
+  const source = new TestSource([...matches.slice(1), matchAt(0, { selfTeam: null })]);
+  const left = matches[1]!.matchId;
+  source.exported.set(left, 'as it left');
+  const chooser = new ContributionChooser(source, null);
+  const first = await chooser.glance({ now: START, serverClock: true });
+  expect(first).toMatchObject({ isPreliminary: true, skipped: [] });
+  expect(first.candidates.filter(({ exported }) => exported !== 'never')).toMatchObject([
+    { matchId: left, exported: 'unchanged' },
+  ]);
+  const second = await chooser.glance({ now: START, serverClock: true });
+  expect(second).toMatchObject({ isPreliminary: false, skipped: [{ reason: 'unplaced' }] });
+  expect(second.candidates).toHaveLength(500);
+  expect(source.read).toHaveLength(501);
 });
 
 test('a match that changed after it was chosen leaves as it is now, or not at all', async () => {

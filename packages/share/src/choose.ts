@@ -1,9 +1,11 @@
 // Decides which stored matches can be shared, and why the others cannot. What was decided is kept until a match changes.
 import { once } from 'node:events';
+import { join } from 'node:path';
 import { inSteps, type ShareableMatch } from '@orvane/store';
 import type { BundleOptions, WrittenBundle } from './bundle.ts';
-import { type Candidate, type Departure, type Skip, skipFor, skipOf } from './qualify.ts';
-import { type MatchSource, Workshop } from './workshop.ts';
+import { KeptVerdicts, type Verdict } from './kept-verdicts.ts';
+import { type Candidate, type Departure, presumedCandidate, type Skip, skipFor, skipOf } from './qualify.ts';
+import { IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
 export interface ContributionSource extends MatchSource {
@@ -25,35 +27,54 @@ export interface ChoiceOptions {
 }
 
 type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
-type Look = { choice: Choice } | { changed: Changed[] };
 
-/** So many changed matches are read before the others are looked for. */
+/** In the data directory. It can be deleted: it is made anew. */
+const VERDICTS = 'share-verdicts.txt';
+/** So many changed matches are read before what came of them is written down. */
 const MATCHES_TO_JUDGE = 10_000;
+/** So many are read while the player waits. */
+const MATCHES_TO_WAIT_FOR = 500;
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 
 export class ContributionChooser {
   readonly #source: ContributionSource;
   readonly #workshop: Workshop;
-  /**
-   * What came of each match, behind the stamp for which it holds. As texts, a hundred thousand of them cost the garbage
-   * collector no time.
-   */
-  readonly #verdicts = new Map<string, string>();
+  readonly #verdicts: KeptVerdicts;
   #judging: Promise<void> | null = null;
+  #wasPreliminary = false;
 
   /** `clientBuild` names the program in every contribution. */
   constructor(source: ContributionSource, clientBuild: string | null) {
     this.#source = source;
     this.#workshop = new Workshop(source, clientBuild);
+    const { dataDir, databasePath = IN_MEMORY } = source;
+    this.#verdicts = new KeptVerdicts(
+      databasePath === IN_MEMORY ? null : join(dataDir, VERDICTS),
+      clientBuild,
+    );
   }
 
   async choose(options: ChoiceOptions): Promise<Choice> {
     const { signal } = options;
     for (;;) {
-      const look = await inSteps(this.#lookThrough(options), signal);
-      if ('choice' in look) return look.choice;
-      await this.#judge(look.changed, signal);
+      const { choice, changed } = await this.#lookThrough(options);
+      if (changed.length === 0) return choice;
+      await this.#judge(changed, signal);
     }
+  }
+
+  /**
+   * Does not wait while many matches are read: they count as if they could be shared, and had not changed since they
+   * left. The next call gives the whole choice.
+   */
+  async glance(options: ChoiceOptions): Promise<Choice & { isPreliminary: boolean }> {
+    const { choice, changed } = await this.#lookThrough(options);
+    const isPreliminary = changed.length > MATCHES_TO_WAIT_FOR && !this.#wasPreliminary;
+    this.#wasPreliminary = isPreliminary;
+    // The next call meets what goes wrong here.
+    if (isPreliminary) this.#judge(changed).catch(() => {});
+    const isEnough = isPreliminary || changed.length === 0;
+    return { ...(isEnough ? choice : await this.choose(options)), isPreliminary };
   }
 
   /** Writes the chosen matches into one bundle, as they are now. Null when none of them can be shared any more. */
@@ -65,35 +86,33 @@ export class ContributionChooser {
     return this.#workshop.writeBundle(path, candidates, options);
   }
 
-  /** Gives the choice, or else the matches that have to be read whole before there is one. */
-  *#lookThrough({ now, serverClock }: ChoiceOptions): Generator<void, Look> {
+  /** Gives the choice, and the matches in it that have yet to be read whole. */
+  async #lookThrough(options: ChoiceOptions): Promise<{ choice: Choice; changed: Changed[] }> {
+    await this.#verdicts.load();
+    const changed: Changed[] = [];
+    return { choice: await inSteps(this.#chooseFrom(options, changed), options.signal), changed };
+  }
+
+  *#chooseFrom({ now, serverClock }: ChoiceOptions, changed: Changed[]): Generator<void, Choice> {
     const candidates: Candidate[] = [];
     const skipped: Skip[] = [];
-    const changed: Changed[] = [];
     for (const page of this.#source.shareableMatches()) {
       for (const match of page) {
         const { matchId, selfRating, stamp } = match;
-        const skip = skipOf(match, now);
-        const outcome = skip ?? this.#known(matchId, stamp);
-        if (outcome === null) changed.push({ matchId, selfRating, stamp });
-        else if ('reason' in outcome) skipped.push(outcome);
+        const known = skipOf(match, now) ?? this.#verdicts.get(matchId, stamp);
+        if (known === null) changed.push({ matchId, selfRating, stamp });
+        const outcome = known ?? presumedCandidate(match);
+        if ('reason' in outcome) skipped.push(outcome);
         else addInOrder(candidates, withDepartures(outcome, match));
       }
-      if (changed.length >= MATCHES_TO_JUDGE) return { changed };
       yield;
     }
-    if (changed.length > 0) return { changed };
     candidates.reverse();
     yield;
     const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
     for (const _ of outliers) skipped.push(skipFor('clock-skew'));
-    if (outliers.size === 0) return { choice: { candidates, skipped } };
-    return { choice: { candidates: candidates.filter((match) => !outliers.has(match)), skipped } };
-  }
-
-  #known(matchId: string, stamp: string): Candidate | Skip | null {
-    const verdict = this.#verdicts.get(matchId);
-    return verdict?.startsWith(`${stamp}\n`) ? JSON.parse(verdict.slice(stamp.length)) : null;
+    if (outliers.size === 0) return { candidates, skipped };
+    return { candidates: candidates.filter((match) => !outliers.has(match)), skipped };
   }
 
   /** Reads what is new or has changed. Whoever comes meanwhile waits, and may find it done. */
@@ -105,9 +124,12 @@ export class ContributionChooser {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#judging = promise;
     try {
-      const keep = ({ matchId, stamp }: Changed, outcome: Candidate | Skip) =>
-        this.#verdicts.set(matchId, `${stamp}\n${JSON.stringify(outcome)}`);
-      await this.#workshop.judge(matches, keep, signal);
+      const keep = ({ matchId, stamp }: Changed, outcome: Verdict) =>
+        this.#verdicts.set(matchId, stamp, outcome);
+      for (let start = 0; start < matches.length; start += MATCHES_TO_JUDGE) {
+        const some = matches.slice(start, start + MATCHES_TO_JUDGE);
+        await this.#workshop.judge(some, keep, signal).finally(() => this.#verdicts.save());
+      }
     } finally {
       this.#judging = null;
       resolve();

@@ -144,7 +144,7 @@ export function contributionFromDetail(
   };
 }
 
-function minuteOf(moment: number): string {
+export function minuteOf(moment: number): string {
   const minute = new Date(Math.floor(moment / MINUTE_MS) * MINUTE_MS);
   return minute.toISOString().replace('.000Z', 'Z');
 }

@@ -1,7 +1,12 @@
 // Makes the contribution of a match, or tells why the match cannot be shared.
 import { RANKED_TYPES, type ShareableMatch } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
-import { contributionFromDetail, type RankedMatchContribution, unknownUnitFields } from './contribution.ts';
+import {
+  contributionFromDetail,
+  minuteOf,
+  type RankedMatchContribution,
+  unknownUnitFields,
+} from './contribution.ts';
 import { validateContribution } from './contribution-policy.ts';
 import { type ContributionMeasure, measureContribution } from './digest.ts';
 import type { SkipReason } from './share-error.ts';
@@ -52,8 +57,34 @@ export function judgeMatch(
     playedAt,
     ...measureContribution(result),
     selfRating,
-    // The game's match ids carry the server's clock in their upper half.
-    clockOffset: Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000,
+    clockOffset: clockOffsetOf(matchId, playedAt),
+    exported: 'never',
+    uploaded: 'never',
+  };
+}
+
+/** The game's match ids carry the server's clock in their upper half. */
+function clockOffsetOf(matchId: string, playedAt: string): number {
+  return Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000;
+}
+
+/** A match that has yet to be read whole, as if it could be shared and were still what left of it. */
+export function presumedCandidate({
+  matchId,
+  playedAt: startedAt,
+  selfRating,
+  exportedDigest,
+}: ShareableMatch): Candidate {
+  const playedAt = minuteOf(Date.parse(startedAt!));
+  const clockOffset = clockOffsetOf(matchId, playedAt);
+  const digest = exportedDigest ?? '';
+  return {
+    matchId,
+    playedAt,
+    digest,
+    bytes: 0,
+    selfRating,
+    clockOffset,
     exported: 'never',
     uploaded: 'never',
   };

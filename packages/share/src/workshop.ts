@@ -38,6 +38,8 @@ interface Bench {
   close(): unknown;
 }
 
+/** The path of a database that no other thread can read. */
+export const IN_MEMORY = ':memory:';
 /** So many matches are made here before a thread would have started. */
 const FEW = 100;
 const MATCHES_AT_ONCE = 200;
@@ -101,8 +103,8 @@ export class Workshop {
   }
 
   #open(matches: number): Bench {
-    const { dataDir, databasePath = ':memory:' } = this.#source;
-    if (matches > FEW && databasePath !== ':memory:') return openThread({ dataDir, databasePath });
+    const { dataDir, databasePath = IN_MEMORY } = this.#source;
+    if (matches > FEW && databasePath !== IN_MEMORY) return openThread({ dataDir, databasePath });
     return { ask: (task, signal) => perform(this.#source, task, signal), close: () => {} };
   }
 }

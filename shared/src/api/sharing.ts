@@ -18,6 +18,8 @@ export interface SkipCount {
 }
 
 export interface SharePreview {
+  /** Many matches are being read for the first time. The next answer waits for them. */
+  preliminary?: true;
   qualifying: number;
   matchIds: string[];
   newOrChanged: number;

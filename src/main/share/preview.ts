@@ -13,10 +13,11 @@ import { shareFailure } from './failures.ts';
 
 export async function sharePreview(context: ShareContext): Promise<SharePreview> {
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
-  const { candidates, skipped } = await chooser.choose({ now: now(), serverClock });
+  const { candidates, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
   const leaving = candidates.filter(({ exported }) => exported !== 'unchanged');
   const unrecorded = countUnrecorded(store, leaving);
   return {
+    ...(isPreliminary && { preliminary: true }),
     qualifying: candidates.length,
     matchIds: candidates.map(({ matchId }) => matchId),
     newOrChanged: leaving.length,

@@ -44,6 +44,9 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const [exportError, setExportError] = useState<string | null>(null);
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
   const preview = data?.preview ?? null;
+  useEffect(() => {
+    if (preview?.preliminary) reload();
+  }, [preview, reload]);
   const ready = agreed && !exporting && preview !== null;
   const notices = useRef<HTMLDivElement>(null);
   const failure = exportError ?? outcome?.stopped ?? null;

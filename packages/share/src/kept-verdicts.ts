@@ -1,0 +1,83 @@
+// Keeps what was found out about each match beside the database, so that no start of the application reads them all again.
+import { appendFile, readFile, writeFile } from 'node:fs/promises';
+import { inSteps } from '@orvane/store';
+import type { Candidate, Skip } from './qualify.ts';
+
+export type Verdict = Candidate | Skip;
+
+/**
+ * Raise it with every change to what a contribution holds or to which matches can be shared, and with a migration that
+ * changes stored matches: all of them are then looked at anew.
+ */
+const REVISION = 1;
+const LINES_AT_ONCE = 500;
+
+export class KeptVerdicts {
+  readonly #path: string | null;
+  readonly #heading: string;
+  /**
+   * What came of each match, behind the stamp for which it holds. As texts, a hundred thousand of them cost the garbage
+   * collector no time.
+   */
+  readonly #verdicts = new Map<string, string>();
+  #unsaved: string[] = [];
+  #loading: Promise<void> | null = null;
+
+  /** Without a path, they are only kept in memory. `clientBuild` names the program in every contribution. */
+  constructor(path: string | null, clientBuild: string | null) {
+    this.#path = path;
+    this.#heading = JSON.stringify([REVISION, clientBuild]);
+  }
+
+  load(): Promise<void> {
+    this.#loading ??= this.#load();
+    return this.#loading;
+  }
+
+  async #load(): Promise<void> {
+    if (this.#path === null) return;
+    const text = await readFile(this.#path, 'utf8').catch(() => '');
+    if (text.startsWith(`${this.#heading}\n`)) {
+      const lines = await inSteps(this.#take(text));
+      // Else most of it is outdated, and would only grow.
+      if (lines <= 2 * this.#verdicts.size) return;
+      this.#verdicts.clear();
+    }
+    await writeFile(this.#path, this.#heading, { mode: 0o600 }).catch(() => {});
+  }
+
+  /** Of several lines about a match, the last one counts. */
+  *#take(text: string): Generator<void, number> {
+    let lines = 0;
+    for (let start = text.indexOf('\n') + 1; start > 0; start = text.indexOf('\n', start) + 1) {
+      const [end, tab] = [text.indexOf('\n', start), text.indexOf('\t', start)];
+      this.#verdicts.set(text.slice(start, tab), text.slice(tab + 1, end < 0 ? undefined : end));
+      if (++lines % LINES_AT_ONCE === 0) yield;
+    }
+    return lines;
+  }
+
+  /** Null for a match that is new, or has changed since. */
+  get(matchId: string, stamp: string): Verdict | null {
+    const verdict = this.#verdicts.get(matchId);
+    if (!verdict?.startsWith(`${stamp}\t`)) return null;
+    try {
+      return JSON.parse(verdict.slice(stamp.length));
+    } catch {
+      // The application ended while it wrote this line.
+      return null;
+    }
+  }
+
+  set(matchId: string, stamp: string, outcome: Verdict): void {
+    const verdict = `${stamp}\t${JSON.stringify(outcome)}`;
+    this.#verdicts.set(matchId, verdict);
+    if (this.#path !== null) this.#unsaved.push(`\n${matchId}\t${verdict}`);
+  }
+
+  /** A disk that takes nothing only costs the next start its time. */
+  async save(): Promise<void> {
+    const lines = this.#unsaved.splice(0).join('');
+    if (this.#path !== null && lines !== '') await appendFile(this.#path, lines).catch(() => {});
+  }
+}
