@@ -4,6 +4,7 @@ export { syncFolder } from './src/durable-files.ts';
 export type { EquipmentRepairReport, EquipmentTable } from './src/equipment-repair.ts';
 export { StoreError, type StoreErrorCode } from './src/errors.ts';
 export * from './src/evidence-paths.ts';
+export { listForeignLogs, setForeignLogAside } from './src/foreign-log.ts';
 export { classifyHold, classifySessionWarning } from './src/holds.ts';
 export {
   checkIdentityDigest,
@@ -14,6 +15,7 @@ export {
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { utcNow } from './src/instants.ts';
+export { migrateFile } from './src/migrated-file.ts';
 export { applyMigrations, type MigrationOptions, type MigrationOutcome } from './src/migration-runner.ts';
 export type { Migration } from './src/migrations.ts';
 export {
@@ -29,7 +31,6 @@ export {
   keepPreMigrationCopy,
   listPreMigrationCopies,
   type PreMigrationCopy,
-  restrictToOwner,
 } from './src/pre-migration-copies.ts';
 export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';

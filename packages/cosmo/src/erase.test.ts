@@ -1,5 +1,5 @@
 // Erasing has to leave nothing: the raw files are searched for what was stored.
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { keepPreMigrationCopy, openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
@@ -36,8 +36,9 @@ function filledStore() {
   for (const info of infos) at.store.ingestInfo(info);
   for (const orphan of orphans) at.store.ingestOrphan(orphan);
   const driver = openDriver(at.store.databasePath);
-  keepPreMigrationCopy(driver, at.store.databasePath, 3);
+  const copy = keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
+  copyFileSync(copy, `${at.store.databasePath}-wal.foreign`);
   return at;
 }
 

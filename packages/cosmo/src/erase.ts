@@ -1,6 +1,6 @@
 // Erases a boss so that nothing of its attempts is left on the disk.
 import { rmSync } from 'node:fs';
-import { listPreMigrationCopies, type SqliteDriver } from '@orvane/store';
+import { listForeignLogs, listPreMigrationCopies, type SqliteDriver } from '@orvane/store';
 import { wholeNumber } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
@@ -62,6 +62,7 @@ function clearTraces({ driver, databasePath }: CosmoContext): { copies: number; 
       copies += 1;
     });
   }
+  for (const log of listForeignLogs(databasePath)) attempt(() => rmSync(log, { force: true }));
   attempt(() => driver.exec('VACUUM'));
   attempt(() => emptyLog(driver));
   if (failures.length === 0)
@@ -88,6 +89,5 @@ function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossEras
 
 /** The log beside the database still holds pages as they were before. */
 function emptyLog(driver: SqliteDriver): void {
-  const { busy } = driver.prepare<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE)').get()!;
-  if (busy !== 0) throw new Error('another program is reading the database');
+  if (!driver.renewLog('TRUNCATE')) throw new Error('another program is reading the database');
 }

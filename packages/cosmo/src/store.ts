@@ -1,17 +1,15 @@
 // The store of Cosmo Gate attempts: a database of its own, in a folder that nothing else reads.
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
 import {
-  applyMigrations,
   checkIdentityDigest,
   IDENTITY_DIGEST_SETTING,
   identityKeyDigest,
-  keepPreMigrationCopy,
   type MigrationOutcome,
+  migrateFile,
   openDriver,
-  restrictToOwner,
   StoreError,
+  setForeignLogAside,
   utcNow,
 } from '@orvane/store';
 import { cosmoAccountKey } from './account.ts';
@@ -88,28 +86,20 @@ export class CosmoStore {
     const { dataDir, identityKey, defaults, now = utcNow } = options;
     const directory = makeLocalOnly(dataDir);
     const databasePath = join(directory, COSMO_DATABASE_FILE);
-    const databaseExists = existsSync(databasePath);
+    setForeignLogAside(databasePath);
     const driver = openDriver(databasePath);
     try {
       const digest = identityKeyDigest(identityKey);
-      let preMigrationCopy: string | null = null;
       checkIdentityDigest(driver, digest, 'the Cosmo database');
-      const migrations = applyMigrations(driver, {
-        migrations: COSMO_MIGRATIONS,
-        beforeApply: (current) => {
-          if (databaseExists && current > 0) {
-            preMigrationCopy = keepPreMigrationCopy(driver, databasePath, current);
-          }
-        },
-      });
+      const { migrations, preMigrationCopy } = migrateFile(driver, databasePath, COSMO_MIGRATIONS);
       checkIdentityDigest(driver, digest, 'the Cosmo database');
-      driver
-        .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
-        .run(IDENTITY_DIGEST_SETTING, digest);
-      restrictToOwner(databasePath);
-      // A commit syncs one file once instead of two files and their folder. The rows of all attempts stay in memory,
-      // since most questions go over all of them.
-      driver.exec(`PRAGMA journal_mode = WAL; PRAGMA cache_size = -${CACHE_KB}`);
+      if (!driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(IDENTITY_DIGEST_SETTING)) {
+        driver
+          .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
+          .run(IDENTITY_DIGEST_SETTING, digest);
+      }
+      // The rows of all attempts stay in memory, since most questions go over all of them.
+      driver.exec(`PRAGMA cache_size = -${CACHE_KB}`);
       const context: CosmoContext = {
         driver,
         databasePath,

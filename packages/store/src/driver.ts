@@ -1,6 +1,6 @@
 // One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
+import { randomInt } from 'node:crypto';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import { setForeignLogAside } from './foreign-log.ts';
 
 /** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
 export type SqlValue = null | number | bigint | string | Uint8Array;
@@ -19,9 +19,13 @@ export interface RunResult {
 /** How long a statement waits for a lock that another connection holds, in milliseconds. */
 export const BUSY_TIMEOUT_MS = 1000;
 
+/** How many pages the log may hold before they are written into the database. */
+const LOG_PAGES = 1000;
+
+const SQLITE_BUSY = 5;
+
 /** Opens the database at a path, or a private one at ":memory:"; a file that is absent is created. */
 export function openDriver(path: string): SqliteDriver {
-  setForeignLogAside(path);
   return new SqliteDriver(path);
 }
 
@@ -30,6 +34,8 @@ export class SqliteDriver {
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
   #visitor: Visitor = () => null;
   #depth = 0;
+  /** With so many pages in the log, the next write begins another. */
+  #logLimit = Number.POSITIVE_INFINITY;
 
   constructor(path: string) {
     this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
@@ -48,7 +54,7 @@ export class SqliteDriver {
   prepare<Row = SqlRow>(sql: string): SqliteStatement<Row> {
     let statement = this.#statements.get(sql);
     if (!statement) {
-      statement = new SqliteStatement(this.#database.prepare(sql), sql);
+      statement = new SqliteStatement(this.#database.prepare(sql), sql, () => this.#beforeWrite());
       this.#statements.set(sql, statement);
     }
     return statement as SqliteStatement<Row>;
@@ -74,6 +80,7 @@ export class SqliteDriver {
    * a failure that the outer work survives leaves the inner writes in place.
    */
   transaction<Result>(work: () => Result): Result {
+    this.#beforeWrite();
     return this.#within('BEGIN IMMEDIATE', work);
   }
 
@@ -114,6 +121,73 @@ export class SqliteDriver {
     return this.#depth > 0;
   }
 
+  /**
+   * Writes what is stored into a log beside the database: a commit then syncs one file once instead of two files and
+   * their folder. Closing folds the log into the database.
+   */
+  useLog(): void {
+    try {
+      const { journal_mode } = this.prepare<{ journal_mode: string }>('PRAGMA journal_mode').get()!;
+      // A copy made by `VACUUM INTO` still bears the name of the state that it was made from.
+      if (journal_mode !== 'wal') this.#nameState();
+      this.#database.exec('PRAGMA journal_mode = WAL');
+    } catch (error) {
+      // Another process opens the database, too, and does the same.
+      if (!isBusy(error)) throw error;
+    }
+    this.#database.exec('PRAGMA wal_autocheckpoint = 0');
+    this.#logLimit = 0;
+  }
+
+  /**
+   * Folds the log into the database, and begins another. The database's state is named before and after: so each log
+   * begins with the name of the state that it continues, which no other state of the file bears. False when others
+   * still read what the log held.
+   */
+  renewLog(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
+    // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
+    this.#database.exec('PRAGMA synchronous = NORMAL');
+    try {
+      this.#nameState();
+      const { busy } = this.prepare<{ busy: number }>(`PRAGMA wal_checkpoint(${checkpoint})`).get()!;
+      this.#nameState();
+      return busy === 0;
+    } finally {
+      this.#database.exec('PRAGMA synchronous = FULL');
+    }
+  }
+
+  /** The first write of a connection begins a log, so that a copy made of the closed database before is told apart. */
+  #beforeWrite(): void {
+    if (this.#depth > 0 || this.#logLimit === Number.POSITIVE_INFINITY || this.#pagesInLog() < this.#logLimit)
+      return;
+    try {
+      this.renewLog();
+    } catch (error) {
+      if (isBusy(error)) throw error;
+      // As with SQLite's own checkpoints: what the database has no room for stays in the log.
+    }
+    // More than none when others read: then the next try waits.
+    this.#logLimit = this.#pagesInLog() + LOG_PAGES;
+  }
+
+  #pagesInLog(): number {
+    const { log, checkpointed } = this.prepare<{ log: number; checkpointed: number }>(
+      'PRAGMA wal_checkpoint(NOOP)',
+    ).get()!;
+    return log - checkpointed;
+  }
+
+  /** Keeps a new name, and the one before it, in the two fields that SQLite leaves to applications. */
+  #nameState(): void {
+    this.#within('BEGIN IMMEDIATE', () => {
+      const { user_version } = this.prepare<{ user_version: number }>('PRAGMA user_version').get()!;
+      this.#database.exec(
+        `PRAGMA application_id = ${user_version}; PRAGMA user_version = ${randomInt(1, 2 ** 31)}`,
+      );
+    });
+  }
+
   close(): void {
     this.#statements.clear();
     this.#database.close();
@@ -122,17 +196,20 @@ export class SqliteDriver {
 
 export class SqliteStatement<Row = SqlRow> {
   readonly #statement: StatementSync;
+  readonly #beforeWrite: () => void;
   /** No integer beyond 2^53 - 1 has come yet: numbers are read twice as fast as a bigint for every integer. */
   #hasOnlyNumbers: boolean;
 
-  constructor(statement: StatementSync, sql: string) {
+  constructor(statement: StatementSync, sql: string, beforeWrite: () => void) {
     this.#statement = statement;
+    this.#beforeWrite = beforeWrite;
     // A query can be asked again when a large integer does come.
     this.#hasOnlyNumbers = sql.startsWith('SELECT');
     statement.setReadBigInts(!this.#hasOnlyNumbers);
   }
 
   run(...params: SqlValue[]): RunResult {
+    this.#beforeWrite();
     const { changes, lastInsertRowid } = this.#statement.run(...bound(params));
     return { changes: Number(changes), lastInsertRowid: outValue(lastInsertRowid) as SqlInteger };
   }
@@ -158,6 +235,10 @@ export class SqliteStatement<Row = SqlRow> {
       return read();
     }
   }
+}
+
+function isBusy(error: unknown): boolean {
+  return (error as { errcode?: number }).errcode === SQLITE_BUSY;
 }
 
 /** `node:sqlite` binds every number as a real, which a TEXT column or a JSON function would show as "5.0". */

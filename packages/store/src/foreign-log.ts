@@ -1,29 +1,123 @@
 // Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
-import { closeSync, existsSync, openSync, readSync, renameSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync, renameSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 
-/** Where the header says how the file is written and read: 1 for a rollback journal, 2 for a write-ahead log. */
-const MODES_OFFSET = 18;
-const ROLLBACK_JOURNAL = 1;
+/** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
+const MODES = { at: 18, rollbackJournal: 1, log: 2 };
+/** Where it keeps what `nameState` gives it. */
+const NAME_AT = 60;
+const NAME_BEFORE_AT = 68;
+const DATABASE_HEADER_BYTES = 100;
+const FIRST_PAGE = 1;
+
+/** SQLite's own format of the log: a header, then a frame for each page, of a header and the page. */
+const LOG_HEADER_BYTES = 32;
+const LOG_MAGIC = 0x377f0682;
+const FRAME_HEADER_BYTES = 24;
+const MAX_PAGE_BYTES = 65_536;
 
 /**
  * A killed process leaves its log beside the database, and SQLite would write it into whatever file lies there next.
- * A database that uses a log says so in its header before the log is made, so a log beside any other is foreign.
+ * Each log tells the names of the states that its own file can be in (`SqliteDriver.useLog`): any other file is not the
+ * one that it continues. A log without a name, of an earlier version, is left where it is.
+ *
+ * To be called before this process opens the database: closing the file here would lift the locks that SQLite has on it.
  */
 export function setForeignLogAside(databasePath: string): void {
   const log = `${databasePath}-wal`;
   // In this order: another process may be about to turn its new database to a log.
-  if (existsSync(log) && modesOf(databasePath).every((mode) => mode === ROLLBACK_JOURNAL))
-    renameSync(log, `${log}.foreign`);
+  if (!existsSync(log) || isOwn(log, databasePath)) return;
+  const taken = new Set(listForeignLogs(databasePath));
+  let place = 1;
+  while (taken.has(foreignName(log, place))) place += 1;
+  renameSync(log, foreignName(log, place));
 }
 
-function modesOf(databasePath: string): Uint8Array {
-  const modes = new Uint8Array(2);
-  if (!existsSync(databasePath)) return modes;
-  const file = openSync(databasePath, 'r');
+/** The logs that were set aside beside a database. */
+export function listForeignLogs(databasePath: string): string[] {
+  const folder = dirname(databasePath);
+  const prefix = `${basename(databasePath)}-wal.foreign`;
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(prefix))
+    .map((name) => join(folder, name));
+}
+
+function foreignName(log: string, place: number): string {
+  return place === 1 ? `${log}.foreign` : `${log}.foreign-${place}`;
+}
+
+function isOwn(log: string, databasePath: string): boolean {
+  const database = startOf(databasePath, DATABASE_HEADER_BYTES);
+  const header = startOf(log, LOG_HEADER_BYTES);
+  if (header.length === 0) return true;
+  // Beside no database at all, SQLite would delete it.
+  if (database.length === 0) return false;
+  const modes = database.subarray(MODES.at, MODES.at + 2);
+  if (modes.every((mode) => mode === MODES.rollbackJournal)) return false;
+  if (!modes.every((mode) => mode === MODES.log)) return true;
+  const name = database.readUInt32BE(NAME_AT);
+  let isNamed = false;
+  for (const state of namesIn(log, header)) {
+    if (state === name) return true;
+    isNamed = true;
+  }
+  // Another process that has the database open may have changed both while they were read.
+  const unchanged =
+    startOf(databasePath, DATABASE_HEADER_BYTES).equals(database) &&
+    startOf(log, LOG_HEADER_BYTES).equals(header);
+  return !isNamed || !unchanged;
+}
+
+/** The names that the copies of the database's first page in the log bear, each with the one that came before it. */
+function* namesIn(path: string, header: Buffer): Generator<number, void> {
+  if (header.length < LOG_HEADER_BYTES || header.readUInt32BE(0) !== LOG_MAGIC) return;
+  const pageBytes = header.readUInt32BE(8);
+  if (pageBytes > MAX_PAGE_BYTES) return;
+  const frame = Buffer.from(new ArrayBuffer(FRAME_HEADER_BYTES + pageBytes));
+  const page = frame.subarray(FRAME_HEADER_BYTES);
+  const words = new Int32Array(frame.buffer);
+  const sums: Sums = [header.readInt32BE(24), header.readInt32BE(28)];
+  const file = openSync(path, 'r');
   try {
-    readSync(file, modes, 0, modes.length, MODES_OFFSET);
+    for (
+      let at = LOG_HEADER_BYTES;
+      readSync(file, frame, 0, frame.length, at) === frame.length;
+      at += frame.length
+    ) {
+      addWords(sums, words.subarray(0, 2));
+      addWords(sums, words.subarray(FRAME_HEADER_BYTES / 4));
+      // SQLite, too, reads up to here: the rest was never written to its end, or is left of an earlier log.
+      if (frame.readInt32BE(16) !== sums[0] || frame.readInt32BE(20) !== sums[1]) return;
+      if (frame.readUInt32BE(0) !== FIRST_PAGE) continue;
+      yield page.readUInt32BE(NAME_AT);
+      yield page.readUInt32BE(NAME_BEFORE_AT);
+    }
   } finally {
     closeSync(file);
   }
-  return modes;
+}
+
+/** SQLite's sum over a log, which goes on from frame to frame. */
+type Sums = [number, number];
+
+function addWords(sums: Sums, words: Int32Array): void {
+  let [first, second] = sums;
+  for (let index = 0; index < words.length; index += 2) {
+    first = (first + words[index]! + second) | 0;
+    second = (second + words[index + 1]! + first) | 0;
+  }
+  sums[0] = first;
+  sums[1] = second;
+}
+
+/** The first bytes of a file: fewer when it is shorter, none when it is absent. */
+function startOf(path: string, length: number): Buffer {
+  if (!existsSync(path)) return Buffer.alloc(0);
+  const file = openSync(path, 'r');
+  try {
+    const start = Buffer.alloc(length);
+    return start.subarray(0, readSync(file, start, 0, length, 0));
+  } finally {
+    closeSync(file);
+  }
 }

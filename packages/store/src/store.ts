@@ -39,15 +39,17 @@ import {
   type EquipmentTable,
   repairEquipmentLookups,
 } from './equipment-repair.ts';
+import { setForeignLogAside } from './foreign-log.ts';
 import * as identity from './identity.ts';
 import { repairVisibilityConflicts } from './ingest/conflicts.ts';
 import { type IngestResult, ingest } from './ingest/ingest.ts';
 import { utcNow } from './instants.ts';
+import { migrateFile } from './migrated-file.ts';
 import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
+import { MIGRATIONS } from './migrations.ts';
 import * as notes from './notes.ts';
 import * as observations from './observations.ts';
 import { type OrphanInput, recordOrphan } from './orphans.ts';
-import { keepPreMigrationCopy, restrictToOwner } from './pre-migration-copies.ts';
 import * as rankHistory from './rank-history.ts';
 import { compositionStats } from './read/composition-statistics.ts';
 import { counts, matchCount } from './read/counts.ts';
@@ -84,18 +86,6 @@ export interface StoreOptions {
   unitName?: (templateId: number) => string | null;
 }
 
-const SQLITE_BUSY = 5;
-
-/** A commit syncs one file once instead of two files and their folder. Closing folds the log into the database. */
-function useLog(driver: SqliteDriver): void {
-  try {
-    driver.exec('PRAGMA journal_mode = WAL');
-  } catch (error) {
-    // Another process opens the database, too, and does the same.
-    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
-  }
-}
-
 export class Store {
   readonly dataDir: string;
   readonly databasePath: string;
@@ -130,27 +120,19 @@ export class Store {
       identity.loadIdentityKey(join(dataDir, identity.IDENTITY_KEY_FILE), { databaseExists });
     // SQLite opens a file that may only be read like any other, and no match could ever be stored in it.
     if (databaseExists) accessSync(databasePath, constants.W_OK);
+    if (usesFile) setForeignLogAside(databasePath);
     const driver = options.driver ?? openDriver(databasePath);
     const context: StoreContext = { driver, identityKey, dataDir, now, unitName };
     try {
       const digest = identity.identityKeyDigest(identityKey);
-      let preMigrationCopy: string | null = null;
       identity.checkIdentityDigest(driver, digest);
-      const migrations = applyMigrations(driver, {
-        beforeApply: (current) => {
-          if (databaseExists && current > 0) {
-            preMigrationCopy = keepPreMigrationCopy(driver, databasePath, current);
-          }
-        },
-      });
+      const { migrations, preMigrationCopy } = usesFile
+        ? migrateFile(driver, databasePath, MIGRATIONS)
+        : { migrations: applyMigrations(driver), preMigrationCopy: null };
       installWeekTriggers(driver);
       identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
-      }
-      if (usesFile) {
-        restrictToOwner(databasePath);
-        useLog(driver);
       }
       repairVisibilityConflicts(context);
       return new Store(databasePath, context, migrations, preMigrationCopy);

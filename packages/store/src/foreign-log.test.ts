@@ -1,0 +1,133 @@
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openDriver } from './driver.ts';
+import { TEST_IDENTITY_KEY } from './fixtures.ts';
+import { listForeignLogs } from './foreign-log.ts';
+import { Store } from './store.ts';
+
+let dataDir: string;
+let path: string;
+
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'orvane-log-'));
+  path = join(dataDir, 'orvane.sqlite');
+});
+
+afterEach(() => rmSync(dataDir, { recursive: true }));
+
+const open = (databasePath = path) => Store.open({ dataDir, databasePath, identityKey: TEST_IDENTITY_KEY });
+
+/** Thirty of these are more than a log holds before it is renewed. */
+function write(store: Store, count: number): void {
+  for (let written = 0; written < count; written++)
+    store.setSetting(`row.${rowsIn(store)}`, 'x'.repeat(150_000));
+}
+
+function rowsIn(store: Store): number {
+  const rows = "SELECT count(*) AS count FROM settings WHERE key LIKE 'row.%'";
+  return store.driver.prepare<{ count: number }>(rows).get()!.count;
+}
+
+/** How many rows a database holds, which must be whole. */
+function opened(databasePath = path): number {
+  const store = open(databasePath);
+  expect(store.driver.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
+  const rows = rowsIn(store);
+  store.close();
+  return rows;
+}
+
+test.each<[made: string, make: (copy: string) => Store]>([
+  [
+    'while it was closed',
+    (copy) => {
+      copyFileSync(path, copy);
+      return open();
+    },
+  ],
+  [
+    'while it was open, without its log',
+    (copy) => {
+      const store = open();
+      write(store, 40);
+      copyFileSync(path, copy);
+      // Up to here the log still continues the copy, which then gets all that was stored.
+      write(store, 40);
+      return store;
+    },
+  ],
+  [
+    'by VACUUM INTO',
+    (copy) => {
+      const store = open();
+      store.driver.prepare('VACUUM INTO ?').run(copy);
+      return store;
+    },
+  ],
+])('a copy of the database made %s is what it was when it is put back after a crash', (_, make) => {
+  const first = open();
+  write(first, 2);
+  first.close();
+  const copy = `${path}.copy`;
+  const store = make(copy);
+  write(store, 1);
+  for (const more of [0, 40]) {
+    write(store, more);
+    const log = readFileSync(`${path}-wal`);
+    const place = join(dataDir, `after-${more}.sqlite`);
+    copyFileSync(copy, `${place}.alone`);
+    copyFileSync(copy, place);
+    writeFileSync(`${place}-wal`, log);
+    expect(opened(place)).toBe(opened(`${place}.alone`));
+    expect(listForeignLogs(place).map((aside) => readFileSync(aside).equals(log))).toEqual([true]);
+  }
+  store.close();
+});
+
+test('the log of a crash is never taken for a foreign one, however far it was written into the database', () => {
+  const store = open();
+  const reader = openDriver(path);
+  for (let round = 0; round < 6; round++) {
+    // Some logs are only partly written into the database, since another connection still reads them.
+    if (round === 2) reader.exec('BEGIN; SELECT count(*) FROM settings');
+    if (round === 4) reader.exec('COMMIT');
+    write(store, 14);
+    const [database, log] = [readFileSync(path), readFileSync(`${path}-wal`)];
+    const place = join(dataDir, `killed-${round}.sqlite`);
+    writeFileSync(place, withPagesOf(log, database, (round % 3) / 2));
+    writeFileSync(`${place}-wal`, log);
+    expect(opened(place)).toBe(rowsIn(store));
+    expect(listForeignLogs(place)).toEqual([]);
+    rmSync(place);
+  }
+  reader.close();
+  store.close();
+});
+
+/** The database as a checkpoint leaves it that is cut off after some share of the log's pages. */
+function withPagesOf(log: Buffer, database: Buffer, share: number): Buffer {
+  const pageBytes = log.readUInt32BE(8);
+  const pages = new Map<number, Buffer>();
+  for (let at = 32; at < log.length && log.compare(log, 16, 24, at + 8, at + 16) === 0; at += 24 + pageBytes)
+    pages.set(log.readUInt32BE(at), log.subarray(at + 24, at + 24 + pageBytes));
+  const written = [...pages].sort(([a], [b]) => a - b).slice(0, pages.size * share);
+  const size = Math.max(database.length, ...written.map(([page]) => page * pageBytes));
+  const result = Buffer.concat([database, Buffer.alloc(size - database.length)]);
+  for (const [page, content] of written) content.copy(result, (page - 1) * pageBytes);
+  return result;
+}
+
+test('the log of an earlier version, which names nothing, stays with its database', () => {
+  const store = open();
+  store.close();
+  const earlier = openDriver(path);
+  earlier.exec('PRAGMA user_version = 0; PRAGMA application_id = 0; PRAGMA wal_checkpoint');
+  earlier.exec("INSERT INTO settings VALUES ('row.0', '')");
+  const [database, log] = [readFileSync(path), readFileSync(`${path}-wal`)];
+  earlier.close();
+  writeFileSync(path, database);
+  writeFileSync(`${path}-wal`, log);
+  expect(opened()).toBe(1);
+});

@@ -1,0 +1,34 @@
+// Readies a database file for its store: migrated, with a copy of how it was, private, and written through a log.
+import type { SqliteDriver } from './driver.ts';
+import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
+import type { Migration } from './migrations.ts';
+import { keepPreMigrationCopy, restrictToOwner } from './pre-migration-copies.ts';
+
+export interface MigratedFile {
+  /** What this open migrated. */
+  migrations: MigrationOutcome;
+  /** The copy of the database that this open made before it migrated. */
+  preMigrationCopy: string | null;
+}
+
+export function migrateFile(
+  driver: SqliteDriver,
+  path: string,
+  migrations: readonly Migration[],
+): MigratedFile {
+  let preMigrationCopy: string | null = null;
+  const ready = () => {
+    restrictToOwner(path);
+    driver.useLog();
+  };
+  const outcome = applyMigrations(driver, {
+    migrations,
+    beforeApply: (current) => {
+      ready();
+      if (current > 0) preMigrationCopy = keepPreMigrationCopy(driver, path, current);
+    },
+  });
+  // A database that this build refuses stays as it is.
+  ready();
+  return { migrations: outcome, preMigrationCopy };
+}
