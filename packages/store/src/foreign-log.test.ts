@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -130,4 +131,18 @@ test('the log of an earlier version, which names nothing, stays with its databas
   writeFileSync(path, database);
   writeFileSync(`${path}-wal`, log);
   expect(opened()).toBe(1);
+});
+
+test('another program that reads the database never takes the log from under an open store', () => {
+  const store = open();
+  write(store, 1);
+  // As each thread of the application does that reads builds or makes contributions.
+  openDriver(path).close();
+  execFileSync('sqlite3', [path, 'SELECT count(*) FROM settings']);
+  write(store, 1);
+  const place = join(dataDir, 'killed.sqlite');
+  copyFileSync(path, place);
+  copyFileSync(`${path}-wal`, `${place}-wal`);
+  expect(opened(place)).toBe(2);
+  store.close();
 });
