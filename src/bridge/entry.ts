@@ -29,15 +29,17 @@ const primitives: BridgePrimitives = {
   },
 };
 
-function hear(heard: Heard): void {
+async function hear(heard: Heard): Promise<void> {
   if (heard.kind === 'event') {
     for (const listener of [...(listeners.get(heard.event) ?? [])]) callListener(listener, heard.payload);
     return;
   }
+  if (heard.kind === 'part') unpack(heard);
+  if (heard.kind === 'part' && !heard.isLast) return;
   const answer = waiting.get(heard.id);
   waiting.delete(heard.id);
-  if (heard.kind === 'answer') answer?.resolve(heard.answer);
-  else answer?.reject(new Error(heard.message));
+  if (heard.kind === 'refusal') answer?.reject(new Error(heard.message));
+  else answer?.resolve(heard.kind === 'answer' ? heard.answer : await unpacked(heard.id));
 }
 
 /** A listener that throws keeps the event from no other; its error goes to the console as any other does. */
@@ -49,20 +51,45 @@ function callListener(listener: (payload: unknown) => void, payload: unknown): v
   }
 }
 
-/** JSON text begins with a brace, which base64 does not know. */
-async function unpack(text: string): Promise<Heard> {
-  if (text.startsWith('{')) return JSON.parse(text);
-  const packed = atob(text);
-  const bytes = new Uint8Array(packed.length);
-  for (let at = 0; at < packed.length; at++) bytes[at] = packed.charCodeAt(at);
-  return new Response(new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))).json();
+/** Long answers on their way, each with the text that their parts unpack to. */
+const unpacking = new Map<
+  number,
+  { parts: WritableStreamDefaultWriter<BufferSource>; text: Promise<string> }
+>();
+
+function unpack({ id, packed, isLast }: Heard & { kind: 'part' }): void {
+  let answer = unpacking.get(id);
+  if (answer === undefined) {
+    const { writable, readable } = new DecompressionStream('gzip');
+    answer = { parts: writable.getWriter(), text: textOf(readable) };
+    unpacking.set(id, answer);
+  }
+  const letters = atob(packed);
+  const bytes = new Uint8Array(letters.length);
+  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+  void answer.parts.write(bytes);
+  if (isLast) void answer.parts.close();
+}
+
+async function unpacked(id: number): Promise<unknown> {
+  const { text } = unpacking.get(id)!;
+  unpacking.delete(id);
+  return JSON.parse(await text);
+}
+
+/** Takes half as long as a `Response` does. */
+async function textOf(bytes: ReadableStream<BufferSource>): Promise<string> {
+  const decoder = new TextDecoder();
+  const texts: string[] = [];
+  for await (const part of bytes) texts.push(decoder.decode(part, { stream: true }));
+  return texts.join('');
 }
 
 /** What came later waits for a message that is still being unpacked. */
 let last = Promise.resolve();
 addEventListener(road.event, (event) => {
   const { data } = event as MessageEvent<string>;
-  last = last.then(async () => hear(await unpack(data))).catch(reportError);
+  last = last.then(() => hear(JSON.parse(data))).catch(reportError);
 });
 leaveBrowserHabits(tell);
 keepFocus();

@@ -4,10 +4,7 @@
 export interface Road {
   /** Sends one `Told` as JSON text. */
   tell(text: string): void;
-  /**
-   * The name of the event that carries each `Heard`, and that nobody else knows. A long one comes as its JSON
-   * text packed with gzip and written in base64.
-   */
+  /** The name of the event that carries each `Heard` as JSON text, and that nobody else knows. */
   event: string;
 }
 
@@ -21,5 +18,7 @@ export type Told =
 
 export type Heard =
   | { kind: 'answer'; id: number; answer?: unknown }
+  /** A long answer comes in parts: its JSON text packed with gzip, each part written in base64. */
+  | { kind: 'part'; id: number; packed: string; isLast: boolean }
   | { kind: 'refusal'; id: number; message: string }
   | { kind: 'event'; event: string; payload: unknown };

@@ -23,6 +23,7 @@ import { askFirstStart } from './settings/first-start.ts';
 import { confirmSharing, confirmUpdateStep } from './settings/questions.ts';
 import { createSettingsSaver } from './settings/save.ts';
 import { createUpload } from './share/create-upload.ts';
+import { answerWords } from './shell/answer-words.ts';
 import type { AnswerRequest, AppWindow, Serve } from './shell/shell.ts';
 import { createUpdateClient } from './updates/client.ts';
 import { createUpdater } from './updates/controller.ts';
@@ -139,6 +140,7 @@ function answerOver(host: ServicesHost, parts: Parts): AnswerRequest {
     host.onReady();
     upload.start();
     void askOnce(host, parts);
+    if (launch.captureAllowed) void readAhead(host, parts);
   };
   const { smoke } = launch;
   const handlers = createHandlers({ ...parts, runtime, smoke, window, saveSettings, onReady });
@@ -176,6 +178,19 @@ function beginWork({ launch, isEnding }: ServicesHost, { source, updater, packs 
     (settings) => settings.checkCatalogOnLaunch,
     () => packs.check(),
   );
+}
+
+/** What takes longest to read is there before the player asks for it. */
+async function readAhead({ isEnding }: ServicesHost, { source, log }: Parts): Promise<void> {
+  const answers = [() => source.listOpponents(), () => source.ratingTimeline(), () => source.stats({})];
+  try {
+    for (const answer of answers) {
+      if (isEnding()) return;
+      await answerWords(await answer());
+    }
+  } catch (error) {
+    if (!isEnding()) log('warn', 'answers.read-ahead-failed', { error: errorMessage(error) });
+  }
 }
 
 async function askOnce({ launch, window, isEnding }: ServicesHost, parts: Parts): Promise<void> {

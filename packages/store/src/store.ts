@@ -61,8 +61,8 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
-import { installWeekTriggers, sumUpPastWeeks } from './read/summed-weeks.ts';
-import { storeVersion } from './read/unchanged.ts';
+import { installWeekTriggers, readKeptSums, sumUpPastWeeks } from './read/summed-weeks.ts';
+import { countRecordChanges, recordVersion, storeVersion } from './read/unchanged.ts';
 import { buildUnits, findUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import { markFightChecked, recordFight } from './record-fight.ts';
@@ -130,6 +130,7 @@ export class Store {
         ? migrateFile(driver, databasePath, MIGRATIONS)
         : { migrations: applyMigrations(driver), preMigrationCopy: null };
       installWeekTriggers(driver);
+      countRecordChanges(driver);
       identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
@@ -153,6 +154,14 @@ export class Store {
   /** Another text after each change of what is stored. */
   get version(): string {
     return storeVersion(this.driver);
+  }
+
+  /**
+   * Another text after each change of matches, players, ratings or notes. A change to nothing but the units of a match
+   * has to come with a new `updated_at`.
+   */
+  get recordVersion(): string {
+    return recordVersion(this.driver);
   }
 
   get isOpen(): boolean {
@@ -273,6 +282,11 @@ export class Store {
   /** Makes the next questions quick: each step sums up one past week that changed since its fights were recorded. */
   sumUpPastWeeks(): Generator<void, void> {
     return sumUpPastWeeks(this.#context);
+  }
+
+  /** Makes the next questions after a start quick: each step reads what is kept of a past week. */
+  readKeptSums(): Generator<void, void> {
+    return readKeptSums(this.#context);
   }
 
   statsWeeks(): StatsWeeks {

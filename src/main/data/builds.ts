@@ -28,7 +28,7 @@ export class BuildReports {
     this.#context = context;
     this.#catalog = setCatalogOf(gearTable, context.view());
     this.#reading = new KeptAnswer(
-      () => context.store.version,
+      () => context.store.recordVersion,
       () => this.#read(),
     );
   }

@@ -16,7 +16,6 @@ import type {
   MatchesPage,
   OpponentDetail,
   OpponentNote,
-  RatingPoint,
   RatingTimeline,
   Settings,
   SettingsPatch,
@@ -71,8 +70,10 @@ export class StoreDataSource implements DataSource {
   readonly #context: RecordContext;
   readonly #sharing: Sharing;
   readonly #diagnostics: Diagnostics;
-  readonly #ratings: KeptAnswer<RatingPoint[]>;
+  readonly #ratings: KeptAnswer<RatingTimeline>;
   readonly #opponents: KeptAnswer<AnswerOf<'opponents.list'>>;
+  /** Of all weeks. */
+  readonly #stats: KeptAnswer<StatsReport>;
   readonly #builds: BuildReports;
   readonly #emitter = new DataSourceEmitter();
   readonly #subscriptions: readonly (() => void)[];
@@ -86,13 +87,14 @@ export class StoreDataSource implements DataSource {
     this.#context = { store, view: () => this.#view };
     this.#sharing = sharing(this.#context);
     this.#diagnostics = diagnostics(this.#context);
-    this.#ratings = new KeptAnswer(
-      () => store.version,
-      () => inSteps(readRatingPoints(store)),
+    const recordVersion = () => `${store.recordVersion} ${this.#view.locale}`;
+    this.#ratings = new KeptAnswer(recordVersion, async () =>
+      ratingTimeline(await inSteps(readRatingPoints(store)), this.#view),
     );
-    this.#opponents = new KeptAnswer(
+    this.#opponents = new KeptAnswer(recordVersion, () => inSteps(listOpponents(this.#context)));
+    this.#stats = new KeptAnswer(
       () => `${store.version} ${this.#view.locale}`,
-      () => inSteps(listOpponents(this.#context)),
+      () => this.#countUp(null),
     );
     const { catalogs } = pipeline;
     const { equipment } = typeof catalogs === 'function' ? catalogs() : catalogs;
@@ -123,8 +125,8 @@ export class StoreDataSource implements DataSource {
     return battleLog(this.#context, matchId, this.#options.pipeline.schemas);
   }
 
-  async ratingTimeline(): Promise<RatingTimeline> {
-    return ratingTimeline(await this.#ratings.get(), this.#view);
+  ratingTimeline(): Promise<RatingTimeline> {
+    return this.#ratings.get();
   }
 
   compareBuild(request: CompareBuildRequest): Promise<BuildComparison> {
@@ -155,8 +157,14 @@ export class StoreDataSource implements DataSource {
 
   // ---- Reports. ----
 
-  async stats({ weekOf = null }: StatsRequest): Promise<StatsReport> {
-    return inSteps(statsReport(this.#context.store, this.#view, { weekOf }));
+  stats({ weekOf = null }: StatsRequest): Promise<StatsReport> {
+    return weekOf === null ? this.#stats.get() : this.#countUp(weekOf);
+  }
+
+  async #countUp(weekOf: string | null): Promise<StatsReport> {
+    const { store } = this.#context;
+    await inSteps(store.readKeptSums());
+    return inSteps(statsReport(store, this.#view, { weekOf }));
   }
 
   builds(): Promise<BuildsReport> {

@@ -1,5 +1,4 @@
 // The main process's end of the bridge: takes the page's requests to the application and its answers back.
-import { gzipSync } from 'node:zlib';
 import {
   type Channel,
   COSMO_IPC_CHANNELS,
@@ -8,6 +7,7 @@ import {
   IPC_CHANNELS,
 } from '@orvane/shared';
 import type { Heard, Told } from '../../bridge/road.ts';
+import { answerWords } from './answer-words.ts';
 import type { AnswerRequest } from './shell.ts';
 import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
 
@@ -17,14 +17,6 @@ const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHA
 export function refusalMessage(channel: string, error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return `Error invoking remote method '${channel}': Error: ${message}`;
-}
-
-/** The browser takes longer over each letter than packing does: from here on it pays. */
-const LONG = 250_000;
-
-function textOf(heard: Heard): string {
-  const text = JSON.stringify(heard);
-  return text.length < LONG ? text : gzipSync(text, { level: 1 }).toString('base64');
 }
 
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
@@ -49,16 +41,23 @@ export class PageRoad {
     if (page === null) return;
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
-      this.#send(page, { kind: 'answer', id, answer: await answer(channel, ...request) });
+      const words = answerWords(await answer(channel, ...request));
+      if (typeof words === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
+      // Other messages may overtake a long answer: the page asks again when an event comes before it.
+      else for (const part of await words) this.#send(page, { kind: 'part', id, ...part });
     } catch (error) {
       this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
     }
   }
 
-  /** Throws when the message has no JSON form. */
   #send(page: number, heard: Heard): void {
-    const data = JSON.stringify(textOf(heard));
+    this.#sendText(page, JSON.stringify(heard));
+  }
+
+  /** The text is the JSON form of a `Heard`. */
+  #sendText(page: number, text: string): void {
     if (page !== this.#documents.page) return;
+    const data = JSON.stringify(text);
     // A long text reaches the page faster inside the script than as an argument of one.
     const expression = `dispatchEvent(new MessageEvent('${this.#event}', { data: ${data} }))`;
     // A page that goes away with a message on its road has no more use for it.

@@ -2,14 +2,10 @@
 import type { OpponentHistory, OpponentRecord } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
-import { matchPages } from './match-pages.ts';
+import { FACED_PLAYERS, FACED_WHERE, type FacedPlayer } from './faced-players.ts';
+import { readWeeks } from './kept-weeks.ts';
 import { MATCH_COLUMNS, type MatchRow, NEWEST_FIRST, readSummary } from './matches.ts';
 
-/** The player of the other side, in matches where the collecting player's own side is known. */
-const FACED_WHERE =
-  'match_players.uid IS NOT NULL AND matches.self_team IS NOT NULL AND match_players.side <> matches.self_team';
-
-const MATCHES_AT_ONCE = 500;
 const PLAYERS_AT_ONCE = 1_000;
 
 interface PlayerFacts {
@@ -53,76 +49,38 @@ export function opponentHistory({ driver }: StoreContext, pseudonym: string): Op
   };
 }
 
-/** Every player faced, the last one first. Each step reads a page of matches, or counts the units of some players. */
-export function* readOpponents({ driver }: StoreContext): Generator<void, OpponentRecord[]> {
-  const records = new Map<string, OpponentRecord>();
-  const lineups = new Map<OpponentRecord, string[]>();
-  for (const { where, params } of matchPages(driver, MATCHES_AT_ONCE)) {
-    // The newest match comes first, and tells the latest of a player. Without a limit, SQLite would drop the order.
-    driver.visit(
-      `SELECT count(visit(uid, started_at, self_won, star_link_level, rating, lineup)) FROM (
-         SELECT CAST(uid AS TEXT) AS uid, started_at, self_won, star_link_level,
-                coalesce(rating_candidate, opponent_rating_candidate) AS rating,
-                (SELECT group_concat(coalesce(template_id, 0)) FROM match_units
-                 WHERE match_id = matches.match_id AND side = match_players.side AND fielded = 1) AS lineup
-         FROM matches CROSS JOIN match_players USING (match_id)
-         WHERE ${where} AND ${FACED_WHERE} ${NEWEST_FIRST} LIMIT -1
-       )`,
-      (
-        uid: string,
-        startedAt: string | null,
-        selfWon: 0 | 1 | null,
-        starLinkLevel: number | null,
-        rating: number | null,
-        lineup: string | null,
-      ) => {
-        const record = records.getOrInsertComputed(uid, () => ({
-          pseudonym: '',
-          displayName: null,
-          guild: null,
-          region: null,
-          level: null,
-          firstSeen: '',
-          lastSeen: startedAt ?? '',
-          wins: 0,
-          losses: 0,
-          undecided: 0,
-          matches: 0,
-          newest: { starLinkLevel, rating },
-          fielded: [],
-        }));
-        record.firstSeen = startedAt ?? record.firstSeen;
-        record.matches++;
-        if (selfWon === null) record.undecided++;
-        else if (selfWon === 1) record.wins++;
-        else record.losses++;
-        if (lineup !== null) lineups.getOrInsertComputed(record, () => []).push(lineup);
-      },
-      ...params,
-    );
+/** Every player faced, the last one first. Each step reads a week of matches, or sums up some players. */
+export function* readOpponents(context: StoreContext): Generator<void, OpponentRecord[]> {
+  const faced = new Map<string, FacedPlayer[]>();
+  for (const players of yield* readWeeks(context, FACED_PLAYERS)) {
+    for (const player of players) {
+      const earlier = faced.get(player[0]);
+      if (earlier) earlier.push(player);
+      else faced.set(player[0], [player]);
+    }
     yield;
   }
+  const records: OpponentRecord[] = [];
   for (let last: string | null = '0'; last !== null; ) {
-    last = readPlayers(driver, last, records);
+    last = visitPlayers(context.driver, last, (uid, facts) => {
+      const matches = faced.get(uid);
+      if (matches) records.push(recordOf(facts, matches));
+    });
     yield;
   }
-  let counted = 0;
-  for (const [record, fielded] of lineups) {
-    record.fielded = countUnits(fielded.join().split(','));
-    if (++counted % PLAYERS_AT_ONCE === 0) yield;
-  }
-  return [...records.values()].sort(
-    (a, b) => compare(b.lastSeen, a.lastSeen) || compare(a.pseudonym, b.pseudonym),
-  );
+  return records.sort((a, b) => compare(b.lastSeen, a.lastSeen) || compare(a.pseudonym, b.pseudonym));
 }
 
-/** Says who some of the players are, and answers the last of them; null when there are no more. */
-function readPlayers(
+type PlayerNames = Pick<OpponentRecord, 'pseudonym' | 'displayName' | 'guild' | 'region' | 'level'>;
+
+/** Tells who some of the players are, and answers the last of them; null when there are no more. */
+function visitPlayers(
   driver: SqliteDriver,
   after: string,
-  records: ReadonlyMap<string, OpponentRecord>,
+  visit: (uid: string, names: PlayerNames) => void,
 ): string | null {
-  const uids: string[] = [];
+  let count = 0;
+  let last = after;
   driver.visit(
     `SELECT count(visit(CAST(uid AS TEXT), pseudonym, display_name, guild, region, level)) FROM (
        SELECT * FROM players WHERE uid > CAST(? AS INTEGER) ORDER BY uid LIMIT ${PLAYERS_AT_ONCE}
@@ -135,22 +93,54 @@ function readPlayers(
       region: string | null,
       level: number | null,
     ) => {
-      uids.push(uid);
-      const record = records.get(uid);
-      if (record) Object.assign(record, { pseudonym, displayName, guild, region, level });
+      count++;
+      last = uid;
+      visit(uid, { pseudonym, displayName, guild, region, level });
     },
     after,
   );
-  return uids[PLAYERS_AT_ONCE - 1] ?? null;
+  return count < PLAYERS_AT_ONCE ? null : last;
+}
+
+function recordOf(names: PlayerNames, faced: FacedPlayer[]): OpponentRecord {
+  if (faced.length > 1) faced.sort(newestFirst);
+  const [, , lastSeen, , starLinkLevel, rating] = faced[0]!;
+  const record: OpponentRecord = {
+    ...names,
+    firstSeen: '',
+    lastSeen: lastSeen ?? '',
+    wins: 0,
+    losses: 0,
+    undecided: 0,
+    matches: faced.length,
+    newest: { starLinkLevel, rating },
+    fielded: [],
+  };
+  const templateIds: number[] = [];
+  for (const [, , startedAt, selfWon, , , ...units] of faced) {
+    record.firstSeen = startedAt ?? record.firstSeen;
+    if (selfWon === null) record.undecided++;
+    else if (selfWon === 1) record.wins++;
+    else record.losses++;
+    templateIds.push(...units);
+  }
+  record.fielded = countUnits(templateIds);
+  return record;
+}
+
+function newestFirst([, idA, startA]: FacedPlayer, [, idB, startB]: FacedPlayer): number {
+  return compare(startB ?? '', startA ?? '') || (BigInt(idA) < BigInt(idB) ? 1 : -1);
 }
 
 /** How often each unit was fielded, the most fielded first. */
-function countUnits(templateIds: readonly string[]): OpponentRecord['fielded'] {
-  const counts = new Map<string, number>();
-  for (const templateId of templateIds) counts.set(templateId, (counts.get(templateId) ?? 0) + 1);
-  return Array.from(counts, ([templateId, count]) => ({ templateId: Number(templateId), count })).sort(
-    (a, b) => b.count - a.count || a.templateId - b.templateId,
-  );
+function countUnits(templateIds: number[]): OpponentRecord['fielded'] {
+  const counts: OpponentRecord['fielded'] = [];
+  for (const templateId of templateIds.sort((a, b) => a - b)) {
+    const last = counts.at(-1);
+    if (last?.templateId === templateId) last.count++;
+    else counts.push({ templateId, count: 1 });
+  }
+  return counts.sort((a, b) => b.count - a.count);
 }
 
 function compare(a: string, b: string): number {

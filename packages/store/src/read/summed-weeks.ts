@@ -1,16 +1,49 @@
-// Keeps the sums of past weeks, as their matches seldom change any more: a question then reads only the newest ones.
+// The sums behind all statistics, week by week.
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { FACED_PLAYERS } from './faced-players.ts';
+import {
+  factsIn,
+  keepFacts,
+  keptText,
+  type MatchWeek,
+  matchWeeks,
+  readAhead,
+  type WeekReading,
+} from './kept-weeks.ts';
 import { addedUp, type Named, writeTables } from './tables.ts';
 import { othersVersion, untilChanged } from './unchanged.ts';
 import { sumUpWeek, type WeekSums } from './week-sums.ts';
 
-/**
- * Raise it with every change to what is summed up, and with a migration that changes stored matches or fights: older
- * sums are then worked out anew.
- */
-const REVISION = 2;
+const SUMS: WeekReading<WeekSums> = {
+  setting: 'week_sums.',
+  revision: 2,
+  read: sumUpWeek,
+  write: writeTables,
+};
+
+/** The kept sums as they were read last. Reading them all takes longer than anything that is asked of them. */
+const known = new WeakMap<SqliteDriver, Map<string | null, { text: string; sums: WeekSums }>>();
+
+function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
+  const text = keptText(context, SUMS, week);
+  if (text === null) return null;
+  const weeks = known.getOrInsertComputed(context.driver, () => new Map());
+  const last = weeks.get(week.weekOf);
+  if (last?.text === text) return last.sums;
+  const sums = factsIn<WeekSums>(text);
+  if (sums !== null) weeks.set(week.weekOf, { text, sums });
+  return sums;
+}
+
+/** Makes the next questions quick: each step reads the kept sums of a week. */
+export function* readKeptSums(context: StoreContext): Generator<void, void> {
+  for (const week of matchWeeks(context.driver).slice(0, -1)) {
+    keptSums(context, week);
+    yield;
+  }
+}
 
 /**
  * The sums of every week that has matches, the oldest first; null names the matches without a week. They show one state
@@ -24,7 +57,7 @@ export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, W
     const sums = driver.snapshot(() => {
       const weeks = matchWeeks(driver);
       return weeks.map((week): [string | null, WeekSums] => {
-        const kept = readSums(keptSums(context, week));
+        const kept = keptSums(context, week);
         if (kept !== null) return [week.weekOf, kept];
         const summed = sumUpWeek(driver, week.weekOf);
         if (week !== weeks.at(-1) && week.weekOf !== null) fresh.push([week, summed]);
@@ -36,7 +69,7 @@ export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, W
         driver.transaction(() => {
           // What another program stored in the meantime may be missing in them.
           if (othersVersion(driver) !== version) return;
-          for (const [week, summed] of fresh) keepSums(context, week, summed);
+          for (const [week, summed] of fresh) keepFacts(context, SUMS, week, summed);
         });
       }
     } catch {
@@ -92,75 +125,34 @@ export function fightRecorded(context: StoreContext, matchId: bigint): void {
   }
 }
 
-/** Sums up, one at a time, the past weeks that changed since: by a repair, say. */
+/** Makes what is missing of the past weeks, by a repair, say: one of them in each step. */
 export function* sumUpPastWeeks(context: StoreContext): Generator<void, void> {
   for (const week of matchWeeks(context.driver).slice(0, -1)) if (sumUpAhead(context, week)) yield;
 }
 
 /** False when there is nothing to do. */
 function sumUpAhead(context: StoreContext, week: MatchWeek): boolean {
-  if (week.weekOf === null || keptSums(context, week) !== null) return false;
-  const { driver } = context;
-  driver.transaction(() => keepSums(context, week, sumUpWeek(driver, week.weekOf)));
-  return true;
-}
-
-// ---- What is kept. ----
-
-const SETTING = 'week_sums.';
-
-interface MatchWeek {
-  /** Null for the matches without a week. */
-  weekOf: string | null;
-  matches: number;
-}
-
-/** The newest week is the last. */
-function matchWeeks(driver: SqliteDriver): MatchWeek[] {
-  return driver
-    .prepare<MatchWeek>(
-      'SELECT week_of AS weekOf, count(*) AS matches FROM matches GROUP BY week_of ORDER BY week_of',
-    )
-    .all();
-}
-
-/** Begins the sums that still hold: a new match changes the number, and any other change deletes the sums. */
-const stampOf = ({ matches }: MatchWeek) => `${REVISION} ${matches} `;
-
-/** As they were written; null when there are none, or the week has changed since. */
-function keptSums(context: StoreContext, week: MatchWeek): string | null {
-  const stamp = stampOf(week);
-  const kept = getSetting(context, SETTING + week.weekOf);
-  return kept?.startsWith(stamp) ? kept.slice(stamp.length) : null;
-}
-
-/** Null for damaged ones, which are then worked out anew like absent ones. */
-function readSums(kept: string | null): WeekSums | null {
-  try {
-    return kept && JSON.parse(kept);
-  } catch {
-    return null;
-  }
-}
-
-function keepSums(context: StoreContext, week: MatchWeek, sums: WeekSums): void {
-  setSetting(context, SETTING + week.weekOf, stampOf(week) + writeTables(sums));
+  const isSummed = readAhead(context, SUMS, week);
+  return readAhead(context, FACED_PLAYERS, week) || isSummed;
 }
 
 /**
- * From now on every change that this connection makes to a stored match, or to its fight, deletes the sums of its week
- * in the same transaction. A change to nothing but the players or units has to come with a new `updated_at`.
+ * From now on every change that this connection makes to a stored match, or to its fight, deletes what is kept of
+ * its week in the same transaction. A change to nothing but the players or units has to come with a new `updated_at`.
  */
 export function installWeekTriggers(driver: SqliteDriver): void {
   driver.exec(`
     CREATE TEMP TRIGGER IF NOT EXISTS match_changed
     AFTER UPDATE OF week_of, status, conflict, mode, issues, holds, self_team, winner_team, updated_at ON matches
     BEGIN
-      DELETE FROM settings WHERE key IN ('${SETTING}' || old.week_of, '${SETTING}' || new.week_of);
+      DELETE FROM settings WHERE key IN (
+        '${SUMS.setting}' || old.week_of, '${SUMS.setting}' || new.week_of,
+        '${FACED_PLAYERS.setting}' || old.week_of, '${FACED_PLAYERS.setting}' || new.week_of
+      );
     END;
     CREATE TEMP TRIGGER IF NOT EXISTS fight_changed AFTER INSERT ON match_fight_state
     BEGIN
       DELETE FROM settings
-      WHERE key = (SELECT '${SETTING}' || week_of FROM matches WHERE match_id = new.match_id);
+      WHERE key = (SELECT '${SUMS.setting}' || week_of FROM matches WHERE match_id = new.match_id);
     END;`);
 }

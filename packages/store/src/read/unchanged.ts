@@ -34,6 +34,27 @@ export function storeVersion(driver: SqliteDriver): string {
   return `${others} ${own}`;
 }
 
+/** What the lists of matches, opponents, ratings and builds are made from, beside what belongs to a match. */
+const RECORD_TABLES = ['matches', 'players', 'rating_observations', 'opponent_notes'];
+
+/** From now on this connection counts its changes to the record. */
+export function countRecordChanges(driver: SqliteDriver): void {
+  driver.exec('CREATE TEMP TABLE IF NOT EXISTS record_changes AS SELECT 0 AS count');
+  for (const table of RECORD_TABLES) {
+    for (const change of ['INSERT', 'UPDATE', 'DELETE']) {
+      driver.exec(`
+        CREATE TEMP TRIGGER IF NOT EXISTS ${table}_${change} AFTER ${change} ON ${table}
+        BEGIN UPDATE record_changes SET count = count + 1; END`);
+    }
+  }
+}
+
+/** Another text after each change of the record; settings and summaries of fights are none. */
+export function recordVersion(driver: SqliteDriver): string {
+  const { count } = driver.prepare<{ count: number }>('SELECT count FROM record_changes').get()!;
+  return `${othersVersion(driver)} ${count}`;
+}
+
 function counters(driver: SqliteDriver): { others: number; own: number } {
   const { own } = driver.prepare<{ own: number }>('SELECT total_changes() AS own').get()!;
   return { others: othersVersion(driver), own };
