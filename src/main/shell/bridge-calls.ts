@@ -41,10 +41,11 @@ export class PageRoad {
     if (page === null) return;
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
-      const words = answerWords(await answer(channel, ...request));
+      let words = answerWords(await answer(channel, ...request));
+      // Other messages may overtake the longest answers: the page asks again when an event comes before one.
+      if (words instanceof Promise) words = await words;
       if (typeof words === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
-      // Other messages may overtake a long answer: the page asks again when an event comes before it.
-      else for (const part of await words) this.#send(page, { kind: 'part', id, ...part });
+      else for (const part of words) this.#send(page, { kind: 'part', id, ...part });
     } catch (error) {
       this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
     }
