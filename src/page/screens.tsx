@@ -16,6 +16,7 @@ import { RatingScreen } from './ranked/Rating.tsx';
 import { SettingsScreen } from './ranked/Settings.tsx';
 import { ShareScreen } from './ranked/Share.tsx';
 import { StatsScreen } from './stats/Stats.tsx';
+import type { ToastText } from './toasts.tsx';
 import type { View } from './view.ts';
 
 /** What a screen can ask of the window. */
@@ -25,7 +26,7 @@ export interface Ways {
   openOpponent(pseudonym: string): void;
   openCosmoAttempt(battleUid: string): void;
   back(): void;
-  toast(text: string): void;
+  toast(text: ToastText): void;
 }
 
 /** The screens that stay alive behind a detail are mounted by the window itself. */

@@ -4,15 +4,18 @@ import { Notice } from './kit/layout.tsx';
 
 const TOAST_MS = 5_000;
 
+/** A function where the words may be those of a language that is still on its way. */
+export type ToastText = string | (() => string);
+
 export interface Toast {
   id: number;
-  text: string;
+  text: ToastText;
 }
 
 /** The toasts to show and the way to add one. Each leaves by itself; none replaces another. */
-export function useToasts(): [toasts: readonly Toast[], toast: (text: string) => void] {
+export function useToasts(): [toasts: readonly Toast[], toast: (text: ToastText) => void] {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
-  const toast = useCallback((text: string) => {
+  const toast = useCallback((text: ToastText) => {
     const added = { id: Date.now() + Math.random(), text };
     setToasts((list) => [...list, added]);
     setTimeout(() => setToasts((list) => list.filter(({ id }) => id !== added.id)), TOAST_MS);
@@ -25,7 +28,7 @@ export function Toasts({ toasts }: { toasts: readonly Toast[] }) {
     <div className="toasts" aria-live="polite">
       {toasts.map(({ id, text }) => (
         <Notice key={id} tone="info">
-          {text}
+          {typeof text === 'string' ? text : text()}
         </Notice>
       ))}
     </div>

@@ -82,3 +82,15 @@ test('what is changed while a save runs is kept for the next one', async () => {
   expect([patches.at(-1)?.evidenceRetention?.days, await days.inputValue()]).toEqual([31, '32']);
   expect(await save.isDisabled()).toBe(false);
 });
+
+test('a saved language is the language of everything at once, the word about saving too', async () => {
+  const { page } = window;
+  const end = sample.subscribe((event, payload) => void window.push(event, payload));
+  await page.locator('.field', { hasText: 'Names and descriptions' }).locator('select').selectOption('ja');
+  await page.getByLabel('Use the machine translation preview').check();
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await page.getByText('設定を保存しました。').first().waitFor();
+  expect(await page.getByText('Settings saved.').count()).toBe(0);
+  expect(await page.locator('[data-rail] [data-screen="settings"]').textContent()).toBe('設定');
+  end();
+});

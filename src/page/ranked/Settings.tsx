@@ -28,7 +28,8 @@ import { UpdatesSection } from './UpdatesSection.tsx';
 import './Settings.css';
 
 export interface SettingsScreenProps {
-  onSaved(text: string): void;
+  /** Says so in words that are asked for when they are drawn: a new language may still be on its way. */
+  onSaved(say: () => string): void;
   /** What stands below the draft and saves by itself. */
   children?: ReactNode;
 }
@@ -106,7 +107,7 @@ function SettingsBody(props: SettingsBodyProps) {
     try {
       const settings = await orvane().settings.set(settingsPatch(form));
       dispatch({ type: 'saved', settings, sent: form.draft });
-      onSaved(t('settings.saved'));
+      onSaved(() => t('settings.saved'));
     } catch (cause) {
       setRefusal(ipcError(cause));
     } finally {
