@@ -96,8 +96,27 @@ test.each<[string, () => void]>([
       const log = buildBattleLog(crowdedFight(2000), schema)!;
       expect(log.actions).toHaveLength(4000);
       expect(log.issues).toContain('More than 256 units fight: the others are left out');
-      const { steps, units } = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
-      expect([steps.length, units.length]).toEqual([4000, 256]);
+      const fight = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
+      expect(fight.units).toHaveLength(256);
+      expect(fight.issues[0]?.params).toEqual({
+        detail: `This fight is longer than any real one: only its first ${fight.steps.length} steps are shown`,
+      });
+      expect(JSON.stringify(fight).length).toBeLessThan(100e6);
+    },
+  ],
+  [
+    'the packets of a fight that unfold to far more than they bring',
+    () => {
+      const fields = Array.from({ length: 60_000 }, (_, id) => ({ 0: BigInt(id + 1), 1: 'UnitDead' }));
+      const body = xorTransform(game.encode(608, [fields]));
+      const frame = { packetId: 608, compressed: false, body, flowKey: 'a', arrivalTicks: 0n };
+      const frames = Array.from({ length: 1000 }, (_, sequence) => ({
+        ...frame,
+        sequence: BigInt(sequence),
+      }));
+      expect(buildBattleLog(frames, schema)!.issues).toEqual([
+        "The fight's packets hold more than 8 MB: the later ones are left out",
+      ]);
     },
   ],
   [

@@ -73,12 +73,13 @@ test('a buff forces a roll once for each of its flags, on the unit that must car
     [unitId, stateOf(unitId, { buffs: [10, 10, 11].map((id) => buff(id)) })] as const;
   const before = new Map([carrying(1), carrying(6)]);
   const hasFlag = (buffId: number, flag: string) => flags.get(buffId)?.includes(flag) ?? null;
-  expect(forcedRolls(6, { attackerUnitId: 1, before, hasFlag })).toEqual([
+  const rolled = { attackerUnitId: 1, before, hasFlag };
+  expect(forcedRolls('attacker', 1, rolled)).toEqual([
     { kind: 'hit', buffId: 10, unitId: 1 },
     { kind: 'crit', buffId: 10, unitId: 1 },
-    { kind: 'evade', buffId: 11, unitId: 6 },
   ]);
-  expect(forcedRolls(7, { attackerUnitId: 2, before, hasFlag })).toEqual([]);
+  expect(forcedRolls('target', 6, rolled)).toEqual([{ kind: 'evade', buffId: 11, unitId: 6 }]);
+  expect(forcedRolls('target', 7, rolled)).toEqual([]);
 });
 
 test('heals are told by source and target, and their gain only while all of it is known', () => {

@@ -38,6 +38,7 @@ const FORCING = [
 
 /** Without a roll context nothing is judged: such hits were not rolled. */
 export function foldHits(hits: readonly HitRecord[], rolled: RollContext | null = null): TargetFold[] {
+  const byAttacker = rolled ? forcedRolls('attacker', rolled.attackerUnitId, rolled) : [];
   return [...Map.groupBy(hits, (hit) => hit.targetUnitId)].map(([unitId, taken]) => {
     const outcomes = taken.map((hit) => hit.outcome);
     const count = (outcome: string) => outcomes.filter((other) => other === outcome).length;
@@ -53,7 +54,7 @@ export function foldHits(hits: readonly HitRecord[], rolled: RollContext | null 
       roll: rolled && rollOf(outcomes),
       hitChance: taken.find((hit) => hit.hitChance !== null)?.hitChance ?? null,
       critChance: taken.find((hit) => hit.critChance !== null)?.critChance ?? null,
-      forced: rolled ? forcedRolls(unitId, rolled) : [],
+      forced: rolled ? [...byAttacker, ...forcedRolls('target', unitId, rolled)] : [],
       shared: foldShares(taken),
       breakdowns: taken.map(breakdownView).filter((breakdown) => breakdown !== null),
     };
@@ -99,14 +100,16 @@ export function rollOf(outcomes: readonly Label[]): TargetFold['roll'] {
   return rolls.size > 1 ? 'mixed' : roll;
 }
 
-/** The buffs that left a roll on this target no choice. */
-export function forcedRolls(targetUnitId: number, rolled: RollContext): ForcedRoll[] {
-  const { attackerUnitId, before, hasFlag } = rolled;
-  return FORCING.flatMap(({ flag, kind, on }) => {
-    const unitId = on === 'attacker' ? attackerUnitId : targetUnitId;
-    const buffIds = new Set(before.get(unitId)?.buffs.map((buff) => buff.buffId));
-    return [...buffIds].filter((id) => hasFlag(id, flag)).map((buffId) => ({ kind, buffId, unitId }));
-  });
+/** The buffs that left a roll no choice, by which of its two units carries them. */
+export function forcedRolls(
+  on: 'attacker' | 'target',
+  unitId: number,
+  { before, hasFlag }: RollContext,
+): ForcedRoll[] {
+  const buffIds = [...new Set(before.get(unitId)?.buffs.map((buff) => buff.buffId))];
+  return FORCING.filter((force) => force.on === on).flatMap(({ flag, kind }) =>
+    buffIds.filter((id) => hasFlag(id, flag)).map((buffId) => ({ kind, buffId, unitId })),
+  );
 }
 
 function breakdownView({ breakdown, damageRoll, damage }: HitRecord): BreakdownView | null {

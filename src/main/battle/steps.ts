@@ -40,6 +40,8 @@ export interface FightSteps {
   /** The index of the step that each action became. */
   stepOf: ReadonlyMap<string | null, number>;
   lateUnits: ReadonlyMap<number, SideName>;
+  /** Whether the fight goes on after the last step. */
+  isCut: boolean;
 }
 
 const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
@@ -48,6 +50,12 @@ const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
 ]);
 
 const SILENT_ACTIONS: ReadonlySet<string> = new Set(['WaveStart']);
+
+/**
+ * What the boards and events of all steps may list: some thirty times what a long fight does. Each step shows the whole
+ * board, so a few crafted packets could make the page a message of any length.
+ */
+const MAX_LISTED = 200_000;
 
 const CHANCE_ORDER: readonly ChanceKind[] = [
   'breakSkill',
@@ -69,7 +77,11 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
   const luckOf = Map.groupBy(luck, (event) => event.actionId);
   const result = pveEnd ? undefined : log.actions.find((action) => action.kind === 'result');
   let turn: number | null = null;
+  let listed = 0;
+  let isCut = false;
   for (const action of log.actions) {
+    isCut = listed > MAX_LISTED;
+    if (isCut) break;
     if (action.kind === 'result' && action !== result) continue;
     if (action.kind === 'other' && SILENT_ACTIONS.has(action.type)) continue;
     const { actionId } = action;
@@ -78,14 +90,28 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
     if (action.kind === 'turn') turn = action.turn ?? (turn ?? 0) + 1;
     const board = boardAfter(action, boards);
     if (actionId !== null) stepOf.set(actionId, steps.length);
-    steps.push({ ...eventOf(action, events, context), index: steps.length, turn, board, chance });
+    const event = eventOf(action, events, context);
+    listed += listedIn(event) + listedOn(board);
+    steps.push({ ...event, index: steps.length, turn, board, chance });
   }
   if (pveEnd) {
     const { outcome, giveUpTurn, turns } = pveEnd;
     const { board } = boards;
     steps.push({ kind: 'end', outcome, giveUpTurn, turns, index: steps.length, turn, board, chance: [] });
   }
-  return { steps, stepOf, lateUnits: boards.lateUnits };
+  return { steps, stepOf, lateUnits: boards.lateUnits, isCut };
+}
+
+/** The event itself counts, too. */
+function listedIn(event: StepEvent): number {
+  return Object.values(event).reduce((sum, value) => sum + (Array.isArray(value) ? value.length : 0), 1);
+}
+
+function listedOn(board: Board): number {
+  let listed = 2;
+  for (const { units } of [board.self, board.opponent])
+    for (const { buffs, skills } of units) listed += 1 + buffs.length + skills.length;
+  return listed;
 }
 
 function boardAfter(action: BattleAction, boards: BoardTracker): Board {

@@ -2,7 +2,7 @@
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import type { TeamName } from '../types.ts';
-import { OPENING_ROLL_MAX_UNITS } from './constants.ts';
+import { MAX_FIGHTERS, OPENING_ROLL_MAX_UNITS } from './constants.ts';
 import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';
 import { type KeptAction, lose, type NovaUse, type PacketSource } from './packets.ts';
 import {
@@ -41,9 +41,6 @@ const SLOT_DO_SKILL = 4;
 const SLOT_UNIT_DEAD = 6;
 const SLOT_BATTLE_RESULT = 7;
 const SLOT_ADD_DAMAGE = 10;
-
-/** Far more than any fight brings, over all its waves. Every board shows every unit, so their number must end somewhere. */
-const MAX_FIGHTERS = 256;
 
 const BREAK_SKILL_SLOT = 'NSI_SKILL_ORBITAL';
 

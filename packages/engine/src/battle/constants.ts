@@ -24,3 +24,6 @@ export const PID_BATTLE_SELECT_SKILL_REQ = 609;
 export const PID_BATTLE_SELECT_SKILL_ACK = 610;
 export const PID_BATTLE_SELECT_SKILL_NOT = 611;
 export const PID_BATTLE_USE_NOVA_FORCE_NOT = 630;
+
+/** Far more than any fight brings, over all its waves. Every board shows every unit, so their number must end somewhere. */
+export const MAX_FIGHTERS = 256;

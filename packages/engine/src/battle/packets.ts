@@ -37,6 +37,11 @@ const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
   [PID_BATTLE_NEXT_TURN_NOT, 0],
 ]);
 
+/** Twenty times what a long fight holds. Frames unfold to far more than they bring, and all of it is read and shown. */
+const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
+/** Nobody asks for more of what was lost than that it was much. */
+const MAX_LOST = 1000;
+
 /** A packet of the fight, named where something of it is lost. */
 export interface PacketSource {
   packetId: number;
@@ -76,7 +81,7 @@ export function lose(
   to: { undecodable: UndecodablePacket[]; issues: string[] },
 ): void {
   const frameSequence = String(place.sequence);
-  to.undecodable.push({ packetId, frameSequence, error });
+  if (to.undecodable.length < MAX_LOST) to.undecodable.push({ packetId, frameSequence, error });
   addIssue(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
 }
 
@@ -90,8 +95,14 @@ export function collectPackets(
   const selections = new Map<string, RawSelection>();
   const novas = new Map<string, NovaUse>();
   const actions = new Map<bigint, KeptAction>();
+  let bytes = 0;
   for (const frame of frames) {
     if (!isBattleFrame(frame) || outside.has(frame)) continue;
+    if (bytes > MAX_FIGHT_BYTES) {
+      const most = MAX_FIGHT_BYTES / 1024 / 1024;
+      addIssue(remarks.issues, `The fight's packets hold more than ${most} MB: the later ones are left out`);
+      break;
+    }
     const { packetId } = frame;
     const place = framePlace(frame);
     const isSelection = SELECTION_PACKET_IDS.has(packetId);
@@ -113,6 +124,7 @@ export function collectPackets(
     }
     const [packet, body] = decoded;
     if (packet === null) continue;
+    bytes += body.length;
     if (isSelection) {
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);

@@ -1,7 +1,7 @@
 // Folds a battle log into the totals of each unit, each Break Skill and the damage that effects added.
 import type { TeamName } from '../types.ts';
 import { boardsAfter, boardsOf } from './boards.ts';
-import { TEAMS } from './constants.ts';
+import { MAX_FIGHTERS, TEAMS } from './constants.ts';
 import type {
   AddDamageAction,
   AddedDamageLine,
@@ -129,7 +129,7 @@ function unitOf(unitId: number, fold: Fold): UnitTotals {
   let unit = fold.units.get(unitId);
   if (unit === undefined) {
     unit = empty(unitId, null, null, 0);
-    fold.units.set(unitId, unit);
+    if (fold.units.size < MAX_FIGHTERS) fold.units.set(unitId, unit);
   }
   return unit;
 }
