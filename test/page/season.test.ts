@@ -367,7 +367,7 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       const expected = shell(sql).map((row) => cells(row).map(String));
       expect(shown.length).toBeGreaterThan(0);
       // Of a long table only the rows near the eye are drawn.
-      expect(shown, table).toEqual(expected.length > 120 ? expected.slice(0, shown.length) : expected);
+      expect(shown, table).toEqual(expected.length > 60 ? expected.slice(0, shown.length) : expected);
     };
     const whole = (value: number) => Math.round(value).toLocaleString('en');
     const percent = (ratio: number | null) => (ratio === null ? '–' : `${whole(ratio * 100)}%`);

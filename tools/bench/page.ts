@@ -10,6 +10,7 @@ import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
 import { painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
+import { type TableTimes, tableTimes } from '../page/table-times.ts';
 import type { Measurement } from './measurement.ts';
 
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
@@ -28,6 +29,8 @@ export async function bench(): Promise<Measurement[]> {
     for (let round = 0; round < ROUNDS; round += 1) matches.push(await openedMatch(browser, answer));
     const fights: FightTimes[] = [];
     for (let round = 0; round < ROUNDS; round += 1) fights.push(await fightTimes(browser, answer));
+    const tables: TableTimes[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) tables.push(await tableTimes(browser, answer));
     return [
       {
         ...limit('the script for all screens in English, compressed', 250),
@@ -47,6 +50,14 @@ export async function bench(): Promise<Measurement[]> {
       {
         ...limit('the next step of a fight, from the key to its picture', 16),
         measured: Math.min(...fights.map(({ step }) => step)),
+      },
+      {
+        ...limit('another order of 2,000 teams, from the click to its picture', 16),
+        measured: Math.min(...tables.map(({ sorted }) => sorted)),
+      },
+      {
+        ...limit('the statistics of the other side, from the click to their picture', 100),
+        measured: Math.min(...tables.map(({ switched }) => switched)),
       },
     ];
   } finally {

@@ -1,9 +1,19 @@
 // A table whose columns are declared as data: what their heads say, how they sort and what their cells show.
 import { type ComponentProps, type Key, memo, type ReactNode } from 'react';
 import { LongRows } from './LongRows.tsx';
-import { type SortColumn, sortRows, type TableSorting, thinUnder, useTableSort } from './sorting.ts';
+import {
+  type SortColumn,
+  type SortValue,
+  sortRows,
+  type TableSorting,
+  thinUnder,
+  useTableSort,
+} from './sorting.ts';
 import { Table, type TableProps } from './Table.tsx';
 import { tipProps } from './tips.ts';
+
+/** So many rows are moved within a frame. */
+const DRAWN_WHOLE = 60;
 
 export interface TableColumn<Row> extends SortColumn<Row> {
   label: string;
@@ -32,8 +42,8 @@ export interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label'
   none?: string;
   /** Says how many rows stand last because little is known of them. */
   thinNote?(count: number, total: number): string;
-  /** In px, for a table that may hold thousands of rows: only those near the eye are drawn. */
-  rowHeight?: number;
+  /** All rows are of one line, so that of many only those near the eye need to be drawn. */
+  long?: boolean;
   /** Without it the rows keep the order in which they come. */
   sorting?: TableSorting;
 }
@@ -44,18 +54,28 @@ export function SortedTable<Row>(props: ColumnTableProps<Row>) {
 }
 
 export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
-  const { columns, rows, rowKey, rowProps, below, none, thinNote, rowHeight, sorting, ...table } = props;
+  const { columns, rows, rowKey, rowProps, below, none, thinNote, long, sorting, ...table } = props;
   if (rows.length === 0 && none !== undefined) return <p className="dim">{none}</p>;
   const sort = sorting?.sort ?? null;
   const sorted = sortRows(rows, columns, sort);
   const isThin = thinUnder(columns, sort);
   const thin = thinNote === undefined ? 0 : rows.filter(isThin).length;
-  const draw = (row: Row) => (
-    <TableRow key={rowKey(row)} row={row} columns={columns} rowProps={rowProps} thin={isThin(row)} />
+  const inView = long && rows.length > DRAWN_WHOLE;
+  const draw = (row: Row, place: number) => (
+    <TableRow
+      // Of a long table, rows that come into view take the elements of those that go.
+      key={inView ? place : rowKey(row)}
+      row={row}
+      columns={columns}
+      rowProps={rowProps}
+      thin={isThin(row)}
+      // The head is the first row.
+      place={inView ? place + 2 : undefined}
+    />
   );
   return (
     <>
-      <Table {...table}>
+      <Table {...table} aria-rowcount={inView ? rows.length + 1 : undefined}>
         <thead>
           <tr>
             {columns.map((column) => (
@@ -63,12 +83,13 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
             ))}
           </tr>
         </thead>
-        {rowHeight === undefined ? (
-          <tbody>{sorted.map((row) => (below === undefined ? draw(row) : [draw(row), below(row)]))}</tbody>
+        {inView ? (
+          <>
+            <LongRows rows={sorted}>{draw}</LongRows>
+            <WidestCells rows={rows} columns={columns} />
+          </>
         ) : (
-          <LongRows rows={sorted} height={rowHeight}>
-            {draw}
-          </LongRows>
+          <tbody>{sorted.map((row, at) => (below ? [draw(row, at), below(row)] : draw(row, at)))}</tbody>
         )}
       </Table>
       {thin > 0 && (
@@ -118,12 +139,14 @@ interface TableRowProps<Row> extends Pick<ColumnTableProps<Row>, 'columns'> {
   row: Row;
   rowProps: ColumnTableProps<Row>['rowProps'] | undefined;
   thin: boolean;
+  place: number | undefined;
 }
 
-/** Drawn once: another order of the table only moves it. */
-const TableRow = memo(function TableRow<Row>({ row, columns, rowProps, thin }: TableRowProps<Row>) {
+/** Drawn once: another order of a short table only moves it. */
+const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
+  const { row, columns, rowProps, thin, place } = props;
   return (
-    <tr data-thin={thin || undefined} {...rowProps?.(row)}>
+    <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
       {columns.map(({ key, words, strong, cell, state }) => {
         const known = state?.(row) ?? null;
         return (
@@ -140,3 +163,37 @@ const TableRow = memo(function TableRow<Row>({ row, columns, rowProps, thin }: T
     </tr>
   );
 }) as <Row>(props: TableRowProps<Row>) => ReactNode;
+
+/** Rows without height that hold the widest cells: no column moves while the rows in view change. */
+const WidestCells = memo(function WidestCells<Row>({
+  rows,
+  columns,
+}: Pick<TableRowProps<Row>, 'columns'> & { rows: readonly Row[] }) {
+  const widest = columns.map(({ value }) => {
+    if (value === undefined) return [];
+    const sizes = rows.map((row) => sizeOf(value(row)));
+    return [sizes.indexOf(Math.max(...sizes)), sizes.indexOf(NOTHING)];
+  });
+  return (
+    <tfoot className="table__widest" aria-hidden="true">
+      {[0, 1].map((nth) => (
+        <tr key={nth}>
+          {columns.map(({ key, cell }, at) => {
+            const row = rows[widest[at]?.[nth] ?? -1];
+            return <td key={key}>{row !== undefined && cell(row)}</td>;
+          })}
+        </tr>
+      ))}
+    </tfoot>
+  );
+}) as <Row>(props: Pick<TableRowProps<Row>, 'columns'> & { rows: readonly Row[] }) => ReactNode;
+
+/** Words stand there where nothing is known. */
+const NOTHING = -1;
+
+/** Grows with the room that a cell takes, within its column. */
+function sizeOf(value: SortValue): number {
+  if (value === null) return NOTHING;
+  if (typeof value === 'number') return Math.abs(value);
+  return typeof value === 'string' ? value.length : Math.max(...value.map(Math.abs));
+}

@@ -60,7 +60,7 @@ export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
       }
     >
       {(newest) => (
-        <ColumnTable name="points" columns={columns} rows={newest} rowKey={({ index }) => index} />
+        <ColumnTable name="points" long columns={columns} rows={newest} rowKey={({ index }) => index} />
       )}
     </NewestRows>
   );

@@ -29,6 +29,7 @@ export function BansTables({ usage }: { usage: Bans }) {
       <h3>{title}</h3>
       <ColumnTable
         name={phase}
+        long
         columns={columns}
         rows={usage.rows.filter((row) => row.phase === phase)}
         rowKey={({ unit }) => unit.templateId}

@@ -11,8 +11,6 @@ import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['compositions'][SideName];
 
-const ROW_HEIGHT = 35;
-
 export function compositionColumns(side: SideName): TableColumn<CompositionRow>[] {
   return [
     {
@@ -33,11 +31,11 @@ export function CompositionsTable({ usage: { rows, side } }: { usage: Usage }) {
     <SortedTable
       name="compositions"
       className="compositions"
+      long
       columns={compositionColumns(side)}
       rows={rows}
       rowKey={idOf}
       rowProps={(row) => ({ 'data-composition': idOf(row) })}
-      rowHeight={ROW_HEIGHT}
       none={t('stats.compositions.none')}
       thinNote={(count, total) => thinSentence('compositions', count, total)}
     />
@@ -49,13 +47,15 @@ function CompositionCell({ units, side }: { units: readonly UnitRef[]; side: Sid
   return (
     <span className="composition" data-side={side}>
       <span className="composition__plates" aria-hidden="true">
-        {units.map((unit) => (
-          <Plate key={unit.templateId} unit={unit} size={26} />
+        {units.map((unit, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the pictures stay when another team takes the row
+          <Plate key={at} unit={unit} size={26} />
         ))}
       </span>
       <span className="composition__names mute">
         {units.map((unit, at) => (
-          <Fragment key={unit.templateId}>
+          // biome-ignore lint/suspicious/noArrayIndexKey: as the pictures
+          <Fragment key={at}>
             <span {...unitNameProps(unit)}>{unitLabel(unit)}</span>
             {separators[at]}
           </Fragment>

@@ -109,6 +109,7 @@ export function FightsTable({ usage }: { usage: Usage }) {
   return (
     <SortedTable
       name="fights"
+      long
       columns={fightColumns(usage)}
       rows={usage.rows}
       rowKey={({ templateId }) => templateId}

@@ -21,6 +21,7 @@ export function RotationTable({ usage }: { usage: Rotation }) {
   return (
     <SortedTable
       name="rotation"
+      long
       columns={rotationColumns()}
       rows={usage.rows}
       rowKey={({ unit, level }) => `${unit.templateId} ${level}`}

@@ -51,6 +51,7 @@ export function UnitsTable({ usage: { rows, side } }: { usage: Usage }) {
   return (
     <SortedTable
       name="units"
+      long
       columns={unitColumns(side)}
       rows={rows}
       rowKey={({ templateId }) => templateId}
