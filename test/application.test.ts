@@ -4,10 +4,14 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { fileURLToPath } from 'node:url';
+import { CosmoStore } from '@orvane/cosmo';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { seedAttempts } from '../src/main/cosmo/fixture-attempts.ts';
+import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
 import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
@@ -244,6 +248,61 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     }),
   );
 });
+
+test.each([
+  {
+    table: 'cosmo_attempts',
+    told: 'Your Cosmo Gate records could not be opened, so nothing is being kept.',
+    erased: "Erased Orvane's Cosmo Gate records.",
+  },
+  // What no count reads is noticed only when it is shown.
+  { table: 'cosmo_attempt_units', told: '111 attempts kept.', erased: 'Erased 111 Cosmo Gate attempts.' },
+])(
+  'records of the Cosmo Gate with damaged pages ($table) are erased from the settings',
+  async ({ table, told, erased }) => {
+    const dataDir = join(top, table);
+    damageAttempts(dataDir, table);
+    const app = launch(dataDir);
+    const says = (text: string) =>
+      vi.waitFor(
+        async () => expect(await app.evaluate<string>('document.body.innerText')).toContain(text),
+        PATIENCE,
+      );
+    const click = (selector: string) => app.evaluate(`document.querySelector('${selector}').click()`);
+    await app.hear('page');
+    await says('Settings');
+    await click('[data-screen="settings"]');
+    await says(told);
+    const total = 'orvane.cosmo.attempts().then((page) => page.total, () => null)';
+    expect(await app.evaluate(total)).toBe(table === 'cosmo_attempts' ? 0 : null);
+    await click('[data-action="cosmo-erase"]');
+    await says('Press the button again within a minute to erase.');
+    await click('[data-action="cosmo-erase"]');
+    await says(erased);
+    await says('0 attempts kept.');
+    expect(await app.evaluate(total)).toBe(0);
+    expect(await app.close()).toBe(0);
+  },
+);
+
+/** Leaves a store of attempts in which no page of this table can be read. */
+function damageAttempts(dataDir: string, table: string): void {
+  const ranked = Store.open({ dataDir });
+  const attempts = CosmoStore.open({ dataDir, identityKey: ranked.identityKey });
+  attempts.inOneWrite(() => seedAttempts(attempts, new Rng(1), Date.now()));
+  const path = attempts.databasePath;
+  attempts.close();
+  ranked.close();
+  const database = new DatabaseSync(path);
+  const pages = database.prepare('SELECT pageno, pgsize FROM dbstat WHERE name = ?').all(table);
+  database.close();
+  const file = readFileSync(path);
+  for (const { pageno, pgsize } of pages) {
+    const end = Number(pageno) * Number(pgsize);
+    file.fill(0xa5, end - Number(pgsize), end);
+  }
+  writeFileSync(path, file);
+}
 
 test('a capture and a long import end within five seconds when the application is asked to quit, and the next start finds all in order', async ({
   skip,
