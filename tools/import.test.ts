@@ -3,6 +3,7 @@ import { on, once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { DATABASE_FILE, openDriver } from '@orvane/store';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -75,7 +76,7 @@ test('one line tells why the data folder cannot be used', () => {
 });
 
 test.skipIf(process.getuid?.() !== 0)(
-  'a live capture stores the match in play when its terminal is closed',
+  'a live capture tells of a match that it cannot store, and stores the one in play when its terminal is closed',
   async () => {
     const folder = join(dataDir, 'live');
     const capture = spawn(process.execPath, [SCRIPT, '--live=lo', `--data-dir=${folder}`], {
@@ -86,15 +87,22 @@ test.skipIf(process.getuid?.() !== 0)(
       vi.waitFor(() => expect(readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text), 20_000);
     for await (const [text] of on(capture.stdout, 'data')) if (String(text).includes('Recording')) break;
     await logged('dumpcap.log', 'File: -');
+    const live = { port: 9310 + 3 * (process.pid % 20), speed: Number.POSITIVE_INFINITY };
+
+    // Nothing but its start and its end names a match.
+    const nameless = playScenario('match', { seed: 3, start: Date.now() });
+    for (const frame of nameless.frames) frame.captured = ![1609, 612].includes(frame.packetId);
+    const told = once(createInterface(capture.stdout), 'line');
+    await playLive(nameless, live);
+    expect(await told).toEqual([expect.stringMatching(/^! .* not stored: no match id could be read/)]);
 
     const played = playScenario('match', { start: Date.now() });
     const half = played.frames[played.frames.length >> 1];
     await playLive(played, {
-      port: 9310 + 3 * (process.pid % 20),
-      speed: Number.POSITIVE_INFINITY,
+      ...live,
       before: async (frame) => {
         if (frame !== half) return;
-        await logged('pipeline.jsonl', '"in-battle"');
+        await logged('pipeline.jsonl', `"in-battle","matchId":"${played.matches[0]!.matchId}"`);
         capture.stdout.destroy();
         capture.stderr.destroy();
         capture.kill('SIGHUP');

@@ -244,12 +244,30 @@ test('a page that cannot be served says so once, and comes with the next reload'
   await pageReady();
 });
 
-test('keys that show the browser behind the window do nothing', async () => {
-  await inPage('void addEventListener("keydown", (event) => seen.push(event.defaultPrevented))');
+test('neither keys nor a right click show the browser behind the window', async () => {
+  await inPage(`(async () => {
+    for (const type of ['keydown', 'contextmenu'])
+      addEventListener(type, (event) => seen.push([type, event.defaultPrevented]));
+  })()`);
   await window.page.click('#text');
   await inPage('void (seen.length = 0)');
   await press('Escape', SHIFT);
-  expect(await inPage('seen.filter((one) => one === true)')).toEqual([true]);
+  await rightClick('#picture');
+  const left = 'seen.filter(([type, prevented]) => typeof prevented === "boolean" && type !== "click")';
+  await soon(async () => expect(await inPage('seen.length')).toBeGreaterThan(2));
+  expect(await inPage(left)).toContainEqual(['contextmenu', true]);
+  expect(await inPage(left)).toContainEqual(['keydown', true]);
+});
+
+test('a folder that cannot hold the files of the window is named', async () => {
+  const file = join(folder, 'file');
+  writeFileSync(file, '');
+  const options = { ...optionsFor('none'), profile: join(file, 'profile') };
+  await expect(openWindow(options, programs)).rejects.toMatchObject({
+    name: 'ShellError',
+    code: 'browser-failed',
+    message: expect.stringMatching(/^Orvane cannot keep its window's files in .*: E\w+/),
+  });
 });
 
 test('error lines of the console arrive with their place', async () => {
