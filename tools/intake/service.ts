@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { type EvidenceManifest, validateBundle, validateEvidenceManifest } from '@orvane/share';
 
 export interface Reply {
@@ -29,6 +30,8 @@ export interface Intake {
   requests: string[];
   /** What becomes of the next requests, one after the other. */
   faults: (Fault | null)[];
+  /** How long it takes before it does its work, and again before it answers. */
+  delayMs: number;
   /** Every match of every stored bundle. */
   matchIds(): string[];
   close(): Promise<void>;
@@ -51,7 +54,9 @@ export async function startIntake(folder: string, port = 0): Promise<Intake> {
       if (fault === 'drop') request.destroy();
       const body = await bodyOf(request);
       if (fault === null || fault === 'drop-answer') {
+        if (intake.delayMs > 0) await setTimeout(intake.delayMs);
         const reply = isManifest ? takeManifest(folder, body) : takeBundle(folder, request, body);
+        if (intake.delayMs > 0) await setTimeout(intake.delayMs);
         if (fault === null) answer(response, reply);
         else response.destroy();
       } else if (fault === 'flood') flood(response);
@@ -62,10 +67,11 @@ export async function startIntake(folder: string, port = 0): Promise<Intake> {
   });
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
-  return {
+  const intake: Intake = {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     faults,
+    delayMs: 0,
     matchIds: () =>
       readdirSync(folder)
         .filter((name) => name.endsWith('.bundle.json'))
@@ -76,6 +82,7 @@ export async function startIntake(folder: string, port = 0): Promise<Intake> {
       await once(server, 'close');
     },
   };
+  return intake;
 }
 
 async function bodyOf(request: IncomingMessage): Promise<Buffer> {

@@ -10,9 +10,9 @@ const START = Date.parse('2026-09-23T18:00:00.000Z');
 const TEN_MINUTES = 600_000;
 
 /** Stores matches that were played one after the other. Their ids carry the time, as the game's ids do. */
-export function storeMatches(store: Store, count: number): string[] {
+export function storeMatches(store: Store, count: number, after = 0): string[] {
   const storeOne = (_: unknown, index: number) => {
-    const start = START + index * TEN_MINUTES;
+    const start = START + (after + index) * TEN_MINUTES;
     const matchId = String((BigInt(start / 1000) << 32n) + 7n);
     store.ingest(sessionMatch({ matchId, startedAt: new Date(start).toISOString() }));
     return matchId;

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -39,7 +41,10 @@ afterEach(async () => {
 
 const open = (options: Partial<Parameters<typeof openUploader>[1]> = {}) =>
   openUploader(store, { origin: intake.origin, ...options });
-const staged = () => readdirSync(join(store.dataDir, 'uploads')).filter((name) => name !== 'refused.json');
+const staged = () => {
+  const uploads = join(store.dataDir, 'uploads');
+  return existsSync(uploads) ? readdirSync(uploads).filter((name) => name !== 'refused.json') : [];
+};
 const kinds = () => store.listShares().map(({ note }) => note);
 
 test('a batch is uploaded once, and told step by step', async () => {
@@ -66,6 +71,16 @@ test('a batch is uploaded once, and told step by step', async () => {
   expect(logged).toEqual(['upload.staged', 'upload.recorded']);
   await uploader.run('manual');
   expect(intake.requests).toEqual(['POST manifest', 'PUT bundle']);
+});
+
+test('an upload that the player begins before the uploader has started is left alone', async () => {
+  storeMatches(store, 25);
+  const { uploader } = open();
+  const run = uploader.run('manual');
+  while (!staged().some((name) => name.startsWith('.partial-'))) await nextTurn();
+  uploader.start();
+  expect(await run).toMatchObject({ state: 'up-to-date', sent: { matches: 25 } });
+  await uploader.stop();
 });
 
 test('a few matches wait for a batch, unless the player asks or a day has passed', async () => {

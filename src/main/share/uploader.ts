@@ -155,8 +155,11 @@ export class Uploader implements UploadController {
   start(): void {
     if (this.#isStarted || this.#isStopped) return;
     this.#isStarted = true;
-    if (this.#isSharing()) this.#staging.sweep();
-    else this.#removeAllStaged();
+    // A run that the player has begun already has tidied up itself, and may be writing a bundle by now.
+    if (this.#running === null) {
+      if (this.#isSharing()) this.#staging.sweep();
+      else this.#removeAllStaged();
+    }
     this.#set({});
     this.#unsubscribe = this.#options.onMatchesStored(() => this.#matchStored());
     this.#schedule(LAUNCH_DELAY_MS, 'launch');

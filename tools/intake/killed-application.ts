@@ -1,0 +1,161 @@
+// Kills the whole application again and again while it uploads, and checks that the intake service ends with every match
+// once and the share log with what was sent. Takes some minutes; build the page first: node tools/run.mjs build
+import { execFileSync, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { SHARE_ACCEPT_LABEL, type UploadStatus } from '@orvane/shared';
+import { Store } from '@orvane/store';
+import { storeMatches } from '../../src/main/share/test-uploads.ts';
+import { startIntake } from './service.ts';
+
+const PROGRAM = fileURLToPath(new URL('../../test/application.fixture.ts', import.meta.url));
+const MATCHES = 500;
+const KILLS = 20;
+/** So many are new at each start, so that each has something to upload. */
+const MATCHES_AT_ONCE = MATCHES / KILLS;
+/** Long enough that many kills come between a request and its answer. */
+const INTAKE_DELAY_MS = 250;
+const START_WITHIN_MS = 120_000;
+/** What the player answers to the questions of the first start. */
+const ANSWERS = ['Yes, look for them', 'Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
+
+interface Message {
+  kind: string;
+  value?: unknown;
+  error?: string;
+}
+
+const top = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
+const dataDir = join(top, 'data');
+const intake = await startIntake(join(top, 'intake'));
+
+/** Opens the application, and gives its process once the page is there. */
+async function launch(answers: string[] = []) {
+  const args = [`--data-dir=${dataDir}`, '--allow-upload', `--intake=${intake.origin}`];
+  const child = fork(PROGRAM, args, { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
+  const ended = once(child, 'exit');
+  child.on('message', ({ kind }: Message) => {
+    if (kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
+  });
+  const hear = async (wanted: string): Promise<Message> => {
+    for (;;) {
+      const [message] = (await once(child, 'message', { signal: AbortSignal.timeout(START_WITHIN_MS) })) as [
+        Message,
+      ];
+      if (message.kind === wanted) return message;
+    }
+  };
+  await hear('page');
+  return {
+    ended,
+    async evaluate(value: string): Promise<unknown> {
+      child.send({ kind: 'evaluate', id: 0, value });
+      const { value: answer, error } = await hear('value');
+      if (error) throw new Error(error);
+      return answer;
+    },
+    close: () => child.send({ kind: 'close' }),
+    /** With the browser and all that belongs to it. */
+    kill() {
+      for (const pid of familyOf(child.pid!)) {
+        try {
+          process.kill(pid, 'SIGKILL');
+        } catch {
+          // It ended with the one before it.
+        }
+      }
+    },
+  };
+}
+
+function familyOf(pid: number): number[] {
+  const all = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/).map(Number) as [pid: number, parent: number]);
+  const family = [pid];
+  for (const member of family)
+    family.push(...all.flatMap(([child, parent]) => (parent === member ? child : [])));
+  return family;
+}
+
+/** Adds matches while the application is closed. */
+function play(after: number): string[] {
+  const store = Store.open({ dataDir });
+  const matchIds = storeMatches(store, MATCHES_AT_ONCE, after);
+  store.close();
+  return matchIds;
+}
+
+function logged(event: string): number {
+  const lines = readFileSync(join(dataDir, 'logs', 'pipeline.jsonl'), 'utf8').split('\n');
+  return lines.filter((line) => line.includes(`"event":"${event}"`)).length;
+}
+
+function expectSame(what: string, found: readonly string[], wanted: readonly string[]): void {
+  if (found.toSorted().join() === wanted.toSorted().join()) return;
+  throw new Error(`${what}: ${found.length} matches, ${new Set(found).size} different, of ${wanted.length}`);
+}
+
+const first = await launch([...ANSWERS]);
+await first.evaluate('orvane.app.rendererReady()');
+while (!(await first.evaluate('orvane.settings.get().then(({ shareMatches }) => shareMatches)')))
+  await wait(100);
+first.close();
+await first.ended;
+
+intake.delayMs = INTAKE_DELAY_MS;
+const matchIds: string[] = [];
+/** How long an upload takes right now, as far as the kills have shown. */
+let span = 2_000;
+for (let kill = 1; kill <= KILLS; kill++) {
+  matchIds.push(...play(matchIds.length));
+  const before = intake.requests.length;
+  const application = await launch();
+  const start = performance.now();
+  const upload = application.evaluate('orvane.upload.now()').catch(() => null);
+  await Promise.race([upload, wait(Math.random() * span)]);
+  const moment = Math.round(performance.now() - start);
+  application.kill();
+  await application.ended;
+  const requests = intake.requests.slice(before);
+  // The busier the computer, the later the first request.
+  if (requests.length === 0) span *= 1.5;
+  const arrived = new Set(intake.matchIds()).size;
+  const sent = requests.join(', ') || 'no request';
+  console.log(`Kill ${kill} after ${moment} ms: ${sent}; ${arrived} of ${matchIds.length} matches arrived`);
+}
+
+intake.delayMs = 0;
+const last = await launch();
+let status: UploadStatus;
+do {
+  status = (await last.evaluate('orvane.upload.now()')) as UploadStatus;
+  console.log(
+    `Last start: ${status.state}, ${status.sent.matches} matches in ${status.sent.bundles} bundles`,
+  );
+} while (status.state === 'idle');
+last.close();
+await last.ended;
+
+expectSame('The intake service', intake.matchIds(), matchIds);
+const store = Store.open({ dataDir });
+const shares = store.listShares();
+store.close();
+expectSame(
+  'The share log',
+  shares.flatMap((share) => share.matchIds),
+  matchIds,
+);
+const notes = new Set(shares.map(({ note }) => note));
+if ([...notes].join() !== 'upload') throw new Error(`The share log has entries of ${[...notes]}`);
+console.log(
+  `Every match arrived once. The share log lists ${shares.length} bundles; the log tells of ${logged('upload.staged')} ` +
+    `that were made and ${logged('upload.recorded')} that were confirmed.`,
+);
+await intake.close();
+rmSync(top, { recursive: true });
