@@ -3,6 +3,7 @@ import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';
+import { insertRow } from './insert-row.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from './weeks.ts';
 
 export const RATING_MAX = 100_000;
@@ -88,21 +89,15 @@ export interface RotationObservationRow {
 }
 
 export function insertRotationObservation({ driver }: StoreContext, row: RotationObservationRow): void {
-  driver
-    .prepare(
-      `INSERT INTO rotation_observations
-         (observed_at, week_of, entries, source, match_id, server_port, temporal_relation)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      row.observedAt,
-      row.weekOf,
-      row.entries,
-      row.source,
-      row.matchId,
-      row.serverPort,
-      row.temporalRelation,
-    );
+  insertRow(driver, 'rotation_observations', {
+    observed_at: row.observedAt,
+    week_of: row.weekOf,
+    entries: row.entries,
+    source: row.source,
+    match_id: row.matchId,
+    server_port: row.serverPort,
+    temporal_relation: row.temporalRelation,
+  });
 }
 
 export function recordRatingObservation(
@@ -140,13 +135,16 @@ export function recordRatingObservation(
         .run(matchId, clientPort, serverPort, seen.id);
       return { inserted: false };
     }
-    driver
-      .prepare(
-        `INSERT INTO rating_observations
-           (observed_at, uid, rating, source_packet, match_id, sequence, lobby_client_port, lobby_server_port)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(observedAt, uid, rating, sourcePacket, matchId, sequence, clientPort, serverPort);
+    insertRow(driver, 'rating_observations', {
+      observed_at: observedAt,
+      uid,
+      rating,
+      source_packet: sourcePacket,
+      match_id: matchId,
+      sequence,
+      lobby_client_port: clientPort,
+      lobby_server_port: serverPort,
+    });
     return { inserted: true };
   });
 }

@@ -3,6 +3,7 @@ import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { idOf } from './ids.ts';
+import { insertRow } from './insert-row.ts';
 
 export interface OrphanInput {
   kind: string;
@@ -23,12 +24,15 @@ export interface OrphanRow {
 }
 
 export function insertOrphan({ driver }: StoreContext, row: OrphanRow): void {
-  driver
-    .prepare(
-      `INSERT INTO orphans (kind, match_id, reason, observed_at, content_hash, payload)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-    )
-    .run(row.kind, row.matchId, row.reason, row.observedAt, row.contentHash, row.payload);
+  const { kind, matchId, reason, observedAt, contentHash, payload } = row;
+  insertRow(driver, 'orphans', {
+    kind,
+    match_id: matchId,
+    reason,
+    observed_at: observedAt,
+    content_hash: contentHash,
+    payload,
+  });
 }
 
 /** Records an orphan once, however often the same traffic is read. */

@@ -5,6 +5,7 @@ import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf, idText } from './ids.ts';
+import { insertRow } from './insert-row.ts';
 
 /** The source of entries that only session matches have carried. They go and come with their match. */
 export const HISTORY_SOURCE_SESSION = 'session';
@@ -228,23 +229,17 @@ function insertEntry(
   uid: bigint | null,
   capturedAt: string,
   raw: string,
-  sighting: Sighting,
+  { match_id, captured_match_id, source }: Sighting,
 ): void {
-  driver
-    .prepare(
-      `INSERT INTO history_entries
-         (uid, captured_at, match_id, raw, source, captured_match_id, entry_hash)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      uid,
-      capturedAt,
-      sighting.match_id,
-      raw,
-      sighting.source,
-      sighting.captured_match_id,
-      entryHash(uid, raw),
-    );
+  insertRow(driver, 'history_entries', {
+    uid,
+    captured_at: capturedAt,
+    match_id,
+    raw,
+    source,
+    captured_match_id,
+    entry_hash: entryHash(uid, raw),
+  });
 }
 
 function claim({ driver }: StoreContext, row: EntryRow, uid: bigint): void {

@@ -4,6 +4,7 @@ import type { SqlInteger, SqlRow, SqlValue } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idOf, idText } from './ids.ts';
+import { insertRow } from './insert-row.ts';
 import { textList } from './json-columns.ts';
 
 /** The notes of uploads in the share log. A row with any other note, or none, is a file export. */
@@ -89,26 +90,19 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
       ? matchIds.length
       : (countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? 0);
   const bytes = countOrNull(input.bytes, 'ShareRecordInput.bytes');
-  const { lastInsertRowid } = driver
-    .prepare(
-      `INSERT INTO share_log
-         (exported_at, destination, bundle_version, schema_version, contributions, match_ids, bytes,
-          bundle_sha256, public_key, app_version, note)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      input.exportedAt || now(),
-      textOrNull(input.destination),
-      bundleVersion,
-      schemaVersion,
-      contributions,
-      JSON.stringify(matchIds),
-      bytes,
-      textOrNull(input.bundleSha256),
-      textOrNull(input.publicKey),
-      textOrNull(input.appVersion),
-      textOrNull(input.note),
-    );
+  const { lastInsertRowid } = insertRow(driver, 'share_log', {
+    exported_at: input.exportedAt || now(),
+    destination: textOrNull(input.destination),
+    bundle_version: bundleVersion,
+    schema_version: schemaVersion,
+    contributions,
+    match_ids: JSON.stringify(matchIds),
+    bytes,
+    bundle_sha256: textOrNull(input.bundleSha256),
+    public_key: textOrNull(input.publicKey),
+    app_version: textOrNull(input.appVersion),
+    note: textOrNull(input.note),
+  });
   const row = driver.prepare('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
   if (!row) throw new StoreError('share_log row vanished after insert');
   return toRecord(row);
