@@ -1,4 +1,3 @@
-export { COSMO_REVISION } from './src/attempt-row.ts';
 export { EraseIncompleteError } from './src/erase.ts';
 export { LOCAL_ONLY_DIR, removeLocalOnly } from './src/folder.ts';
 export type { RederiveOptions } from './src/rederive.ts';

@@ -21,34 +21,16 @@ export { pairsOf, summarizeLuck } from './src/battle/luck.ts';
 export { LEADER_SPEED_BONUS, openingSpeedRoll } from './src/battle/opening-roll.ts';
 export { summarizeBattle } from './src/battle/summary.ts';
 export type * from './src/battle/types.ts';
-export { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
+export { dumpsJson, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
 export { buildPlacedMatch } from './src/match/build.ts';
-export {
-  assembleExtras,
-  breakSkillDisagreement,
-  digestEnd,
-  digestStart,
-  unnamedEnumValues,
-} from './src/match/extras.ts';
-export { enrichGear, enrichMatch, parseCatalogs } from './src/match/lookups.ts';
-export {
-  battleEndPositions,
-  decodeKnownFrame,
-  nonFiniteWarning,
-  packetClassForId,
-} from './src/match/readers.ts';
-export { arenaPacket, BATTLE_ACTION_IDS } from './src/packet-ids.ts';
+export { digestStart, unnamedEnumValues } from './src/match/extras.ts';
+export { enrichGear, parseCatalogs } from './src/match/lookups.ts';
+export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';
 export { PVE_MODES } from './src/pve/modes.ts';
 export { PveTracker } from './src/pve/tracker.ts';
 export type * from './src/pve/types.ts';
-export {
-  CHANCE_STATS,
-  type ChanceStat,
-  type ChanceStatLayout,
-  chanceStatLayout,
-} from './src/session/chance-stats.ts';
-export { HOLD_KINDS, type HoldKind, holdKind } from './src/session/holds.ts';
+export { type HoldKind, holdKind } from './src/session/holds.ts';
 export { Session } from './src/session/session.ts';
 export { EVIDENCE_SLICE_INCOMPLETE } from './src/session/slices.ts';
 export type * from './src/types.ts';

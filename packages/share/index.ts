@@ -1,8 +1,8 @@
 // Signed contributions of ranked matches, and the signatures that vouch for downloads.
 export { BUNDLE_VERSION, type ContributionBundle, type Installation, installationIn } from './src/bundle.ts';
-export { canonicalBytes, canonicalJson } from './src/canonical.ts';
+export { canonicalJson } from './src/canonical.ts';
 export * from './src/choose.ts';
-export { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './src/contribution.ts';
+export { CONTRIBUTION_SCHEMA_VERSION } from './src/contribution.ts';
 export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';
 export * from './src/evidence-manifest.ts';
 export * from './src/export.ts';

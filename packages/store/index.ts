@@ -1,42 +1,23 @@
-export type { UnplacedMatch } from './src/attribution.ts';
 export * from './src/driver.ts';
 export { syncFolder } from './src/durable-files.ts';
-export type { EquipmentRepairReport, EquipmentTable } from './src/equipment-repair.ts';
-export { StoreError, type StoreErrorCode } from './src/errors.ts';
+export type { EquipmentTable } from './src/equipment-repair.ts';
+export { StoreError } from './src/errors.ts';
 export * from './src/evidence-paths.ts';
 export { listForeignLogs, setForeignLogAside } from './src/foreign-log.ts';
 export { classifyHold, classifySessionWarning } from './src/holds.ts';
-export {
-  checkIdentityDigest,
-  hmacPseudonym,
-  IDENTITY_DIGEST_SETTING,
-  identityKeyDigest,
-} from './src/identity.ts';
+export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from './src/identity.ts';
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { utcNow } from './src/instants.ts';
 export { migrateFile } from './src/migrated-file.ts';
-export { applyMigrations, type MigrationOptions, type MigrationOutcome } from './src/migration-runner.ts';
+export { applyMigrations, type MigrationOutcome } from './src/migration-runner.ts';
 export type { Migration } from './src/migrations.ts';
-export {
-  NOTE_MAX_LENGTH,
-  normalizeTags,
-  type OpponentNoteInput,
-  TAG_MAX_LENGTH,
-  TAGS_MAX,
-} from './src/notes.ts';
-export type { RatingObservationInput, RotationObservationInput } from './src/observations.ts';
-export type { OrphanInput } from './src/orphans.ts';
-export {
-  keepPreMigrationCopy,
-  listPreMigrationCopies,
-  type PreMigrationCopy,
-} from './src/pre-migration-copies.ts';
-export type { HistoryCounts, HistoryEntry, HistoryEntryInput } from './src/rank-history.ts';
+export { normalizeTags } from './src/notes.ts';
+export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migration-copies.ts';
+export type { HistoryEntry } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
-export { getMatch as readMatch, type MatchListOptions } from './src/read/matches.ts';
-export type { UnitBuildQuery } from './src/read/unit-builds.ts';
+export { getMatch as readMatch } from './src/read/matches.ts';
 export { winRecord } from './src/read/win-records.ts';
 export type { ShareableMatch } from './src/shareable-matches.ts';
 export type {
@@ -44,23 +25,13 @@ export type {
   SharedContributionsInput,
   ShareRecord,
   ShareRecordInput,
-  ShareTotals,
-  UnconfirmedUploadInput,
-  UploadRecordInput,
 } from './src/shares.ts';
 export { atOnce, inSteps } from './src/steps.ts';
-export { DATABASE_FILE, Store, type StoreOptions } from './src/store.ts';
-export {
-  QUALITY_ISSUES,
-  type QualityIssue,
-  RANKED_TYPES,
-  REASON_CONFLICTING_IMPORTS,
-} from './src/stored-record.ts';
+export { DATABASE_FILE, Store } from './src/store.ts';
+export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';
 export type {
   BackfillCandidate,
-  BreakSkillBackfillInput,
-  BreakSkillBackfillState,
   PendingSlice,
   PendingSliceInput,
   PendingSliceKind,

@@ -5,14 +5,6 @@ export function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
-  if (a.length !== b.length) return false;
-  for (let i = 0; i < a.length; i++) {
-    if (a[i] !== b[i]) return false;
-  }
-  return true;
-}
-
 export function concatBytes(list: readonly Uint8Array[]): Uint8Array {
   const joined = new Uint8Array(list.reduce((length, bytes) => length + bytes.length, 0));
   let at = 0;

@@ -164,7 +164,7 @@ function markNonFinite(value: number, { nonFinite }: Pass): number | string {
 }
 
 /** The name of a float that no JSON document can hold, or null for a finite one. */
-export function nonFiniteMarker(value: number): 'NaN' | 'Infinity' | '-Infinity' | null {
+function nonFiniteMarker(value: number): 'NaN' | 'Infinity' | '-Infinity' | null {
   if (Number.isFinite(value)) return null;
   if (Number.isNaN(value)) return 'NaN';
   return value > 0 ? 'Infinity' : '-Infinity';

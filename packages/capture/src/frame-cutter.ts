@@ -192,7 +192,7 @@ function packetOf({ packetIndex }: Run): number[] {
 }
 
 /** The length of the longest beginning of a start magic that ends the bytes, looked for from `from` on. */
-export function magicPrefixAtEnd(bytes: Uint8Array, from: number): number {
+function magicPrefixAtEnd(bytes: Uint8Array, from: number): number {
   let length = Math.min(START_MAGIC.length - 1, bytes.length - from);
   while (length > 0 && !matchesAt(bytes, START_MAGIC, bytes.length - length, length)) length--;
   return length;

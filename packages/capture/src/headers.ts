@@ -17,8 +17,8 @@ export const TCP_ACK = 0x10;
 export const IPPROTO_TCP = 6;
 const IPV4_FAMILY = 2;
 /** What the systems that write NULL and LOOP captures call IPv6. */
-export const IPV6_FAMILIES: ReadonlySet<number> = new Set([10, 24, 28, 30]);
-export const IPV6_EXTENSION_HEADERS: ReadonlySet<number> = new Set([0, 43, 44, 50, 51, 60, 135, 139, 140]);
+const IPV6_FAMILIES: ReadonlySet<number> = new Set([10, 24, 28, 30]);
+const IPV6_EXTENSION_HEADERS: ReadonlySet<number> = new Set([0, 43, 44, 50, 51, 60, 135, 139, 140]);
 
 const ETHERTYPE_IPV4 = 0x0800;
 const ETHERTYPE_IPV6 = 0x86dd;
@@ -216,7 +216,7 @@ export function flowAt(packet: Uint8Array, place: SegmentPlace): Flow {
   return { ipVersion, src, dst, sport, dport };
 }
 
-export function ipv4(bytes: Uint8Array, offset: number): string {
+function ipv4(bytes: Uint8Array, offset: number): string {
   return `${bytes[offset]}.${bytes[offset + 1]}.${bytes[offset + 2]}.${bytes[offset + 3]}`;
 }
 

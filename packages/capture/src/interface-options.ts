@@ -44,7 +44,7 @@ export function classicNanosecondOptions(little: boolean): Uint8Array {
 }
 
 /** Whether an option's value is text, which reads the same in either byte order. */
-export function isTextOption(code: number): boolean {
+function isTextOption(code: number): boolean {
   return code === 2 || code === 3 || code === 12 || code === 15;
 }
 

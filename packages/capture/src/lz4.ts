@@ -21,7 +21,7 @@ function invalidFrame(): DecodeError {
   return new DecodeError('Oversized or invalid LZ4 frame');
 }
 
-export function lz4fError(failure: string): DecodeError {
+function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
 

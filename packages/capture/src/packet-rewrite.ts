@@ -6,7 +6,7 @@ import type { Range } from './payload-cuts.ts';
 import type { CapturedPacket, TcpSegment } from './types.ts';
 
 /** Where the IP header begins, or null when there is none. */
-export function ipStart(bytes: Uint8Array, linkType: number): number | null {
+function ipStart(bytes: Uint8Array, linkType: number): number | null {
   if (linkType === LINKTYPE_RAW) return 0;
   if (linkType === LINKTYPE_NULL || linkType === LINKTYPE_LOOP) return 4;
   if (linkType !== LINKTYPE_ETHERNET || bytes.length < 14) return null;
@@ -14,7 +14,7 @@ export function ipStart(bytes: Uint8Array, linkType: number): number | null {
 }
 
 /** The one's complement sum of big-endian words; an odd last byte is the high one of its word. */
-export function onesSum(bytes: Uint8Array, initial = 0): number {
+function onesSum(bytes: Uint8Array, initial = 0): number {
   let sum = initial;
   for (let i = 0; i < bytes.length; i += 2) sum += (bytes[i]! << 8) | (bytes[i + 1] ?? 0);
   while (sum > 0xffff) sum = (sum & 0xffff) + Math.floor(sum / 0x10000);

@@ -52,7 +52,7 @@ function joined(ranges: Range[]): Range[] {
 }
 
 /** How many cut bytes lie before a position. */
-export function removedBefore({ ranges }: FlowRanges, position: number): number {
+function removedBefore({ ranges }: FlowRanges, position: number): number {
   let removed = 0;
   for (const { start, end } of ranges) {
     if (start >= position) break;

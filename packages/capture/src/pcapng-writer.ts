@@ -55,7 +55,7 @@ function interfaceBlock(description: InterfaceDescription): Uint8Array {
   );
 }
 
-export function encodeBlock(type: number, body: Uint8Array): Uint8Array {
+function encodeBlock(type: number, body: Uint8Array): Uint8Array {
   const content = padded(body);
   const length = u32(content.length + 12);
   return concatBytes([u32(type), length, content, length]);

@@ -11,7 +11,7 @@ export const SCHEMA_GENERATION_FILES: readonly { file: string; fromMs: number | 
 ];
 
 /** How much of a capture is read at a time while its first packet is looked for. */
-export const PROBE_BYTES = 65_536;
+const PROBE_BYTES = 65_536;
 
 /** Reads a generation from JSON text or its UTF-8 bytes. */
 export function loadSchema(source: string | Uint8Array): ProtocolSchema {
@@ -42,7 +42,7 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
 }
 
 /** The time of a capture's first packet in milliseconds since the epoch, null when none can be read. */
-export function firstPacketTimeMs(bytes: Uint8Array): number | null {
+function firstPacketTimeMs(bytes: Uint8Array): number | null {
   const reader = new PcapngFeeder({ copy: false });
   for (let position = 0; position < bytes.length; position += PROBE_BYTES) {
     const { packets, failure } = reader.feedUntilFailure(bytes.subarray(position, position + PROBE_BYTES));

@@ -105,7 +105,7 @@ export function uncutBytes(
 }
 
 /** The payload ranges of each flow, in packet order. */
-export function flowPayloads(packets: readonly CapturedPacket[]): Map<string, FlowRanges> {
+function flowPayloads(packets: readonly CapturedPacket[]): Map<string, FlowRanges> {
   return flowRanges(
     packets.flatMap((packet) => {
       const segment = readableSegment(packet);

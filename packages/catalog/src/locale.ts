@@ -18,7 +18,7 @@ const OTHER_CHINESE: Readonly<Partial<Record<CatalogLocale, CatalogLocale>>> = {
   'zh-TW': 'zh-CN',
 };
 
-export function isCatalogLocale(tag: string): tag is CatalogLocale {
+function isCatalogLocale(tag: string): tag is CatalogLocale {
   return (CATALOG_LOCALES as readonly string[]).includes(tag);
 }
 

@@ -9,9 +9,9 @@ import { isVersionText } from './versions.ts';
 export const PACK_FORMAT = 1;
 export const PACK_MANIFEST_FILE = 'manifest.json';
 
-export const MAX_PACK_FILES = 5000;
-export const MAX_PACK_FILE_BYTES = 32 * 1024 * 1024;
-export const MAX_PACK_BYTES = 128 * 1024 * 1024;
+const MAX_PACK_FILES = 5000;
+const MAX_PACK_FILE_BYTES = 32 * 1024 * 1024;
+const MAX_PACK_BYTES = 128 * 1024 * 1024;
 
 /** From here on the check of a manifest looks for no further errors. */
 const ENOUGH_ERRORS = 50;

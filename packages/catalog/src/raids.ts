@@ -5,7 +5,7 @@ import { catalogDataDir, reasonOf } from './files.ts';
 import { isRecord } from './json.ts';
 
 const RAIDS_FILE = 'raids.json';
-export const RAIDS_FORMAT = 'orvane-catalog/raids/1';
+const RAIDS_FORMAT = 'orvane-catalog/raids/1';
 
 export interface RaidSeason {
   id: number;

@@ -3,7 +3,7 @@ import type { RankedSheet, SheetStat } from './types.ts';
 import { isRecord } from './values.ts';
 
 /** Lowest first. */
-export const TIER_NAMES = [
+const TIER_NAMES = [
   'bronze',
   'silver',
   'gold',

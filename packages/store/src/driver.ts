@@ -17,7 +17,7 @@ export interface RunResult {
 }
 
 /** How long a statement waits for a lock that another connection holds, in milliseconds. */
-export const BUSY_TIMEOUT_MS = 1000;
+const BUSY_TIMEOUT_MS = 1000;
 
 /** How many pages the log may hold before they are written into the database. */
 const LOG_PAGES = 1000;
@@ -258,7 +258,7 @@ export function outValue(value: SqlValue): SqlValue {
 const SAFE = BigInt(Number.MAX_SAFE_INTEGER);
 
 /** Applies `outValue` to every column of a row, in the row itself: lists of rows are long. */
-export function outRow(row: SqlRow): SqlRow {
+function outRow(row: SqlRow): SqlRow {
   for (const column in row) {
     const value = row[column]!;
     if (typeof value === 'bigint') row[column] = outValue(value);

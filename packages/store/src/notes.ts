@@ -5,9 +5,9 @@ import type { SqlRow } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { textList } from './json-columns.ts';
 
-export const NOTE_MAX_LENGTH = 2000;
-export const TAG_MAX_LENGTH = 24;
-export const TAGS_MAX = 8;
+const NOTE_MAX_LENGTH = 2000;
+const TAG_MAX_LENGTH = 24;
+const TAGS_MAX = 8;
 const PSEUDONYM = /^[0-9a-f]{64}$/;
 
 export interface OpponentNoteInput {

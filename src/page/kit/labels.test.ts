@@ -1,4 +1,5 @@
 import { ENGLISH_STATE, type GameTerms, type LocaleState, setActiveLocale } from '@orvane/shared';
+import { QUALITY_ISSUES } from '@orvane/store';
 import { beforeEach, describe, expect, it, test } from 'vitest';
 import {
   breakSkillLevel,
@@ -118,6 +119,10 @@ test.each([
   ['not_ranked', 'Not a ranked match'],
 ])('the issue %s', (code, words) => {
   expect(issueLabel(code, code.startsWith('self') ? 'Ateam' : null)).toBe(words);
+});
+
+test('every issue that a stored match can have is worded', () => {
+  expect(QUALITY_ISSUES.filter((code) => issueLabel(code, 'Ateam') === code)).toEqual([]);
 });
 
 describe('a match', () => {

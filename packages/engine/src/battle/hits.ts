@@ -19,11 +19,11 @@ export const BUFF_DAMAGE_BREAK = 1045;
 /** What a hit gains when its attacker uses the skill slot that its target last used. */
 export const COUNTER_SLOT_BONUS = 0.1;
 /** What a graze costs, and the most that all general reductions together take. */
-export const GRAZE_DOWN = 0.5;
+const GRAZE_DOWN = 0.5;
 /** The least number of combat-context fields read as a breakdown. */
-export const CONTEXT_REACH = 63;
+const CONTEXT_REACH = 63;
 /** The combat-context fields that hold doubles. */
-export const CONTEXT_DOUBLES: readonly number[] = [
+const CONTEXT_DOUBLES: readonly number[] = [
   24, 25, 26, 29, 32, 36, 38, 41, 42, 44, 45, 46, 48, 57, 58, 59, 60, 61, 62,
 ];
 
@@ -234,12 +234,12 @@ export function near(a: number, b: number): boolean {
 }
 
 /** What is left of a sum when the known terms are taken away; rounding leaves nothing. */
-export function residual(x: number): number {
+function residual(x: number): number {
   return Math.abs(x) < 1e-12 ? 0 : x;
 }
 
 /** The K for which a DEF ratio is DEF / (DEF + K). */
-export function defConstantOf(def: number, ratio: number): number | null {
+function defConstantOf(def: number, ratio: number): number | null {
   if (def <= 0 || ratio <= 0 || ratio >= 1) return null;
   const k = def / ratio - def;
   return near(k, Math.round(k)) ? Math.round(k) : k;

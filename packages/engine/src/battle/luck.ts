@@ -118,7 +118,7 @@ function meanOf({ sum, count }: Mean): number | null {
 }
 
 /** The team of every unit: the first place that names one holds. */
-export function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
+function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
   const teams = new Map<number, TeamName>();
   const place = (unitId: number, team: TeamName) => {
     if (!teams.has(unitId)) teams.set(unitId, team);
@@ -260,7 +260,7 @@ export function stateOf(action: SkillAction, unitId: number): UnitState | undefi
   return action.before.flatMap((board) => board.units).find((unit) => unit.unitId === unitId);
 }
 
-export function effectOf(
+function effectOf(
   { event, life }: BuffEvent,
   positive: boolean | null,
 ): 'landed' | 'resisted' | 'unknown' | null {

@@ -4,13 +4,13 @@ import { OPENING_ROLL_MAX_UNITS, TEAMS } from './constants.ts';
 import type { BattleLogRecord, LeaderOption, OpeningRoll, OpeningUnit } from './types.ts';
 
 /** A unit's effective speed is its speed times a roll between these, over `ROLL_ONE`. */
-export const ROLL_MIN = 9750;
-export const ROLL_MAX = 10250;
-export const ROLL_ONE = 10000;
-export const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
+const ROLL_MIN = 9750;
+const ROLL_MAX = 10250;
+const ROLL_ONE = 10000;
+const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
 export const GAUGE_FULL = 10000;
 /** How far a shown gauge may stand from the exact gauge's whole part. */
-export const GAUGE_TOLERANCE = 1;
+const GAUGE_TOLERANCE = 1;
 /** What the leader gains; the spawn speeds include it. */
 export const LEADER_SPEED_BONUS = 10;
 
@@ -102,7 +102,7 @@ function ceilDiv(a: number, b: number): number {
 }
 
 /** The rolls of a unit that fit its shown gauge, given the mover's roll. */
-export function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Interval | null {
+function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Interval | null {
   const top = mover.speed * moverRoll;
   const full = GAUGE_FULL * unit.speed;
   const low = Math.max(ROLL_MIN, ceilDiv((unit.gauge - GAUGE_TOLERANCE) * top, full));

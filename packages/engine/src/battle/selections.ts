@@ -11,7 +11,7 @@ import { type Labeller, numberOf } from './snapshots.ts';
 import type { BattleAction, Label, SkillAction, SkillSelection } from './types.ts';
 
 /** The result of an accepted selection. */
-export const RESULT_OK = 'NEC_OK';
+const RESULT_OK = 'NEC_OK';
 
 export interface RawSelection {
   packetId: number;
@@ -48,7 +48,7 @@ export function readSelection(
 }
 
 /** The unit that a skill picked, before a guard stepped in. */
-export function pickedOf(skill: SkillAction): number | null {
+function pickedOf(skill: SkillAction): number | null {
   return skill.guard?.pickedUnitId ?? skill.targetUnitId;
 }
 

@@ -174,7 +174,7 @@ function readExtraTurn(
   return null;
 }
 
-export function readBuff(record: Decoded, schema: ProtocolSchema): BuffState {
+function readBuff(record: Decoded, schema: ProtocolSchema): BuffState {
   const fields = orderedValues(record, schema);
   return {
     buffId: numberOf(at(fields, 0)),
@@ -220,7 +220,7 @@ export function readBuffEvents(
 
 // ---- Boards. ----
 
-export function readBreakSkill(fields: readonly Decoded[]): BreakSkillBlock | null {
+function readBreakSkill(fields: readonly Decoded[]): BreakSkillBlock | null {
   const unitId = numberOf(at(fields, 1));
   if (unitId <= 0) return null;
   return {

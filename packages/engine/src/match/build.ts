@@ -59,7 +59,7 @@ const PID_PRE_BAN_ACK = 1630;
 const PID_DRAFT_BAN_REQ = 1635;
 const PID_DRAFT_BAN_ACK = 1636;
 
-export const DRAFT_IDS: ReadonlySet<number> = new Set([
+const DRAFT_IDS: ReadonlySet<number> = new Set([
   PID_DRAFT_SNAPSHOT,
   PID_PRE_BAN_REQ,
   PID_PRE_BAN_ACK,
@@ -68,7 +68,7 @@ export const DRAFT_IDS: ReadonlySet<number> = new Set([
 ]);
 
 /** The packets a match record is made of; no other is decoded. */
-export const ALLOWLIST: ReadonlySet<number> = new Set([
+const ALLOWLIST: ReadonlySet<number> = new Set([
   PID_VERIFY_REQ,
   PID_ARENA_MATCH_NOT,
   PID_PVP_START_BATTLE_NOT,
@@ -84,7 +84,7 @@ const WINNERS: ReadonlyMap<string, TeamName | null> = new Map([
   ['BteamWin', 'Bteam'],
   ['Timeout', null],
 ]);
-export const WINNER_NAMES: ReadonlySet<string> = new Set(WINNERS.keys());
+const WINNER_NAMES: ReadonlySet<string> = new Set(WINNERS.keys());
 
 const MAX_SNAPSHOTS = 256;
 const MAX_REQUESTS = 16;

@@ -66,7 +66,7 @@ export const PERCENT_STATS: ReadonlySet<string> = new Set([
   'NST_RATE_EFFECT_EVADE',
 ]);
 
-export const DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
+const DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
   ['NST_ATK', 'ATK'],
   ['NST_HP', 'HP'],
   ['NST_DEF', 'DEF'],

@@ -156,7 +156,7 @@ function readFrames(frames: readonly HeldFrame[], mode: PveMode, schema: Protoco
   return facts;
 }
 
-export function endUnnamed({ winner, battleType, reason, teamA, teamB }: EndFacts): number {
+function endUnnamed({ winner, battleType, reason, teamA, teamB }: EndFacts): number {
   return unnamedCount(winner, battleType, reason, ...[...teamA, ...teamB].map(({ element }) => element));
 }
 

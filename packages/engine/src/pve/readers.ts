@@ -50,34 +50,34 @@ export function read(frame: EncodedPacket, schema: ProtocolSchema): DecodedObjec
 
 // ---- Values. ----
 
-export function enumOf(value: Decoded): EnumValue | null {
+function enumOf(value: Decoded): EnumValue | null {
   if (!isDict(value) || typeof value.value !== 'number') return null;
   return { value: value.value, name: typeof value.name === 'string' ? value.name : null };
 }
 
-export function enumAt(object: Decoded, schema: ProtocolSchema, path: Path): EnumValue | null {
+function enumAt(object: Decoded, schema: ProtocolSchema, path: Path): EnumValue | null {
   return enumOf(valueAt(object, schema, path));
 }
 
 /** An id; the game writes 0 for none. */
-export function uidAt(object: Decoded, schema: ProtocolSchema, path: Path): bigint | null {
+function uidAt(object: Decoded, schema: ProtocolSchema, path: Path): bigint | null {
   const value = valueAt(object, schema, path);
   return typeof value === 'bigint' && value !== 0n ? value : null;
 }
 
-export function intOf(value: Decoded): number | null {
+function intOf(value: Decoded): number | null {
   return typeof value === 'number' && Number.isInteger(value) ? value : null;
 }
 
-export function intAt(object: Decoded, schema: ProtocolSchema, path: Path): number | null {
+function intAt(object: Decoded, schema: ProtocolSchema, path: Path): number | null {
   return intOf(valueAt(object, schema, path));
 }
 
-export function boolOf(value: Decoded): boolean | null {
+function boolOf(value: Decoded): boolean | null {
   return typeof value === 'boolean' ? value : null;
 }
 
-export function intsOf(value: Decoded): number[] {
+function intsOf(value: Decoded): number[] {
   return listOf(value).filter((item) => typeof item === 'number');
 }
 

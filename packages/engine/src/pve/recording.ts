@@ -43,7 +43,7 @@ import type {
 const PID_BATTLE_LOAD_COMPLETE_ACK = 603;
 const PID_BATTLE_GIVEUP_REQ = 616;
 
-export const KEPT_BATTLE_IDS: ReadonlySet<number> = new Set([
+const KEPT_BATTLE_IDS: ReadonlySet<number> = new Set([
   PID_BATTLE_LOAD_REQ,
   PID_BATTLE_LOAD_COMPLETE_REQ,
   PID_BATTLE_LOAD_COMPLETE_ACK,

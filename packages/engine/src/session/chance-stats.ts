@@ -1,7 +1,7 @@
 // Finds the enum of unit stats in a protocol schema by the eleven chance stats that it names.
 import type { ProtocolSchema } from '@orvane/capture';
 
-export const CHANCE_STATS = {
+const CHANCE_STATS = {
   crit: 'NST_RATE_CRITICAL',
   critResist: 'NST_RATE_CRITICAL_EVADE',
   accuracy: 'NST_RATE_HIT',

@@ -1,6 +1,6 @@
 // The kinds of reasons for which a match is held back, as they begin a hold's text.
 
-export const HOLD_KINDS = [
+const HOLD_KINDS = [
   'start-not-captured',
   'build-failure',
   'decode-failure',

@@ -9,7 +9,7 @@ import {
   type StreamData,
 } from '@orvane/capture';
 
-export const MAX_RUNS_PER_FLOW = 16384;
+const MAX_RUNS_PER_FLOW = 16384;
 
 interface DataRun {
   /** The stream offset of its first byte. */

@@ -42,7 +42,7 @@ export interface DroppedCounts {
 }
 
 /** The part of the units above which violations blow the fuse. */
-export const INVARIANT_FUSE_RATE = 0.01;
+const INVARIANT_FUSE_RATE = 0.01;
 
 const STARS_MAX = 3;
 const SIGIL_MAX = 7;
