@@ -16,6 +16,7 @@ import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
 import { t } from './kit/messages.tsx';
 import { Rail } from './kit/Rail.tsx';
+import { readyPictures } from './kit/ready-pictures.ts';
 import { readyWords } from './kit/ready-words.ts';
 import { orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
@@ -80,7 +81,8 @@ function Inside() {
     if (told.current) return;
     told.current = true;
     void orvane().app.rendererReady();
-    requestIdleCallback(readyWords);
+    readyWords();
+    void readyPictures();
   }, []);
 
   const contained = (children: ReactNode, key: string) => (

@@ -8,7 +8,7 @@ import { builtPage } from '../page/built-page.ts';
 import { BUILT_PAGE } from '../page/config.ts';
 import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
-import { painted, watchWork } from '../page/page-work.ts';
+import { lookAtList, painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type TableTimes, tableTimes } from '../page/table-times.ts';
 import type { Measurement } from './measurement.ts';
@@ -91,9 +91,9 @@ async function firstPaint(browser: Browser, answer: AnswerRequest): Promise<numb
 }
 
 async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<number> {
-  const { page, settled, close } = await openPage(browser, { answer });
-  await page.locator('.history-row').first().waitFor();
-  await settled();
+  const window = await openPage(browser, { answer });
+  const { page, close } = window;
+  await lookAtList(window, answer);
   const workOf = await watchWork(page);
   const time = await workOf(() =>
     page.evaluate(painted, { click: '.history-row button', until: '.unit-card' }),

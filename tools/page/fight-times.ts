@@ -3,7 +3,7 @@ import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
-import { painted, watchWork } from './page-work.ts';
+import { lookAtList, painted, watchWork } from './page-work.ts';
 
 /** Three times as many as the longest fight of the sample has. */
 const STEPS = 300;
@@ -20,12 +20,14 @@ export interface FightTimes {
 }
 
 export async function fightTimes(browser: Browser, answer: AnswerRequest): Promise<FightTimes> {
-  const { page, settled, close } = await openPage(browser, {
+  const window = await openPage(browser, {
     answer: async (channel, request) => {
       const given = await answer(channel, request);
       return channel === 'matches.battleLog' ? prolonged(given as BattleLogResult) : given;
     },
   });
+  const { page, settled, close } = window;
+  await lookAtList(window, answer);
   await page.locator(MATCH).first().click();
   await page.locator(TAB).waitFor();
   await settled();

@@ -1,17 +1,20 @@
 // The built page in a browser without a window, behind the real bridge script: for pictures, tests and measurements.
 import { homedir } from 'node:os';
 import { catalogIconsDir } from '@orvane/catalog';
-import type { Channel, EventContract, EventName } from '@orvane/shared';
+import type { EventContract, EventName } from '@orvane/shared';
 import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
-import type { Heard, Told } from '../../src/bridge/road.ts';
+import type { Told } from '../../src/bridge/road.ts';
 import { PAGE_POLICY } from '../../src/main/shell/asset-requests.ts';
-import { refusalMessage } from '../../src/main/shell/bridge-calls.ts';
+import { PageRoad } from '../../src/main/shell/bridge-calls.ts';
 import { browserScript } from '../../src/main/shell/browser-scripts.ts';
 import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
 import { serveFolder } from '../../src/main/shell/served-folder.ts';
 import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
-import { PAGE_ORIGIN } from '../../src/main/shell/tab.ts';
+import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
 import { builtPage } from './built-page.ts';
+
+/** The event by which the page hears its answers. */
+const HEARD = 'orvane-heard';
 
 export interface OpenedPage {
   page: Page;
@@ -49,45 +52,48 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(files));
-  // The same road as in the window, so that measurements count what a player waits for. Only long answers come
-  // sooner there, as they are packed.
+  // The same road as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
-  const send = async (heard: Heard) => {
-    const data = JSON.stringify(JSON.stringify(heard));
-    const expression = `dispatchEvent(new MessageEvent('orvane-heard', { data: ${data} }))`;
-    await devtools.send('Runtime.evaluate', { expression });
-  };
+  const documents = { window: null, page: 0 };
+  const call = (_: string, { expression }: { expression: string }) =>
+    busyWith(devtools.send('Runtime.evaluate', { expression }));
+  const road = new PageRoad({ call } as unknown as Tab, documents, HEARD);
 
   /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
-  let waiting = new Set<number>();
+  let waiting = new Set<Promise<unknown>>();
   let asked = 0;
   page.on('framenavigated', () => {
+    documents.page += 1;
     waiting = new Set();
   });
-  async function hear(text: string): Promise<void> {
+  function busyWith<T>(work: Promise<T>): Promise<T> {
+    const mine = waiting.add(work);
+    const end = () => void mine.delete(work);
+    work.then(end, end);
+    return work;
+  }
+  function hear(text: string): void {
     const told = JSON.parse(text) as Told;
     if (told.kind !== 'request') return;
-    const { id, channel, request } = told;
-    const mine = waiting.add(id);
     asked += 1;
-    const heard = await answerTo(options.answer, { id, channel, request });
-    if (mine !== waiting) return;
-    await send(heard);
-    mine.delete(id);
+    void busyWith(road.answer(told, options.answer));
   }
 
   if (options.bridge !== false) {
-    await page.exposeFunction('tellOrvane', (text: string) => void hear(text).catch(() => undefined));
+    await page.exposeFunction('tellOrvane', hear);
     const bridge = await browserScript(new URL('../../src/bridge/entry.ts', import.meta.url));
     await page.addInitScript(`(() => {
-      const road = { tell: globalThis.tellOrvane, event: 'orvane-heard' };
+      const road = { tell: globalThis.tellOrvane, event: '${HEARD}' };
       ${bridge}
     })();`);
   }
   await page.goto(`${PAGE_ORIGIN}/`);
   return {
     page,
-    push: (event, payload) => send({ kind: 'event', event, payload }),
+    async push(event, payload) {
+      road.push(event, payload);
+      await Promise.all(waiting);
+    },
     async settled() {
       // What came last has to be drawn as well, and drawing it may ask for more.
       for (let quiet = false; !quiet; ) {
@@ -101,21 +107,11 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   };
 }
 
-async function answerTo(
-  answer: AnswerRequest,
-  { id, channel, request }: { id: number; channel: string; request: [unknown?] },
-): Promise<Heard> {
-  try {
-    return { kind: 'answer', id, answer: await answer(channel as Channel, ...request) };
-  } catch (error) {
-    return { kind: 'refusal', id, message: refusalMessage(channel, error) };
-  }
-}
-
-/** Runs in the page: settles after the next frame, once all pictures are there or have failed. */
+/** Runs in the page: settles after the next frame, once nothing is left to do and all pictures are there or have failed. */
 async function drawn(): Promise<void> {
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();
+  await new Promise((resolve) => requestIdleCallback(resolve));
   await frame();
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
 }

@@ -6,7 +6,7 @@ import {
   catalogIconsDir,
   loadCatalogData,
 } from './files.ts';
-import { DEFAULT_ICON_BASE_URL, findIcon } from './icons.ts';
+import { DEFAULT_ICON_BASE_URL, findIcon, iconsOf } from './icons.ts';
 import { entryOf, idKey, isRecord, listOf, numberOf, recordOf, tableOf, textOf } from './json.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
 import * as records from './records.ts';
@@ -93,6 +93,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
 
   const iconEntry: Catalog['iconEntry'] = (kind, id) => findIcon(tables, kind, id);
   const iconPath: Catalog['iconPath'] = (kind, id) => iconEntry(kind, id)?.file ?? null;
+  const urlOf = (path: string) => `${places.iconBaseUrl}/${path}`;
 
   const strings: Catalog['strings'] = (key) => entryOf(tables.strings, key);
 
@@ -188,8 +189,9 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     iconPath,
     iconUrl(kind, id) {
       const path = iconPath(kind, id);
-      return path ? `${places.iconBaseUrl}/${path}` : null;
+      return path ? urlOf(path) : null;
     },
+    iconUrls: (kinds) => iconsOf(tables, kinds).map(({ file }) => urlOf(file)),
     iconFile(kind, id) {
       const path = iconPath(kind, id);
       return path && places.iconsDir !== null ? `${places.iconsDir.replace(/[\\/]+$/, '')}/${path}` : null;

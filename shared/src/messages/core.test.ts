@@ -50,6 +50,20 @@ describe('wording', () => {
     expect(say(locale, key, params)).toBe(expected);
   });
 
+  it.each<InterfaceLocale>(['en', 'ko', 'en-XA'])(
+    'is the same in %s for a namespace that was made ready',
+    (locale) => {
+      const { core, reports } = coreFor(locale);
+      core.ready('battle');
+      core.ready('nothing');
+      const params = { unit: 'Alder', level: '2' };
+      expect(core.text('battle.step.nova', params)).toEqual(
+        coreFor(locale).core.text('battle.step.nova', params),
+      );
+      expect(reports).toEqual([]);
+    },
+  );
+
   it('names the hosts that the build talks to', () => {
     const text = say('en', 'share.log.uploaded');
     expect(text).toBe(`uploaded to ${TEXT_HOSTS.intakeHost}`);

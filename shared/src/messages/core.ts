@@ -57,6 +57,8 @@ export interface MessageCore<Key extends string> {
   ): Worded<string | (string | N)[]> | null;
   /** The words of a coded message; its own English text stands in where the catalogs fail. */
   coded(message: string | CodedMessage, english?: boolean): Worded;
+  /** Parses all messages of a namespace, which each would need at its first use. */
+  ready(namespace: string): void;
   /** How often each failure happened, by its kind, key and locale. */
   failures(): Map<string, number>;
   /** Receives each distinct failure once; a missing translation is only counted. */
@@ -167,6 +169,12 @@ export function createMessageCore<Key extends string = string>(options: {
     },
     coded: (message, english = false) =>
       typeof message === 'string' ? { value: message, locale: 'en' } : wordCoded(message, english, 0),
+    ready(namespace) {
+      const ui = options.locale();
+      const language = ui === PSEUDO_LOCALE ? 'en' : ui;
+      for (const key of Object.keys(lookUp(catalogs[language], namespace) ?? {}))
+        compiledFor(`${namespace}.${key}`, ui, ui === 'ko');
+    },
     failures: () => new Map(counts),
     setReporter(report) {
       reporter = report;

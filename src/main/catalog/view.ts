@@ -8,7 +8,7 @@ import {
 } from '@orvane/catalog';
 import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
 import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
-import { catalogArt } from './art.ts';
+import { catalogArt, matchPictures } from './art.ts';
 import { localeTerms } from './game-terms.ts';
 import { plainText } from './rich-text.ts';
 import { builtInMark, marksOf } from './tier-marks.ts';
@@ -168,7 +168,11 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     },
 
     terms: (ui) => (catalog ? localeTerms(catalog.strings, catalog.locale, ui) : NO_TERMS),
-    info: () => ({ ...buildInfo(catalog), art: catalogArt(catalog) }),
+    info: () => ({
+      ...buildInfo(catalog),
+      art: catalogArt(catalog),
+      matchPictures: matchPictures(catalog),
+    }),
     withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
   };
   return view;
@@ -203,7 +207,7 @@ function effectAt(
   return summary === null ? null : { text: summary, level: null };
 }
 
-function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
+function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art' | 'matchPictures'> {
   const facts = catalog?.describeBuild();
   const ripper = facts?.ripper;
   const icons = facts?.icons;

@@ -40,6 +40,11 @@ export function english(key: MessageKey, params?: CodedParams): string {
   return messages.text(key, params, true)?.value ?? key;
 }
 
+/** Makes the first use of a namespace's messages as quick as all later ones. */
+export function readyMessages(namespace: string): void {
+  messages.ready(namespace);
+}
+
 /** Whether there are words for a key that was put together from a code. */
 export function has(key: string): key is MessageKey {
   return messages.source('en', key) !== null;
