@@ -55,8 +55,11 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   // The same road as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
   const documents = { window: null, page: 0 };
-  const call = (_: string, { expression }: { expression: string }) =>
-    busyWith(devtools.send('Runtime.evaluate', { expression }));
+  let sent: Promise<unknown> = Promise.resolve();
+  const call = (_: string, { expression }: { expression: string }) => {
+    sent = busyWith(devtools.send('Runtime.evaluate', { expression }));
+    return sent;
+  };
   const road = new PageRoad({ call } as unknown as Tab, documents, HEARD);
 
   /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
@@ -92,7 +95,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     page,
     async push(event, payload) {
       road.push(event, payload);
-      await Promise.all(waiting);
+      await sent;
     },
     async settled() {
       // What came last has to be drawn as well, and drawing it may ask for more.
