@@ -1,5 +1,5 @@
 export * from './src/driver.ts';
-export { syncFolder } from './src/durable-files.ts';
+export { folderSynced, syncFolder } from './src/durable-files.ts';
 export type { EquipmentTable } from './src/equipment-repair.ts';
 export { StoreError } from './src/errors.ts';
 export * from './src/evidence-paths.ts';

@@ -110,6 +110,7 @@ export class ContributionChooser {
     candidates.reverse();
     yield;
     const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
+    yield;
     for (const _ of outliers) skipped.push(skipFor('clock-skew'));
     if (outliers.size === 0) return { candidates, skipped };
     return { candidates: candidates.filter((match) => !outliers.has(match)), skipped };
@@ -159,7 +160,9 @@ function withDepartures(candidate: Candidate, match: ShareableMatch): Candidate 
 export function serverClockOutliers<Match extends { clockOffset: number }>(
   matches: readonly Match[],
 ): Set<Match> {
-  const offsets = Float64Array.from(matches, ({ clockOffset }) => clockOffset).sort();
+  const offsets = new Float64Array(matches.length);
+  for (let index = 0; index < offsets.length; index++) offsets[index] = matches[index]!.clockOffset;
+  offsets.sort();
   const usual = offsets[Math.floor((offsets.length - 1) / 2)] ?? 0;
   const outliers = matches.filter(({ clockOffset }) => Math.abs(clockOffset - usual) > CLOCK_SKEW_LIMIT_MS);
   return new Set(outliers.length * 2 < matches.length ? outliers : []);

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import type { ShareRecord, ShareRecordInput } from '@orvane/store';
+import { inSteps, type ShareRecord, type ShareRecordInput } from '@orvane/store';
 import { BUNDLE_VERSION, type WrittenBundle } from './bundle.ts';
 import type { Choice, ContributionChooser } from './choose.ts';
 import { CONTRIBUTION_SCHEMA_VERSION } from './contribution.ts';
@@ -73,7 +73,7 @@ export async function exportBundles(
   const leaving = choice.candidates.filter(({ exported }) => everything || exported !== 'unchanged');
   const unchanged = choice.candidates.length - leaving.length;
   if (leaving.length === 0) throw nothingToExport(choice, unchanged);
-  const groups = splitContributions(leaving, options);
+  const groups = await inSteps(splitContributions(leaving, options));
   const paths = bundlePartPaths(path, groups.length);
   refuseToReplace(paths, path);
 

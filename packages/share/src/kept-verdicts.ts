@@ -1,6 +1,6 @@
 // Keeps what was found out about each match beside the database, so that no start of the application reads them all again.
-import { appendFile, readFile, writeFile } from 'node:fs/promises';
-import { inSteps } from '@orvane/store';
+import { createReadStream } from 'node:fs';
+import { appendFile, writeFile } from 'node:fs/promises';
 import type { Candidate, Skip } from './qualify.ts';
 
 export type Verdict = Candidate | Skip;
@@ -10,7 +10,6 @@ export type Verdict = Candidate | Skip;
  * changes stored matches: all of them are then looked at anew.
  */
 const REVISION = 1;
-const LINES_AT_ONCE = 500;
 
 export class KeptVerdicts {
   readonly #path: string | null;
@@ -36,25 +35,28 @@ export class KeptVerdicts {
 
   async #load(): Promise<void> {
     if (this.#path === null) return;
-    const text = await readFile(this.#path, 'utf8').catch(() => '');
-    if (text.startsWith(`${this.#heading}\n`)) {
-      const lines = await inSteps(this.#take(text));
-      // Else most of it is outdated, and would only grow.
-      if (lines <= 2 * this.#verdicts.size) return;
-      this.#verdicts.clear();
-    }
-    await writeFile(this.#path, this.#heading, { mode: 0o600 }).catch(() => {});
-  }
-
-  /** Of several lines about a match, the last one counts. */
-  *#take(text: string): Generator<void, number> {
     let lines = 0;
-    for (let start = text.indexOf('\n') + 1; start > 0; start = text.indexOf('\n', start) + 1) {
-      const [end, tab] = [text.indexOf('\n', start), text.indexOf('\t', start)];
-      this.#verdicts.set(text.slice(start, tab), text.slice(tab + 1, end < 0 ? undefined : end));
-      if (++lines % LINES_AT_ONCE === 0) yield;
+    /** What a piece of the file ends with: the beginning of a line. */
+    let rest = '';
+    const take = (line: string) => {
+      const tab = line.indexOf('\t');
+      if (lines++ > 0) this.#verdicts.set(line.slice(0, tab), line.slice(tab + 1));
+      else if (line !== this.#heading) throw new Error('Written by another version');
+    };
+    try {
+      for await (const piece of createReadStream(this.#path, { encoding: 'utf8' }) as AsyncIterable<string>) {
+        const parts = (rest + piece).split('\n');
+        rest = parts.pop()!;
+        parts.forEach(take);
+      }
+      take(rest);
+      // Else most of it is outdated, and would only grow.
+      if (lines <= 2 * this.#verdicts.size + 1) return;
+    } catch {
+      // Without it, all matches are read anew.
     }
-    return lines;
+    this.#verdicts.clear();
+    await writeFile(this.#path, this.#heading, { mode: 0o600 }).catch(() => {});
   }
 
   /** Null for a match that is new, or has changed since. */

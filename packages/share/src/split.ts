@@ -13,10 +13,10 @@ export const DEFAULT_BUNDLE_BYTES = 8 * 1024 * 1024;
 const ENVELOPE_BYTES = 1024;
 
 /** A match that is larger than the limit makes a part of its own. */
-export function splitContributions<Match extends Pick<Candidate, 'bytes'>>(
+export function* splitContributions<Match extends Pick<Candidate, 'bytes'>>(
   matches: readonly Match[],
   { maxBytes = DEFAULT_BUNDLE_BYTES, maxContributions = MAX_BUNDLE_CONTRIBUTIONS }: PartLimits = {},
-): Match[][] {
+): Generator<void, Match[][]> {
   const parts: Match[][] = [];
   let room = 0;
   for (const match of matches) {
@@ -25,6 +25,7 @@ export function splitContributions<Match extends Pick<Candidate, 'bytes'>>(
     else {
       parts.push([match]);
       room = maxBytes - ENVELOPE_BYTES;
+      yield;
     }
     room -= match.bytes;
   }

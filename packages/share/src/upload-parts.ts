@@ -1,6 +1,7 @@
 // Prepares what is uploaded: bundles that the intake service takes, each made when it is asked for.
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { inSteps } from '@orvane/store';
 import { MAX_BUNDLE_CONTRIBUTIONS, type WrittenBundle } from './bundle.ts';
 import type { ContributionChooser } from './choose.ts';
 import type { ShareKeypair } from './keypair.ts';
@@ -98,10 +99,11 @@ export async function* uploadParts(
   if (!isIntakeFileName(fileName)) {
     throw new ShareError(`${JSON.stringify(fileName)} is not a bundle file name the intake takes`);
   }
-  const pending = splitContributions(queued, {
+  const partLimits = {
     maxBytes: Math.min(maxBytes, limits.maxBundleBytes),
     maxContributions: Math.min(limits.maxMatches, MAX_BUNDLE_CONTRIBUTIONS),
-  });
+  };
+  const pending = await inSteps(splitContributions(queued, partLimits), signal);
   let made = 0;
   for (let group = pending.shift(); group; group = pending.shift()) {
     const name = partName(fileName, made + 1, made + 1 + pending.length);

@@ -1,5 +1,6 @@
 // Writes that outlast a loss of power: a file is flushed before anything relies on it, and so is its folder.
 import { closeSync, fsyncSync, openSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 
 export function syncFile(path: string): void {
   const file = openSync(path, 'r+');
@@ -17,8 +18,21 @@ export function syncFolder(path: string): void {
   try {
     fsyncSync(folder);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EINVAL') throw error;
+    if (!isWithoutSync(error)) throw error;
   } finally {
     closeSync(folder);
   }
+}
+
+/** Like `syncFolder`, but a slow disk holds up nothing else. */
+export async function folderSynced(path: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  await using folder = await open(path);
+  await folder.sync().catch((error) => {
+    if (!isWithoutSync(error)) throw error;
+  });
+}
+
+function isWithoutSync(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'EINVAL';
 }

@@ -145,12 +145,14 @@ export function recordSharedContributions(
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
   const sharedAt = input.sharedAt || now();
   driver.transaction(() => {
-    const remember = driver.prepare(
-      `INSERT INTO shared_contributions (match_id, digest, share_id, shared_at) VALUES (?, ?, ?, ?)
-       ON CONFLICT (match_id) DO UPDATE
-       SET digest = excluded.digest, share_id = excluded.share_id, shared_at = excluded.shared_at`,
-    );
-    for (const [matchId, digest] of digests) remember.run(matchId, digest, shareId, sharedAt);
+    driver
+      .prepare(
+        `INSERT INTO shared_contributions (match_id, digest, share_id, shared_at)
+         SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?) WHERE true
+         ON CONFLICT (match_id) DO UPDATE
+         SET digest = excluded.digest, share_id = excluded.share_id, shared_at = excluded.shared_at`,
+      )
+      .run(shareId, sharedAt, JSON.stringify(Object.fromEntries(digests)));
   });
   return digests.length;
 }
@@ -202,12 +204,14 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
           bundleSha256,
           note: UPLOAD_NOTE,
         });
-    const remember = driver.prepare(
-      `INSERT INTO uploaded_contributions (match_id, digest, bundle_sha256, uploaded_at) VALUES (?, ?, ?, ?)
-       ON CONFLICT (match_id) DO UPDATE
-       SET digest = excluded.digest, bundle_sha256 = excluded.bundle_sha256, uploaded_at = excluded.uploaded_at`,
-    );
-    for (const [matchId, digest] of digests) remember.run(matchId, digest, bundleSha256, uploadedAt);
+    driver
+      .prepare(
+        `INSERT INTO uploaded_contributions (match_id, digest, bundle_sha256, uploaded_at)
+         SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?) WHERE true
+         ON CONFLICT (match_id) DO UPDATE
+         SET digest = excluded.digest, bundle_sha256 = excluded.bundle_sha256, uploaded_at = excluded.uploaded_at`,
+      )
+      .run(bundleSha256, uploadedAt, JSON.stringify(Object.fromEntries(digests)));
     return record;
   });
 }

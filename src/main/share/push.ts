@@ -37,7 +37,7 @@ export async function pushUpload(
   const { staging, intake, share } = context;
   const { progress, upload, sha256, dir } = staged;
   if (progress.recorded || progress.refused) {
-    staging.retire(dir);
+    await staging.retire(dir);
     return progress.recorded ? { kind: 'sent', matches: 0 } : { kind: 'dropped', refused: 0 };
   }
   const isExpired = share.now().getTime() - Date.parse(upload.preparedAt) > STAGED_EXPIRY_MS;
@@ -58,7 +58,10 @@ export async function pushUpload(
     if (action.kind === 'bundle') {
       const bundle = await staging.bundle(staged);
       if (bundle === null) return discard(context, staged, 'its bundle file is not the bytes staged');
-      if (!staged.progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
+      if (
+        !staged.progress.bundleAttempted &&
+        !(await staging.writeProgress(staged, { bundleAttempted: true }))
+      ) {
         throw new UploadStop('error', stopMessage('progress-not-saved'));
       }
       action = responseAction('bundle', await intake.putBundle(bundle, sha256, signal), share.now());
@@ -70,34 +73,34 @@ export async function pushUpload(
   }
 }
 
-function act(
+async function act(
   context: PushContext,
   staged: StagedEntry,
   manifest: StagedManifest,
   action: Exclude<IntakeAction, { kind: 'repost' }>,
-): PushOutcome {
+): Promise<PushOutcome> {
   const { staging, share } = context;
   const { upload, progress } = staged;
   const { file } = upload;
   switch (action.kind) {
     case 'record':
-      record(context, staged, manifest);
+      await record(context, staged, manifest);
       if (action.asked > 0) share.log('warn', 'upload.captures-not-sent', { file, asked: action.asked });
-      staging.retire(staged.dir);
+      await staging.retire(staged.dir);
       return { kind: 'sent', matches: Object.keys(upload.digests).length };
     case 'refuse':
       return refuse(context, staged, manifest, action);
     case 'requeue':
-      discard(context, staged, `the intake refused the bundle's bytes (${action.error})`);
+      await discard(context, staged, `the intake refused the bundle's bytes (${action.error})`);
       return { kind: 'garbled', stop: new UploadStop('error', action.message) };
     case 'wait':
       throw new UploadStop('paused', waitMessage(action.ms), action.ms);
     case 'pause':
-      staging.writeProgress(staged, { lastError: action.message.text });
+      await staging.writeProgress(staged, { lastError: action.message.text });
       throw new UploadStop('paused', action.message);
     case 'retry': {
       const { text } = action.message;
-      staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: text });
+      await staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: text });
       share.log('warn', 'upload.stopped', { file, reason: text });
       throw new UploadStop('error', action.message);
     }
@@ -108,11 +111,11 @@ function act(
 
 // ---- What becomes of it. ----
 
-function record(
+async function record(
   { share, staging, origin }: PushContext,
   staged: StagedEntry,
   manifest: StagedManifest,
-): void {
+): Promise<void> {
   const { upload, sha256, progress } = staged;
   const uploadedAt = share.now().toISOString();
   try {
@@ -124,10 +127,10 @@ function record(
     });
   } catch (error) {
     const message = stopMessage('not-recorded', { detail: keyFailure(error) ?? scrubbedError(error) });
-    staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: message.text });
+    await staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: message.text });
     throw new UploadStop('error', message);
   }
-  staging.writeProgress(staged, { recorded: true, lastError: null });
+  await staging.writeProgress(staged, { recorded: true, lastError: null });
   share.log('info', 'upload.recorded', { file: upload.file, matches: manifest.matchIds.length });
 }
 
@@ -176,27 +179,35 @@ export function noteUnconfirmed(context: RowContext, staged: StagedEntry): boole
   }
 }
 
-function expire({ share, staging }: PushContext, { upload, dir }: StagedEntry, intake?: string): PushOutcome {
+async function expire(
+  { share, staging }: PushContext,
+  { upload, dir }: StagedEntry,
+  intake?: string,
+): Promise<PushOutcome> {
   const matches = Object.keys(upload.digests).length;
   share.log('info', 'upload.expired', { file: upload.file, matches, ...(intake && { intake }) });
-  staging.retire(dir);
+  await staging.retire(dir);
   return { kind: 'dropped', refused: 0 };
 }
 
-function discard({ share, staging }: PushContext, { upload, dir }: StagedEntry, reason: string): PushOutcome {
+async function discard(
+  { share, staging }: PushContext,
+  { upload, dir }: StagedEntry,
+  reason: string,
+): Promise<PushOutcome> {
   const matches = Object.keys(upload.digests).length;
   share.log('warn', 'upload.discarded', { file: upload.file, matches, reason });
-  staging.retire(dir);
+  await staging.retire(dir);
   return { kind: 'dropped', refused: 0 };
 }
 
 /** Only the matches that the findings name stay out of later bundles, or all when they name none. */
-function refuse(
+async function refuse(
   { share, staging, refusals }: PushContext,
   staged: StagedEntry,
   { matchIds }: StagedManifest,
   { error, findings }: Extract<IntakeAction, { kind: 'refuse' }>,
-): PushOutcome {
+): Promise<PushOutcome> {
   const { digests, file } = staged.upload;
   const all = Object.keys(digests);
   const named = namedMatches(findings, matchIds).filter((matchId) => Object.hasOwn(digests, matchId));
@@ -207,9 +218,9 @@ function refuse(
     findings: findings.slice(0, MAX_FINDINGS_KEPT),
     at: share.now().toISOString(),
   });
-  staging.writeProgress(staged, { refused: true, lastError: error });
+  await staging.writeProgress(staged, { refused: true, lastError: error });
   share.log('warn', 'upload.refused', { file, error, matches: all.length, refused: refused.length });
-  staging.retire(staged.dir);
+  await staging.retire(staged.dir);
   return { kind: 'dropped', refused: refused.length };
 }
 

@@ -1,7 +1,7 @@
 // The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
 import { createHash, randomBytes } from 'node:crypto';
 import { closeSync, createReadStream, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createEvidenceManifest,
@@ -18,9 +18,9 @@ import {
   serializeEvidenceManifest,
   validateEvidenceManifest,
 } from '@orvane/share';
-import { syncFolder } from '@orvane/store';
+import { folderSynced } from '@orvane/store';
 import { errorCode } from '../evidence/slices.ts';
-import { renameRetrying, writeFileAtomic } from '../evidence/write.ts';
+import { renameRetrying } from '../evidence/write.ts';
 import type { Log } from '../log/json-lines.ts';
 import { committedEvidence, type EvidenceStore } from './evidence.ts';
 import {
@@ -211,10 +211,10 @@ export class StagingArea {
   ): Promise<void> {
     try {
       for (const [name, content] of Object.entries(files)) {
-        await writeFile(join(folder, name), content, { mode: 0o600, flush: true });
+        await writeNew(join(folder, name), content);
       }
       renameRetrying(folder, dir);
-      syncFolder(this.#root);
+      await folderSynced(this.#root);
     } catch (error) {
       rmSync(folder, { recursive: true, force: true });
       const detail = scrubbedError(error);
@@ -224,10 +224,13 @@ export class StagingArea {
   }
 
   /** False when the disk did not take it. The entry knows it all the same. */
-  writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): boolean {
+  async writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): Promise<boolean> {
     staged.progress = { ...staged.progress, ...patch };
+    const path = join(staged.dir, PROGRESS_FILE);
     try {
-      writeFileAtomic(join(staged.dir, PROGRESS_FILE), Buffer.from(jsonText(staged.progress)));
+      await writeNew(`${path}.tmp`, jsonText(staged.progress));
+      renameRetrying(`${path}.tmp`, path);
+      await folderSynced(staged.dir);
       return true;
     } catch (error) {
       const fields = { file: staged.upload.file, error: scrubbedError(error) };
@@ -236,18 +239,18 @@ export class StagingArea {
     }
   }
 
-  /** Removes an upload. One that is removed halfway is never taken for one that waits. */
-  retire(dir: string): void {
-    const done = this.#fresh(DONE);
+  /** Ends an upload at once, and frees its room. One that is removed halfway is never taken for one that waits. */
+  async retire(dir: string): Promise<void> {
+    let done = this.#fresh(DONE);
     try {
       renameRetrying(dir, done);
-      rmSync(done, { recursive: true });
     } catch {
-      try {
-        rmSync(dir, { recursive: true, force: true });
-      } catch (error) {
-        this.#options.log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
-      }
+      done = dir;
+    }
+    try {
+      await rm(done, { recursive: true, force: true });
+    } catch (error) {
+      this.#options.log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
     }
   }
 
@@ -274,7 +277,7 @@ export class StagingArea {
         }
         const reason = this.#reasonToSweep(dir, name);
         if (reason === null) continue;
-        this.retire(dir);
+        void this.retire(dir);
         this.#options.log('warn', 'upload.swept', { reason });
       } catch (error) {
         failed(error);
@@ -287,6 +290,11 @@ export class StagingArea {
     if (text === null) return 'no upload.json';
     return parseUploadFile(text, name) === null ? "an upload.json that is not this upload's" : null;
   }
+}
+
+/** Waits for the disk, which may be slow, without holding up anything else. */
+function writeNew(path: string, text: string): Promise<void> {
+  return writeFile(path, text, { mode: 0o600, flush: true });
 }
 
 function textOf(path: string): string | null {

@@ -41,9 +41,11 @@ afterEach(async () => {
 
 const open = (options: Partial<Parameters<typeof openUploader>[1]> = {}) =>
   openUploader(store, { origin: intake.origin, ...options });
+/** Without those that are just being removed. */
 const staged = () => {
   const uploads = join(store.dataDir, 'uploads');
-  return existsSync(uploads) ? readdirSync(uploads).filter((name) => name !== 'refused.json') : [];
+  const names = existsSync(uploads) ? readdirSync(uploads) : [];
+  return names.filter((name) => name !== 'refused.json' && !/^\.done-(?!0123456789ab)/.test(name));
 };
 const kinds = () => store.listShares().map(({ note }) => note);
 
