@@ -13,10 +13,15 @@ test('a uid is known by its verify requests alone', () => {
   rememberVerifiedSelfUid(context, 9n);
   rememberVerifiedSelfUid(context, 12n);
   expect(store.getSetting('verified_self_uids')).toBe('["9","12"]');
-
-  // Rows older than the rule were all placed by a verify request.
-  store.driver.exec('UPDATE matches SET self_attribution = NULL');
+  store.ingest(sessionMatch({ matchId: '2', selfAttribution: 'verify' }));
   expect(store.knownSelfUids()).toEqual(['9', '12', MATCH_PLAN.players.Ateam.uid.toString()]);
+});
+
+test('matches older than their attribution were all placed by a verify request', () => {
+  const store = memoryStore();
+  store.ingest(sessionMatch({ selfAttribution: 'known-uid' }));
+  store.driver.exec('UPDATE matches SET self_attribution = NULL');
+  expect(store.knownSelfUids()).toEqual([MATCH_PLAN.players.Ateam.uid.toString()]);
 });
 
 test('unplaced matches are listed while their slice is there', () => {

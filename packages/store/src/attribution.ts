@@ -1,6 +1,6 @@
 // Which uids are the collecting player's own, and the matches in which the player's side is still to be found.
 import type { StoreContext } from './context.ts';
-import type { SqlInteger } from './driver.ts';
+import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idText } from './ids.ts';
 import { textList } from './json-columns.ts';
@@ -17,16 +17,29 @@ export interface UnplacedMatch {
   warnings: string[];
 }
 
+/** What the stored matches told when they were first asked, and those stored since: asking all takes a while. */
+const verified = new WeakMap<SqliteDriver, Set<string>>();
+
 /** The uids that a verify request has named, in numeric order. One found by a known uid proves nothing new. */
 export function knownSelfUids(context: StoreContext): string[] {
-  const placed = context.driver
+  const uids = verified.getOrInsertComputed(context.driver, verifiedSelfUids);
+  return inOrder([...uids, ...rememberedUids(context)]);
+}
+
+function verifiedSelfUids(driver: SqliteDriver): Set<string> {
+  const placed = driver
     .prepare<{ uid: SqlInteger }>(
       `SELECT DISTINCT self.uid FROM matches
-       JOIN match_players AS self ON self.match_id = matches.match_id AND self.side = matches.self_team
+       CROSS JOIN match_players AS self ON self.match_id = matches.match_id AND self.side = matches.self_team
        WHERE (self_attribution = 'verify' OR self_attribution IS NULL) AND self.uid > 0`,
     )
     .all();
-  return inOrder([...placed.map(({ uid }) => idText(uid)), ...rememberedUids(context)]);
+  return new Set(placed.map(({ uid }) => idText(uid)));
+}
+
+/** To be called for each match that is stored with a side that a verify request has placed. */
+export function noteVerifiedSelfUid({ driver }: StoreContext, uid: bigint): void {
+  if (uid > 0n) verified.get(driver)?.add(uid.toString());
 }
 
 /** Runs inside the caller's transaction. */

@@ -1,5 +1,7 @@
 // Writes a match and everything below it, as a new one or in place of the stored one.
+
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
+import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
 
 import { storedEvidencePath } from '../evidence-paths.ts';
@@ -41,6 +43,7 @@ export function writeMatch(
   const warnings = [...write.warnings];
   const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
   const selfUid = sides.find(({ team }) => team === selfTeam)?.uid ?? null;
+  if (selfUid !== null && extras.selfAttribution !== 'known-uid') noteVerifiedSelfUid(context, selfUid);
   const weekOf = containingWeek(timing.startedAt);
   if (weekOf !== null) ensureWeek(context, weekOf);
   const slicePath = evidence.path === null ? null : storedEvidencePath(context.dataDir, evidence.path);
