@@ -6,6 +6,7 @@ import {
   type GuardRoll,
   type LuckSummary,
   pairsOf,
+  rollOfPair,
   summarizeBattle,
   type TeamLuck,
 } from '@orvane/engine';
@@ -17,7 +18,6 @@ import type {
   SideTotals,
   UnitFightRow,
 } from '@orvane/shared';
-import { KNOWN_OUTCOMES } from './folds.ts';
 import { bySide, type SideOf } from './sides.ts';
 
 /** The index of the step that each action became. */
@@ -70,11 +70,10 @@ function critRollsByUnit(log: BattleLogRecord): Map<number, CritRolls> {
     if (action.kind !== 'skill' || action.breakSkill) continue;
     const unit = units.getOrInsertComputed(action.actorUnitId, () => ({ critRolls: 0, rolledCrits: 0 }));
     for (const hits of pairsOf(action).values()) {
-      const outcomes = new Set(hits.map((hit) => hit.outcome));
-      const isImmune = outcomes.size === 1 && outcomes.has('Immune');
-      if (isImmune || outcomes.has('Evade') || !outcomes.isSubsetOf(KNOWN_OUTCOMES)) continue;
+      const roll = rollOfPair(hits);
+      if (roll !== 'crit' && roll !== 'normal') continue;
       unit.critRolls += 1;
-      if (outcomes.has('CriticalHit')) unit.rolledCrits += 1;
+      if (roll === 'crit') unit.rolledCrits += 1;
     }
   }
   return units;

@@ -24,7 +24,6 @@ const ROLLS = new Map<Label, 'graze' | 'normal' | 'crit' | 'immune'>([
   ['CriticalHit', 'crit'],
   ['Immune', 'immune'],
 ]);
-export const KNOWN_OUTCOMES: ReadonlySet<Label> = new Set(ROLLS.keys());
 
 /** The buff flags that decide a roll, and which unit must carry the buff. */
 const FORCING = [

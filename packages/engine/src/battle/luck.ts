@@ -17,7 +17,7 @@ import type {
 } from './types.ts';
 
 /** The hit outcomes that the summary reads; "Evade" is a graze. */
-export const OUTCOMES: ReadonlySet<string | null> = new Set(['Evade', 'NormalHit', 'CriticalHit', 'Immune']);
+const OUTCOMES: ReadonlySet<string | null> = new Set(['Evade', 'NormalHit', 'CriticalHit', 'Immune']);
 
 /** The attack types that are reactions. */
 export const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = new Map([
@@ -193,15 +193,12 @@ function readPair(
   summary: LuckSummary,
   addEvent: AddEvent,
 ): void {
-  const outcomes = new Set(hits.map((hit) => hit.outcome));
-  if (!outcomes.isSubsetOf(OUTCOMES)) {
-    summary.unknownOutcomePairs += 1;
-    return;
-  }
-  if (outcomes.size === 1 && outcomes.has('Immune')) return;
-  if (outcomes.size > 1) summary.mixedPairs += 1;
-  const grazed = outcomes.has('Evade');
-  const crit = !grazed && outcomes.has('CriticalHit');
+  const roll = rollOfPair(hits);
+  if (roll === 'unknown') summary.unknownOutcomePairs += 1;
+  if (roll === 'unknown' || roll === 'immune') return;
+  if (hits.some((hit) => hit.outcome !== hits[0]!.outcome)) summary.mixedPairs += 1;
+  const grazed = roll === 'graze';
+  const crit = roll === 'crit';
   const hitChance = first(hits, (hit) => hit.hitChance);
   const critChance = first(hits, (hit) => hit.critChance);
   if (side !== undefined) {
@@ -245,6 +242,15 @@ function readEffects(action: SkillAction, { luck }: Side, reading: Reading, addE
 /** An action's hits by target, in the order in which the targets first appear. */
 export function pairsOf(action: SkillAction): Map<number, HitRecord[]> {
   return Map.groupBy([...action.hits, ...action.extraHits], (hit) => hit.targetUnitId);
+}
+
+/** What the hits on one target say of their roll. Only one that is no graze could be critical. */
+export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | 'graze' | 'crit' | 'normal' {
+  const outcomes = new Set(hits.map((hit) => hit.outcome));
+  if (!outcomes.isSubsetOf(OUTCOMES)) return 'unknown';
+  if (outcomes.size === 1 && outcomes.has('Immune')) return 'immune';
+  if (outcomes.has('Evade')) return 'graze';
+  return outcomes.has('CriticalHit') ? 'crit' : 'normal';
 }
 
 export function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
