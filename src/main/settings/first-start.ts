@@ -44,7 +44,7 @@ const REGION: Question = {
   message: 'Where do you live?',
   detail: [
     'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
-    '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供分享對戰。你的回答只會留在這台電腦上。',
+    '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供對戰分享。你的回答只會留在這台電腦上。',
     '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供对局分享。你的回答只会留在这台电脑上。',
     '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
     'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
