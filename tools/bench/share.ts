@@ -1,125 +1,181 @@
-// Measures sharing over a store that holds 100,000 matches: how long it holds up the main process, and what a bundle takes.
-import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+// Measures uploads from a store that holds 100,000 matches: how long they hold up the main process, and what a bundle takes.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
-import { memoryKeypair, type ShareContext, shareContext } from '../../src/main/share/context.ts';
-import { createSharing } from '../../src/main/share/service.ts';
+import type { Log } from '../../src/main/log/json-lines.ts';
+import { installKeypair, shareContext } from '../../src/main/share/context.ts';
+import { sharePreview } from '../../src/main/share/preview.ts';
+import { Uploader } from '../../src/main/share/uploader.ts';
+import { startIntake } from '../intake/service.ts';
 import type { Measurement } from './measurement.ts';
 
 const MATCHES = 100_000;
-const SHARED = 1_000;
+const NEWEST = 1_000;
+const DECADES_MS = 50 * 365 * 24 * 60 * 60 * 1000;
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 3;
 
 interface Figures {
   ms: number;
   pause: number;
-  peakMB: number;
+  /** At most, beyond what the process had before. */
+  tookMB: number;
 }
 
 export async function bench(): Promise<Measurement[]> {
-  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  const top = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  const dataDir = join(top, 'data');
+  // It works in this process, and what is measured in others.
+  const { origin, close } = await startIntake(join(top, 'intake'));
+  const rounds = async (work: keyof typeof WORKS) => {
+    const figures: Figures[] = [];
+    while (figures.length < ROUNDS) figures.push(await alone(work, dataDir, origin));
+    return (figure: keyof Figures) => Math.min(...figures.map((one) => one[figure]));
+  };
   try {
-    alone('fill', dataDir);
-    const choosing = alone('choose', dataDir);
-    const exports = Array.from({ length: ROUNDS }, () => alone('export', dataDir));
-    const best = (figure: keyof Figures) => Math.min(...exports.map((one) => one[figure]));
+    await alone('fill', dataDir, origin);
+    const preview = await alone('preview', dataDir, origin);
+    const first = await alone('upload', dataDir, origin);
+    const next = await rounds('upload');
+    const newest = await rounds('uploadNewest');
     const within = (work: string, measured: number, limit: number, unit: 'ms' | 'MB' = 'ms'): Measurement => {
       return { work, measured, unit, against: 'limit', reference: limit, bar: 1 };
     };
+    const all = '100,000 matches';
     return [
-      within(
-        '100,000 matches: the longest pause while they are looked through for sharing',
-        choosing.pause,
-        50,
-      ),
-      within('1,000 matches shared: the longest pause', best('pause'), 50),
-      within('1,000 matches shared', best('ms'), 5000),
-      within('1,000 matches shared, peak memory', best('peakMB'), 200, 'MB'),
+      within(`${all}: the first count of what can be shared`, preview.ms, 2000),
+      within(`${all}: the longest pause while all are read and three bundles uploaded`, first.pause, 50),
+      within(`${all}: the longest pause while the next three bundles are uploaded`, next('pause'), 50),
+      within('1,000 matches made ready for upload', newest('ms'), 5000),
+      within('1,000 matches uploaded: the longest pause', newest('pause'), 50),
+      within('1,000 matches uploaded: the memory it takes', newest('tookMB'), 200, 'MB'),
     ];
   } finally {
-    rmSync(dataDir, { recursive: true });
+    await close();
+    rmSync(top, { recursive: true });
   }
 }
 
 /** In a process of its own: a process's peak memory begins with that of the one that started it. */
-function alone(work: keyof typeof WORKS, dataDir: string): Figures {
+async function alone(work: keyof typeof WORKS, dataDir: string, origin: string): Promise<Figures> {
   const script = fileURLToPath(import.meta.url);
-  const { status, stdout, stderr } = spawnSync(process.execPath, [script, work, dataDir], {
-    encoding: 'utf8',
+  const child = spawn(process.execPath, [script, work, dataDir, origin], {
+    stdio: ['ignore', 'pipe', 'inherit'],
   });
-  if (status !== 0) throw new Error(stderr);
-  return JSON.parse(stdout);
+  const [output, [code]] = await Promise.all([text(child.stdout), once(child, 'close')]);
+  if (code !== 0) throw new Error(`The benchmark of "${work}" failed`);
+  return JSON.parse(output);
 }
 
-const WORKS = { fill, choose: chooseAll, export: exportNewest };
+const WORKS = { fill, preview, upload, uploadNewest };
 
 /** Loads what plays the matches only here: it takes memory. */
 async function fill(dataDir: string): Promise<Figures> {
   const { fillStore } = await import('./full-store.ts');
   const { loadProtocol } = await import('../../src/main/pipeline/protocol.ts');
-  return (await timed(() => fillStore(dataDir, loadProtocol(), MATCHES))).figures;
+  const { figures } = await timed(() => fillStore(dataDir, loadProtocol(), MATCHES));
+  const store = Store.open({ dataDir });
+  const slices = store.driver
+    .prepare<{ path: string; bytes: number }>('SELECT DISTINCT path, bytes FROM evidence_files')
+    .all();
+  store.close();
+  mkdirSync(join(dataDir, 'evidence'), { recursive: true });
+  // Only their size and their digest are asked for.
+  for (const { path, bytes } of slices) writeFileSync(join(dataDir, path), new Uint8Array(bytes));
+  return figures;
 }
 
-/** Leaves only the newest matches to be shared. */
-async function chooseAll(dataDir: string): Promise<Figures> {
+async function preview(dataDir: string): Promise<Figures> {
   const store = Store.open({ dataDir });
-  const { chooser, now, serverClock } = contextOf(store);
-  const { answer, figures } = await timed(() => chooser.choose({ now: now(), serverClock }));
-  const { candidates } = answer;
-  if (candidates.length < 0.9 * MATCHES) throw new Error(`only ${candidates.length} matches can be shared`);
-  const oldest = candidates.at(-SHARED)!.playedAt;
-  store.driver.prepare("UPDATE matches SET status = 'held' WHERE started_at < ?").run(oldest);
+  const { answer, figures } = await timed(() => sharePreview(contextOf(store)));
+  if (answer.qualifying < 0.9 * MATCHES) throw new Error(`only ${answer.qualifying} matches can be shared`);
+  // It goes on reading the matches for the next answer.
+  return figures;
+}
+
+async function upload(dataDir: string, origin: string): Promise<Figures> {
+  const store = Store.open({ dataDir });
+  const { answer, figures } = await timed(() => uploaderOf(store, origin).run('manual'));
+  if (answer.state !== 'idle' || !answer.progress?.matchesSent) throw new Error(JSON.stringify(answer));
   store.close();
   return figures;
 }
 
-async function exportNewest(dataDir: string): Promise<Figures> {
+/** Leaves only the newest matches to be uploaded. */
+async function uploadNewest(dataDir: string, origin: string): Promise<Figures> {
   const store = Store.open({ dataDir });
-  const sharing = createSharing(contextOf(store));
-  const folder = join(dataDir, 'export');
-  const { answer, figures } = await timed(() =>
-    sharing.shareExport(join(folder, 'all.json'), { everything: true }),
-  );
-  if (answer.contributions < SHARED) throw new Error(`only ${answer.contributions} matches were shared`);
+  store.driver.exec(`DELETE FROM uploaded_contributions;
+    UPDATE matches SET status = 'held' WHERE status = 'complete' AND match_id NOT IN (
+      SELECT match_id FROM matches WHERE status = 'complete' ORDER BY started_at DESC LIMIT ${NEWEST})`);
+  const sent = store.shareTotals().uploads.matches;
+  let ms = 0;
+  let since = performance.now();
+  // The time that the service takes is its own.
+  const log: Log = (_, event) => {
+    if (event === 'upload.staged') ms += performance.now() - since;
+    since = performance.now();
+  };
+  const { answer, figures } = await timed(() => uploaderOf(store, origin, log).run('manual'));
+  if (answer.sent.matches - sent !== NEWEST) throw new Error(JSON.stringify(answer));
   store.close();
-  rmSync(folder, { recursive: true });
-  return figures;
+  return { ...figures, ms };
 }
 
-function contextOf(store: Store): ShareContext<Store> {
-  const log = () => undefined;
+function uploaderOf(store: Store, origin: string, log?: Log): Uploader {
+  const share = contextOf(store, log);
+  return new Uploader({ share, origin, sharing: () => true, onMatchesStored: () => () => {} });
+}
+
+function contextOf(store: Store, log: Log = () => undefined) {
   // The season that fills the store is played in the future.
-  const now = () => new Date('2100-01-01');
-  return shareContext({ ...memoryKeypair(), store, appVersion: '0.1.0', clientBuild: null, log, now });
+  const now = () => new Date(Date.now() + DECADES_MS);
+  return shareContext({
+    ...installKeypair(store.dataDir),
+    store,
+    appVersion: '0.1.0',
+    clientBuild: null,
+    log,
+    now,
+  });
 }
 
-/** How long the work takes, and how long it keeps this thread from anything else: other programs don't count for that. */
+/** How long the work takes, and how long at most nothing else got its turn, be it for work or for the disk. */
 async function timed<Answer>(
   work: () => Answer | Promise<Answer>,
 ): Promise<{ answer: Answer; figures: Figures }> {
-  const used = () => {
-    const { user, system } = process.threadCpuUsage();
-    return (user + system) / 1000;
-  };
-  let last = used();
+  let last = ownTime();
   let pause = 0;
   const watch = setInterval(() => {
-    const now = used();
+    const now = ownTime();
     pause = Math.max(pause, now - last);
     last = now;
   }, 1);
+  const peakMB = () => process.resourceUsage().maxRSS / 1024;
+  const before = peakMB();
   const start = performance.now();
   const answer = await work();
+  const ms = performance.now() - start;
   clearInterval(watch);
-  const peakMB = process.resourceUsage().maxRSS / 1024;
-  return { answer, figures: { ms: performance.now() - start, pause, peakMB } };
+  return { answer, figures: { ms, pause, tookMB: peakMB() - before } };
+}
+
+/** The time, without what this thread has spent waiting for a processor that other programs had. Linux tells it. */
+function ownTime(): number {
+  const now = performance.now();
+  try {
+    const [, waited] = readFileSync('/proc/self/schedstat', 'utf8').split(' ');
+    return now - Number(waited) / 1e6;
+  } catch {
+    return now;
+  }
 }
 
 if (import.meta.main) {
-  const [work, dataDir] = process.argv.slice(2) as [keyof typeof WORKS, string];
-  console.log(JSON.stringify(await WORKS[work](dataDir)));
+  const [work, dataDir, origin] = process.argv.slice(2) as [keyof typeof WORKS, string, string];
+  process.stdout.write(JSON.stringify(await WORKS[work](dataDir, origin)), () => process.exit());
 }

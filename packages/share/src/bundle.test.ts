@@ -5,8 +5,8 @@ import { afterAll, expect, test } from 'vitest';
 import { matchAt } from '../../../test/matches-to-share.ts';
 import { type BundleOptions, type ContributionBundle, installationIn, writeBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical.ts';
-import { contributionFromDetail } from './contribution.ts';
-import { contributionDigest, measureContribution } from './digest.ts';
+import { contributionFromDetail, type RankedMatchContribution } from './contribution.ts';
+import { measureContribution } from './digest.ts';
 import {
   createEvidenceManifest,
   type EvidenceEntry,
@@ -65,7 +65,9 @@ test('a bundle is what its receiver expects, in whatever layout', () => {
   for (const input of [file, `\uFEFF${text}`, reordered, signed({})]) {
     expect(validateBundle(input)).toMatchObject({ ok: true, matchIds });
   }
-  expect([...written.digests]).toEqual(contributions.map((one) => [one.matchId, contributionDigest(one)]));
+  expect([...written.digests]).toEqual(
+    contributions.map((one) => [one.matchId, measureContribution(one).digest]),
+  );
   const size = contributions.reduce((sum, one) => sum + measureContribution(one).bytes, 0);
   expect(size).toBe(Buffer.byteLength(JSON.stringify(bundle.contributions)) - 1);
 });
@@ -77,8 +79,9 @@ test('the start of a bundle tells who made it', () => {
 
 test('the digest of a match outlives an update of the application', () => {
   const [match] = contributions;
-  expect(contributionDigest({ ...match!, clientBuild: 'another' })).toBe(contributionDigest(match!));
-  expect(contributionDigest({ ...match!, firstPick: null })).not.toBe(contributionDigest(match!));
+  const digestOf = (one: RankedMatchContribution) => measureContribution(one).digest;
+  expect(digestOf({ ...match!, clientBuild: 'another' })).toBe(digestOf(match!));
+  expect(digestOf({ ...match!, firstPick: null })).not.toBe(digestOf(match!));
 });
 
 test('no bundle is made that its receiver would refuse', async () => {

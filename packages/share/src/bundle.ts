@@ -1,9 +1,9 @@
 // Makes the file in which contributions leave: all of them in one signed envelope.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import { canonicalBytes, canonicalJson } from './canonical.ts';
+import { canonicalJson } from './canonical.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
-import { contributionDigest } from './digest.ts';
+import { digestOfText } from './digest.ts';
 import { type ShareKeypair, signBytes } from './keypair.ts';
 import { bundleSchema, validateAgainstSchema } from './schema.ts';
 import { ShareError } from './share-error.ts';
@@ -81,8 +81,9 @@ export async function writeBundle(
   for (const contribution of contributions) {
     signal?.throwIfAborted();
     const separator = digests.size === 0 ? '' : ',';
-    signed.push(Buffer.from(separator), canonicalBytes(contribution));
-    digests.set(contribution.matchId, contributionDigest(contribution));
+    const text = canonicalJson(contribution);
+    signed.push(Buffer.from(separator + text));
+    digests.set(contribution.matchId, digestOfText(text, contribution));
     write(separator + JSON.stringify(contribution));
     if (digests.size % CONTRIBUTIONS_AT_ONCE === 0) await flush();
   }

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { inSteps, type ShareableMatch } from '@orvane/store';
 import type { BundleOptions, WrittenBundle } from './bundle.ts';
-import { KeptVerdicts, type Verdict } from './kept-verdicts.ts';
-import { type Candidate, type Departure, presumedCandidate, type Skip, skipFor, skipOf } from './qualify.ts';
+import { KeptVerdicts } from './kept-verdicts.ts';
+import { type Candidate, candidateOf, type Skip, skipFor, skipOf, type Verdict } from './qualify.ts';
 import { IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
@@ -101,9 +101,10 @@ export class ContributionChooser {
         const { matchId, selfRating, stamp } = match;
         const known = skipOf(match, now) ?? this.#verdicts.get(matchId, stamp);
         if (known === null) changed.push({ matchId, selfRating, stamp });
-        const outcome = known ?? presumedCandidate(match);
-        if ('reason' in outcome) skipped.push(outcome);
-        else addInOrder(candidates, withDepartures(outcome, match));
+        // As if it could be shared, and were still what left of it.
+        const verdict = known ?? { digest: match.exportedDigest ?? '', bytes: 0 };
+        if ('reason' in verdict) skipped.push(verdict);
+        else addInOrder(candidates, candidateOf(match, verdict));
       }
       yield;
     }
@@ -144,16 +145,6 @@ function addInOrder(candidates: Candidate[], candidate: Candidate): void {
   while (place > 0 && compareContributions(candidates[place - 1]!, candidate) < 0) place--;
   if (place === candidates.length) candidates.push(candidate);
   else candidates.splice(place, 0, candidate);
-}
-
-function withDepartures(candidate: Candidate, match: ShareableMatch): Candidate {
-  const departure = (last: string | null): Departure => {
-    if (last === null) return 'never';
-    return last === candidate.digest ? 'unchanged' : 'changed';
-  };
-  candidate.exported = departure(match.exportedDigest);
-  candidate.uploaded = departure(match.uploadedDigest);
-  return candidate;
 }
 
 /** Those whose clock was far off, as long as most others agree. */

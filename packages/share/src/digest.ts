@@ -1,6 +1,6 @@
 // Tells whether a match would be shared just as it was the last time, and how much of a bundle it takes.
 import { sha256Hex } from '@orvane/stats/canonical-json';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalJson } from './canonical.ts';
 import type { RankedMatchContribution } from './contribution.ts';
 
 export interface ContributionMeasure {
@@ -10,14 +10,14 @@ export interface ContributionMeasure {
 }
 
 export function measureContribution(contribution: RankedMatchContribution): ContributionMeasure {
-  // The build that made it is no part of the digest: an update of the application changes no match.
-  const { clientBuild, ...match } = contribution;
-  const text = canonicalBytes(match);
-  // The braces stand for two commas: the one behind this member, and the one behind the contribution.
-  const rest = Buffer.byteLength(JSON.stringify({ clientBuild }));
-  return { digest: sha256Hex(text), bytes: text.length + rest };
+  const text = canonicalJson(contribution);
+  return { digest: digestOfText(text, contribution), bytes: Buffer.byteLength(text) + 1 };
 }
 
-export function contributionDigest(contribution: RankedMatchContribution): string {
-  return measureContribution(contribution).digest;
+/** From the contribution's canonical text, which takes its time to write. */
+export function digestOfText(text: string, { clientBuild }: RankedMatchContribution): string {
+  // The build that made it is no part of the digest: an update of the application changes no match.
+  const build = `"clientBuild":${JSON.stringify(clientBuild)},`;
+  const place = text.indexOf(build);
+  return sha256Hex(text.slice(0, place) + text.slice(place + build.length));
 }

@@ -37,56 +37,37 @@ interface PlainSkip {
   reason: Exclude<SkipReason, 'invalid'>;
 }
 
+/** What comes of reading a match whole. */
+export type Verdict = ContributionMeasure | Skip;
+
 /** What is known of a match before it is read whole. */
 export type KnownMatch = Pick<ShareableMatch, 'matchId' | 'selfRating'>;
 
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 const NOT_RANKED_ISSUE = 'not_ranked';
 
-export function judgeMatch(
-  reader: MatchReader,
-  match: KnownMatch,
-  clientBuild: string | null,
-): Candidate | Skip {
-  const { matchId, selfRating } = match;
+export function judgeMatch(reader: MatchReader, match: KnownMatch, clientBuild: string | null): Verdict {
   const result = contributionOf(reader, match, clientBuild);
-  if ('reason' in result) return result;
-  const { playedAt } = result;
-  return {
-    matchId,
-    playedAt,
-    ...measureContribution(result),
-    selfRating,
-    clockOffset: clockOffsetOf(matchId, playedAt),
-    exported: 'never',
-    uploaded: 'never',
+  return 'reason' in result ? result : measureContribution(result);
+}
+
+export function candidateOf(match: ShareableMatch, { digest, bytes }: ContributionMeasure): Candidate {
+  const { matchId, selfRating, exportedDigest, uploadedDigest } = match;
+  const playedAt = minuteOf(Date.parse(match.playedAt!));
+  const departure = (last: string | null): Departure => {
+    if (last === null) return 'never';
+    return last === digest ? 'unchanged' : 'changed';
   };
-}
-
-/** The game's match ids carry the server's clock in their upper half. */
-function clockOffsetOf(matchId: string, playedAt: string): number {
-  return Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000;
-}
-
-/** A match that has yet to be read whole, as if it could be shared and were still what left of it. */
-export function presumedCandidate({
-  matchId,
-  playedAt: startedAt,
-  selfRating,
-  exportedDigest,
-}: ShareableMatch): Candidate {
-  const playedAt = minuteOf(Date.parse(startedAt!));
-  const clockOffset = clockOffsetOf(matchId, playedAt);
-  const digest = exportedDigest ?? '';
   return {
     matchId,
     playedAt,
     digest,
-    bytes: 0,
+    bytes,
     selfRating,
-    clockOffset,
-    exported: 'never',
-    uploaded: 'never',
+    // The game's match ids carry the server's clock in their upper half.
+    clockOffset: Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000,
+    exported: departure(exportedDigest),
+    uploaded: departure(uploadedDigest),
   };
 }
 

@@ -4,14 +4,7 @@ import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import { inSteps } from '@orvane/store';
 import { type BundleOptions, type WrittenBundle, writeBundle } from './bundle.ts';
-import {
-  type Candidate,
-  contributionsOf,
-  judgeMatch,
-  type KnownMatch,
-  type MatchReader,
-  type Skip,
-} from './qualify.ts';
+import { contributionsOf, judgeMatch, type KnownMatch, type MatchReader, type Verdict } from './qualify.ts';
 
 export interface MatchSource extends MatchReader {
   readonly dataDir: string;
@@ -29,7 +22,7 @@ interface TaskOf<Kind extends string> {
 
 export type Task = TaskOf<'judge'> | (TaskOf<'bundle'> & { path: string; options: BundleOptions });
 
-type AnswerTo<T extends Task> = T['kind'] extends 'judge' ? (Candidate | Skip)[] : WrittenBundle | null;
+type AnswerTo<T extends Task> = T['kind'] extends 'judge' ? Verdict[] : WrittenBundle | null;
 
 export type Answer = { value: AnswerTo<Task> } | { failure: string };
 
@@ -61,7 +54,7 @@ export class Workshop {
   /** Tells of each match as soon as it is judged. */
   async judge<Match extends KnownMatch>(
     matches: readonly Match[],
-    tell: (match: Match, outcome: Candidate | Skip) => void,
+    tell: (match: Match, outcome: Verdict) => void,
     signal?: AbortSignal,
   ): Promise<void> {
     let next = 0;
@@ -142,8 +135,8 @@ export async function perform<T extends Task>(
 function* judgeAll(
   reader: MatchReader,
   { matches, clientBuild }: TaskOf<'judge'>,
-): Generator<void, (Candidate | Skip)[]> {
-  const outcomes: (Candidate | Skip)[] = [];
+): Generator<void, Verdict[]> {
+  const outcomes: Verdict[] = [];
   for (const match of matches) {
     outcomes.push(judgeMatch(reader, match, clientBuild));
     yield;
