@@ -32,7 +32,7 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   await page.locator(TAB).waitFor();
   await settled();
   const workOf = await watchWork(page);
-  const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.battle-board' }));
+  const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.fight-summary' }));
   await page.locator('.step').last().waitFor({ state: 'attached' });
   await settled();
   await page.locator('.step').first().click();

@@ -50,8 +50,9 @@ function Player({ log }: { log: BattleLogView }) {
   const board = useRef<HTMLDivElement>(null);
   const edge = useRef<HTMLLIElement>(null);
   const stuck = useStuck(board, edge);
-  // What the player sees first comes first: hundreds of steps follow in the background.
-  const drawsSteps = useDeferredValue(true, false);
+  // What the player sees first comes first: the board stands below it, and hundreds of steps below the board.
+  const drawsBoard = useDeferredValue(true, false);
+  const drawsSteps = useDeferredValue(drawsBoard, false);
 
   const chanceOnly = wantsChances && chances.length > 0;
   const shown = chanceOnly ? chances : all;
@@ -105,30 +106,37 @@ function Player({ log }: { log: BattleLogView }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset does not hold a page's worth of content
     <div className="battle-log" role="group" aria-label={t('battle.log.aria')} onKeyDown={onKeyDown}>
-      <Analyses log={log} names={names} />
-      <StepControls
-        position={position}
-        count={shown.length}
-        onMove={move}
-        onScrub={(place) => go(shown[place])}
-        caption={captionNode(captionOf(step, names))}
-        chanceOnly={chanceOnly}
-        hasChances={chances.length > 0}
-        onChanceOnly={filterChances}
-        showHidden={showHidden}
-        onShowHidden={setShowHidden}
-      />
-      <div ref={board} className="battle-board" data-stuck={stuck || undefined}>
-        <GaugeTrack step={step} log={log} focus={focus} names={names} />
-        <TeamRow side="self" team={step.board.self} {...team} />
-        <TeamRow side="opponent" team={step.board.opponent} {...team} />
+      <div className="battle-analyses">
+        <Results log={log} names={names} />
+        {drawsBoard && log.opening !== null && <Opening opening={log.opening} names={names} />}
       </div>
-      <div className="battle-asides">
-        <Issues log={log} />
-        {chanceOnly && (
-          <p className="dim">{t('battle.filtered', { n: chances.length, total: n(log.steps.length) })}</p>
-        )}
-      </div>
+      {drawsBoard && (
+        <>
+          <StepControls
+            position={position}
+            count={shown.length}
+            onMove={move}
+            onScrub={(place) => go(shown[place])}
+            caption={captionNode(captionOf(step, names))}
+            chanceOnly={chanceOnly}
+            hasChances={chances.length > 0}
+            onChanceOnly={filterChances}
+            showHidden={showHidden}
+            onShowHidden={setShowHidden}
+          />
+          <div ref={board} className="battle-board" data-stuck={stuck || undefined}>
+            <GaugeTrack step={step} log={log} focus={focus} names={names} />
+            <TeamRow side="self" team={step.board.self} {...team} />
+            <TeamRow side="opponent" team={step.board.opponent} {...team} />
+          </div>
+          <div className="battle-asides">
+            <Issues log={log} />
+            {chanceOnly && (
+              <p className="dim">{t('battle.filtered', { n: chances.length, total: n(log.steps.length) })}</p>
+            )}
+          </div>
+        </>
+      )}
       <ol className="turns">
         {drawsSteps && (
           <Turns
@@ -147,16 +155,17 @@ function Player({ log }: { log: BattleLogView }) {
   );
 }
 
-/** Drawn once: no selection changes what the fight came to. */
-const Analyses = memo(function Analyses({ log, names }: { log: BattleLogView; names: BattleNames }) {
+/** Drawn once, like the opening: no selection changes what the fight came to. */
+const Results = memo(function Results({ log, names }: { log: BattleLogView; names: BattleNames }) {
   return (
-    <div className="battle-analyses">
+    <>
       <FightSummary log={log} names={names} />
       <Luck log={log} names={names} />
-      {log.opening !== null && <SpeedRoll opening={log.opening} names={names} />}
-    </div>
+    </>
   );
 });
+
+const Opening = memo(SpeedRoll);
 
 /** What was not read or does not add up, and what is known to look odd. */
 const Issues = memo(function Issues({ log }: { log: BattleLogView }) {
