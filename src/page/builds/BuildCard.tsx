@@ -195,14 +195,14 @@ export function RankedStatGrid({ rows }: Pick<RankedStats, 'rows'>) {
             </span>
           </dt>
           <dd className="strong">{sheetNumber(avg, percent)}</dd>
-          <dd className="mute">
-            {p25 !== null &&
-              p75 !== null &&
-              t('builds.card.stats.range', {
+          {p25 !== null && p75 !== null && (
+            <dd className="mute">
+              {t('builds.card.stats.range', {
                 from: sheetNumber(p25, percent),
                 to: sheetNumber(p75, percent),
               })}
-          </dd>
+            </dd>
+          )}
         </div>
       ))}
     </dl>

@@ -3,6 +3,7 @@ import type { CosmoBossSummary } from '@orvane/shared';
 import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { countColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
+import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
 import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
@@ -195,7 +196,13 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
       value: shareOf,
       cell(row) {
         const share = shareOf(row);
-        return share === null ? none : formatShare(share);
+        if (share === null) return none;
+        return (
+          <span className="damage" data-side="self">
+            <Bar value={share / 10_000} />
+            {formatShare(share)}
+          </span>
+        );
       },
       state: (row) => (shareOf(row) === null ? 'empty' : null),
     },

@@ -2,6 +2,7 @@
 import { type ComponentProps, type Key, memo, type ReactNode } from 'react';
 import { LongRows } from './LongRows.tsx';
 import {
+  isThin,
   type SortColumn,
   type SortValue,
   sortRows,
@@ -58,8 +59,8 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
   if (rows.length === 0 && none !== undefined) return <p className="dim">{none}</p>;
   const sort = sorting?.sort ?? null;
   const sorted = sortRows(rows, columns, sort);
-  const isThin = thinUnder(columns, sort);
-  const thin = thinNote === undefined ? 0 : rows.filter(isThin).length;
+  const sinks = thinUnder(columns, sort);
+  const thin = thinNote === undefined ? 0 : rows.filter(sinks).length;
   const inView = long && rows.length > DRAWN_WHOLE;
   const draw = (row: Row, place: number) => (
     <TableRow
@@ -68,7 +69,7 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
       row={row}
       columns={columns}
       rowProps={rowProps}
-      thin={isThin(row)}
+      thin={sinks(row)}
       // The head is the first row.
       place={inView ? place + 2 : undefined}
     />
@@ -112,11 +113,13 @@ function Head({ column, sorting }: HeadProps) {
   const { key, value, label, spoken, help, words } = column;
   const tip = help === undefined ? {} : tipProps({ title: label, body: help });
   const className = words ? undefined : 'num';
+  // A narrow head breaks between words, and not after their hyphens.
+  const text = label.replaceAll(/[-–]/g, '$&\u2060');
   if (sorting === undefined || value === undefined)
     return (
-      <th scope="col" className={className}>
+      <th scope="col" className={className} data-column={key}>
         <span className={spoken ? 'spoken' : undefined} {...tip}>
-          {label}
+          {text}
         </span>
       </th>
     );
@@ -125,11 +128,12 @@ function Head({ column, sorting }: HeadProps) {
     <th
       scope="col"
       className={className}
+      data-column={key}
       data-sort={key}
       aria-sort={sort?.key === key ? ARIA_SORT[sort.dir] : undefined}
     >
       <button type="button" onClick={() => onSort(column)} {...tip}>
-        {label}
+        {text}
       </button>
     </th>
   );
@@ -147,7 +151,7 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   const { row, columns, rowProps, thin, place } = props;
   return (
     <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
-      {columns.map(({ key, words, strong, cell, state }) => {
+      {columns.map(({ key, words, strong, cell, state, decided }) => {
         const known = state?.(row) ?? null;
         return (
           <td
@@ -155,6 +159,7 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
             className={words ? undefined : strong ? 'num strong' : 'num'}
             data-empty={known === 'empty' || undefined}
             data-unknown={known === 'unknown' || undefined}
+            data-few={(decided !== undefined && isThin(decided(row))) || undefined}
           >
             {cell(row)}
           </td>

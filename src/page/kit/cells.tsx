@@ -6,6 +6,7 @@ import { WinBar } from './figures.tsx';
 import { formatInteger, formatPercentValue } from './formatters.ts';
 import { recordLabel, unitLabel } from './labels.ts';
 import { t } from './messages.tsx';
+import { isThin } from './sorting.ts';
 import { gameText } from './terms.ts';
 import { Plate } from './units.tsx';
 import './cells.css';
@@ -69,8 +70,14 @@ export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
       ? t('stats.record.withUndecided.aria', { wins, losses, undecided })
       : t('stats.record.aria', { wins, losses });
   return (
-    <span className="record" data-decided={decided} role="img" aria-label={spoken}>
-      <span className={decided ? undefined : 'dim'}>
+    <span
+      className="record"
+      data-decided={decided}
+      data-few={isThin(wins + losses) || undefined}
+      role="img"
+      aria-label={spoken}
+    >
+      <span className={decided ? undefined : 'small dim'}>
         {decided
           ? recordLabel(wins, losses, undecided)
           : undecided > 0

@@ -39,7 +39,7 @@ export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) 
         to - from === 1 ? t('rating.sessions.oneObservation') : formatCountdown(endAt - startAt),
     },
     countColumn('matches', t('common.col.matches'), ({ row }) => row.matches),
-    { key: 'record', label: t('rating.col.wonLost'), cell: ({ row }) => <WonLost session={row} /> },
+    { key: 'wonLost', label: t('rating.col.wonLost'), cell: ({ row }) => <WonLost session={row} /> },
     {
       key: 'rating',
       label: t('rating.col.rating'),

@@ -33,7 +33,8 @@ export function winRateColumn<Row extends Outcomes>(side: SideName): TableColumn
     strong: true,
     value: ({ winRate }) => winRate,
     decided: ({ wins, losses }) => wins + losses,
-    cell: ({ winRate }) => formatWinRate(winRate),
+    cell: ({ winRate }) =>
+      winRate === null ? <span className="small">{formatWinRate(null)}</span> : formatWinRate(winRate),
     state: ({ winRate }) => (winRate === null ? 'empty' : null),
   };
 }
