@@ -42,6 +42,7 @@ export function SpeedRoll({ opening, names }: SpeedRollProps) {
             <th scope="col" className="num" {...gameText('NST_TURN_SPEED')}>
               {term('NST_TURN_SPEED')}
             </th>
+            <td />
             <th scope="col" className="num">
               {t('opening.col.roll')}
             </th>
@@ -192,8 +193,9 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
           </span>
         )}
       </th>
-      <td className="num">
-        {n(speed)} <SpeedMarks u={unit} />
+      <td className="num">{n(speed)}</td>
+      <td>
+        <SpeedMarks u={unit} />
       </td>
       <RollCell roll={unit.roll} />
       <td className="roll__gauge" data-side={names.sideClass(side)}>

@@ -71,7 +71,7 @@ test.each<[string, StepEvent, string]>([
         }),
       ],
     }),
-    `${HEAD} 1,300 damage Dahlia −900 HP = crit* 3 hits, 100 overkill +5 % defeated ↳ unknown unit −300 HP 300 shared`,
+    `${HEAD} 1,300 damage Dahlia −900 HP = crit* 3 hits, 100 overkill +5 % defeated unknown unit −300 HP 300 shared`,
   ],
   [
     'hits that came out differently are counted',

@@ -66,22 +66,24 @@ export function TargetLine({ target, names }: { target: TargetFold; names: Battl
   const chances = tipProps(rollTip(target, names));
   return (
     <>
-      <li className="step-detail">
+      <li className="step-detail" data-figures="">
         <Who unitId={unitId} names={names} />
         <HpLost amount={hpLost} />
-        <BreakdownMark target={target} />
-        {tag !== null && (
-          <span className="roll-tag" data-roll={tag} {...chances}>
-            {t(`battle.roll.${tag}.label`)}
-            {star}
+        <span className="step-detail__facts">
+          <BreakdownMark target={target} />
+          {tag !== null && (
+            <span className="roll-tag" data-roll={tag} {...chances}>
+              {t(`battle.roll.${tag}.label`)}
+              {star}
+            </span>
+          )}
+          <span className="dim" {...(tag === null && chances)}>
+            {targetFacts(target)}
+            {tag === null && star}
           </span>
-        )}
-        <span className="dim" {...(tag === null && chances)}>
-          {targetFacts(target)}
-          {tag === null && star}
+          <ModifierMarks target={target} />
+          {died && <Defeated />}
         </span>
-        <ModifierMarks target={target} />
-        {died && <Defeated />}
       </li>
       {shared.map((share, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: what a step did never changes
@@ -157,20 +159,19 @@ export function SharedLine({ share, target, names }: SharedLineProps) {
     body: t('battle.shared.tip'),
   };
   return (
-    <li className="step-detail" data-shared="">
-      <span aria-hidden="true" className="dim">
-        ↳
-      </span>
+    <li className="step-detail" data-figures="" data-shared="">
       <Who unitId={unitId} names={names} />
       <HpLost amount={hpLost} />
-      <span className="dim" {...tipProps(tip)}>
-        {plainFacts([
-          t('battle.shared.amount', { amount: n(amount) }),
-          absorbed > 0 && t('battle.target.toBarrier', { amount: n(absorbed) }),
-          preventedFact(prevented, preventedBy),
-        ])}
+      <span className="step-detail__facts">
+        <span className="dim" {...tipProps(tip)}>
+          {plainFacts([
+            t('battle.shared.amount', { amount: n(amount) }),
+            absorbed > 0 && t('battle.target.toBarrier', { amount: n(absorbed) }),
+            preventedFact(prevented, preventedBy),
+          ])}
+        </span>
+        {died && <Defeated />}
       </span>
-      {died && <Defeated />}
     </li>
   );
 }
@@ -178,16 +179,16 @@ export function SharedLine({ share, target, names }: SharedLineProps) {
 export function HealLine({ heal, names }: { heal: HealFold; names: BattleNames }) {
   const { unitId, amount, hpGained } = heal;
   return (
-    <li className="step-detail">
+    <li className="step-detail" data-figures="">
       <Who unitId={unitId} names={names} />
       <span className="step-figure tone" data-tone="live">
         {hpGained === null
           ? t('battle.heal.amount', { amount: n(amount) })
           : t('battle.hp.gained', { amount: n(hpGained) })}
       </span>
-      {hpGained === null && <span className="dim">{t('battle.heal.unknown')}</span>}
+      {hpGained === null && <span className="step-detail__facts dim">{t('battle.heal.unknown')}</span>}
       {hpGained !== null && amount > hpGained && (
-        <span className="dim">{t('battle.heal.overMax', { amount: n(amount) })}</span>
+        <span className="step-detail__facts dim">{t('battle.heal.overMax', { amount: n(amount) })}</span>
       )}
     </li>
   );
