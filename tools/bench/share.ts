@@ -51,7 +51,7 @@ export async function bench(): Promise<Measurement[]> {
       within(`${all}: the first count of what can be shared`, preview.ms, 2000),
       within(`${all}: the longest pause while all are read and three bundles uploaded`, first.pause, 50),
       within(`${all}: the longest pause while the next three bundles are uploaded`, next('pause'), 50),
-      within('1,000 matches made ready for upload', newest('ms'), 5000),
+      within('1,000 matches bundled for upload', newest('ms'), 5000),
       within('1,000 matches uploaded: the longest pause', newest('pause'), 50),
       within('1,000 matches uploaded: the memory it takes', newest('tookMB'), 200, 'MB'),
     ];
@@ -114,13 +114,16 @@ async function uploadNewest(dataDir: string, origin: string): Promise<Figures> {
       SELECT match_id FROM matches WHERE status = 'complete' ORDER BY started_at DESC LIMIT ${NEWEST})`);
   const sent = store.shareTotals().uploads.matches;
   let ms = 0;
-  let since = performance.now();
-  // The time that the service takes is its own.
+  let since = 0;
   const log: Log = (_, event) => {
     if (event === 'upload.staged') ms += performance.now() - since;
-    since = performance.now();
   };
-  const { answer, figures } = await timed(() => uploaderOf(store, origin, log).run('manual'));
+  const uploader = uploaderOf(store, origin, log);
+  // It tells how far it is before each bundle: neither the choice nor the service's time counts.
+  uploader.subscribe(() => {
+    since = performance.now();
+  });
+  const { answer, figures } = await timed(() => uploader.run('manual'));
   if (answer.sent.matches - sent !== NEWEST) throw new Error(JSON.stringify(answer));
   store.close();
   return { ...figures, ms };

@@ -2,10 +2,9 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { inSteps, type ShareableMatch } from '@orvane/store';
-import type { BundleOptions, WrittenBundle } from './bundle.ts';
 import { KeptVerdicts } from './kept-verdicts.ts';
 import { type Candidate, candidateOf, type Skip, skipFor, skipOf, type Verdict } from './qualify.ts';
-import { IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
+import { type BundlePress, IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
 export interface ContributionSource extends MatchSource {
@@ -77,13 +76,9 @@ export class ContributionChooser {
     return { ...(isEnough ? choice : await this.choose(options)), isPreliminary };
   }
 
-  /** Writes the chosen matches into one bundle, as they are now. Null when none of them can be shared any more. */
-  writeBundle(
-    path: string,
-    candidates: readonly Candidate[],
-    options: BundleOptions,
-  ): Promise<WrittenBundle | null> {
-    return this.#workshop.writeBundle(path, candidates, options);
+  /** Makes bundles of so many chosen matches. */
+  openPress(matches: number): BundlePress {
+    return this.#workshop.openPress(matches);
   }
 
   /** Gives the choice, and the matches in it that have yet to be read whole. */

@@ -80,10 +80,11 @@ export async function exportBundles(
   const temporary = (target: string) => `${target}.${process.pid}.tmp`;
   const prepared: WrittenBundle[] = [];
   try {
+    await using press = chooser.openPress(leaving.length);
     await mkdir(dirname(path), { recursive: true });
     for (const [index, target] of paths.entries()) {
       const createdAt = now().toISOString();
-      const written = await chooser.writeBundle(temporary(target), groups[index]!, {
+      const written = await press.write(temporary(target), groups[index]!, {
         keypair,
         appVersion,
         createdAt,

@@ -33,6 +33,11 @@ interface Bench {
 
 /** The path of a database that no other thread can read. */
 export const IN_MEMORY = ':memory:';
+export interface BundlePress extends AsyncDisposable {
+  /** Writes matches into one bundle, as they are now. Null when none of them can be shared any more. */
+  write(path: string, matches: readonly KnownMatch[], options: BundleOptions): Promise<WrittenBundle | null>;
+}
+
 /** So many matches are made here before a thread would have started. */
 const FEW = 100;
 const MATCHES_AT_ONCE = 200;
@@ -77,17 +82,16 @@ export class Workshop {
     }
   }
 
-  async writeBundle(
-    path: string,
-    matches: readonly KnownMatch[],
-    { signal, ...options }: BundleOptions,
-  ): Promise<WrittenBundle | null> {
-    const bench = this.#open(matches.length);
-    try {
-      return await bench.ask({ ...this.#task('bundle', matches), path, options }, signal);
-    } finally {
-      await bench.close();
-    }
+  /** For bundles of so many matches together: what makes the first one makes the next ones faster. */
+  openPress(matches: number): BundlePress {
+    const bench = this.#open(matches);
+    return {
+      write: (path, part, { signal, ...options }) =>
+        bench.ask({ ...this.#task('bundle', part), path, options }, signal),
+      [Symbol.asyncDispose]: async () => {
+        await bench.close();
+      },
+    };
   }
 
   #task<Kind extends string>(kind: Kind, matches: readonly KnownMatch[]): TaskOf<Kind> {

@@ -19,7 +19,7 @@ export interface ShareableMatch {
   uploadedDigest: string | null;
 }
 
-const MATCHES_AT_ONCE = 500;
+const MATCHES_AT_ONCE = 200;
 
 export function* shareableMatches({ driver }: StoreContext): Generator<ShareableMatch[], void> {
   const rotations = new Map(

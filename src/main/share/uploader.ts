@@ -209,6 +209,7 @@ export class Uploader implements UploadController {
   #removeAllStaged(): void {
     const failed = (error: unknown) =>
       this.#log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
+    this.#staging.sweep();
     let entries: StagedEntry[] = [];
     try {
       entries = this.#staging.list(failed);
@@ -221,7 +222,6 @@ export class Uploader implements UploadController {
       void this.#staging.retire(staged.dir);
       removed++;
     }
-    this.#staging.sweep();
     if (removed > 0) this.#log('info', 'upload.staged-removed', { staged: removed });
   }
 
