@@ -77,7 +77,7 @@ export function openPlayerRecord({
       captureFactory: capture,
       cosmo: { sink },
     });
-    isDrifting = () => pipeline.driftState().active;
+    isDrifting = () => pipeline.isDrifting;
     log = pipeline.logger.log;
     if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
     logMigration(store, log);

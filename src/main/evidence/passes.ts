@@ -16,7 +16,7 @@ import { fileErrorText } from './slices.ts';
 
 export interface EvidencePassesOptions {
   store: Store;
-  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'driftState' | 'on'>;
+  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'isDrifting' | 'on'>;
   buffPositive: FightContext['buffPositive'];
   /** The player's setting as it is now. */
   retention: () => RetentionPolicy;
@@ -69,7 +69,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   const retain = () => {
     if (stopped) return;
     try {
-      applyEvidenceRetention(store, retention(), log, now(), { drift: pipeline.driftState().active });
+      applyEvidenceRetention(store, retention(), log, now(), { drift: pipeline.isDrifting });
     } catch (error) {
       log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
     }

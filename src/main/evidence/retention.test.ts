@@ -109,6 +109,20 @@ test('a slice elsewhere is forgotten and left alone; one that cannot be deleted 
   );
 });
 
+test('a clock that is set far into the future makes no slice older', () => {
+  const serverId = (days: number) => Number((BigInt(+daysAgo(days) / 1000) << 32n) + 7n);
+  for (const days of [200, 100, 10]) storeMatch(serverId(days), put(`evidence/${days}.pcapng`, days), days);
+  const policy: RetentionPolicy = { mode: 'keep-days', days: 120, count: 1 };
+  const inYears = (years: number) => applyEvidenceRetention(store, policy, vi.fn(), +daysAgo(-365 * years));
+  expect(inYears(70)).toBe(1);
+  expect(folder()).toEqual(['10.pcapng', '100.pcapng']);
+  // A match that was recorded under the wrong clock still has the server's time.
+  storeMatch(serverId(1), put('evidence/1.pcapng', 1), -365 * 70);
+  expect(inYears(70)).toBe(0);
+  expect(inYears(0.5)).toBe(2);
+  expect(folder()).toEqual(['1.pcapng']);
+});
+
 test('a run that fails in the middle is told, and the next one finishes it', () => {
   fill();
   const log = vi.fn();

@@ -17,6 +17,8 @@ import { type EvidenceRemoval, fileErrorText, removeEvidenceFile } from './slice
 const DAY_MS = 86_400_000;
 /** A younger file that nothing names may still be in the making. */
 const UNNAMED_MIN_AGE_MS = DAY_MS;
+/** A clock this far ahead of the newest match is taken for wrong. */
+const CLOCK_AHEAD_MAX_MS = 365 * DAY_MS;
 const UNIDENTIFIED_PREFIX = 'unidentified-';
 
 interface Retention {
@@ -54,8 +56,10 @@ export function applyEvidenceRetention(
   let removed = 0;
   try {
     const counted = mode === 'keep-all' ? [] : countedSlices(store);
-    const retired = retiredSlices(counted, policy, nowMs);
-    const unnamed = unnamedFiles(store, sweepCutoff(counted, policy, nowMs), nowMs - UNNAMED_MIN_AGE_MS);
+    const plausibleMs = plausibleNow(counted, nowMs);
+    const retired = retiredSlices(counted, policy, plausibleMs);
+    const cutoff = sweepCutoff(counted, policy, plausibleMs);
+    const unnamed = unnamedFiles(store, cutoff, nowMs - UNNAMED_MIN_AGE_MS);
     const due = retired.length + unnamed.length;
     if (due === 0) return 0;
     if (drift) {
@@ -87,6 +91,19 @@ function countedSlices({ driver }: Store): CountedSlice[] {
     .map(({ match_id, path, recorded_at, is_unread }) => {
       return { matchId: match_id, path, recordedMs: Date.parse(recorded_at), isUnread: is_unread === 1 };
     });
+}
+
+/**
+ * With a clock set far into the future, every slice would be too old. Age then counts from the newest match, whose id
+ * carries the time of the game's server.
+ */
+function plausibleNow(counted: readonly CountedSlice[], nowMs: number): number {
+  const times = counted.map(({ matchId, recordedMs }) => {
+    const serverMs = Number(BigInt(matchId) >> 32n) * 1000;
+    return serverMs > 0 ? Math.min(serverMs, recordedMs) : recordedMs;
+  });
+  const newest = times.reduce((latest, time) => (time > latest ? time : latest), 0);
+  return newest > 0 && nowMs - newest > CLOCK_AHEAD_MAX_MS ? newest : nowMs;
 }
 
 /** A slice that nobody has read stays for the pass that does. */

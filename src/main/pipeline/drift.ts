@@ -26,6 +26,11 @@ export class DriftRecord {
     this.#now = now;
   }
 
+  /** Without the counts, which take a look at every match. */
+  get active(): boolean {
+    return this.#since !== null;
+  }
+
   current(): DriftStatus {
     try {
       const heldMatches = this.#store.heldByDriftCount();
@@ -34,7 +39,7 @@ export class DriftRecord {
       // The last counts stand in while the database is busy.
     }
     return {
-      active: this.#since !== null,
+      active: this.active,
       since: this.#since,
       reasons: [...this.#reasons],
       kinds: [...this.#kinds],
@@ -62,6 +67,6 @@ export class DriftRecord {
 
   /** Tells the listeners anew, since a closed match changes the counts. Without drift there is nothing to tell. */
   refresh(): void {
-    if (this.#since !== null) this.#listeners.emit('drift', this.current());
+    if (this.active) this.#listeners.emit('drift', this.current());
   }
 }

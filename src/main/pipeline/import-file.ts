@@ -1,6 +1,7 @@
 // Imports one capture file. It is read piece by piece, so that neither its size nor what it holds can fill the memory.
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import { errorMessage } from '../capture/errors.ts';
 import type { PipelineContext } from './context.ts';
@@ -8,8 +9,10 @@ import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
 import type { ImportOptions } from './types.ts';
 
-/** How many chunks are decoded before timers, input and a live capture have their turn. */
-const YIELD_EVERY_CHUNKS = 16;
+/** How many chunks are read at once. */
+const CHUNKS_AT_ONCE = 16;
+/** How long may be decoded before timers, input and a live capture have their turn: a chunk can hold a whole match. */
+const TURN_MS = 12;
 
 export async function importFile(
   context: PipelineContext,
@@ -20,7 +23,7 @@ export async function importFile(
   const { log } = context;
   const name = basename(path);
   log('info', 'import.started', { file: name });
-  const file = new CaptureFile(path, chunkBytes * YIELD_EVERY_CHUNKS);
+  const file = new CaptureFile(path, chunkBytes * CHUNKS_AT_ONCE);
   try {
     const first = await file.next();
     if (file.failure !== null) {
@@ -61,7 +64,14 @@ async function decode(
       piece !== null && run.fatal === null && !signal?.aborted;
       piece = await file.next()
     ) {
-      for (let at = 0; at < piece.length; at += chunkBytes) run.feed(piece.subarray(at, at + chunkBytes));
+      for (let at = 0, turn = performance.now(); at < piece.length; at += chunkBytes) {
+        run.feed(piece.subarray(at, at + chunkBytes));
+        if (performance.now() - turn < TURN_MS) continue;
+        run.record.flushWrites();
+        changes.flush();
+        await setImmediate();
+        turn = performance.now();
+      }
       run.record.flushWrites();
       changes.flush();
       onProgress?.(run.record.counters.bytes, file.size);

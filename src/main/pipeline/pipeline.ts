@@ -72,6 +72,10 @@ export class Pipeline {
     return this.#context.status.current();
   }
 
+  get isDrifting(): boolean {
+    return this.#context.drift.active;
+  }
+
   driftState(): DriftStatus {
     return this.#context.drift.current();
   }
