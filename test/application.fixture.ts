@@ -2,6 +2,7 @@
 // every question, and reaches the page as the page's own scripts do.
 import { EventEmitter, once } from 'node:events';
 import { servePage } from '../src/main/app/page-files.ts';
+import { endProcess } from '../src/main/quit.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
 import { start } from '../src/main/start.ts';
@@ -73,4 +74,4 @@ process.on('message', async ({ kind, id, value }: { kind: string; id: number; va
 });
 
 const code = await start({ args: process.argv.slice(2), shell, packaged: false, page: servePage() });
-process.exit(code);
+await endProcess(code);

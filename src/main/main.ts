@@ -1,6 +1,7 @@
 // Starts the application as the player does.
 import { servePage } from './app/page-files.ts';
 import { isPackaged } from './app/runtime.ts';
+import { endProcess } from './quit.ts';
 import { createShell } from './shell/browser-shell.ts';
 import { start } from './start.ts';
 
@@ -12,4 +13,4 @@ const code = await start({
   page: servePage(packaged ? null : (process.env.ORVANE_PAGE ?? null)),
 });
 // A request on its way, as one to the update feed, must not keep a closed application alive.
-process.exit(code);
+await endProcess(code);

@@ -1,4 +1,5 @@
 // Closes the application in good order, and gives up when that takes too long.
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Log } from './log/json-lines.ts';
 
 export const QUIT_DEADLINE_MS = 5_000;
@@ -31,4 +32,17 @@ async function close({ together, inTurn }: Closing, log: Log): Promise<true> {
   await Promise.all(Object.entries(together).map(attempt));
   for (const entry of Object.entries(inTurn)) await attempt(entry);
   return true;
+}
+
+/** What the system does for Node on threads that the end of a process waits for. */
+const ON_THREADS = /^(FSReq|GetAddrInfo)/;
+const THREADS_MS = 500;
+
+/** Ends this process when all is closed, also while the system waits for a network that is gone. */
+export async function endProcess(code: number): Promise<void> {
+  const isWaiting = () => process.getActiveResourcesInfo().some((name) => ON_THREADS.test(name));
+  for (const start = performance.now(); isWaiting(); await wait(10)) {
+    if (performance.now() - start > THREADS_MS) process.kill(process.pid, 'SIGKILL');
+  }
+  process.exit(code);
 }

@@ -23,7 +23,7 @@ export async function importFile(
   const { log } = context;
   const name = basename(path);
   log('info', 'import.started', { file: name });
-  const file = new CaptureFile(path, chunkBytes * CHUNKS_AT_ONCE);
+  const file = new CaptureFile(path, chunkBytes * CHUNKS_AT_ONCE, options.signal);
   try {
     const first = await file.next();
     if (file.failure !== null) {
@@ -115,18 +115,30 @@ function answer(path: string, run: RunRecord | null, fatal: CodedMessage | null)
 class CaptureFile {
   readonly #path: string;
   readonly #piece: Uint8Array;
+  /** Resolves when nobody wants to read on. */
+  readonly #ended = Promise.withResolvers<null>();
   #handle: FileHandle | null = null;
+  #isReading = false;
   size = 0;
   /** Why the file could not be read, or not to its end. */
   failure: string | null = null;
 
-  constructor(path: string, pieceBytes: number) {
+  constructor(path: string, pieceBytes: number, signal: AbortSignal | undefined) {
     this.#path = path;
     this.#piece = new Uint8Array(pieceBytes);
+    signal?.addEventListener('abort', () => this.#ended.resolve(null), { once: true });
   }
 
-  /** The next bytes, which stand until the call after; null at the end, and when the file cannot be read. */
-  async next(): Promise<Uint8Array | null> {
+  /**
+   * The next bytes, which stand until the call after; null at the end, when the file cannot be read, and as soon as the
+   * import is ended: a network drive that is gone may never answer.
+   */
+  next(): Promise<Uint8Array | null> {
+    return Promise.race([this.#read(), this.#ended.promise]);
+  }
+
+  async #read(): Promise<Uint8Array | null> {
+    this.#isReading = true;
     try {
       if (this.#handle === null) {
         const file = await stat(this.#path);
@@ -140,10 +152,13 @@ class CaptureFile {
     } catch (error) {
       this.failure = errorMessage(error);
       return null;
+    } finally {
+      this.#isReading = false;
     }
   }
 
   async close(): Promise<void> {
-    await this.#handle?.close();
+    const closed = this.#handle?.close();
+    if (!this.#isReading) await closed;
   }
 }

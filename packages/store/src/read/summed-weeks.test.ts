@@ -96,6 +96,22 @@ test('kept sums are read instead of the matches until one of these or its fight 
   expect(store.statsPopulation()).toMatchObject({ matches: 13, qualifying: 12 });
 });
 
+test('the opponents of past weeks are kept too, until one of their matches changes', () => {
+  const store = filledStore();
+  const record = () =>
+    store.opponentRecords().map(({ matches, firstSeen }) => [matches, firstSeen.slice(11, 16)])[0];
+  const kept = (value: string) =>
+    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE 'week_faced.%'`);
+  expect(record()).toEqual([12, '18:00']);
+  kept("replace(value, 'T18:00', 'T17:00')");
+  expect(record()).toEqual([12, '17:00']);
+  store.driver.exec('UPDATE matches SET self_team = NULL, self_attribution = NULL WHERE match_id = 3');
+  expect(record()).toEqual([11, '18:00']);
+  kept("'damaged'");
+  expect(record()).toEqual([11, '18:00']);
+  expect([...store.sumUpPastWeeks()]).toHaveLength(1);
+});
+
 test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);
