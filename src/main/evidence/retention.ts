@@ -98,11 +98,12 @@ function countedSlices({ driver }: Store): CountedSlice[] {
  * carries the time of the game's server.
  */
 function plausibleNow(counted: readonly CountedSlice[], nowMs: number): number {
-  const times = counted.map(({ matchId, recordedMs }) => {
-    const serverMs = Number(BigInt(matchId) >> 32n) * 1000;
-    return serverMs > 0 ? Math.min(serverMs, recordedMs) : recordedMs;
-  });
-  const newest = times.reduce((latest, time) => (time > latest ? time : latest), 0);
+  let newest = 0;
+  for (const { matchId, recordedMs } of counted) {
+    const serverMs = Number(BigInt(matchId) >> 32n) * 1000 || recordedMs;
+    const storedMs = Math.min(serverMs, recordedMs);
+    if (storedMs > newest) newest = storedMs;
+  }
   return newest > 0 && nowMs - newest > CLOCK_AHEAD_MAX_MS ? newest : nowMs;
 }
 
