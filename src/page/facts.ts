@@ -43,14 +43,19 @@ export function useSharedFacts(): SharedFacts {
 
   useEffect(() => {
     const bridge = orvane();
-    bridge.app.info().then(setInfo, startupFailed('app.info'));
-    bridge.catalog.info().then((catalog) => setArt(catalog.art), startupFailed('catalog.info'));
+    bridge.app.info().then(setInfo).catch(startupFailed('app.info'));
+    bridge.catalog
+      .info()
+      .then(({ art }) => setArt(art))
+      .catch(startupFailed('catalog.info'));
     bridge.capture
       .status()
-      .then((answer) => setCapture((known) => known ?? answer), startupFailed('capture.status'));
+      .then((answer) => setCapture((known) => known ?? answer))
+      .catch(startupFailed('capture.status'));
     bridge.diagnostics
       .get()
-      .then((answer) => setDrift((known) => known ?? answer.drift), startupFailed('diagnostics.get'));
+      .then(({ drift }) => setDrift((known) => known ?? drift))
+      .catch(startupFailed('diagnostics.get'));
     askCosmoSection();
   }, [askCosmoSection]);
 

@@ -64,6 +64,16 @@ test('the page starts at History, and every failure of a start-up request is one
   expect(asked).toEqual(expect.arrayContaining(['catalog.info', 'capture.status', 'diagnostics.get']));
 });
 
+test('an answer without what was asked for is one more failure, and the window stays', async () => {
+  await start({ 'catalog.info': () => null, 'diagnostics.get': () => null });
+  await window.settled();
+  expect([await current(), await title()]).toEqual(['history', 'History']);
+  expect(lines).toEqual([
+    expect.stringMatching(/^renderer: catalog.info failed at startup: /),
+    expect.stringMatching(/^renderer: diagnostics.get failed at startup: /),
+  ]);
+});
+
 test('an event is never overwritten by an answer that was asked for before it', async () => {
   const capture = await sample.answer('capture.status');
   const late = Promise.withResolvers<unknown>();
@@ -86,6 +96,36 @@ test('a screen that breaks leaves the rest of the window alone, and offers the w
   expect(lines).toEqual([expect.stringMatching(/^renderer: a render error was caught/)]);
   await buttons.last().click();
   expect([await current(), await title()]).toEqual(['diagnostics', 'Diagnostics']);
+});
+
+test('the keyboard stays where the player is while its control waits, breaks or scrolls away', async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.className);
+  const chosen = Promise.withResolvers<unknown>();
+  await start({ 'import.pcapng': () => chosen.promise });
+  await page.getByRole('button', { name: 'Import a capture' }).press('Enter');
+  const waiting = page.getByRole('button', { name: 'Importing' });
+  await waiting.press('Enter');
+  expect([await waiting.isDisabled(), await focused()]).toEqual([true, 'button ']);
+  expect(asked.filter((channel) => channel === 'import.pcapng')).toHaveLength(1);
+
+  const list = page.locator('.screen-fixed__list');
+  const scrolled = () => list.evaluate(({ scrollTop }) => scrollTop);
+  await list.locator('li button').first().focus();
+  for (let pages = 0; pages < 3; pages += 1) {
+    const before = await scrolled();
+    await page.keyboard.press('PageDown');
+    await expect.poll(scrolled).toBeGreaterThan(before + 300);
+  }
+
+  await page.evaluate(() => Object.assign(globalThis, { kept: orvane!.opponents }));
+  await page.evaluate(() => Reflect.deleteProperty(orvane!, 'opponents'));
+  await go('opponents');
+  const again = page.getByRole('button', { name: 'Try again' });
+  await again.waitFor();
+  await page.evaluate(() => Object.assign(orvane!, { opponents: Reflect.get(globalThis, 'kept') }));
+  await again.press('Enter');
+  await again.waitFor({ state: 'detached' });
+  expect(await focused()).toBe('pane');
 });
 
 test('a window that broke can be started again, without the application noticing', async () => {

@@ -9,10 +9,14 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
   small?: boolean;
 }
 
-export function Button({ look = 'plain', type = 'button', small, className = '', ...rest }: ButtonProps) {
+/** While it is disabled it keeps the focus, so that a player at the keyboard stays where they are. */
+export function Button(props: ButtonProps) {
+  const { look = 'plain', type = 'button', small, disabled, onClick, className = '', ...rest } = props;
   return (
     <button
+      aria-disabled={disabled || undefined}
       {...rest}
+      onClick={disabled ? (event) => event.preventDefault() : onClick}
       type={type}
       className={`button ${className}`}
       data-look={look}
