@@ -1,11 +1,12 @@
 // Players import files that others send them. Each of these once took minutes, filled the memory or ended the process.
-import { type Flow, xorTransform } from '@orvane/capture';
+import { type Flow, type FrameEvent, xorTransform } from '@orvane/capture';
 import { readPackManifest } from '@orvane/catalog';
 import { type BattleFrame, buildBattleLog, PveTracker } from '@orvane/engine';
 import { reconstructRanked, unitFromDetail } from '@orvane/stats';
 import { expect, test } from 'vitest';
 import { Framer } from '../packages/capture/src/framer.ts';
 import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
+import { BattleEvents } from '../packages/engine/src/match/battle-events.ts';
 import { endOf } from '../packages/engine/src/pve/derive.ts';
 import type { EndEntry, EndFacts } from '../packages/engine/src/pve/types.ts';
 import { endBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
@@ -105,6 +106,20 @@ test.each<[string, () => void]>([
     },
   ],
   [
+    "the turns of a match's record that unfold to far more than they bring",
+    () => {
+      const events = new BattleEvents(schema);
+      const read = (packet: Uint8Array) => {
+        const frame = { packetId: 608, sequence: 1n, compressed: true, body: lz4Frame(packet) };
+        events.read(frame as FrameEvent, { nonFiniteFloats: 0 });
+      };
+      const junk = new Uint8Array(2 * 1024 * 1024);
+      for (let n = 0; n < 5; n++) expect(() => read(junk)).toThrow(`decoded 1/${junk.length} bytes`);
+      const turn = game.encode(608, [[{ 0: 1n, 1: 'UnitDead' }]]);
+      expect(() => read(turn)).toThrow('The turns before it are longer than any fight');
+    },
+  ],
+  [
     'the packets of a fight that unfold to far more than they bring',
     () => {
       const fields = Array.from({ length: 60_000 }, (_, id) => ({ 0: BigInt(id + 1), 1: 'UnitDead' }));
@@ -117,6 +132,23 @@ test.each<[string, () => void]>([
       expect(buildBattleLog(frames, schema)!.issues).toEqual([
         "The fight's packets hold more than 8 MB: the later ones are left out",
       ]);
+    },
+  ],
+  [
+    'the packets of a fight that unfold to far more than can be read',
+    () => {
+      const body = lz4Frame(new Uint8Array(2 * 1024 * 1024));
+      const frames = Array.from({ length: 30_000 }, (_, sequence) => {
+        return {
+          packetId: 608,
+          sequence: BigInt(sequence),
+          compressed: true,
+          body,
+          flowKey: 'a',
+          arrivalTicks: 0n,
+        };
+      });
+      expect(buildBattleLog(frames, schema)!.undecodable).toHaveLength(5);
     },
   ],
   [

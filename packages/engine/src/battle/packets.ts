@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   at,
   type Decoded,
+  decodeTransportBody,
   errorMessage,
   type NonFiniteCounter,
   orderedValues,
@@ -11,6 +12,7 @@ import {
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
+import { MAX_FIGHT_BYTES } from '../match/battle-events.ts';
 import { decodeKnownFrame } from '../match/readers.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
@@ -37,8 +39,6 @@ const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
   [PID_BATTLE_NEXT_TURN_NOT, 0],
 ]);
 
-/** Twenty times what a long fight holds. Frames unfold to far more than they bring, and all of it is read and shown. */
-const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
 /** Nobody asks for more of what was lost than that it was much. */
 const MAX_LOST = 1000;
 
@@ -112,6 +112,7 @@ export function collectPackets(
       decoded = decodeKnownFrame(frame, schema, remarks.nonFinite);
     } catch (error) {
       const why = errorMessage(error);
+      bytes += unfoldedBytes(frame);
       if (isSelection) {
         addIssue(
           remarks.issues,
@@ -144,6 +145,15 @@ export function collectPackets(
     serverFlows,
     leftOut: outside.size,
   };
+}
+
+/** How long a packet is that cannot be read: finding that out takes as long as reading it. */
+function unfoldedBytes(frame: BattleFrame): number {
+  try {
+    return decodeTransportBody(frame).length;
+  } catch {
+    return frame.body.length;
+  }
 }
 
 /** Keeps the first copy of every action; a copy with other content is lost. */

@@ -25,10 +25,14 @@ import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts
 /** Room for the events of most battles. */
 const USUAL_BYTES = 1 << 19;
 
+/** Twenty times what a long fight holds. Frames unfold to far more than they bring, and all of it is read and kept. */
+export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
+
 export class BattleEvents {
   readonly #schema: ProtocolSchema;
   readonly #records: BattleEventRecord[] = [];
   readonly #text = new JsonText(USUAL_BYTES);
+  #bytesRead = 0;
 
   constructor(schema: ProtocolSchema) {
     this.#schema = schema;
@@ -37,10 +41,14 @@ export class BattleEvents {
 
   /** Adds the events of a turn packet, or none of them when it fails to decode. */
   read(frame: FrameEvent, counter: NonFiniteCounter): void {
+    if (this.#bytesRead > MAX_FIGHT_BYTES)
+      throw new DecodeError('The turns before it are longer than any fight');
+    const body = decodeTransportBody(frame);
+    this.#bytesRead += body.length;
     const text = this.#text;
     const start = text.length;
     try {
-      for (const event of writeTurn(frame, this.#schema, text)) this.#records.push(event);
+      for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);
     } catch (error) {
       if (!(error instanceof NotWritable || error instanceof DecodeError)) throw error;
       // The decoder reads what cannot be written like this, and has the last word on what cannot be read.
@@ -101,9 +109,14 @@ function fieldsOf(schema: ProtocolSchema, name: string | null): { type: string; 
 }
 
 /** Writes the events of a turn packet, a separator behind each, and gives their records. */
-function writeTurn(frame: FrameEvent, schema: ProtocolSchema, text: JsonText): BattleEventRecord[] {
+function writeTurn(
+  frame: FrameEvent,
+  body: Uint8Array,
+  schema: ProtocolSchema,
+  text: JsonText,
+): BattleEventRecord[] {
   const layout = LAYOUTS.getOrInsertComputed(schema, eventLayout);
-  const reader = new Reader(decodeTransportBody(frame));
+  const reader = new Reader(body);
   const events: BattleEventRecord[] = [];
   let decoded: BattleEventRecord[] | null = null;
   const payloadOf = (index: number) => {
