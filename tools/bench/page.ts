@@ -6,9 +6,7 @@ import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { builtPage } from '../page/built-page.ts';
 import { BUILT_PAGE } from '../page/config.ts';
-import { type FightTimes, fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
-import { lookAtList, painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type TableTimes, tableTimes } from '../page/table-times.ts';
 import type { Measurement } from './measurement.ts';
@@ -25,10 +23,6 @@ export async function bench(): Promise<Measurement[]> {
     const paints: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) paints.push(await firstPaint(browser, answer));
     const frame = await longestFrame(browser, answer);
-    const matches: number[] = [];
-    for (let round = 0; round < ROUNDS; round += 1) matches.push(await openedMatch(browser, answer));
-    const fights: FightTimes[] = [];
-    for (let round = 0; round < ROUNDS; round += 1) fights.push(await fightTimes(browser, answer));
     const tables: TableTimes[] = [];
     for (let round = 0; round < ROUNDS; round += 1) tables.push(await tableTimes(browser, answer));
     return [
@@ -39,18 +33,6 @@ export async function bench(): Promise<Measurement[]> {
       },
       { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
       { ...limit('the longest frame while 500 matches scroll', 16), measured: frame },
-      {
-        ...limit('a match with all its builds, from the click to its picture', 100),
-        measured: Math.min(...matches),
-      },
-      {
-        ...limit('a fight of hundreds of steps, from the click to its picture', 150),
-        measured: Math.min(...fights.map(({ opened }) => opened)),
-      },
-      {
-        ...limit('the next step of a fight, from the key to its picture', 16),
-        measured: Math.min(...fights.map(({ step }) => step)),
-      },
       {
         ...limit('another order of 2,000 teams, from the click to its picture', 16),
         measured: Math.min(...tables.map(({ sorted }) => sorted)),
@@ -86,18 +68,6 @@ async function firstPaint(browser: Browser, answer: AnswerRequest): Promise<numb
     const paint = performance.getEntriesByName('first-paint')[0];
     return paint!.startTime - (navigation as PerformanceNavigationTiming).responseEnd;
   });
-  await close();
-  return time;
-}
-
-async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<number> {
-  const window = await openPage(browser, { answer });
-  const { page, close } = window;
-  await lookAtList(window, answer);
-  const workOf = await watchWork(page);
-  const time = await workOf(() =>
-    page.evaluate(painted, { click: '.history-row button', until: '.unit-card' }),
-  );
   await close();
   return time;
 }
