@@ -122,6 +122,24 @@ test('arrow keys move through the tabs, and Tab from there into the panel', asyn
   expect(await focused()).toBe('gallery-panel-none');
 });
 
+test('a table is sorted by keyboard, and the head keeps the focus', async () => {
+  const table = page.locator('[data-table="units"]');
+  const fielded = async () => (await table.locator('td:nth-child(2)').allInnerTexts()).map(Number);
+  const sorts = () =>
+    table.locator('th').evaluateAll((heads) => heads.map((head) => head.getAttribute('aria-sort')));
+  const received = await fielded();
+  await table.locator('[data-sort="fielded"] button').focus();
+  await page.keyboard.press('Enter');
+  expect(await sorts()).toEqual([null, 'descending', null, null, null]);
+  expect(await fielded()).toEqual(received.toSorted((a, b) => b - a));
+  await page.keyboard.press('Space');
+  expect(await sorts()).toEqual([null, 'ascending', null, null, null]);
+  expect(await fielded()).toEqual(received.toSorted((a, b) => a - b));
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Fielded');
+  await table.locator('[data-sort="unit"] button').click();
+  expect(await sorts()).toEqual(['ascending', null, null, null, null]);
+});
+
 test('a fault stays inside its boundary, and that of the Cosmo Gate tells nothing but a code', async () => {
   const lines: string[] = [];
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
