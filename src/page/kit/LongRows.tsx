@@ -27,7 +27,7 @@ export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
     getScrollElement: () => pane?.element ?? null,
     estimateSize: () => ROW_HEIGHT,
     scrollMargin: pane?.top ?? 0,
-    overscan: 8,
+    overscan: 5,
   });
   const shown = view.getVirtualItems();
   const before = shown[0]?.index ?? 0;
