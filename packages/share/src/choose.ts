@@ -29,8 +29,6 @@ type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
 
 /** In the data directory. It can be deleted: it is made anew. */
 const VERDICTS = 'share-verdicts.txt';
-/** So many changed matches are read before what came of them is written down. */
-const MATCHES_TO_JUDGE = 10_000;
 /** So many are read while the player waits. */
 const MATCHES_TO_WAIT_FOR = 500;
 const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
@@ -123,11 +121,9 @@ export class ContributionChooser {
     try {
       const keep = ({ matchId, stamp }: Changed, outcome: Verdict) =>
         this.#verdicts.set(matchId, stamp, outcome);
-      for (let start = 0; start < matches.length; start += MATCHES_TO_JUDGE) {
-        const some = matches.slice(start, start + MATCHES_TO_JUDGE);
-        await this.#workshop.judge(some, keep, signal).finally(() => this.#verdicts.save());
-      }
+      await this.#workshop.judge(matches, keep, signal);
     } finally {
+      await this.#verdicts.save();
       this.#judging = null;
       resolve();
     }

@@ -8,6 +8,8 @@ import type { Verdict } from './qualify.ts';
  * changes stored matches: all of them are then looked at anew.
  */
 const REVISION = 1;
+/** So many are written together: all of a long history would take a while. */
+const LINES_AT_ONCE = 500;
 
 export class KeptVerdicts {
   readonly #path: string | null;
@@ -18,6 +20,7 @@ export class KeptVerdicts {
    */
   readonly #verdicts = new Map<string, string>();
   #unsaved: string[] = [];
+  #saving = Promise.resolve();
   #loading: Promise<void> | null = null;
 
   /** Without a path, they are only kept in memory. `clientBuild` names the program in every contribution. */
@@ -73,11 +76,16 @@ export class KeptVerdicts {
     const verdict = `${stamp}\t${JSON.stringify(outcome)}`;
     this.#verdicts.set(matchId, verdict);
     if (this.#path !== null) this.#unsaved.push(`\n${matchId}\t${verdict}`);
+    if (this.#unsaved.length >= LINES_AT_ONCE) void this.save();
   }
 
   /** A disk that takes nothing only costs the next start its time. */
-  async save(): Promise<void> {
+  save(): Promise<void> {
     const lines = this.#unsaved.splice(0).join('');
-    if (this.#path !== null && lines !== '') await appendFile(this.#path, lines).catch(() => {});
+    const path = this.#path;
+    if (path !== null && lines !== '') {
+      this.#saving = this.#saving.then(() => appendFile(path, lines)).catch(() => {});
+    }
+    return this.#saving;
   }
 }
