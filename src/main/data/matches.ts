@@ -64,11 +64,13 @@ function ratingFactsOf(
       const own = moments.filter((moment) => [null, account].includes(moment.account));
       return earlier ? [earlier, ...own] : own;
     });
+  const matchBefore = (instant: string) =>
+    store.listMatches({ before: instant, limit: 1 })[0]?.playedAt ?? null;
   const byMatch = Map.groupBy(moments, ({ matchId }) => matchId);
   return ({ matchId, playedAt, selfWon, selfTeam, self }) => {
     const own = byMatch.get(matchId) ?? [];
     const telling = own.length > 1 ? own : momentsOf(selfTeam && self.pseudonym);
-    return ratingFactsFor(telling, matchId, playedAt, selfWon !== null);
+    return ratingFactsFor(telling, matchId, playedAt, selfWon !== null, matchBefore);
   };
 }
 

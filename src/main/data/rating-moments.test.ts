@@ -87,9 +87,25 @@ describe('what a match did to the rating', () => {
       3000,
       null,
     ],
+    [
+      'one from after it, and another login since the one before',
+      [
+        { ...earlier, connection: '49940,9301' },
+        { ...own('36:00', 3018), connection: '50000,9301' },
+      ],
+      3000,
+      null,
+    ],
     ['no rating anywhere', [], null, null],
   ])('%s', (_, moments, selfRating, ratingDelta) => {
     expect(ratingFactsFor(moments, '2', START, true)).toEqual({ selfRating, ratingDelta });
     expect(ratingFactsFor(moments, '2', START, false)).toEqual({ selfRating, ratingDelta: null });
+  });
+
+  test('is not known while another match has its share in the difference', () => {
+    const facts = (other: string) =>
+      ratingFactsFor([earlier, own('36:00', 3018)], '2', START, true, () => `${EVENING}${other}.000Z`);
+    expect(facts('09:59').ratingDelta).toBe(18);
+    expect(facts('10:01').ratingDelta).toBeNull();
   });
 });

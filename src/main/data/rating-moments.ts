@@ -9,6 +9,8 @@ export interface RatingMoment {
   observedAt: string;
   rating: number;
   matchId: string | null;
+  /** The lobby connection that showed it, where that is known. */
+  connection?: string | null;
 }
 
 /** How far the two sightings of one rating can lie apart. */
@@ -62,12 +64,16 @@ function join(moment: RatingSighting, other: RatingSighting): void {
   }
 }
 
-/** What a match did to the rating, by the moments of its player in the order of time. */
+/**
+ * What a match did to the rating, by the moments of its player in the order of time. `matchBefore` gives the start of
+ * the newest match before an instant.
+ */
 export function ratingFactsFor(
   moments: readonly RatingMoment[],
   matchId: string,
   playedAt: string | null,
   decided: boolean,
+  matchBefore: (instant: string) => string | null = () => null,
 ): RatingFacts {
   const [first = null, ...others] = moments.filter((moment) => moment.matchId === matchId);
   const last = others.at(-1);
@@ -78,9 +84,12 @@ export function ratingFactsFor(
   if (first && (playedAt === null || until <= playedAt)) return factsOf(first.rating, null, false);
   const before = moments.findLast((moment) => moment !== first && moment.observedAt <= until);
   if (!first || !before) return factsOf(before?.rating ?? null, null, false);
-  // The game sets ratings anew between two weeks.
-  const inOneWeek = containingWeek(before.observedAt) === containingWeek(first.observedAt);
-  return factsOf(before.rating, first.rating, decided && inOneWeek);
+  // The game sets ratings anew between two weeks, and whoever logged in again may have played meanwhile.
+  const isOneStretch =
+    containingWeek(before.observedAt) === containingWeek(first.observedAt) &&
+    before.connection === first.connection;
+  const known = decided && isOneStretch && (matchBefore(playedAt ?? until) ?? '') <= before.observedAt;
+  return factsOf(before.rating, first.rating, known);
 }
 
 function factsOf(before: number | null, after: number | null, decided: boolean): RatingFacts {
