@@ -18,6 +18,7 @@ export type { HistoryEntry } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
 export { getMatch as readMatch } from './src/read/matches.ts';
+export { RECORD_READING } from './src/read/unchanged.ts';
 export { winRecord } from './src/read/win-records.ts';
 export type { ShareableMatch } from './src/shareable-matches.ts';
 export type {

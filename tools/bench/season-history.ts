@@ -3,6 +3,7 @@ import { FeederChain } from '@orvane/capture';
 import { Session, type SessionMatch } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import { readFight } from '../../src/main/evidence/fight-reading.ts';
+import { FIGHT_REVISION } from '../../src/main/evidence/fights.ts';
 import type { Protocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes } from '../traffic/capture.ts';
 import { playSeason } from '../traffic/scenarios.ts';
@@ -15,7 +16,7 @@ export function storeSeason(store: Store, protocol: Protocol, plan: SeasonPlan):
     const slice = slices.get(match.evidence.path!)!;
     const context = { schemas: protocol.schemas, buffPositive: () => null };
     const { record } = readFight(context, match.matchId!, slice, match.warnings, null);
-    store.recordFight({ matchId: match.matchId!, revision: 1, ...record });
+    store.recordFight({ matchId: match.matchId!, revision: FIGHT_REVISION, ...record });
     slices.clear();
   }
 }

@@ -1,8 +1,10 @@
 import { createCatalog } from '@orvane/catalog';
+import { RECORD_READING } from '@orvane/store';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
+import { BuildReports } from './builds.ts';
 import { StoreDataSource } from './store-source.ts';
 
 const retain = vi.fn();
@@ -53,6 +55,23 @@ test('stored matches are told of, and every screen answers over them', async () 
   const { points, latest } = await source.ratingTimeline();
   expect(points.map(({ matchId }) => matchId)).toEqual(ids.flatMap((id) => [id, id]));
   expect(latest?.rating).toBe(points.at(-1)?.rating);
+});
+
+test('what was read of all builds is kept until the record changes, and made anew when it is damaged', async () => {
+  const { store, pipeline } = evening;
+  const { catalogs } = pipeline;
+  const { equipment } = typeof catalogs === 'function' ? catalogs() : catalogs;
+  const view = createCatalogView(createCatalog('en'));
+  const units = async () =>
+    (await new BuildReports({ store, view: () => view }, equipment).get()).denominators.units;
+  expect(await units()).toBe(40);
+  const kept = store.getSetting(RECORD_READING)!;
+  store.setSetting(RECORD_READING, kept.replace('"units":40', '"units":41'));
+  expect(await units()).toBe(41);
+  store.setSetting(RECORD_READING, kept.slice(0, -9));
+  expect(await units()).toBe(40);
+  store.setOpponentNote('0'.repeat(64), { note: 'Bans first.', tags: [] });
+  expect(store.getSetting(RECORD_READING)).toBeNull();
 });
 
 test('an opponent reads the same in the list and alone, with the note that was just saved', async () => {

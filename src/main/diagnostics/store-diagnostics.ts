@@ -1,4 +1,5 @@
 // The diagnostics of the player's own record.
+import { setImmediate } from 'node:timers/promises';
 import { buildLine, type DriftStatus, type Settings } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { DataDiagnostics, DataSource } from '../app/data-source.ts';
@@ -24,9 +25,9 @@ export function createDiagnostics(
   const redact = createRedactor({ dataDir: context.store.dataDir });
   return {
     diagnostics: () => snapshot(context, redact),
-    diagnosticsReport: (extraLines) =>
+    diagnosticsReport: async (extraLines) =>
       diagnosticsReport({
-        diagnostics: snapshot(context, redact),
+        diagnostics: await snapshot(context, redact),
         kind: 'pipeline',
         ownLines: ownLines(context),
         extraLines,
@@ -35,9 +36,17 @@ export function createDiagnostics(
   };
 }
 
-function snapshot({ store, pipeline, runtime, view }: StoreDiagnostics, redact: Redact): DataDiagnostics {
+/** Each of the three that look at every match has a turn of its own. */
+async function snapshot(
+  { store, pipeline, runtime, view }: StoreDiagnostics,
+  redact: Redact,
+): Promise<DataDiagnostics> {
   const { version, build, versions, platform, arch } = runtime;
   const { matches, players, orphans } = store.counts();
+  await setImmediate();
+  const drift = redactDrift(pipeline.driftState(), redact);
+  await setImmediate();
+  const evidence = evidenceUsage(store);
   const capture = pipeline.status();
   const { lastError } = capture;
   return {
@@ -49,9 +58,9 @@ function snapshot({ store, pipeline, runtime, view }: StoreDiagnostics, redact: 
     schemaVersion: pipeline.schemas.version,
     dataDir: store.dataDir,
     logTail: pipeline.logger.tail(redact),
-    drift: redactDrift(pipeline.driftState(), redact),
+    drift,
     counts: { matches, players, orphans },
-    evidence: evidenceUsage(store),
+    evidence,
     capture: { ...capture, lastError: lastError && redactCoded(lastError, redact) },
     catalog: view().info(),
   };

@@ -37,6 +37,9 @@ export function storeVersion(driver: SqliteDriver): string {
 /** What the lists of matches, opponents, ratings and builds are made from, beside what belongs to a match. */
 const RECORD_TABLES = ['matches', 'players', 'rating_observations', 'opponent_notes'];
 
+/** A setting that goes with the next change of the record: for what was made from all of it. */
+export const RECORD_READING = 'record_reading';
+
 /** From now on this connection counts its changes to the record. */
 export function countRecordChanges(driver: SqliteDriver): void {
   driver.exec('CREATE TEMP TABLE IF NOT EXISTS record_changes AS SELECT 0 AS count');
@@ -44,7 +47,10 @@ export function countRecordChanges(driver: SqliteDriver): void {
     for (const change of ['INSERT', 'UPDATE', 'DELETE']) {
       driver.exec(`
         CREATE TEMP TRIGGER IF NOT EXISTS ${table}_${change} AFTER ${change} ON ${table}
-        BEGIN UPDATE record_changes SET count = count + 1; END`);
+        BEGIN
+          UPDATE record_changes SET count = count + 1;
+          DELETE FROM settings WHERE key = '${RECORD_READING}';
+        END`);
     }
   }
 }
