@@ -72,7 +72,7 @@ export const unitLookups = () => ({
   ]),
 });
 
-export const slotTerms: Readonly<Record<GearSlot, string>> = {
+const slotTerms: Readonly<Record<GearSlot, string>> = {
   weapon: 'ET_WEAPON',
   gloves: 'ET_GLOVES',
   armor: 'ET_ARMOR',

@@ -6,7 +6,7 @@ const PIECE = 1 << 18;
 const LONGEST_RECORD = 2048;
 const SNAP_LENGTH = 262_144;
 
-export const LINK_TYPES = { null: 0, ethernet: 1, raw: 101, loop: 108 } as const;
+const LINK_TYPES = { null: 0, ethernet: 1, raw: 101, loop: 108 } as const;
 
 /** Where a packet may be built: in place, so that its bytes are never copied. */
 export interface PacketRoom {

@@ -5,7 +5,7 @@ import { StoreError } from '@orvane/store';
 import { ShellError } from '../shell/shell.ts';
 
 /** The application's own files are at fault, and not the player's. */
-export class DamagedInstallError extends Error {
+class DamagedInstallError extends Error {
   override readonly name = 'DamagedInstallError';
 }
 

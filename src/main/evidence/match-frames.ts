@@ -23,7 +23,7 @@ export interface MatchFramesReport {
 }
 
 /** One pass over the matches without the number; it pauses after each slice. */
-export function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
+function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
   const { store, schemas, log } = context;
   const matches = store.listMatchFramesBackfill(ALL).map(({ matchId, evidencePath: path }) => {
     return { matchId, key: matchId, path, label: { matchId } } satisfies PassSlice & { matchId: string };

@@ -1,6 +1,6 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
 import { basename } from 'node:path';
-import type { SessionEvent, SessionMatch } from '@orvane/engine';
+import { holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
 import { errorMessage } from '../capture/errors.ts';
@@ -9,9 +9,6 @@ import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 
 type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
-
-/** How the hold of a match begins whose start the capture missed. */
-const LOST_START = 'start-not-captured:';
 
 export function onMatchClosed(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
   const { log, store } = context;
@@ -85,7 +82,7 @@ function keepUnidentified(context: PipelineContext, run: RunRecord, event: Match
 
 /** Why a match without an id is not stored, for the player. */
 export function unidentifiedNotice(key: string, { holds, evidence }: SessionMatch): CodedMessage {
-  const lostStart = holds.length > 0 && holds.every((hold) => hold.startsWith(LOST_START));
+  const lostStart = holds.length > 0 && holds.every((hold) => holdKind(hold) === 'start-not-captured');
   const undecoded = evidence.path === null ? 'import.no-id.undecoded' : 'import.no-id.undecoded-kept';
   return coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key });
 }

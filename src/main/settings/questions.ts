@@ -16,7 +16,7 @@ export async function confirmSharing(window: Pick<AppWindow, 'ask'>): Promise<bo
   return (await window.ask(sharingQuestion())) === 0;
 }
 
-export function sharingQuestion(): Question {
+function sharingQuestion(): Question {
   const { en, zhTW } = SHARE_CONSENT;
   return {
     title: 'Orvane',

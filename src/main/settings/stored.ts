@@ -32,7 +32,7 @@ export const SETTINGS_KEYS = {
 /** Which words of the consent question a yes to sharing was given under. */
 const SHARE_WORDS = 'desktop.share_words';
 /** Raised whenever the words of the question say something new: a yes counts only for the words it was given to. */
-export const SHARE_WORDS_VERSION = 2;
+const SHARE_WORDS_VERSION = 2;
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
 

@@ -14,7 +14,7 @@ import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
 const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHANNELS]);
 
 /** What the page waits for when its request failed: the shell's wrapper, then the handler's own message. */
-export function refusalMessage(channel: string, error: unknown): string {
+function refusalMessage(channel: string, error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return `Error invoking remote method '${channel}': Error: ${message}`;
 }

@@ -74,7 +74,7 @@ export function stepAndEx(step: number | null, exStage: number | null): string {
   return t('cosmo.stepAndEx', { step: stepText(step), ex: exText(exStage) });
 }
 
-export function stepText(step: number | null): string {
+function stepText(step: number | null): string {
   return step === null ? t('cosmo.step.unknown') : t('cosmo.step.n', { n: String(step) });
 }
 
