@@ -1,12 +1,12 @@
 // The diagnostics of the player's own record.
 import { setImmediate } from 'node:timers/promises';
 import { buildLine, type DriftStatus, type Settings } from '@orvane/shared';
-import type { Store } from '@orvane/store';
+import { inSteps, type Store } from '@orvane/store';
 import type { DataDiagnostics, DataSource } from '../app/data-source.ts';
 import type { RuntimeFacts } from '../app/runtime.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { FIGHT_REVISION } from '../evidence/fights.ts';
-import { evidenceUsage } from '../evidence/usage.ts';
+import { readEvidenceUsage } from '../evidence/usage.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
 import { createRedactor, type Redact, redactCoded } from './redactor.ts';
 import { diagnosticsReport } from './report.ts';
@@ -36,7 +36,7 @@ export function createDiagnostics(
   };
 }
 
-/** Each of the three that look at every match has a turn of its own. */
+/** What looks at every match has turns of its own. */
 async function snapshot(
   { store, pipeline, runtime, view }: StoreDiagnostics,
   redact: Redact,
@@ -46,7 +46,7 @@ async function snapshot(
   await setImmediate();
   const drift = redactDrift(pipeline.driftState(), redact);
   await setImmediate();
-  const evidence = evidenceUsage(store);
+  const evidence = await inSteps(readEvidenceUsage(store));
   const capture = pipeline.status();
   const { lastError } = capture;
   return {

@@ -1,7 +1,7 @@
 // What lies in the evidence folder, and which files the store names.
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { EVIDENCE_DIR, resolveEvidencePath, type Store } from '@orvane/store';
+import { atOnce, EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
 
 /** How the name of a slice ends while it is being written. */
 const TEMPORARY_SUFFIX = '.pcapng.tmp';
@@ -44,12 +44,32 @@ export function storedFileKey({ dataDir }: Store, stored: string): string {
   return fileKey(resolveEvidencePath(dataDir, stored));
 }
 
-/** The keys of the files that a match names, and of the slices kept beside them. */
+const PATHS_AT_ONCE = 2_000;
+
+/** The keys of the files that a match names, and of the slices kept beside them. Each step reads some of them. */
+export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
+  const stored = new Set<string>();
+  for (const [table, column] of [
+    ['evidence_files', 'path'],
+    ['matches', 'evidence_path'],
+  ]) {
+    const page = store.driver.prepare<{ match_id: SqlInteger; path: string }>(
+      `SELECT match_id, ${column} AS path FROM ${table} WHERE (match_id, ${column}) > (?, ?) AND ${column} IS NOT NULL
+       ORDER BY match_id, ${column} LIMIT ${PATHS_AT_ONCE}`,
+    );
+    for (let last: [SqlInteger, string] | null = [-(2n ** 63n), '']; last !== null; ) {
+      const rows = page.all(...last);
+      for (const { path } of rows) stored.add(path);
+      const end = rows[PATHS_AT_ONCE - 1];
+      last = end ? [end.match_id, end.path] : null;
+      yield;
+    }
+  }
+  const named = new Set<string>();
+  for (const path of stored) if (named.add(storedFileKey(store, path)).size % PATHS_AT_ONCE === 0) yield;
+  return named;
+}
+
 export function namedFiles(store: Store): Set<string> {
-  const named = store.driver
-    .prepare<{ path: string }>(
-      'SELECT path FROM evidence_files UNION SELECT evidence_path FROM matches WHERE evidence_path IS NOT NULL',
-    )
-    .all();
-  return new Set(named.map(({ path }) => storedFileKey(store, path)));
+  return atOnce(readNamedFiles(store));
 }

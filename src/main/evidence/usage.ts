@@ -6,21 +6,23 @@ import {
   type FolderFile,
   fileKey,
   folderFiles,
-  namedFiles,
+  readNamedFiles,
   regularFile,
   storedFileKey,
 } from './folder-files.ts';
 import { errorCode } from './slices.ts';
 
-/** Null when the folder cannot be read. Fails when the store cannot. */
-export function evidenceUsage(store: Store): EvidenceUsage | null {
+const FILES_AT_ONCE = 200;
+
+/** Null when the folder cannot be read. Fails when the store cannot. In short steps, as each file is looked at. */
+export function* readEvidenceUsage(store: Store): Generator<void, EvidenceUsage | null> {
   let files: FolderFile[] = [];
   try {
     files = folderFiles(store);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') return null;
   }
-  const named = namedFiles(store);
+  const named = yield* readNamedFiles(store);
   const listed = new Set(store.listPendingSlices().map(({ path }) => storedFileKey(store, path)));
   const usage: EvidenceUsage = {
     slices: nothing(),
@@ -31,7 +33,9 @@ export function evidenceUsage(store: Store): EvidenceUsage | null {
     missing: 0,
   };
   const missing = new Set(named);
+  let seen = 0;
   for (const { path, isTemporary } of files) {
+    if (++seen % FILES_AT_ONCE === 0) yield;
     const bytes = regularFile(path)?.size;
     if (bytes === undefined) continue;
     const key = fileKey(path);
@@ -43,7 +47,10 @@ export function evidenceUsage(store: Store): EvidenceUsage | null {
       add(usage[named.has(key) ? 'named' : listed.has(key) ? 'listed' : 'unnamed'], bytes);
     }
   }
-  usage.missing = [...missing].filter((path) => !existsSync(path)).length;
+  for (const path of missing) {
+    if (!existsSync(path)) usage.missing++;
+    if (++seen % FILES_AT_ONCE === 0) yield;
+  }
   return usage;
 }
 
