@@ -47,7 +47,7 @@ export function keptText(context: StoreContext, reading: Kept, week: MatchWeek):
 /** Null for a damaged text, which is then worked out anew like an absent one. */
 export function factsIn<Facts>(kept: string | null): Facts | null {
   try {
-    return kept && JSON.parse(kept);
+    return kept ? JSON.parse(kept) : null;
   } catch {
     return null;
   }

@@ -115,9 +115,11 @@ test('the opponents of past weeks are kept too, until one of their matches chang
 test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);
-  store.driver.exec("UPDATE settings SET value = substr(value, 1, 500) WHERE key LIKE 'week_sums.%'");
-  expect(answers(store)).toEqual(before);
-  expect(answers(store)).toEqual(before);
+  for (const left of ['500', "instr(value, '{') - 1"]) {
+    store.driver.exec(`UPDATE settings SET value = substr(value, 1, ${left}) WHERE key LIKE 'week_sums.%'`);
+    expect(answers(store)).toEqual(before);
+    expect(answers(store)).toEqual(before);
+  }
 });
 
 test('an answer shows one state of the store, whatever another process stores while it is worked out', () => {
