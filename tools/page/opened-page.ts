@@ -114,7 +114,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
 async function drawn(): Promise<void> {
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();
-  await new Promise((resolve) => requestIdleCallback(resolve));
+  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 500 }));
   await frame();
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
 }
