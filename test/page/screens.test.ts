@@ -1,4 +1,5 @@
-// Every screen over the sample data: it complains of nothing, everyone can use it, and no word escapes translation.
+// Every screen over the sample data: it complains of nothing, everyone can use it, and no word escapes translation
+// or is cut off.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ESCAPED_TEXT } from '../../src/main/shots/escaped-text.ts';
@@ -6,6 +7,10 @@ import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen, SCREENS } from '../../tools/page/ways.ts';
 import { accessibilityFaults } from './accessibility.ts';
+import { cutTexts } from './cut-texts.ts';
+
+const SIZE = { width: 1280, height: 860 };
+const TWICE_ENLARGED = { width: 640, height: 430 };
 
 const sample = sampleAnswers({ localeOverride: { data: 'en', ui: 'en-XA' } });
 const lines: string[] = [];
@@ -33,11 +38,11 @@ test.each(SCREENS)('%s', async (screen) => {
   lines.length = 0;
   await goToScreen(window, screen);
   const faults = await accessibilityFaults(page);
-  expect({ faults, escaped: await page.evaluate(ESCAPED_TEXT), lines }).toEqual({
-    faults: [],
-    escaped: [],
-    lines: [],
-  });
+  const escaped = await page.evaluate(ESCAPED_TEXT);
+  await page.setViewportSize(TWICE_ENLARGED);
+  const cut = await page.evaluate(cutTexts);
+  await page.setViewportSize(SIZE);
+  expect({ faults, escaped, cut, lines }).toEqual({ faults: [], escaped: [], cut: [], lines: [] });
 });
 
 test('a text that bypasses the catalogs is found, also between translated ones', async () => {
