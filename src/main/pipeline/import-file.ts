@@ -67,13 +67,10 @@ async function decode(
       for (let at = 0, turn = performance.now(); at < piece.length; at += chunkBytes) {
         run.feed(piece.subarray(at, at + chunkBytes));
         if (performance.now() - turn < TURN_MS) continue;
-        run.record.flushWrites();
-        changes.flush();
-        await setImmediate();
+        await storeInTurns(run, changes);
         turn = performance.now();
       }
-      run.record.flushWrites();
-      changes.flush();
+      await storeInTurns(run, changes);
       onProgress?.(run.record.counters.bytes, file.size);
     }
     return run.chain.pcapng.pendingBytes;
@@ -84,6 +81,15 @@ async function decode(
       changes.flush();
     }
   }
+}
+
+/** Others have their turn before a match is stored, before its fight is read, and after that. */
+async function storeInTurns(run: PipelineRun, changes: PipelineContext['changes']): Promise<void> {
+  await setImmediate();
+  run.record.flushWrites();
+  await setImmediate();
+  changes.flush();
+  await setImmediate();
 }
 
 /** Whether the import came to a good end, and if not, why: for the player and for the log. */
