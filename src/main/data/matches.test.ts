@@ -1,5 +1,6 @@
 import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/fixtures.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import type { RecordContext } from './context.ts';
@@ -45,6 +46,20 @@ test('each match tells the ratings that the lobby showed before and after it', (
   expect(matches.map(({ selfRating, ratingDelta }) => ({ selfRating, ratingDelta }))).toEqual(
     shown.map(({ before, after }) => ({ selfRating: before, ratingDelta: after - before })),
   );
+});
+
+test('a match without a rating began with the last one of its own account', () => {
+  const store = memoryStore();
+  const { Ateam, Bteam } = MATCH_PLAN.players;
+  const other = { Ateam: { ...Ateam, uid: 9n }, Bteam };
+  store.ingest(sessionMatch({ matchId: '1', startedAt: '2026-09-23T18:00:00.000Z', rating: 3000 }));
+  store.ingest(
+    sessionMatch({ matchId: '2', startedAt: '2026-09-23T18:20:00.000Z', rating: 2000, players: other }),
+  );
+  store.ingest(sessionMatch({ matchId: '3', startedAt: '2026-09-23T18:40:00.000Z', rating: null }));
+  const ratings = listMatches({ ...context, store }, {}).matches.map(({ selfRating }) => selfRating);
+  expect(ratings).toEqual([3000, 2000, 3000]);
+  store.close();
 });
 
 test('an opened match says what its row says, and carries the tags of the opponent’s note', () => {

@@ -1,5 +1,6 @@
 // The scripts that run in the browser: bundled once in a process of their own, and again only after a change.
 import { execFile } from 'node:child_process';
+import { hash } from 'node:crypto';
 import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,7 +18,8 @@ const KEPT = fileURLToPath(new URL('../../../node_modules/.cache/orvane', import
 /** The bundled script of a TypeScript file, as the body of a function that finds its free names around it. */
 export async function browserScript(entry: URL, kept = KEPT): Promise<string> {
   const path = fileURLToPath(entry);
-  const file = join(kept, `${basename(path)}.json`);
+  // A copy of this folder must not run the scripts of the one that it was made from.
+  const file = join(kept, `${basename(path)}-${hash('sha1', path).slice(0, 8)}.json`);
   const last = await keptBundle(file);
   if (last) return last.code;
   const { stdout } = await promisify(execFile)(process.execPath, [BUNDLER, path], { maxBuffer: 2 ** 26 });

@@ -145,6 +145,11 @@ test('the page asks and hears', async () => {
   expect(await inPage('picture.naturalWidth')).toBe(40);
 });
 
+test('a file of the page is asked for with its query, which tells a development server what to make of it', async () => {
+  files['/app.css?direct'] = { type: 'text/css', body: 'a {}' };
+  expect(await inPage('(await fetch("/app.css?direct")).text()')).toBe('a {}');
+});
+
 test('a long answer arrives whole, and before what was sent after it', async () => {
   const text = 'Höhe 高さ 😀 '.repeat(50_000);
   const heard = await inPage(`(async () => {
