@@ -1,7 +1,7 @@
 // Kills the whole application again and again while it uploads, and checks that the intake service ends with every match
 // once and the share log with what was sent. Takes some minutes; build the page first: node tools/run.mjs build
 import { execFileSync, fork } from 'node:child_process';
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -38,16 +38,15 @@ async function launch(answers: string[] = []) {
   const args = [`--data-dir=${dataDir}`, '--allow-upload', `--intake=${intake.origin}`];
   const child = fork(PROGRAM, args, { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
   const ended = once(child, 'exit');
-  child.on('message', ({ kind }: Message) => {
-    if (kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
+  // By their kind: two messages can come at once, and the second must not be missed.
+  const messages = new EventEmitter();
+  child.on('message', (message: Message) => {
+    messages.emit(message.kind, message);
+    if (message.kind === 'question') child.send({ kind: 'answer', value: answers.shift() ?? null });
   });
-  const hear = async (wanted: string): Promise<Message> => {
-    for (;;) {
-      const [message] = (await once(child, 'message', { signal: AbortSignal.timeout(START_WITHIN_MS) })) as [
-        Message,
-      ];
-      if (message.kind === wanted) return message;
-    }
+  const hear = async (kind: string): Promise<Message> => {
+    const [message] = await once(messages, kind, { signal: AbortSignal.timeout(START_WITHIN_MS) });
+    return message;
   };
   await hear('page');
   return {
