@@ -142,15 +142,20 @@ test('a window that broke can be started again, without the application noticing
   expect(asked).toEqual(expect.arrayContaining(first));
 });
 
-test('what would be shared is counted at once, and again when every match has been read', async () => {
+test('nothing is told or exported of matches that have yet to be read', async () => {
   const preview = await sample.answer('share.preview');
   const whole = Promise.withResolvers<unknown>();
   const answers = [{ ...preview, qualifying: 9001, preliminary: true }, whole.promise];
   await start({ 'share.preview': () => answers.shift() });
   await go('share');
-  await page.getByText('9,001 matches qualify').waitFor();
+  await page.getByRole('checkbox', { name: 'I have read' }).check();
+  const exports = page.getByRole('button', { name: /^Export/ });
+  const enabled = async () => Promise.all((await exports.all()).map((button) => button.isEnabled()));
+  expect(await enabled()).toEqual([false, false]);
+  expect(await page.getByText('qualif').count()).toBe(0);
   whole.resolve({ ...preview, qualifying: 9000 });
   await page.getByText('9,000 matches qualify').waitFor();
+  expect(await enabled()).toEqual([true, true]);
   expect(answers).toEqual([]);
 });
 

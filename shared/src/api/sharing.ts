@@ -18,7 +18,7 @@ export interface SkipCount {
 }
 
 export interface SharePreview {
-  /** Many matches are being read for the first time. The next answer waits for them. */
+  /** Many matches are being read for the first time: the counts are not to be told. The next answer waits for them. */
   preliminary?: true;
   qualifying: number;
   matchIds: string[];

@@ -47,7 +47,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);
-  const ready = agreed && !exporting && preview !== null;
+  const ready = agreed && !exporting && preview !== null && !preview.preliminary;
   const notices = useRef<HTMLDivElement>(null);
   const failure = exportError ?? outcome?.stopped ?? null;
   // One of the buttons stands far below, and a failure shows nowhere else.
@@ -139,7 +139,7 @@ function ShareSections({ page, agreed, onAgree, everything }: ShareSectionsProps
             <ConsentText preview={preview} />
           </Section>
           <Section look="beside" title={t('share.export.title')}>
-            <p>{exportSentence(preview)}</p>
+            {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
             {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
             <Check checked={agreed} onChange={onAgree}>
               {t('share.export.agree')}
