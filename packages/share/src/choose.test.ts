@@ -13,6 +13,7 @@ import {
 } from './choose.ts';
 import { contributionsOf } from './qualify.ts';
 import { bundlePartPaths, splitContributions } from './split.ts';
+import { TEST_KEYPAIR } from './test-key.ts';
 
 const HOUR = 3_600_000;
 const START = new Date('2026-11-18T20:30:12.196Z');
@@ -95,6 +96,38 @@ test('what was found out about matches outlasts the application, and a damaged f
   writeFileSync(file, 'no such file');
   expect(await read('another')).toBe(3);
   rmSync(dataDir, { recursive: true });
+});
+
+test('what was kept of a match and is wrong makes it leave once more, not for ever', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-choose-'));
+  const source = new TestSource([matchAt(0), matchAt(1)]);
+  Object.assign(source, { dataDir, databasePath: join(dataDir, 'matches.sqlite') });
+  const options = { now: START, serverClock: false };
+  const { candidates } = await new ContributionChooser(source, null).choose(options);
+  for (const { matchId, digest } of candidates) source.exported.set(matchId, digest);
+  const file = join(dataDir, 'share-verdicts.txt');
+  writeFileSync(file, readFileSync(file, 'utf8').replace(candidates[0]!.digest, 'f'.repeat(64)));
+
+  for (const expected of ['changed', 'unchanged', 'unchanged']) {
+    const chooser = new ContributionChooser(source, null);
+    const [first] = (await chooser.choose(options)).candidates;
+    expect(first!.exported).toBe(expected);
+    await using press = chooser.openPress(1);
+    const bundle = { keypair: TEST_KEYPAIR, appVersion: '0.1.0', createdAt: START.toISOString() };
+    await press.write(join(dataDir, 'bundle.json'), [first!], bundle);
+    await chooser.choose(options);
+  }
+  rmSync(dataDir, { recursive: true });
+});
+
+test('a thread that has ended says so to whoever asks next', async () => {
+  const databasePath = join(tmpdir(), 'orvane-no-such-folder', 'matches.sqlite');
+  const source = Object.assign(new TestSource([]), { databasePath });
+  await using press = new ContributionChooser(source, null).openPress(1000);
+  const bundle = { keypair: TEST_KEYPAIR, appVersion: '0.1.0', createdAt: START.toISOString() };
+  const write = () => press.write('', [], bundle);
+  await expect(write()).rejects.toThrow('unable to open database file');
+  await expect(write()).rejects.toThrow('unable to open database file');
 });
 
 test('a long history is counted before it is read, and exactly after', async () => {

@@ -75,8 +75,19 @@ export class ContributionChooser {
   }
 
   /** Makes bundles of so many chosen matches. */
-  openPress(matches: number): BundlePress {
-    return this.#workshop.openPress(matches);
+  openPress(matches: number): BundlePress<Candidate> {
+    const press = this.#workshop.openPress(matches);
+    return {
+      write: async (path, part, options) => {
+        const written = await press.write(path, part, options);
+        // What was kept of such a match is wrong. It would seem changed for ever, and leave again and again.
+        for (const { matchId, digest } of part) {
+          if (written?.digests.get(matchId) !== digest) this.#verdicts.forget(matchId);
+        }
+        return written;
+      },
+      [Symbol.asyncDispose]: () => press[Symbol.asyncDispose](),
+    };
   }
 
   /** Gives the choice, and the matches in it that have yet to be read whole. */

@@ -79,6 +79,11 @@ export class KeptVerdicts {
     if (this.#unsaved.length >= LINES_AT_ONCE) void this.save();
   }
 
+  /** The match is read anew, and what comes of it replaces what the file tells. */
+  forget(matchId: string): void {
+    this.#verdicts.delete(matchId);
+  }
+
   /** A disk that takes nothing only costs the next start its time. */
   save(): Promise<void> {
     const lines = this.#unsaved.splice(0).join('');

@@ -33,9 +33,10 @@ interface Bench {
 
 /** The path of a database that no other thread can read. */
 export const IN_MEMORY = ':memory:';
-export interface BundlePress extends AsyncDisposable {
+
+export interface BundlePress<Match extends KnownMatch = KnownMatch> extends AsyncDisposable {
   /** Writes matches into one bundle, as they are now. Null when none of them can be shared any more. */
-  write(path: string, matches: readonly KnownMatch[], options: BundleOptions): Promise<WrittenBundle | null>;
+  write(path: string, matches: readonly Match[], options: BundleOptions): Promise<WrittenBundle | null>;
 }
 
 /** So many matches are made here before a thread would have started. */
@@ -108,11 +109,17 @@ export class Workshop {
 
 function openThread(workerData: DatabaseFile): Bench {
   const thread = new Worker(THREAD, { workerData, resourceLimits: LIMITS });
+  // It can also fail while nobody waits for an answer: whoever asks next hears of it.
+  const { promise: failure, reject: fail } = Promise.withResolvers<never>();
+  failure.catch(() => {});
+  thread.on('error', fail);
+  thread.on('exit', () => fail(new Error('The thread that makes contributions has ended')));
   return {
     async ask<T extends Task>(task: T, signal?: AbortSignal): Promise<AnswerTo<T>> {
       signal?.throwIfAborted();
       thread.postMessage(task);
-      const [answer] = (await once(thread, 'message', signal && { signal })) as [Answer];
+      const answered = once(thread, 'message', signal && { signal }) as Promise<[Answer]>;
+      const [answer] = await Promise.race([answered, failure]);
       if ('failure' in answer) throw new Error(answer.failure);
       return answer.value as AnswerTo<T>;
     },
