@@ -1,4 +1,5 @@
 // The main process's end of the bridge: takes the page's requests to the application and its answers back.
+import { setImmediate } from 'node:timers/promises';
 import {
   type Channel,
   COSMO_IPC_CHANNELS,
@@ -18,6 +19,8 @@ function refusalMessage(channel: string, error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return `Error invoking remote method '${channel}': Error: ${message}`;
 }
+
+const PARTS_AT_ONCE = 8;
 
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
 export class PageRoad {
@@ -45,7 +48,12 @@ export class PageRoad {
       // Other messages may overtake the longest answers: the page asks again when an event comes before one.
       if (words instanceof Promise) words = await words;
       if (typeof words === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
-      else for (const part of words) this.#send(page, { kind: 'part', id, ...part });
+      else {
+        for (const [place, part] of words.entries()) {
+          if (place > 0 && place % PARTS_AT_ONCE === 0) await setImmediate();
+          this.#send(page, { kind: 'part', id, ...part });
+        }
+      }
     } catch (error) {
       this.#send(page, { kind: 'refusal', id, message: refusalMessage(channel, error) });
     }
