@@ -129,9 +129,11 @@ test.each([
   ['nano', 'micro'],
 ])('a match ends with its capture, in %sseconds, when the file goes on in %sseconds', async (first) => {
   await using at = openPipeline();
-  const start = Date.UTC(2026, 10, 19);
-  const second = Buffer.from(captureBytes(playScenario('match', { seed: 2, start })));
-  const cut = sample.subarray(0, packetBlocks(sample)[250]);
+  // On the same ports, as after a new start of the computer.
+  const evening = (day: number) =>
+    Buffer.from(captureBytes(playScenario('match', { start: Date.UTC(2026, 10, day) })));
+  const [whole, second] = [evening(18), evening(19)];
+  const cut = whole.subarray(0, packetBlocks(whole)[250]);
   const path = join(at.dataDir, 'two-clocks');
   writeFileSync(
     path,
