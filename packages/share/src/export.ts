@@ -21,6 +21,8 @@ export interface ExportOptions extends PartLimits {
   keypair: ShareKeypair;
   serverClock: boolean;
   now: () => Date;
+  /** Ends the export as long as no file is in place. */
+  signal?: AbortSignal | undefined;
   /** Lists a file among those that left. */
   record: (input: ShareRecordInput) => ShareRecord;
 }
@@ -68,12 +70,12 @@ export async function exportBundles(
   chooser: ContributionChooser,
   options: ExportOptions,
 ): Promise<ExportedBundles> {
-  const { path, everything, serverClock, now, keypair, appVersion } = options;
-  const choice = await chooser.choose({ now: now(), serverClock });
+  const { path, everything, serverClock, now, keypair, appVersion, signal } = options;
+  const choice = await chooser.choose({ now: now(), serverClock, signal });
   const leaving = choice.candidates.filter(({ exported }) => everything || exported !== 'unchanged');
   const unchanged = choice.candidates.length - leaving.length;
   if (leaving.length === 0) throw nothingToExport(choice, unchanged);
-  const groups = await inSteps(splitContributions(leaving, options));
+  const groups = await inSteps(splitContributions(leaving, options), signal);
   const paths = bundlePartPaths(path, groups.length);
   refuseToReplace(paths, path);
 
@@ -88,6 +90,7 @@ export async function exportBundles(
         keypair,
         appVersion,
         createdAt,
+        signal,
       });
       if (written !== null) prepared.push({ ...written, path: target });
     }

@@ -97,6 +97,7 @@ export function openPlayerRecord({
       clientBuild: clientBuildOf(schemas.version),
       log,
     });
+    const sharing = createSharing(share);
     source = new StoreDataSource({
       store,
       pipeline,
@@ -105,7 +106,7 @@ export function openPlayerRecord({
       view,
       launchLocale,
       systemLanguages,
-      sharing: () => createSharing(share),
+      sharing: () => sharing,
       diagnostics: (context) =>
         createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
     });
@@ -116,7 +117,7 @@ export function openPlayerRecord({
     };
     attempts.begin();
     const closing = {
-      together: { pipeline: closePipeline },
+      together: { pipeline: closePipeline, sharing: sharing.close },
       inTurn: {
         source: () => source.close(),
         store: () => store.close(),

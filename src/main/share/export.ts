@@ -28,13 +28,14 @@ export async function shareExport(
   context: ShareContext,
   path: string,
   { everything = false }: ShareExportRequest,
+  signal?: AbortSignal,
 ): Promise<ExportResult> {
   const { store, chooser, log } = context;
   const file = basename(path);
   try {
     const keypair = context.keypair();
     const record = store.recordShare.bind(store);
-    const options = { ...context, keypair, path, everything, record };
+    const options = { ...context, keypair, path, everything, record, signal };
     const { parts, skipped, unchanged } = await exportBundles(chooser, options);
     rememberShared(context, parts);
     const result = resultOf(await writeManifests(context, keypair, parts), parts);

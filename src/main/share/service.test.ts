@@ -1,7 +1,16 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ShareError, type SkipReason } from '@orvane/share';
 import { Store } from '@orvane/store';
 import { expect, test } from 'vitest';
@@ -102,7 +111,7 @@ test('many matches are read and written on threads of their own', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-share-'));
   const store = Store.open({ dataDir });
   const matchIds = storeMatches(store, 101);
-  const { shareExport } = sharingOf(store);
+  const { shareExport, close } = sharingOf(store);
   const path = join(dataDir, 'many.json');
   expect(await shareExport(path, {})).toMatchObject({ matchIds, skipped: [] });
   expect(areSigned([JSON.parse(readFileSync(path, 'utf8'))])).toEqual([true]);
@@ -110,6 +119,14 @@ test('many matches are read and written on threads of their own', async () => {
   await expect(shareExport(lost, { everything: true })).rejects.toMatchObject({
     coded: { code: 'export.failure', text: expect.stringContaining('ENOTDIR') },
   });
+
+  // The application ends on the way.
+  const folder = join(dataDir, 'half');
+  const ended = expect(shareExport(join(folder, 'a.json'), { everything: true })).rejects.toThrow('abort');
+  while (!existsSync(folder) || readdirSync(folder).length === 0) await nextTurn();
+  await close();
+  await ended;
+  expect(readdirSync(folder)).toEqual([]);
   store.close();
   rmSync(dataDir, { recursive: true });
 }, 60_000);

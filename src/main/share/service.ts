@@ -7,13 +7,26 @@ import { sharePreview } from './preview.ts';
 
 const LOG_LIMIT = 200;
 
-export function createSharing(
-  context: ShareContext,
-): Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'> {
+export interface Sharing extends Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'> {
+  /** Ends an export without a trace, or lets it finish when its files are in place already. */
+  close(): Promise<unknown>;
+}
+
+export function createSharing(context: ShareContext): Sharing {
+  const ending = new AbortController();
+  let exports: Promise<unknown> = Promise.resolve();
   return {
     sharePreview: () => sharePreview(context),
-    shareExport: (path, request) => shareExport(context, path, request),
+    shareExport(path, request) {
+      const exported = shareExport(context, path, request, ending.signal);
+      exports = Promise.allSettled([exports, exported]);
+      return exported;
+    },
     shareLog: () => shareLog(context),
+    close() {
+      ending.abort();
+      return exports;
+    },
   };
 }
 
