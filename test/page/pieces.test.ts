@@ -83,6 +83,24 @@ test('a click pins a tip until the next one, a click elsewhere or Escape', async
   expect(await shown()).toBeNull();
 });
 
+test('a tip stays open where it finds room only over its trigger', async () => {
+  const size = page.viewportSize()!;
+  await page.setViewportSize({ width: size.width, height: 120 });
+  await page.locator('#debuff').scrollIntoViewIfNeeded();
+  // Scrolling closes a tip, a frame later.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  await page.hover('#debuff');
+  await page.locator('.tip').waitFor();
+  const [trigger, tip] = await Promise.all(
+    ['#debuff', '.tip'].map((name) => page.locator(name).boundingBox()),
+  );
+  const covered = { x: trigger!.x + 2, y: Math.max(trigger!.y, tip!.y) + 4 };
+  await page.mouse.move(covered.x, covered.y);
+  await page.mouse.move(covered.x + 1, covered.y);
+  expect(await shown()).toMatch(/^Burn/);
+  await page.setViewportSize(size);
+});
+
 test('a click on a control works the control; only a trigger that says so pins its tip as well', async () => {
   await page.click('#row button');
   expect(await shown()).toBeNull();
