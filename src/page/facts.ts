@@ -3,7 +3,6 @@ import type { AppInfo, CaptureStatus, CatalogArt, DriftStatus } from '@orvane/sh
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { NO_ART } from './kit/art.ts';
 import { errorLine, orvane, useIpcEvent } from './kit/requests.ts';
-import { applyLocale } from './locale.ts';
 
 export interface SharedFacts {
   info: AppInfo | null;
@@ -61,7 +60,6 @@ export function useSharedFacts(): SharedFacts {
 
   useIpcEvent('capture:status', setCapture);
   useIpcEvent('drift', setDrift);
-  useIpcEvent('app:locale', (state) => void applyLocale(state));
   useIpcEvent('cosmo:changed', askCosmoSection);
 
   return { info, art, capture, drift, cosmoSection, setCosmoSection };

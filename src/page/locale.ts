@@ -6,10 +6,14 @@ export async function applyLocale(state: LocaleState): Promise<void> {
   if (await enterLocale(state)) document.documentElement.lang = documentLang(activeLocale().ui);
 }
 
-/** Never fails: English stands in where the main process cannot say. */
+/** Never fails: English stands in where the main process cannot say. An event that comes before the answer is newer. */
 export async function loadLocale(): Promise<void> {
+  let entered = null as Promise<void> | null;
+  globalThis.orvane?.on('app:locale', (pushed) => {
+    entered = applyLocale(pushed);
+  });
   const state = await Promise.try(() => globalThis.orvane?.locale.get()).catch(() => undefined);
-  await applyLocale(state ?? ENGLISH_STATE);
+  await (entered ?? applyLocale(state ?? ENGLISH_STATE));
 }
 
 export function localeVersion(): number {

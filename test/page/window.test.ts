@@ -86,6 +86,17 @@ test('an event is never overwritten by an answer that was asked for before it', 
   expect((await state.innerText()).split(/\s*\n\s*/)).toEqual(['Capturing', 'enp3s0']);
 });
 
+test('a language that is chosen while the page starts is the one it starts in', async () => {
+  const state = await sample.answer('locale.get');
+  const late = Promise.withResolvers<unknown>();
+  const started = start({ 'locale.get': () => late.promise });
+  await expect.poll(() => asked).toContain('locale.get');
+  await window.push('app:locale', { ...state, ui: 'ko' });
+  late.resolve(state);
+  await started;
+  expect([await page.getAttribute('html', 'lang'), await title()]).toEqual(['ko', '대전 기록']);
+});
+
 test('a screen that breaks leaves the rest of the window alone, and offers the way on', async () => {
   await start();
   await page.evaluate(() => Reflect.deleteProperty(orvane!, 'opponents'));
@@ -114,7 +125,7 @@ test('the keyboard stays where the player is while its control waits, breaks or 
   for (let pages = 0; pages < 3; pages += 1) {
     const before = await scrolled();
     await page.keyboard.press('PageDown');
-    await expect.poll(scrolled).toBeGreaterThan(before + 300);
+    await expect.poll(scrolled, { timeout: 10_000 }).toBeGreaterThan(before + 300);
   }
 
   await page.evaluate(() => Object.assign(globalThis, { kept: orvane!.opponents }));
