@@ -151,12 +151,13 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   const { row, columns, rowProps, thin, place } = props;
   return (
     <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
-      {columns.map(({ key, words, strong, cell, state, decided }) => {
+      {columns.map((column) => {
+        const { key, cell, state, decided } = column;
         const known = state?.(row) ?? null;
         return (
           <td
             key={key}
-            className={words ? undefined : strong ? 'num strong' : 'num'}
+            className={cellClass(column)}
             data-empty={known === 'empty' || undefined}
             data-unknown={known === 'unknown' || undefined}
             data-few={(decided !== undefined && isThin(decided(row))) || undefined}
@@ -169,36 +170,48 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   );
 }) as <Row>(props: TableRowProps<Row>) => ReactNode;
 
+function cellClass({ words, strong }: Pick<TableColumn<never>, 'words' | 'strong'>): string | undefined {
+  if (words) return undefined;
+  return strong ? 'num strong' : 'num';
+}
+
+type WidestCellsProps<Row> = Pick<ColumnTableProps<Row>, 'rows' | 'columns'>;
+
 /** Rows without height that hold the widest cells: no column moves while the rows in view change. */
-const WidestCells = memo(function WidestCells<Row>({
-  rows,
-  columns,
-}: Pick<TableRowProps<Row>, 'columns'> & { rows: readonly Row[] }) {
-  const widest = columns.map(({ value }) => {
-    if (value === undefined) return [];
-    const sizes = rows.map((row) => sizeOf(value(row)));
-    return [sizes.indexOf(Math.max(...sizes)), sizes.indexOf(NOTHING)];
-  });
+const WidestCells = memo(function WidestCells<Row>({ rows, columns }: WidestCellsProps<Row>) {
+  const widest = columns.map(({ value }) => (value === undefined ? [] : widestOf(rows, value)));
   return (
     <tfoot className="table__widest" aria-hidden="true">
       {[0, 1].map((nth) => (
         <tr key={nth}>
-          {columns.map(({ key, cell }, at) => {
-            const row = rows[widest[at]?.[nth] ?? -1];
-            return <td key={key}>{row !== undefined && cell(row)}</td>;
+          {columns.map((column, at) => {
+            const row = widest[at]?.[nth];
+            return (
+              <td key={column.key} className={cellClass(column)}>
+                {row !== undefined && column.cell(row)}
+              </td>
+            );
           })}
         </tr>
       ))}
     </tfoot>
   );
-}) as <Row>(props: Pick<TableRowProps<Row>, 'columns'> & { rows: readonly Row[] }) => ReactNode;
+}) as <Row>(props: WidestCellsProps<Row>) => ReactNode;
 
-/** Words stand there where nothing is known. */
-const NOTHING = -1;
+/** The row with the longest value, and one without any: words may stand there instead. */
+function widestOf<Row>(rows: readonly Row[], value: (row: Row) => SortValue): (Row | undefined)[] {
+  let most = -1;
+  let widest: Row | undefined;
+  for (const row of rows) {
+    const size = sizeOf(value(row));
+    if (size > most) [most, widest] = [size, row];
+  }
+  return [widest, rows.find((row) => value(row) === null)];
+}
 
-/** Grows with the room that a cell takes, within its column. */
+/** Grows with the room that a value takes within its column. */
 function sizeOf(value: SortValue): number {
-  if (value === null) return NOTHING;
+  if (value === null) return -1;
   if (typeof value === 'number') return Math.abs(value);
   return typeof value === 'string' ? value.length : Math.max(...value.map(Math.abs));
 }
