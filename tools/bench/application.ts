@@ -39,12 +39,28 @@ const ASK = `(async () => {
   return times;
 })()`;
 
+/** Goes to the screens with the longest lists; answers how soon each showed its first content. */
+const VISIT = `(async () => {
+  const times = {};
+  const visit = async (name, screen, content) => {
+    // The last screen may still be drawn.
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    const start = performance.now();
+    document.querySelector('[data-rail] [data-screen="' + screen + '"]').click();
+    while (document.querySelector(content) === null) await new Promise(requestAnimationFrame);
+    times[name] = performance.now() - start;
+  };
+  await visit('the first opponents on their screen', 'opponents', '.opponent-row');
+  await visit('the chart on the rating screen', 'rating', '[data-chart="rating"]');
+  return times;
+})()`;
+
 export async function bench(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
     const launches = Array.from({ length: ROUNDS }, () => launchTime(dataDir));
-    const { first, best } = await answerTimes(dataDir);
+    const { first, best, screens } = await answerTimes(dataDir);
     const within = (work: string, measured: number, limit: number): Measurement => ({
       work: `the application with 10,000 matches: ${work}`,
       measured,
@@ -58,6 +74,7 @@ export async function bench(): Promise<Measurement[]> {
       within('its first list after the launch', Math.min(...launches), 1500),
       within('the first builds report', first[builds]!, 2000),
       ...Object.entries(best).map(([name, ms]) => within(name, ms, 50)),
+      ...Object.entries(screens).map(([name, ms]) => within(name, ms, 200)),
     ];
   } finally {
     rmSync(dataDir, { recursive: true, maxRetries: 5 });
@@ -76,7 +93,7 @@ function launchTime(dataDir: string): number {
 
 type Times = Record<string, number>;
 
-async function answerTimes(dataDir: string): Promise<{ first: Times; best: Times }> {
+async function answerTimes(dataDir: string): Promise<{ first: Times; best: Times; screens: Times }> {
   const shown = Promise.withResolvers<AppWindow>();
   const shell = createShell();
   const ended = start({
@@ -98,13 +115,18 @@ async function answerTimes(dataDir: string): Promise<{ first: Times; best: Times
     },
   });
   const window = await shown.promise;
+  const bestOf = async (times: Times, expression: string) => {
+    const best = { ...times };
+    for (let round = 1; round < ROUNDS; round++) {
+      const others = (await window.page.evaluate(expression)) as Times;
+      for (const [name, ms] of Object.entries(others)) best[name] = Math.min(best[name]!, ms);
+    }
+    return best;
+  };
   const first = (await window.page.evaluate(ASK)) as Times;
-  const best = { ...first };
-  for (let round = 1; round < ROUNDS; round++) {
-    const times = (await window.page.evaluate(ASK)) as Times;
-    for (const [name, ms] of Object.entries(times)) best[name] = Math.min(best[name]!, ms);
-  }
+  const best = await bestOf(first, ASK);
+  const screens = await bestOf((await window.page.evaluate(VISIT)) as Times, VISIT);
   await window.close();
   await ended;
-  return { first, best };
+  return { first, best, screens };
 }

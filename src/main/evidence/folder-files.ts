@@ -44,31 +44,29 @@ export function storedFileKey({ dataDir }: Store, stored: string): string {
   return fileKey(resolveEvidencePath(dataDir, stored));
 }
 
-const PATHS_AT_ONCE = 2_000;
+const MATCHES_AT_ONCE = 2_000;
 
-/** The keys of the files that a match names, and of the slices kept beside them. Each step reads some of them. */
+/** The keys of the files that a match names, and of the slices kept beside them: those of some matches in each step. */
 export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
-  const stored = new Set<string>();
-  for (const [table, column] of [
-    ['evidence_files', 'path'],
-    ['matches', 'evidence_path'],
-  ]) {
-    const page = store.driver.prepare<{ match_id: SqlInteger; path: string }>(
-      `SELECT match_id, ${column} AS path FROM ${table} WHERE (match_id, ${column}) > (?, ?) AND ${column} IS NOT NULL
-       ORDER BY match_id, ${column} LIMIT ${PATHS_AT_ONCE}`,
-    );
-    for (let last: [SqlInteger, string] | null = [-(2n ** 63n), '']; last !== null; ) {
-      const rows = page.all(...last);
-      for (const { path } of rows) stored.add(path);
-      const end = rows[PATHS_AT_ONCE - 1];
-      last = end ? [end.match_id, end.path] : null;
-      yield;
-    }
-  }
+  const { driver } = store;
   const named = new Set<string>();
-  for (const path of stored) if (named.add(storedFileKey(store, path)).size % PATHS_AT_ONCE === 0) yield;
+  const ending = driver.prepare<{ match_id: SqlInteger }>(
+    `SELECT match_id FROM matches WHERE match_id > ? ORDER BY match_id LIMIT 1 OFFSET ${MATCHES_AT_ONCE - 1}`,
+  );
+  const paths = driver.prepare<{ path: string }>(
+    `SELECT path FROM evidence_files WHERE match_id > ?1 AND match_id <= ?2 UNION
+     SELECT evidence_path FROM matches WHERE match_id > ?1 AND match_id <= ?2 AND evidence_path IS NOT NULL`,
+  );
+  for (let from: SqlInteger = -LAST_ID; from !== LAST_ID; yield) {
+    const to: SqlInteger = ending.get(from)?.match_id ?? LAST_ID;
+    for (const { path } of paths.all(from, to)) named.add(storedFileKey(store, path));
+    from = to;
+  }
   return named;
 }
+
+/** Every match id lies between this one and its negative. */
+const LAST_ID = 2n ** 63n - 1n;
 
 export function namedFiles(store: Store): Set<string> {
   return atOnce(readNamedFiles(store));
