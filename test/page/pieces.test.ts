@@ -128,6 +128,8 @@ test('the keyboard opens a tip by reaching its trigger and closes it by leaving'
   await expect.poll(shown).toBe('A control that explains itself.');
   await page.keyboard.press('Shift+Tab');
   expect(await shown()).toBe('A row with a control.');
+  await page.focus('.readout[data-tip]');
+  expect(await shown()).not.toBeNull();
 });
 
 test('arrow keys move through the tabs, and Tab from there into the panel', async () => {

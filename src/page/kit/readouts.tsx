@@ -18,12 +18,15 @@ export function Readouts({ children }: { children: ReactNode }) {
   return <dl className="readouts">{children}</dl>;
 }
 
+/** One that has a tip can be reached by keyboard, which opens it, and says it aloud. */
 export function Readout({ label, children, note, size, ...marks }: ReadoutProps) {
+  const explained = marks['data-tip'];
   return (
-    <div {...marks} className="readout" data-size={size}>
+    <div {...marks} className="readout" data-size={size} tabIndex={explained ? 0 : undefined}>
       <dt>{label}</dt>
       <dd className="readout__value">{children}</dd>
       {note !== undefined && note !== null && <dd className="readout__note">{note}</dd>}
+      {explained && <dd className="spoken">{explained}</dd>}
     </div>
   );
 }
