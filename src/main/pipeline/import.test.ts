@@ -147,6 +147,18 @@ test.each([
   expect(closed).toEqual(['2026-11-18', '2026-11-19']);
 });
 
+test('a capture that repeats itself wrongly without end leaves room in the log', async () => {
+  await using at = openPipeline();
+  const [start, end] = packetBlocks(sample).slice(40, 42) as [number, number];
+  const wrong = Buffer.from(sample.subarray(start, end));
+  wrong[27 + wrong.readUInt32LE(20)]! ^= 1;
+  const path = join(at.dataDir, 'repeats');
+  writeFileSync(path, Buffer.concat([sample.subarray(0, end), ...Array(1_100).fill(wrong)]));
+  await at.pipeline.runFile(path);
+  expect(at.logged('session.warning')).toHaveLength(1_000);
+  expect(at.logged('session.more-warnings')).toHaveLength(1);
+});
+
 test('a capture with nothing in it is no failure', async () => {
   await using at = openPipeline();
   const path = join(at.dataDir, 'header');

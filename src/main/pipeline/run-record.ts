@@ -15,6 +15,8 @@ export class RunRecord {
   readonly warnings: CodedMessage[] = [];
   /** Ends that no match took. */
   orphans = 0;
+  /** Warnings about single frames and streams. */
+  details = 0;
   readonly #writes: StoreWrites;
 
   constructor(kind: 'live' | 'file', source: string, driver: SqliteDriver) {

@@ -8,6 +8,8 @@ import type { RunRecord } from './run-record.ts';
 
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
+/** What an import tells of single frames and streams, lest a bad capture push everything else out of the log. */
+const MAX_DETAILS = 1000;
 
 export function onSessionEvent(context: PipelineContext, run: RunRecord, event: SessionEvent): void {
   const { source } = run;
@@ -102,9 +104,15 @@ function safeInteger(value: unknown): number | null {
 function onWarning(context: PipelineContext, run: RunRecord, warning: SessionWarning): void {
   const { kind, at, matchKey, matchId, flowKey, message } = warning;
   const { source } = run;
+  // When such a frame is a match's, the match carries the text itself.
+  const isDetail = kind === 'frame' || kind === 'stream';
+  if (isDetail && run.kind === 'file') {
+    run.details += 1;
+    if (run.details === MAX_DETAILS + 1) context.log('warn', 'session.more-warnings', { source });
+    if (run.details > MAX_DETAILS) return;
+  }
   context.log('warn', 'session.warning', { source, kind, at, matchKey, matchId, flowKey, message });
-  // The others concern single frames. When those are a match's, it carries the text itself.
-  if (kind === 'frame' || kind === 'stream') return;
+  if (isDetail) return;
   if (kind === 'orphan-end' || kind === 'duplicate-end') recordOrphan(context, run, kind, warning);
   run.addWarning(coded('import.engine', { detail: message }));
 }
