@@ -21,6 +21,11 @@ test.each([
     'hit 1: 1,000 × 0.442 − 12 other = 430; after DEF 925 (DEF 300 at K 300 takes 50 %, 12.3 % pierced); no modifier; after modifiers 925; × 1.0000 roll = 925',
   ],
   [
+    'a scale that a skill shares out over its hits',
+    { scale: 1.42 / 3, subtotal: 473.3 },
+    `hit 1: 1,000 × 0.47333 = 473; ${DEF}; no modifier; after modifiers 925; × 1.0000 roll = 925`,
+  ],
+  [
     'figures that have no place in the chain, and a hit that does not add up',
     { teamCorrection: 0.5, trueDamage: true, roll: null, identitiesHold: false },
     `hit 1: 1,000 × 1.85 = 1,850; ${DEF}; no modifier; after modifiers 925; no roll on the wire; team correction 0.5; true-damage flag set (does not add up)`,

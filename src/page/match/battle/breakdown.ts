@@ -87,9 +87,12 @@ export function signedPct(rate: number): string {
 }
 
 /** A figure as plain decimal text, without the tail that binary fractions leave. */
-function plain(value: number): string {
-  return String(Number(value.toPrecision(12)));
+function plain(value: number, digits = 12): string {
+  return String(Number(value.toPrecision(digits)));
 }
+
+/** A third of 1.42 goes on for ever: more digits would not change the whole number that the scale leads to. */
+const SCALE_DIGITS = 5;
 
 const LINES = {
   '-1': 'battle.chain.lineMinus',
@@ -109,7 +112,7 @@ export function chainText(chain: DamageChain): string {
   );
   return t(LINES[String(addedSign) as keyof typeof LINES], {
     base: formatInteger(chain.base),
-    scale: plain(chain.scale),
+    scale: plain(chain.scale, SCALE_DIGITS),
     ...(addedSign !== 0 && { added: formatInteger(added) }),
     subtotal: formatInteger(chain.subtotal),
     afterDef: formatInteger(chain.afterDef),
