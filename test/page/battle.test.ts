@@ -277,6 +277,24 @@ test('the selected row stays clear of the board above it, and opening a fight sc
   expect(row!.bottom).toBeLessThanOrEqual(860);
 });
 
+test('what stands above a fight keeps its width while the fight is read', async () => {
+  const { page } = window;
+  await openFight(shortFight().matchId);
+  // The browser of the tests hides its scrollbars; a player's takes room for them.
+  const scrollbars = await page.addStyleTag({
+    content: '.pane { scrollbar-color: auto !important } .pane::-webkit-scrollbar { width: 15px }',
+  });
+  await page.locator('[role="tab"][id$="-tab-summary"]').click();
+  const [before, reading] = await page.evaluate((tab) => {
+    const width = () => document.querySelector('.duel')!.clientWidth;
+    const full = width();
+    document.querySelector<HTMLElement>(tab)!.click();
+    return [full, width()];
+  }, TAB);
+  await scrollbars.evaluate((style) => (style as HTMLStyleElement).remove());
+  expect(reading).toBe(before);
+});
+
 test('a fight that cannot be shown says why, and an unplaced one takes no side', async () => {
   const log = shortFight();
   const shown = async (answer: typeof answerFight) => {

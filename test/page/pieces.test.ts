@@ -142,6 +142,17 @@ test('arrow keys move through the tabs, and Tab from there into the panel', asyn
   expect(await focused()).toBe('gallery-panel-none');
 });
 
+test('choosing a tab or a view moves none of those beside it', async () => {
+  for (const row of ['.tabs', '.switch']) {
+    const choices = page.locator(row).first().locator('button');
+    const places = () => choices.evaluateAll((all) => all.map((one) => one.getBoundingClientRect().x));
+    await choices.first().click();
+    const before = await places();
+    await choices.last().click();
+    expect(await places()).toEqual(before);
+  }
+});
+
 test('a table is sorted by keyboard, and the head keeps the focus', async () => {
   const table = page.locator('[data-table="units"]');
   const fielded = async () => (await table.locator('td:nth-child(2)').allInnerTexts()).map(Number);

@@ -62,7 +62,8 @@ export function Tabs<K extends string>({ tabs, selected, onSelect, idBase, label
             aria-selected={isSelected}
             aria-controls={isSelected ? ids.panel : undefined}
             tabIndex={isSelected ? 0 : -1}
-            className="tab"
+            className="tab steady"
+            data-label={label(key)}
             onClick={() => onSelect(key)}
             onKeyDown={(event) => move(event, at)}
           >

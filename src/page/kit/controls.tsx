@@ -121,7 +121,9 @@ export function Switch<K extends string>({ label, options, selected, onSelect, n
         <button
           key={value}
           type="button"
+          className="steady"
           aria-pressed={value === selected}
+          data-label={typeof words === 'string' ? words : undefined}
           data-side={side}
           onClick={() => onSelect(value)}
         >
