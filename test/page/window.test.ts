@@ -74,6 +74,19 @@ test('an answer without what was asked for is one more failure, and the window s
   ]);
 });
 
+test('a list that could not be read does not say that it is still loading', async () => {
+  const refuse = () => Promise.reject(new Error('no disk'));
+  await start({ 'matches.list': refuse, 'opponents.list': refuse });
+  for (const [screen, failure] of [
+    ['history', 'The history could not be loaded: '],
+    ['opponents', 'Opponents could not be loaded: '],
+  ] as const) {
+    await go(screen);
+    await page.getByRole('alert').getByText(failure).waitFor();
+    expect(await page.locator('main').innerText()).not.toMatch(/loading/i);
+  }
+});
+
 test('an event is never overwritten by an answer that was asked for before it', async () => {
   const capture = await sample.answer('capture.status');
   const late = Promise.withResolvers<unknown>();

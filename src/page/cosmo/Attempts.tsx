@@ -88,7 +88,9 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   return (
     <div className="screen-fixed attempts">
       <ScreenHeader title={t('common.screen.cosmo-attempts')}>
-        {first.data === null ? t('cosmo.loading') : t('cosmo.attempts.summary', { n: first.data.page.total })}
+        {first.data === null
+          ? first.error === null && t('cosmo.loading')
+          : t('cosmo.attempts.summary', { n: first.data.page.total })}
       </ScreenHeader>
       <Filters filters={filters} bosses={known} onChange={choose} />
       <div className="screen-fixed__list" {...list}>

@@ -39,7 +39,7 @@ export function BossesScreen({ onOpen, onSettings }: BossesScreenProps) {
     <>
       <ScreenHeader title={t('common.screen.cosmo-bosses')}>
         {data === null
-          ? t('cosmo.loading')
+          ? error === null && t('cosmo.loading')
           : t('cosmo.bosses.summary', {
               bosses: data.bosses.length,
               attempts: data.bosses.reduce((sum, { attempts }) => sum + attempts, 0),

@@ -15,7 +15,7 @@ export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
     <header className="screen-header">
       <div className="screen-header__words">
         <h1>{title}</h1>
-        {children !== undefined && children !== null && <p className="screen-header__intro">{children}</p>}
+        {children && <p className="screen-header__intro">{children}</p>}
       </div>
       {aside !== undefined && aside !== null && <div className="screen-header__aside">{aside}</div>}
     </header>

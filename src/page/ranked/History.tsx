@@ -83,7 +83,7 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
         }
       >
         {first.data === null
-          ? t('history.summary.loading')
+          ? first.error === null && t('history.summary.loading')
           : t('history.summary.recorded', { n: first.data.page.total })}
       </ScreenHeader>
       {notice !== null && <ImportNote notice={notice} />}

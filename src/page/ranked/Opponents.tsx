@@ -27,7 +27,7 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
   return (
     <div className="screen-fixed">
       <ScreenHeader title={t('common.screen.opponents')}>
-        {data === null ? t('common.loading') : t('opponents.faced', { n: data.total })}
+        {data === null ? error === null && t('common.loading') : t('opponents.faced', { n: data.total })}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
       <div className="screen-fixed__list" ref={list}>

@@ -45,7 +45,7 @@ export function StatsScreen({ initialTab = 'overview', builds }: StatsScreenProp
           data !== null && <WeekPicker weeks={data.weeks} weekOf={weekOf} onWeek={setWeekOf} report={data} />
         }
       >
-        {data === null ? t('common.loading') : statsSentence(data)}
+        {data === null ? error === null && t('common.loading') : statsSentence(data)}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{t('stats.loadFailed', { error })}</Notice>}
       {empty !== null && <Empty title={empty.title}>{empty.body}</Empty>}
