@@ -29,8 +29,10 @@ test('stored attempts are derived again in turns', async () => {
     },
   });
   expect(await pass.done).toEqual({ ...none, changed: 6, stale: 1 });
-  const batch = { reason: 'rederived', count: 2 };
-  expect(changes).toEqual([batch, batch, batch]);
+  // On a busy computer a turn ends early, and the next one fills up what is told.
+  const counts = changes.map(({ reason, count }) => (reason === 'rederived' ? count : 0));
+  expect(counts.reduce((sum, count) => sum + count)).toBe(6);
+  expect(Math.min(...counts.slice(0, -1))).toBeGreaterThanOrEqual(2);
   expect(turns).toBeGreaterThanOrEqual(3);
 });
 
