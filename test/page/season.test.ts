@@ -464,6 +464,22 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
         () => document.elementFromPoint(600, 820)?.closest('tr')?.hasAttribute('data-composition') ?? false,
       );
     await expect.poll(atEye).toBe(true);
+
+    // Each row stands where it does among all of them, and the browser's search finds every one.
+    const rows = page.locator('[data-table="compositions"] tbody tr[aria-rowindex]');
+    const places = () =>
+      rows.evaluateAll((drawn) => {
+        const top = drawn[0]!.closest('tbody')!.getBoundingClientRect().top;
+        const { height } = drawn[0]!.getBoundingClientRect();
+        return drawn.map((row) => Math.round((row.getBoundingClientRect().top - top) / height) + 2);
+      });
+    const indexes = () => rows.evaluateAll((drawn) => drawn.map((row) => Number(row.ariaRowIndex)));
+    expect(await places()).toEqual(await indexes());
+    const total = Number(await page.getAttribute('[data-table="compositions"]', 'aria-rowcount')) - 1;
+    expect(await rows.count()).toBeLessThan(total);
+    await page.keyboard.press('Control+f');
+    await expect.poll(() => rows.count()).toBe(total);
+    expect(await atEye()).toBe(true);
   } finally {
     await browser.close();
     sample.close();

@@ -1,9 +1,10 @@
 // The body of a long table: of its rows, each of one line, only those near the eye are drawn.
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { useSearched } from './page-search.ts';
 
 /** In px, as the styles give it to a row of one line. */
-const ROW_HEIGHT = 35;
+const ROW_HEIGHT = 34;
 
 export interface LongRowsProps<Row> {
   rows: readonly Row[];
@@ -27,7 +28,7 @@ export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
     getScrollElement: () => pane?.element ?? null,
     estimateSize: () => ROW_HEIGHT,
     scrollMargin: pane?.top ?? 0,
-    overscan: 5,
+    overscan: useSearched() ? rows.length : 5,
   });
   const shown = view.getVirtualItems();
   const before = shown[0]?.index ?? 0;
