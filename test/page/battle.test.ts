@@ -277,6 +277,25 @@ test('the selected row stays clear of the board above it, and opening a fight sc
   expect(row!.bottom).toBeLessThanOrEqual(860);
 });
 
+test('what has the focus stays clear of the board, also on the way back through the steps', async () => {
+  const { page } = window;
+  await openFight(shortFight().matchId);
+  await page.locator('.step__press').last().focus();
+  const hidden: string[] = [];
+  for (let back = 0; back < 30; back += 1) {
+    await page.keyboard.press('Shift+Tab');
+    const covered = await page.evaluate(async () => {
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+      const focused = document.activeElement!;
+      const board = document.querySelector('.battle-board')!.getBoundingClientRect();
+      const isBelow = focused.getBoundingClientRect().top >= board.bottom - 1;
+      return isBelow || !focused.closest('.turns') ? null : focused.className;
+    });
+    if (covered !== null) hidden.push(covered);
+  }
+  expect(hidden).toEqual([]);
+});
+
 test('what stands above a fight keeps its width while the fight is read', async () => {
   const { page } = window;
   await openFight(shortFight().matchId);
