@@ -35,6 +35,7 @@ function rowsIn(store: Store): number {
 function opened(databasePath = path): number {
   const store = open(databasePath);
   expect(store.driver.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
+  expect(store.foreignLog).toBe(listForeignLogs(databasePath)[0] ?? null);
   const rows = rowsIn(store);
   store.close();
   return rows;

@@ -22,15 +22,18 @@ const MAX_PAGE_BYTES = 65_536;
  * one that it continues. A log without a name, of an earlier version, is left where it is.
  *
  * To be called before this process opens the database: closing the file here would lift the locks that SQLite has on it.
+ * The answer is where the log lies now, or null when it stayed.
  */
-export function setForeignLogAside(databasePath: string): void {
+export function setForeignLogAside(databasePath: string): string | null {
   const log = `${databasePath}-wal`;
   // In this order: another process may be about to turn its new database to a log.
-  if (!existsSync(log) || isOwn(log, databasePath)) return;
+  if (!existsSync(log) || isOwn(log, databasePath)) return null;
   const taken = new Set(listForeignLogs(databasePath));
   let place = 1;
   while (taken.has(foreignName(log, place))) place += 1;
-  renameSync(log, foreignName(log, place));
+  const aside = foreignName(log, place);
+  renameSync(log, aside);
+  return aside;
 }
 
 /** The logs that were set aside beside a database. */

@@ -93,6 +93,8 @@ export class Store {
   readonly migrations: MigrationOutcome;
   /** The copy of the database that this open made before it migrated. */
   readonly preMigrationCopy: string | null;
+  /** Where this open put the log of another database that lay beside this one. */
+  readonly foreignLog: string | null;
   readonly #context: StoreContext;
   #open = true;
 
@@ -101,11 +103,13 @@ export class Store {
     context: StoreContext,
     migrations: MigrationOutcome,
     preMigrationCopy: string | null,
+    foreignLog: string | null,
   ) {
     this.dataDir = context.dataDir;
     this.databasePath = databasePath;
     this.migrations = migrations;
     this.preMigrationCopy = preMigrationCopy;
+    this.foreignLog = foreignLog;
     this.#context = context;
   }
 
@@ -120,7 +124,7 @@ export class Store {
       identity.loadIdentityKey(join(dataDir, identity.IDENTITY_KEY_FILE), { databaseExists });
     // SQLite opens a file that may only be read like any other, and no match could ever be stored in it.
     if (databaseExists) accessSync(databasePath, constants.W_OK);
-    if (usesFile) setForeignLogAside(databasePath);
+    const foreignLog = usesFile ? setForeignLogAside(databasePath) : null;
     const driver = options.driver ?? openDriver(databasePath);
     const context: StoreContext = { driver, identityKey, dataDir, now, unitName };
     try {
@@ -136,7 +140,7 @@ export class Store {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
       }
       repairVisibilityConflicts(context);
-      return new Store(databasePath, context, migrations, preMigrationCopy);
+      return new Store(databasePath, context, migrations, preMigrationCopy, foreignLog);
     } catch (error) {
       if (!options.driver) driver.close();
       throw error;

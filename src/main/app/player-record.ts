@@ -80,7 +80,7 @@ export function openPlayerRecord({
     isDrifting = () => pipeline.isDrifting;
     log = pipeline.logger.log;
     if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
-    logMigration(store, log);
+    logOpening(store, log);
     if (gearTable !== null) repairGear(store, gearTable, log);
 
     const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
@@ -146,7 +146,8 @@ function afterLeftover(pidFile: string, log: Log): CaptureFactory {
   });
 }
 
-function logMigration({ preMigrationCopy, migrations }: Store, log: Log): void {
+function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Log): void {
+  if (foreignLog !== null) log('warn', 'store.foreign-log', { file: basename(foreignLog) });
   if (preMigrationCopy === null) return;
   const { applied, current } = migrations;
   log('info', 'store.pre-migration-copy', { file: basename(preMigrationCopy), applied, current });
