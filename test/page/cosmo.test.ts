@@ -45,6 +45,23 @@ test('a filter asks for its own attempts, and one that is opened leads back to t
   expect(requests('cosmo.attempts')).toEqual([]);
 });
 
+test('an attempt that has the focus is never below the head of its evening', async () => {
+  const { page } = window;
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await window.settled();
+  await page.locator('[data-attempt]').last().focus();
+  const covered: string[] = [];
+  for (let back = 0; back < 30; back += 1) {
+    await page.keyboard.press('Shift+Tab');
+    const above = await page.evaluate(() => {
+      const { left, top } = document.activeElement!.getBoundingClientRect();
+      return document.elementFromPoint(left + 12, top + 4)?.closest('.sitting')?.textContent ?? null;
+    });
+    if (above !== null) covered.push(above);
+  }
+  expect(covered).toEqual([]);
+});
+
 test('a number of days counts once it is typed, not when the window is left', async () => {
   const { page } = window;
   await page.click('[data-rail] [data-screen="settings"]');
