@@ -48,7 +48,7 @@ export async function bench(): Promise<Measurement[]> {
     };
     const all = '100,000 matches';
     return [
-      within(`${all}: the first count of what can be shared`, preview.ms, 2000),
+      within(`${all}: the first answer about what can be shared`, preview.ms, 2000),
       within(`${all}: the longest pause while all are read and three bundles uploaded`, first.pause, 50),
       within(`${all}: the longest pause while the next three bundles are uploaded`, next('pause'), 50),
       within('1,000 matches bundled for upload', newest('ms'), 5000),
