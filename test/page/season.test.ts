@@ -477,6 +477,9 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     expect(await places()).toEqual(await indexes());
     const total = Number(await page.getAttribute('[data-table="compositions"]', 'aria-rowcount')) - 1;
     expect(await rows.count()).toBeLessThan(total);
+    // Who hears the table meets no row without cells.
+    const heard = page.locator('[data-table="compositions"]').getByRole('row');
+    expect(await heard.count()).toBe((await rows.count()) + 1);
     await page.keyboard.press('Control+f');
     await expect.poll(() => rows.count()).toBe(total);
     expect(await atEye()).toBe(true);

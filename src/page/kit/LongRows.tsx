@@ -44,5 +44,6 @@ export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
 
 /** Keeps the place of the rows that are not drawn. */
 function Gap({ rows }: { rows: number }) {
-  return rows > 0 && <tr style={{ height: rows * ROW_HEIGHT }} />;
+  // biome-ignore lint/a11y/noAriaHiddenOnFocusable: a row without cells takes no focus
+  return rows > 0 && <tr aria-hidden="true" style={{ height: rows * ROW_HEIGHT }} />;
 }
