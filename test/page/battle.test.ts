@@ -304,14 +304,15 @@ test('what stands above a fight keeps its width while the fight is read', async 
     content: '.pane { scrollbar-color: auto !important } .pane::-webkit-scrollbar { width: 15px }',
   });
   await page.locator('[role="tab"][id$="-tab-summary"]').click();
-  const [before, reading] = await page.evaluate((tab) => {
+  const widths = await page.evaluate(async (tab) => {
     const width = () => document.querySelector('.duel')!.clientWidth;
     const full = width();
     document.querySelector<HTMLElement>(tab)!.click();
-    return [full, width()];
+    await Promise.resolve();
+    return { full, reading: width(), shown: document.querySelector('[role="tabpanel"]')!.textContent };
   }, TAB);
   await scrollbars.evaluate((style) => (style as HTMLStyleElement).remove());
-  expect(reading).toBe(before);
+  expect(widths).toEqual({ full: widths.full, reading: widths.full, shown: 'Reading the fight' });
 });
 
 test('a fight that cannot be shown says why, and an unplaced one takes no side', async () => {

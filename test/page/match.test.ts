@@ -305,6 +305,38 @@ test('what was not captured says so, and none of it is shown as 0', async () => 
   expect(complaints).toEqual([]);
 });
 
+test('a name of any length keeps to its place', async () => {
+  const { page } = window;
+  const long = 'Linden'.repeat(20);
+  const named = (match: MatchDetailView) =>
+    JSON.stringify(match, (key, value) =>
+      ['displayName', 'guild', 'name', 'title'].includes(key) && value !== null ? long : value,
+    );
+  told = (match) => {
+    const view: MatchDetailView = JSON.parse(named(match));
+    return { ...view, opponent: { ...view.opponent, tags: [long] } };
+  };
+  await openMatch();
+  await page.locator(CARD).first().click();
+  await page.evaluate(openAll, '.unit-card[open]');
+  const beyond = await page.evaluate(() => {
+    const places = document.querySelectorAll(
+      '.duel__player, .builds__head, .unit-face__words, .potential, .gear__head',
+    );
+    return [...places]
+      .flatMap((place) => {
+        const { left, right } = place.getBoundingClientRect();
+        const words = [...place.querySelectorAll(':not(.spoken)')];
+        return words.filter((word) => {
+          const box = word.getBoundingClientRect();
+          return box.left < left - 1 || box.right > right + 1;
+        });
+      })
+      .map((word) => word.className);
+  });
+  expect(beyond).toEqual([]);
+});
+
 test('neither a full match nor a barely seen one has an accessibility fault', async () => {
   const { page } = window;
   await openMatch();

@@ -28,7 +28,7 @@ export function UnitFace({ unit }: { unit: UnitDetail }) {
             </span>
           )}
           {isLeader === true && (
-            <span className="dim" {...gameText('SI_LEADER')}>
+            <span className="unit-face__leader dim" {...gameText('SI_LEADER')}>
               {term('SI_LEADER')}
             </span>
           )}

@@ -8,6 +8,7 @@ import type {
   SideTotals,
   UnitFightRow,
 } from '@orvane/shared';
+import type { CSSProperties } from 'react';
 import { Bar } from '../../kit/figures.tsx';
 import { formatList } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
@@ -114,7 +115,7 @@ const Most = ({ children }: { children: string }) => <span className="fight-summ
 function DamageCell({ damage, most, empty }: { damage: number; most: number; empty?: string }) {
   return (
     <td className="fight-summary__damage">
-      <span>
+      <span style={{ '--figure': `${n(most).length}ch` } as CSSProperties}>
         <span className="num strong">{damage === 0 ? (empty ?? n(damage)) : n(damage)}</span>
         <Bar value={damage / most} whole={0} size="thick" />
       </span>
