@@ -296,23 +296,22 @@ test('what has the focus stays clear of the board, also on the way back through 
   expect(hidden).toEqual([]);
 });
 
-test('what stands above a fight keeps its width while the fight is read', async () => {
+test('there is room for a scrollbar before a fight is long enough for one', async () => {
   const { page } = window;
-  await openFight(shortFight().matchId);
-  // The browser of the tests hides its scrollbars; a player's takes room for them.
+  // The browser of the tests has no scrollbars of its own.
   const scrollbars = await page.addStyleTag({
     content: '.pane { scrollbar-color: auto !important } .pane::-webkit-scrollbar { width: 15px }',
   });
+  await openFight(shortFight().matchId);
   await page.locator('[role="tab"][id$="-tab-summary"]').click();
-  const widths = await page.evaluate(async (tab) => {
-    const width = () => document.querySelector('.duel')!.clientWidth;
-    const full = width();
+  const reading = await page.evaluate(async (tab) => {
     document.querySelector<HTMLElement>(tab)!.click();
     await Promise.resolve();
-    return { full, reading: width(), shown: document.querySelector('[role="tabpanel"]')!.textContent };
+    const pane = document.querySelector<HTMLElement>('.pane:has(.match)')!;
+    return [pane.querySelector('[role="tabpanel"]')!.textContent, pane.offsetWidth - pane.clientWidth];
   }, TAB);
   await scrollbars.evaluate((style) => (style as HTMLStyleElement).remove());
-  expect(widths).toEqual({ full: widths.full, reading: widths.full, shown: 'Reading the fight' });
+  expect(reading).toEqual(['Reading the fight', 15]);
 });
 
 test('a fight that cannot be shown says why, and an unplaced one takes no side', async () => {
