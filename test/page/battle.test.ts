@@ -67,6 +67,8 @@ function readPage() {
     summary: [...document.querySelectorAll('[data-table="fight"] tbody tr')].map((row) =>
       texts(row, 'th, td'),
     ),
+    luck: [...document.querySelectorAll('[data-table="luck"] tbody tr')].map((row) => texts(row, 'td')),
+    opening: [...document.querySelectorAll('.roll__row')].map((row) => texts(row, 'td.num, .roll__gauge')),
     steps: [...document.querySelectorAll('.step')].map((step) => ({
       damage: texts(step, '.step-line__damage')[0] ?? null,
       figures: texts(step, '.step-figure'),
@@ -127,6 +129,37 @@ function expectedSummary(log: BattleLogView): string[][] {
   });
 }
 
+const share = (part: number, whole: number) => `${figure(part)} of ${figure(whole)}`;
+
+/** Crits, grazes, damage rolls and effects of both sides; guards and reactions are told by name. */
+function expectedLuck({ summary }: BattleLogView) {
+  return [summary.luck.self, summary.luck.opponent].map((l) => [
+    l.critRolls === 0
+      ? expect.stringMatching(/^–/)
+      : `${share(l.crits, l.critRolls)} · ${Number((l.meanCritChance! / 100).toFixed(1))}% avg`,
+    l.grazeRolls === 0 ? 'none at risk' : share(l.grazes, l.grazeRolls),
+    l.meanDamageRoll === null ? '–' : `${(l.meanDamageRoll * 100).toFixed(1)}%`,
+    expect.stringMatching(new RegExp(`^${l.effectsLanded} landed · ${l.effectsResisted} resisted`)),
+    expect.any(String),
+    expect.any(String),
+  ]);
+}
+
+/** Each unit's speed, roll, opening gauge and chance of the first turn. */
+function expectedOpening({ opening }: BattleLogView) {
+  return opening!.units.map(({ speed, roll, gauge, turnOneChance: chance }) => {
+    const change = (Math.abs(roll! - 10_000) / 100).toFixed(1);
+    const sign = roll! > 10_000 ? '+' : Number(change) > 0 ? '−' : '';
+    const whole = `${(chance * 100).toFixed(0)}%`;
+    return [
+      figure(speed),
+      `${sign}${change}%`,
+      `${(gauge / 100).toFixed(1)}%`,
+      chance < 0.005 || chance > 0.995 ? expect.stringMatching(/^(–|<1%|>99%|100%)$/) : whole,
+    ];
+  });
+}
+
 const lost = (targets: readonly TargetFold[]) =>
   targets.flatMap(({ hpLost, shared }) => [hpLost, ...shared.map((share) => share.hpLost)]);
 const gained = (heals: readonly HealFold[]) =>
@@ -161,8 +194,10 @@ test('every figure of a fight is that of the battle log', async () => {
       .locator('.step')
       .nth(log.steps.length - 1)
       .waitFor({ state: 'attached' });
-    const { summary, steps } = await window.page.evaluate(readPage);
+    const { summary, luck, opening, steps } = await window.page.evaluate(readPage);
     expect(summary).toEqual(expectedSummary(log));
+    expect(luck).toEqual(expectedLuck(log));
+    expect(opening).toEqual(expectedOpening(log));
     expect(steps).toEqual(log.steps.map(expectedStep));
     compared += 1;
   }

@@ -87,6 +87,7 @@ function readPage() {
     ratings: texts(document, '.duel__player > :last-child'),
     names: texts(document, '.duel__name'),
     picks: [...document.querySelectorAll('.picks')].map((lane) => figures(lane, '.picks__number')),
+    sheets: [...document.querySelectorAll('.sheet')].map((sheet) => figures(sheet, '.sheet__value')),
     units: [...document.querySelectorAll('.unit-card')].map((card) => ({
       name: texts(card, '.unit-face__name > :first-child')[0],
       limitBreak: label(card, '.stars'),
@@ -139,6 +140,14 @@ function whatWasPlayed(match: PlayedMatch) {
   };
 }
 
+/** The stat sheets as they are stored, counted like those on the page. */
+function storedSheets({ sides }: MatchDetailView) {
+  const units = [...sides.self.units, ...sides.opponent.units];
+  return units.map(({ sheet }) =>
+    sheet.figures!.map(({ ranked, percent }) => Math.round(ranked * (percent ? 10_000 : 1))),
+  );
+}
+
 /** The figures need no pictures, which are most of the work to draw them. */
 function withoutPictures(match: MatchDetailView): MatchDetailView {
   const bare = (_: string, value: unknown) =>
@@ -151,11 +160,15 @@ test('every figure of twenty captured matches is what was played', async () => {
   const { matches } = source.listMatches({});
   expect(matches).toHaveLength(MATCHES);
   for (const { matchId } of matches) {
-    told = () => withoutPictures(source.getMatch(matchId)!);
+    const stored = source.getMatch(matchId)!;
+    told = () => withoutPictures(stored);
     await openMatch();
     await window.page.evaluate(openAll, '.match');
     const played = season.played.find((match) => String(match.matchId) === matchId)!;
-    expect(await window.page.evaluate(readPage)).toEqual(whatWasPlayed(played));
+    expect(await window.page.evaluate(readPage)).toEqual({
+      ...whatWasPlayed(played),
+      sheets: storedSheets(stored),
+    });
   }
   expect(complaints).toEqual([]);
 }, 120_000);
