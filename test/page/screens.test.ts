@@ -39,10 +39,21 @@ test.each(SCREENS)('%s', async (screen) => {
   await goToScreen(window, screen);
   const faults = await accessibilityFaults(page);
   const escaped = await page.evaluate(ESCAPED_TEXT);
+  const missing = await page
+    .locator('th')
+    .evaluateAll((heads) =>
+      heads.filter((head) => getComputedStyle(head).display === 'none').map((head) => head.textContent),
+    );
   await page.setViewportSize(TWICE_ENLARGED);
   const cut = await page.evaluate(cutTexts);
   await page.setViewportSize(SIZE);
-  expect({ faults, escaped, cut, lines }).toEqual({ faults: [], escaped: [], cut: [], lines: [] });
+  expect({ faults, escaped, missing, cut, lines }).toEqual({
+    faults: [],
+    escaped: [],
+    missing: [],
+    cut: [],
+    lines: [],
+  });
 });
 
 test('a text that bypasses the catalogs is found, also between translated ones', async () => {
