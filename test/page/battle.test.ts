@@ -331,6 +331,21 @@ test('what has the focus stays clear of the board, also on the way back through 
   expect(hidden).toEqual([]);
 });
 
+test('a new barrier leaves a unit its name, also in a narrow window', async () => {
+  const { page } = window;
+  const log = structuredClone(shortFight());
+  log.steps[1]!.board.self.units[0]!.barrier = 1312;
+  answerFight = () => ({ log, unavailable: null });
+  await page.setViewportSize({ width: 960, height: 860 });
+  await openFight(log.matchId);
+  answerFight = recorded;
+  await page.locator('[aria-label="Next step"]').click();
+  await page.getByText('barrier 1,312').waitFor();
+  const name = await page.locator('.unit-plate__name').first().boundingBox();
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect(name!.width).toBeGreaterThan(24);
+});
+
 test('there is room for a scrollbar before a fight is long enough for one', async () => {
   const { page } = window;
   // The browser of the tests has no scrollbars of its own.
