@@ -483,6 +483,17 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     await page.keyboard.press('Control+f');
     await expect.poll(() => rows.count()).toBe(total);
     expect(await atEye()).toBe(true);
+
+    // A chosen week is read whole, with how many matches it has.
+    const week = page.locator('.week-picker select');
+    await week.selectOption({ index: 2 });
+    await settled();
+    const cut = await week.evaluate((choice) => {
+      const { width } = choice.getBoundingClientRect();
+      choice.style.maxWidth = 'none';
+      return choice.getBoundingClientRect().width - width;
+    });
+    expect(cut).toBe(0);
   } finally {
     await browser.close();
     sample.close();
