@@ -233,6 +233,10 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
   const { page } = window;
   await openFight(log.matchId);
   await page.focus(TAB);
+  await tabTo('.fight-summary tr');
+  expect(await page.locator('.tip').innerText()).toContain('damage taken');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowUp');
   await tabTo('[aria-label="Next step"]');
   for (const { index, board } of log.steps) {
     const units = [...board.self.units, ...board.opponent.units];
@@ -274,6 +278,18 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
   expect(await page.locator('.tip').getAttribute('data-pinned')).toBe('true');
   await page.keyboard.press('Escape');
 }, 60_000);
+
+test('a step that is reached also says what its tips explain', async () => {
+  await openFight(shortFight().matchId);
+  const step = window.page.locator('.step[data-kind="skill"]').first();
+  await step.locator('.step__press').focus();
+  const explained = await step.locator('.step-skill [data-tip]').getAttribute('data-tip-meta');
+  const described = await step.locator('.step__press').evaluate((press) => {
+    const ids = press.getAttribute('aria-describedby')!.split(' ');
+    return ids.map((id) => document.getElementById(id)!.textContent).join(' ');
+  });
+  expect(described).toContain(explained!.split('\n').join(', '));
+});
 
 test('one key moves the slider one step, and a filter that is turned on goes to the next chance', async () => {
   const log = shortFight();

@@ -132,6 +132,18 @@ test('the keyboard opens a tip by reaching its trigger and closes it by leaving'
   expect(await shown()).not.toBeNull();
 });
 
+test('Tab reaches the first row of a table that explains its rows, and arrow keys the others', async () => {
+  await page.locator('[data-table="units"] thead button').last().focus();
+  const said: (string | null)[] = [];
+  for (const key of ['Tab', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Shift+Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    said.push(await shown());
+  }
+  const place = (at: number) => `Place ${at} of the roster.`;
+  expect(said).toEqual([place(1), place(2), place(3), place(2), place(1), null]);
+  expect(await page.evaluate(() => document.activeElement?.closest('thead') !== null)).toBe(true);
+});
+
 test('arrow keys move through the tabs, and Tab from there into the panel', async () => {
   const focused = () => page.evaluate(() => document.activeElement?.id);
   await page.focus('[role="tab"]');

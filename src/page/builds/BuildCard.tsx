@@ -10,7 +10,7 @@ import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
-import { type TipContent, tipProps } from '../kit/tips.ts';
+import { type TipContent, tipProps, tipStop } from '../kit/tips.ts';
 import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
 import './BuildCard.css';
 
@@ -111,7 +111,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
         columns={columns}
         rows={patterns}
         rowKey={({ id }) => id}
-        rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipProps(patternTip(pattern)) })}
+        rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipStop(patternTip(pattern)) })}
       />
       {otherShare > 0 && (
         <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>

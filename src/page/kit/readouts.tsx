@@ -1,8 +1,9 @@
 // Figures that stand by themselves: a small label, the value, and what it means.
 import type { ReactNode } from 'react';
+import type { TipStop } from './tips.ts';
 import './readouts.css';
 
-export interface ReadoutProps {
+export interface ReadoutProps extends TipStop {
   label: ReactNode;
   children: ReactNode;
   /** Below the value, small and dim. */
@@ -18,15 +19,12 @@ export function Readouts({ children }: { children: ReactNode }) {
   return <dl className="readouts">{children}</dl>;
 }
 
-/** One that has a tip can be reached by keyboard, which opens it, and says it aloud. */
 export function Readout({ label, children, note, size, ...marks }: ReadoutProps) {
-  const explained = marks['data-tip'];
   return (
-    <div {...marks} className="readout" data-size={size} tabIndex={explained ? 0 : undefined}>
+    <div {...marks} className="readout" data-size={size}>
       <dt>{label}</dt>
       <dd className="readout__value">{children}</dd>
       {note !== undefined && note !== null && <dd className="readout__note">{note}</dd>}
-      {explained && <dd className="spoken">{explained}</dd>}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { placeTip, readTip, type TipContent, tipProps, tipText } from './tips.ts';
+import { placeTip, readTip, type TipContent, tipProps, tipStop, tipText } from './tips.ts';
 
 const readBack = (content: TipContent) => {
   const attributes = tipProps(content) as Record<string, string>;
@@ -13,6 +13,16 @@ test('a trigger carries what its tip says, and nothing for an empty tip', () => 
   expect(readBack(burn)).toEqual(burn);
   expect(tipText(burn)).toBe('Burn, 2 turns, by Dahlia, Hurts.');
   expect(readTip((name) => ({ 'data-tip': 'x', 'data-tip-tone': 'loud' })[name] ?? null)?.tone).toBeNull();
+});
+
+test('a trigger that the keyboard reaches says aloud what its tip adds, and an empty tip is no stop', () => {
+  const stop = tipStop({ title: 'Burn', meta: ['2 turns'], body: 'Hurts.' });
+  expect(stop).toMatchObject({
+    tabIndex: 0,
+    'aria-description': '2 turns, Hurts.',
+    'data-tip-title': 'Burn',
+  });
+  expect(tipStop({ title: '', meta: [false] })).toEqual({});
 });
 
 const WINDOW = { width: 1000, height: 600 };

@@ -1,5 +1,15 @@
 // Tips: an element declares its own with `tipProps`, and one layer shows them all.
-export { readTip, type ShownTip, type TipContent, type TipTone, tipProps, tipText } from './tips/content.ts';
+export {
+  readTip,
+  type ShownTip,
+  type TipContent,
+  type TipStop,
+  type TipTone,
+  tipProps,
+  tipStop,
+  tipsWithin,
+  tipText,
+} from './tips/content.ts';
 export { HOVER_INTENT_MS, SCAN_WINDOW_MS, TIP_CONTROLS } from './tips/keeper.ts';
 export { placeTip, TIP_EDGE, TIP_GAP } from './tips/place.ts';
 export { SpokenTip } from './tips/SpokenTip.tsx';

@@ -6,7 +6,7 @@ import { statLabel, statValue } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { gameText, STAT_TERM } from '../kit/terms.ts';
-import { SpokenTip, tipProps } from '../kit/tips.ts';
+import { SpokenTip, tipProps, tipStop } from '../kit/tips.ts';
 import { gameTermOf } from './game-labels.ts';
 import {
   gearLevel,
@@ -89,7 +89,7 @@ function SetChip({ group }: { group: SetGroup }) {
     body: set.desc,
   };
   return (
-    <li className="gear__set" data-active={active || undefined} {...tipProps(tip)}>
+    <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipStop(tip))}>
       <Icon src={set.icon} />
       <span className="gear__set-name" {...(set.name !== null && gameText())}>
         {setName(set)}

@@ -4,7 +4,7 @@ import { joinSentences } from '../kit/formatters.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
-import { tipProps } from '../kit/tips.ts';
+import { tipProps, tipStop } from '../kit/tips.ts';
 import {
   effectTip,
   isOnBoard,
@@ -50,8 +50,9 @@ function Potential({ row, revision }: { row: SheetPotentialRow; revision: string
     ],
     body: effectTip(row),
   };
+  const isPlain = state === 'active' && !combatEffects && !duplicate;
   return (
-    <li className="potential" data-state={state} {...tipProps(tip)}>
+    <li className="potential" data-state={state} {...(isPlain ? tipProps(tip) : tipStop(tip))}>
       <span className="potential__picture">
         <Icon src={background} />
         <Icon src={icon} />

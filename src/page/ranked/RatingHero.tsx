@@ -6,7 +6,7 @@ import { useNow } from '../kit/layout.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText } from '../kit/terms.ts';
-import { tipProps } from '../kit/tips.ts';
+import { tipStop } from '../kit/tips.ts';
 import { ladderOf, ladderRecord } from './rating-ladder.ts';
 import { type LadderPosition, ladderPosition, settlementHours, settlementText } from './rating-model.ts';
 
@@ -70,7 +70,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
           label={t('rating.hero.winRate')}
           note={recordLabel(wins, losses, undecided)}
           {...mark('figure', 'winRate')}
-          {...tipProps({ title: t('rating.hero.winRate'), body: t('rating.hero.winRate.tip') })}
+          {...tipStop({ title: t('rating.hero.winRate'), body: t('rating.hero.winRate.tip') })}
         >
           {formatWinRate(wins + losses === 0 ? null : wins / (wins + losses))}
         </Readout>
@@ -78,7 +78,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
           label={t('rating.hero.aboveFloor')}
           note={floorNote(position)}
           {...mark('figure', 'floor')}
-          {...tipProps({ title: t('rating.hero.aboveFloor'), body: floorTip(position) })}
+          {...tipStop({ title: t('rating.hero.aboveFloor'), body: floorTip(position) })}
         >
           {position === null ? t('rating.hero.unknown') : `+${position.aboveFloor}`}
         </Readout>
@@ -86,7 +86,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
           label={nextTerm}
           note={nextNote(position)}
           {...mark('figure', 'next')}
-          {...tipProps({ title: nextTerm, body: nextTip(position) })}
+          {...tipStop({ title: nextTerm, body: nextTip(position) })}
         >
           {nextValue(position)}
         </Readout>
@@ -94,7 +94,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
           label={t('rating.hero.settlement')}
           note={settlementHours()}
           {...mark('figure', 'settlement')}
-          {...tipProps({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
+          {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
         >
           {settlement.headline}
         </Readout>

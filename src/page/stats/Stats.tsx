@@ -7,7 +7,7 @@ import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { panelProps, Tabs } from '../kit/Tabs.tsx';
-import { tipProps } from '../kit/tips.ts';
+import { tipProps, tipText } from '../kit/tips.ts';
 import { BansTables, bansSentence } from './bans.tsx';
 import { CompositionsTable, compositionsSentence } from './compositions.tsx';
 import { FightsTable, fightsSentence } from './fights.tsx';
@@ -85,13 +85,19 @@ export function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
     weekOf === null || weeks.some((week) => week.weekOf === weekOf)
       ? weeks
       : [{ weekOf, matches: 0, qualifying: 0 }, ...weeks];
+  const tip = weekTip(report);
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the choice stands inside the label
     <label className="week-picker" {...mark('picker', 'week')}>
-      <span className="mute" {...tipProps(weekTip(report))}>
+      <span className="mute" {...tipProps(tip)}>
         {t('stats.week.label')}
       </span>
-      <Select value={weekOf ?? ''} onChange={({ target }) => onWeek(target.value || null)}>
+      <Select
+        value={weekOf ?? ''}
+        aria-description={tipText(tip)}
+        {...tipProps(tip)}
+        onChange={({ target }) => onWeek(target.value || null)}
+      >
         <option value="">{t('stats.week.all')}</option>
         {listed.map((week) => (
           <option key={week.weekOf} value={week.weekOf}>

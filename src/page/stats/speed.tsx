@@ -4,7 +4,7 @@ import { NoRows, percent } from '../kit/cells.tsx';
 import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
-import { type TipContent, tipProps } from '../kit/tips.ts';
+import { type TipContent, tipStop } from '../kit/tips.ts';
 
 type Speed = StatsReport['speed'];
 type Figure = 'turnOne' | 'expected' | 'forYou' | 'against';
@@ -44,7 +44,7 @@ export function SpeedFigures({ usage }: { usage: Speed }) {
             label={t(`stats.speed.${key}`)}
             note={note}
             {...mark('figure', key)}
-            {...tipProps(speedTip(key))}
+            {...tipStop(speedTip(key))}
           >
             {value}
           </Readout>

@@ -31,7 +31,7 @@ import { Rail } from '../../../src/page/kit/Rail.tsx';
 import { Readout, Readouts } from '../../../src/page/kit/readouts.tsx';
 import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
 import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
-import { TipLayer, tipProps } from '../../../src/page/kit/tips.ts';
+import { TipLayer, tipProps, tipStop } from '../../../src/page/kit/tips.ts';
 import { Plate, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
 import { loadLocale } from '../../../src/page/locale.ts';
 import '../../../src/page/style/values.css';
@@ -263,7 +263,10 @@ function Units({ match }: { match: MatchSummaryView }) {
         columns={COLUMNS}
         rows={match.self.roster.map((one, at) => ({ ...one, at }))}
         rowKey={({ templateId }) => templateId}
-        rowProps={({ at }) => ({ 'data-thin': at > 3 || undefined })}
+        rowProps={({ at }) => ({
+          'data-thin': at > 3 || undefined,
+          ...tipStop({ body: `Place ${at + 1} of the roster.` }),
+        })}
       />
     </Section>
   );
@@ -318,7 +321,7 @@ function Standing() {
         <Readout
           label="Next division"
           note="Champion II at 3200"
-          {...tipProps({ body: 'What is missing to the next one.' })}
+          {...tipStop({ body: 'What is missing to the next one.' })}
         >
           120 away
         </Readout>

@@ -21,6 +21,12 @@ export interface TipAttributes {
   'data-tip-pin'?: 'true';
 }
 
+/** What also ties a tip to the keyboard and says it aloud. */
+export interface TipStop extends TipAttributes {
+  tabIndex?: 0;
+  'aria-description'?: string;
+}
+
 /** The content of a tip as it is read back from its trigger. */
 export interface ShownTip {
   title: string | null;
@@ -49,6 +55,16 @@ export function tipProps(content: TipContent): TipAttributes {
   };
 }
 
+/**
+ * As `tipProps`, for what is text and no control: the keyboard opens the tip by reaching it. Never inside a button.
+ * Leave out what only repeats the text: each is one more stop on the way through the page.
+ */
+export function tipStop(content: TipContent): TipStop {
+  const tip = tipProps(content);
+  if (tip['data-tip'] === undefined) return tip;
+  return { ...tip, tabIndex: 0, 'aria-description': tipText({ ...content, title: null }) };
+}
+
 /** The tip that an element carries, given a reader of its attributes; null when it has none. */
 export function readTip(get: (attribute: string) => string | null): ShownTip | null {
   const body = get('data-tip');
@@ -63,6 +79,13 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
     body: body || null,
     tone: tone !== null && TONES.includes(tone) ? (tone as TipTone) : null,
   };
+}
+
+/** What the tips within an element say beyond its text. A picture says its own by its name. */
+export function tipsWithin(element: Element): string {
+  const triggers = [...element.querySelectorAll('[data-tip]:not([role="img"])')];
+  const texts = triggers.map((trigger) => tipText(readTip((name) => trigger.getAttribute(name)) ?? {}));
+  return formatList([...new Set(texts)], 'plain');
 }
 
 /** The whole tip in one line: the accessible name of a trigger that is a picture. */

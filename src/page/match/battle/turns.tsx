@@ -1,10 +1,10 @@
 // Every step of a fight in its turn. A row shows its step on the board when it is pressed.
 import type { BattleLogStep } from '@orvane/shared';
-import { type MouseEvent, memo, useCallback, useId, useMemo, useRef } from 'react';
+import { type MouseEvent, memo, useCallback, useId, useMemo, useRef, useState } from 'react';
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { tipProps } from '../../kit/tips.ts';
+import { tipProps, tipsWithin } from '../../kit/tips.ts';
 import { captionOf, captionText } from './captions.ts';
 import { visibleEvents } from './events.ts';
 import { groupByTurn, type TurnGroup } from './groups.ts';
@@ -118,6 +118,9 @@ function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): 
 function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }: RowProps) {
   const { index, kind, chance } = step;
   const press = useRef<HTMLButtonElement>(null);
+  const body = useRef<HTMLDivElement>(null);
+  // Gathered for the step that is reached, and not for hundreds that are not.
+  const [tips, setTips] = useState('');
   const empty = isEmpty(step, names, showHidden);
   const bodyId = `${id}-${index}`;
   const register = useCallback(
@@ -151,12 +154,18 @@ function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }
         className="step__press"
         aria-pressed={selected}
         aria-label={captions[index]}
-        aria-describedby={empty ? undefined : bodyId}
+        aria-describedby={empty ? undefined : `${bodyId} ${bodyId}-tips`}
+        onFocus={() => setTips(body.current === null ? '' : tipsWithin(body.current))}
       />
+      {tips !== '' && (
+        <p id={`${bodyId}-tips`} hidden>
+          {tips}
+        </p>
+      )}
       {empty ? (
         <p className="step__body dim">{t('battle.turn.empty')}</p>
       ) : (
-        <div id={bodyId} className="step__body">
+        <div ref={body} id={bodyId} className="step__body">
           <StepBody step={step} names={names} showHidden={showHidden} />
         </div>
       )}
