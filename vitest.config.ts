@@ -2,7 +2,14 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
-    include: ['{shared,packages,src,tools,test}/**/*.test.{ts,tsx}'],
     testTimeout: 30_000,
+    projects: [
+      {
+        extends: true,
+        // These change nothing that outlives a file: one process can run many, which halves their time.
+        test: { name: 'packages', include: ['{shared,packages}/**/*.test.{ts,tsx}'], isolate: false },
+      },
+      { extends: true, test: { name: 'application', include: ['{src,tools,test}/**/*.test.{ts,tsx}'] } },
+    ],
   },
 });
