@@ -117,11 +117,9 @@ test('a match on the network is stored whole, though the capture program is kill
     before: async (frame) => {
       if (frame !== draft) return;
       await vi.waitFor(() => expect(counters().frames).toBe(played.frames.indexOf(draft)), PATIENCE_MS);
-      const { bytes } = counters();
       const { pid } = JSON.parse(output('cat', join(dataDir, 'logs/dumpcap.pid')));
       process.kill(pid, 'SIGKILL');
-      // The new one writes its header once it listens.
-      await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(bytes), PATIENCE_MS);
+      await vi.waitFor(() => expect(states.slice(-2)).toEqual(['restarting', 'capturing']), PATIENCE_MS);
     },
   });
   await vi.waitFor(() => expect(counters().frames).toBe(played.frames.length), PATIENCE_MS);

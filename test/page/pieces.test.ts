@@ -41,7 +41,14 @@ const WORD = 'Linden, Crit rate 28%, Chance stats at this step.';
 beforeEach(async () => {
   await page.keyboard.press('Escape');
   await page.mouse.move(0, 0);
+  await scrollTo('#word');
 });
+
+/** Scrolling closes a tip, a frame later: what is clicked must lie in view before. */
+async function scrollTo(selector: string): Promise<void> {
+  await page.locator(selector).scrollIntoViewIfNeeded();
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+}
 
 test('a tip opens where the mouse rests, and the next one at once', async () => {
   await page.clock.install();
@@ -76,7 +83,7 @@ test('a click pins a tip until the next one, a click elsewhere or Escape', async
   await page.click('#debuff');
   expect(await shown()).toBeNull();
   await page.click('#word');
-  await page.click('h1');
+  await page.mouse.click(2, 2);
   expect(await shown()).toBeNull();
   await page.click('#word');
   await page.keyboard.press('Escape');
@@ -86,9 +93,7 @@ test('a click pins a tip until the next one, a click elsewhere or Escape', async
 test('a tip stays open where it finds room only over its trigger', async () => {
   const size = page.viewportSize()!;
   await page.setViewportSize({ width: size.width, height: 120 });
-  await page.locator('#debuff').scrollIntoViewIfNeeded();
-  // Scrolling closes a tip, a frame later.
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  await scrollTo('#debuff');
   await page.hover('#debuff');
   await page.locator('.tip').waitFor();
   const [trigger, tip] = await Promise.all(
