@@ -7,9 +7,16 @@ export default defineConfig({
       {
         extends: true,
         // These change nothing that outlives a file: one process can run many, which halves their time.
-        test: { name: 'packages', include: ['{shared,packages}/**/*.test.{ts,tsx}'], isolate: false },
+        test: { name: 'parts', include: ['{shared,packages,src/page}/**/*.test.{ts,tsx}'], isolate: false },
       },
-      { extends: true, test: { name: 'application', include: ['{src,tools,test}/**/*.test.{ts,tsx}'] } },
+      {
+        extends: true,
+        test: {
+          name: 'application',
+          include: ['{src,tools,test}/**/*.test.{ts,tsx}'],
+          exclude: ['src/page/**'],
+        },
+      },
     ],
   },
 });
