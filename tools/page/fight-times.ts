@@ -13,8 +13,10 @@ const MATCH = 'main > :not([hidden]) ul li button';
 const TAB = '[role="tab"][id$="-tab-battle"]';
 
 export interface FightTimes {
-  /** From the click on the tab until the fight has been painted, in ms. */
+  /** From the click on the tab until what the fight came to has been painted, in ms. */
   opened: number;
+  /** From the click on the tab until its steps stand there as well, in ms. */
+  complete: number;
   /** From the key until the next step has been painted, in ms. */
   step: number;
 }
@@ -33,12 +35,12 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   await settled();
   const workOf = await watchWork(page);
   const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.fight-summary' }));
-  await page.locator('.step').last().waitFor({ state: 'attached' });
+  const rest = await workOf(() => page.locator('.step').first().waitFor({ state: 'attached' }));
   await settled();
   await page.locator('.step').first().click();
   const walked = await workOf(() => page.evaluate(walkSteps, STEPS_WALKED));
   await close();
-  return { opened, step: walked / STEPS_WALKED };
+  return { opened, complete: opened + rest, step: walked / STEPS_WALKED };
 }
 
 /** The same fight again and again, as one. */
