@@ -16,8 +16,6 @@ import type { Measurement } from './measurement.ts';
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 8;
 const PAUSE_LIMIT_MS = 50;
-/** What a screen may take until it shows something. The work that begins with the record goes on meanwhile. */
-const ANSWER_LIMIT_MS = 200;
 const MEMORY_SAMPLE_MS = 20;
 
 interface Limits {
@@ -52,13 +50,13 @@ export async function bench(): Promise<Measurement[]> {
   return [
     ...(await measure({
       matches: 10_000,
-      answers: Object.fromEntries(all.map((question) => [question, ANSWER_LIMIT_MS])),
+      answers: Object.fromEntries(all.map((question) => [question, 50])),
       buildsMs: 2_000,
       buildsMb: 1_000,
     })),
     ...(await measure({
       matches: 100_000,
-      answers: { 'a history page': 20, 'one match': 20, 'all statistics': ANSWER_LIMIT_MS },
+      answers: { 'a history page': 20, 'one match': 20, 'all statistics': 100 },
       buildsMs: 10_000,
       buildsMb: 1_000,
     })),

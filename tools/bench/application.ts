@@ -75,7 +75,8 @@ export async function bench(): Promise<Measurement[]> {
       within('its first list after the launch', Math.min(...launches), 1500),
       within('the first builds report', first[builds]!, 2000),
       within('the longest pause of the main process while it answers all this', pause, 50),
-      ...Object.entries({ ...best, ...screens }).map(([name, ms]) => within(name, ms, 200)),
+      ...Object.entries(best).map(([name, ms]) => within(name, ms, 50)),
+      ...Object.entries(screens).map(([name, ms]) => within(name, ms, 200)),
     ];
   } finally {
     rmSync(dataDir, { recursive: true, maxRetries: 5 });
