@@ -3,7 +3,15 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { inSteps, type ShareableMatch } from '@orvane/store';
 import { KeptVerdicts } from './kept-verdicts.ts';
-import { type Candidate, candidateOf, type Skip, skipFor, skipOf, type Verdict } from './qualify.ts';
+import {
+  type Candidate,
+  CLOCK_SKEW_LIMIT_MS,
+  candidateOf,
+  type Skip,
+  skipFor,
+  skipOf,
+  type Verdict,
+} from './qualify.ts';
 import { type BundlePress, IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
@@ -31,7 +39,6 @@ type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
 const VERDICTS = 'share-verdicts.txt';
 /** So many are read while the player waits. */
 const MATCHES_TO_WAIT_FOR = 500;
-const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 
 export class ContributionChooser {
   readonly #source: ContributionSource;

@@ -43,7 +43,8 @@ export type Verdict = ContributionMeasure | Skip;
 /** What is known of a match before it is read whole. */
 export type KnownMatch = Pick<ShareableMatch, 'matchId' | 'selfRating'>;
 
-const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
+/** How far a match's time may be from the one that it should have. */
+export const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
 const NOT_RANKED_ISSUE = 'not_ranked';
 
 export function judgeMatch(reader: MatchReader, match: KnownMatch, clientBuild: string | null): Verdict {

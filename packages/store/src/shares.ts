@@ -1,10 +1,10 @@
 // The record of what left this computer: each bundle, and per match the digest of what was last shared of it.
 import type { StoreContext } from './context.ts';
-import type { SqlInteger, SqlRow, SqlValue } from './driver.ts';
+import type { SqlInteger, SqliteDriver, SqlRow, SqlValue } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idOf, idText } from './ids.ts';
-import { insertRow } from './insert-row.ts';
+import { type Columns, insertRow } from './insert-row.ts';
 import { textList } from './json-columns.ts';
 
 /** The notes of uploads in the share log. A row with any other note, or none, is a file export. */
@@ -144,17 +144,28 @@ export function recordSharedContributions(
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
   const sharedAt = input.sharedAt || now();
-  driver.transaction(() => {
-    driver
-      .prepare(
-        `INSERT INTO shared_contributions (match_id, digest, share_id, shared_at)
-         SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?) WHERE true
-         ON CONFLICT (match_id) DO UPDATE
-         SET digest = excluded.digest, share_id = excluded.share_id, shared_at = excluded.shared_at`,
-      )
-      .run(shareId, sharedAt, JSON.stringify(Object.fromEntries(digests)));
-  });
+  driver.transaction(() =>
+    rememberDigests(driver, 'shared_contributions', digests, { share_id: shareId, shared_at: sharedAt }),
+  );
   return digests.length;
+}
+
+/** Replaces what was remembered of these matches before. */
+function rememberDigests(
+  driver: SqliteDriver,
+  table: 'shared_contributions' | 'uploaded_contributions',
+  digests: readonly [matchId: bigint, digest: string][],
+  departure: Columns,
+): void {
+  const columns = Object.keys(departure);
+  const replaced = ['digest', ...columns].map((column) => `${column} = excluded.${column}`);
+  driver
+    .prepare(
+      `INSERT INTO ${table} (match_id, digest, ${columns.join(', ')})
+       SELECT CAST(key AS INTEGER), value, ${columns.map(() => '?').join(', ')} FROM json_each(?) WHERE true
+       ON CONFLICT (match_id) DO UPDATE SET ${replaced.join(', ')}`,
+    )
+    .run(...Object.values(departure), JSON.stringify(Object.fromEntries(digests)));
 }
 
 /** The digest last exported in a file, by match. */
@@ -204,14 +215,8 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
           bundleSha256,
           note: UPLOAD_NOTE,
         });
-    driver
-      .prepare(
-        `INSERT INTO uploaded_contributions (match_id, digest, bundle_sha256, uploaded_at)
-         SELECT CAST(key AS INTEGER), value, ?, ? FROM json_each(?) WHERE true
-         ON CONFLICT (match_id) DO UPDATE
-         SET digest = excluded.digest, bundle_sha256 = excluded.bundle_sha256, uploaded_at = excluded.uploaded_at`,
-      )
-      .run(bundleSha256, uploadedAt, JSON.stringify(Object.fromEntries(digests)));
+    const departure = { bundle_sha256: bundleSha256, uploaded_at: uploadedAt };
+    rememberDigests(driver, 'uploaded_contributions', digests, departure);
     return record;
   });
 }

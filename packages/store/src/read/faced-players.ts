@@ -7,17 +7,17 @@ import { NEWEST_FIRST } from './matches.ts';
 export const FACED_WHERE =
   'match_players.uid IS NOT NULL AND matches.self_team IS NOT NULL AND match_players.side <> matches.self_team';
 
-/** A short list, as there is one for every match. */
-export type FacedPlayer = [
+type Facts = [
   uid: string,
   matchId: string,
   startedAt: string | null,
   selfWon: 0 | 1 | null,
   starLinkLevel: number | null,
   rating: number | null,
-  /** The fielded units; 0 stands for one that was not decoded. */
-  ...templateIds: number[],
 ];
+
+/** A short list, as there is one for every match. The fielded units come last; 0 stands for one that was not decoded. */
+export type FacedPlayer = [...Facts, ...templateIds: number[]];
 
 export const FACED_PLAYERS: WeekReading<FacedPlayer[]> = {
   setting: 'week_faced.',
@@ -37,7 +37,9 @@ function readFacedPlayers(driver: SqliteDriver, weekOf: string | null): FacedPla
        FROM matches CROSS JOIN match_players USING (match_id)
        WHERE week_of IS ? AND ${FACED_WHERE} ${NEWEST_FIRST} LIMIT -1
      )`,
-    (...[uid, matchId, startedAt, selfWon, starLinkLevel, rating, lineup]: Visited) => {
+    (
+      ...[uid, matchId, startedAt, selfWon, starLinkLevel, rating, lineup]: [...Facts, lineup: string | null]
+    ) => {
       const templateIds = lineup === null ? [] : lineup.split(',').map(Number);
       players.push([uid, matchId, startedAt, selfWon, starLinkLevel, rating, ...templateIds]);
     },
@@ -45,13 +47,3 @@ function readFacedPlayers(driver: SqliteDriver, weekOf: string | null): FacedPla
   );
   return players;
 }
-
-type Visited = [
-  uid: string,
-  matchId: string,
-  startedAt: string | null,
-  selfWon: 0 | 1 | null,
-  starLinkLevel: number | null,
-  rating: number | null,
-  lineup: string | null,
-];
