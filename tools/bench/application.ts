@@ -10,6 +10,7 @@ import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { createShell } from '../../src/main/shell/browser-shell.ts';
 import type { AppWindow } from '../../src/main/shell/shell.ts';
 import { start } from '../../src/main/start.ts';
+import { builtPage } from '../page/built-page.ts';
 import { fillStore } from './full-store.ts';
 import type { Measurement } from './measurement.ts';
 
@@ -57,6 +58,7 @@ const VISIT = `(async () => {
 })()`;
 
 export async function bench(): Promise<Measurement[]> {
+  await builtPage();
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
