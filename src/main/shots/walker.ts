@@ -6,8 +6,8 @@ import type { PageDriver } from '../shell/shell.ts';
 import { ESCAPED_TEXT } from './escaped-text.ts';
 import type { Asking } from './requests.ts';
 
-/** Tips open after the pointer has rested a moment. */
-const TIP_WITHIN_MS = 5_000;
+/** Tips open after the pointer has rested a moment, and long parts of a screen are drawn after its first ones. */
+const THERE_WITHIN_MS = 5_000;
 const LOOK_AGAIN_MS = 20;
 /** A page that waits longer for an answer will not get it. */
 const SETTLED_WITHIN_MS = 60_000;
@@ -77,11 +77,7 @@ export class Walker {
   async openTip(selector: string): Promise<void> {
     await this.#with(selector, "element.scrollIntoView({ block: 'center', behavior: 'instant' })");
     await this.hover(selector);
-    const until = Date.now() + TIP_WITHIN_MS;
-    while (!(await this.has('.tip'))) {
-      if (Date.now() > until) throw new Error(`No tip opens over ${selector}`);
-      await wait(LOOK_AGAIN_MS);
-    }
+    if (!(await this.#comes('.tip'))) throw new Error(`No tip opens over ${selector}`);
   }
 
   async type(selector: string, text: string): Promise<void> {
@@ -117,7 +113,16 @@ export class Walker {
   }
 
   async #need(selector: string): Promise<void> {
-    if (!(await this.has(selector))) throw new Error(`The page has no element ${selector}`);
+    if (!(await this.#comes(selector))) throw new Error(`The page has no element ${selector}`);
+  }
+
+  async #comes(selector: string): Promise<boolean> {
+    const until = Date.now() + THERE_WITHIN_MS;
+    while (!(await this.has(selector))) {
+      if (Date.now() > until) return false;
+      await wait(LOOK_AGAIN_MS);
+    }
+    return true;
   }
 
   /** Waits until the page has every answer that it asked for and has drawn it. */
