@@ -12,10 +12,14 @@ const LOOK_AGAIN_MS = 20;
 /** A page that waits longer for an answer will not get it. */
 const SETTLED_WITHIN_MS = 60_000;
 
-/** Settles after the next frames, once all pictures are there or have failed and nothing moves to its place any more. */
+/**
+ * Settles after the next frames, once the page has drawn what it left for later, all pictures are there or have failed,
+ * and nothing moves to its place any more.
+ */
 const DRAWN = `(async () => {
   const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
   await frame();
+  await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }));
   await frame();
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
   const ending = document.getAnimations().filter(({ effect }) => effect?.getComputedTiming().endTime < Infinity);
