@@ -161,12 +161,16 @@ function forwardEvents({ push, onLocale }: ServicesHost, parts: Parts): void {
 
 // ---- What begins by itself. ----
 
-function beginWork({ launch, isEnding }: ServicesHost, { source, updater, packs }: Parts): void {
+function beginWork({ launch, isEnding }: ServicesHost, { source, updater, packs, log }: Parts): void {
   if (!launch.captureAllowed) return;
   if (source.kind === 'pipeline' && source.getSettings().launchCaptureOnStart) void source.captureStart(null);
   const later = (ms: number, isWanted: (settings: Settings) => boolean, check: () => unknown) =>
-    setTimeout(() => {
-      if (!isEnding() && isWanted(source.getSettings())) check();
+    setTimeout(async () => {
+      try {
+        if (!isEnding() && isWanted(source.getSettings())) await check();
+      } catch (error) {
+        log('warn', 'app.check-failed', { error: errorMessage(error) });
+      }
     }, ms).unref();
   later(
     UPDATE_CHECK_AFTER_MS,

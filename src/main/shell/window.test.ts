@@ -492,6 +492,13 @@ test('the window has a title, a size and comes forward', async () => {
   );
 });
 
+test('a window that is lost while it comes forward is no failure', async () => {
+  const other = await openWindow(optionsFor('lost'), programs);
+  const closed = other.close();
+  await other.bringForward();
+  await closed;
+});
+
 test('an idle window costs the main process nothing', async () => {
   await wait(100);
   const before = process.cpuUsage();

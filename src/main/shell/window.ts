@@ -105,10 +105,13 @@ export class BrowserWindow implements AppWindow {
     await this.#setBounds({ width, height });
   }
 
-  async bringForward(): Promise<void> {
-    if (!this.#life) return; // The new window that is on its way comes in front by itself.
-    if ((await this.#bounds()).windowState === 'minimized') await this.#setBounds({ windowState: 'normal' });
-    await this.life.tab.call('Page.bringToFront', {});
+  /** A window that goes away meanwhile has no front. The new one that is on its way comes there by itself. */
+  bringForward(): Promise<void> {
+    return orDismissed(undefined, async () => {
+      if ((await this.#bounds()).windowState === 'minimized')
+        await this.#setBounds({ windowState: 'normal' });
+      await this.life.tab.call('Page.bringToFront', {});
+    });
   }
 
   ask(question: Question): Promise<number> {
