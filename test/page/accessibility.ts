@@ -12,6 +12,20 @@ const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
  */
 const ROWS = { rules: { 'label-content-name-mismatch': { enabled: false } } };
 
+/**
+ * The tips that only a mouse opens. Those in the rows of a list are left out: the screen that a row opens says the
+ * same; so are those of a fight's steps, which can be reached in the selected one.
+ */
+export function tipsForMouseOnly(page: Page): Promise<string[]> {
+  return page.locator('[data-tip]').evaluateAll((tips) => {
+    const reached = 'button, select, summary, .step, [data-tips], [tabindex="0"]';
+    return tips
+      .filter((tip) => tip.checkVisibility() && tip.closest(reached) === null)
+      .filter((tip) => tip.querySelector('input:enabled') === null && tip.closest('label') === null)
+      .map((tip) => tip.outerHTML.slice(0, 120));
+  });
+}
+
 /** One line for each fault, with the elements that have it. With rules, only these are checked. */
 export async function accessibilityFaults(page: Page, rules?: readonly string[]): Promise<string[]> {
   await page.evaluate(AXE);

@@ -211,15 +211,17 @@ function shortFight(): BattleLogView {
   return logs.filter((log) => log !== null).sort((a, b) => a.steps.length - b.steps.length)[0]!;
 }
 
-/** Goes on with Tab until an element of this selector has the focus; how often it was pressed. */
-async function tabTo(selector: string): Promise<void> {
+/** Presses the key until another element of this selector has the focus. */
+async function goTo(selector: string, key: 'Tab' | 'ArrowRight'): Promise<void> {
   const { page } = window;
   for (let presses = 0; presses < 30; presses += 1) {
-    await page.keyboard.press('Tab');
+    await page.keyboard.press(key);
     if (await page.evaluate((wanted) => document.activeElement!.matches(wanted), selector)) return;
   }
-  throw new Error(`Tab does not lead to ${selector}`);
+  throw new Error(`${key} does not lead to ${selector}`);
 }
+const tabTo = (selector: string) => goTo(selector, 'Tab');
+const walkTo = (selector: string) => goTo(selector, 'ArrowRight');
 
 /** Runs in the page: the selected step and every unit's health on the board. */
 const readBoard = () => ({
@@ -233,10 +235,9 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
   const { page } = window;
   await openFight(log.matchId);
   await page.focus(TAB);
-  await tabTo('.fight-summary tr');
-  expect(await page.locator('.tip').innerText()).toContain('damage taken');
+  await tabTo('.fight-summary [data-tip]');
   await page.keyboard.press('ArrowDown');
-  await page.keyboard.press('ArrowUp');
+  expect(await page.locator('.tip').innerText()).toContain('damage taken');
   await tabTo('[aria-label="Next step"]');
   for (const { index, board } of log.steps) {
     const units = [...board.self.units, ...board.opponent.units];
@@ -265,18 +266,24 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
   expect(await caption()).toBe(seen.at(-1));
   await page.keyboard.press('Space');
 
-  const marks = log.steps.flatMap((step) =>
-    'targets' in step ? step.targets.filter(({ breakdowns }) => breakdowns.length > 0) : [],
-  );
-  for (const { breakdowns } of marks) {
-    await tabTo('.breakdown-mark');
-    const tip = await page.locator('.tip').innerText();
-    expect(tip).toMatch(/^How this number was made/);
-    for (const { damage } of breakdowns) expect(tip).toContain(`= ${figure(damage)}`);
+  for (const step of log.steps) {
+    await tabTo('.step__press');
+    const targets = 'targets' in step ? step.targets : [];
+    const made = targets.map(({ breakdowns }) => breakdowns).filter(({ length }) => length > 0);
+    if (made.length === 0) continue;
+    // The tips of a step can be reached once it is the selected one.
+    await page.keyboard.press('Enter');
+    await tabTo('.step [data-tip]');
+    for (const breakdowns of made) {
+      await walkTo('.breakdown-mark');
+      const tip = await page.locator('.tip').innerText();
+      expect(tip).toMatch(/^How this number was made/);
+      for (const { damage } of breakdowns) expect(tip).toContain(`= ${figure(damage)}`);
+    }
+    await page.keyboard.press('Enter');
+    expect(await page.locator('.tip').getAttribute('data-pinned')).toBe('true');
+    await page.keyboard.press('Escape');
   }
-  await page.keyboard.press('Enter');
-  expect(await page.locator('.tip').getAttribute('data-pinned')).toBe('true');
-  await page.keyboard.press('Escape');
 }, 60_000);
 
 test('a step that is reached also says what its tips explain', async () => {

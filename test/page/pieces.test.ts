@@ -137,16 +137,38 @@ test('the keyboard opens a tip by reaching its trigger and closes it by leaving'
   expect(await shown()).not.toBeNull();
 });
 
-test('Tab reaches the first row of a table that explains its rows, and arrow keys the others', async () => {
-  await page.locator('[data-table="units"] thead button').last().focus();
+/** What the open tip says after each key. */
+async function walk(keys: readonly string[]): Promise<(string | null)[]> {
   const said: (string | null)[] = [];
-  for (const key of ['Tab', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Shift+Tab', 'Shift+Tab']) {
+  for (const key of keys) {
     await page.keyboard.press(key);
     said.push(await shown());
   }
+  return said;
+}
+
+test('Tab reaches one row of a table that explains its rows, and arrow keys the others', async () => {
   const place = (at: number) => `Place ${at} of the roster.`;
-  expect(said).toEqual([place(1), place(2), place(3), place(2), place(1), null]);
-  expect(await page.evaluate(() => document.activeElement?.closest('thead') !== null)).toBe(true);
+  await page.locator('[data-table="units"] thead button').last().focus();
+  expect(await walk(['Tab', 'ArrowDown', 'ArrowRight', 'ArrowUp', 'Shift+Tab', 'Tab'])).toEqual(
+    [1, 2, 3, 2, null, 2].map((at) => at && place(at)),
+  );
+});
+
+test('a group of tips is one stop of Tab, and a control tells those that it holds', async () => {
+  const more = (word: string) => `${word}, More about ${word}.`;
+  await page.focus('#mark button');
+  expect(await walk(['Tab', 'Tab', 'ArrowLeft', 'ArrowDown', 'Enter', 'Escape', 'Shift+Tab'])).toEqual([
+    'Burn, Told by the card.',
+    more('One'),
+    more('One'),
+    more('Two'),
+    `${more('Two')} (pinned)`,
+    null,
+    'Burn, Told by the card.',
+  ]);
+  const stops = () => page.locator('#group [tabindex="0"]').allInnerTexts();
+  expect(await stops()).toEqual(['Two']);
 });
 
 test('arrow keys move through the tabs, and Tab from there into the panel', async () => {

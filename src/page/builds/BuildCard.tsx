@@ -10,7 +10,7 @@ import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
-import { type TipContent, tipProps, tipStop } from '../kit/tips.ts';
+import { type TipContent, tipItem } from '../kit/tips.ts';
 import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
 import './BuildCard.css';
 
@@ -111,7 +111,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
         columns={columns}
         rows={patterns}
         rowKey={({ id }) => id}
-        rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipStop(patternTip(pattern)) })}
+        rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipItem(patternTip(pattern)) })}
       />
       {otherShare > 0 && (
         <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>
@@ -220,7 +220,7 @@ function Potentials({ card: { potentials, trajectories } }: { card: BuildCard })
     <>
       <h3>{t('builds.card.potentials.title')}</h3>
       {potentials.length === 0 && <p className="dim">{t('builds.card.potentials.none')}</p>}
-      <div className="build-card__potentials">
+      <div className="build-card__potentials" data-tips="">
         {TIERS.map(([tier, label]) => {
           const group = potentials.filter((potential) => potential.tier === tier);
           return (
@@ -280,7 +280,7 @@ function PotentialItem({ potential }: { potential: Potential }) {
     share: pct(share),
   };
   return (
-    <li data-potential={potentialId} {...tipProps(tip)}>
+    <li data-potential={potentialId} {...tipItem(tip)}>
       <Icon src={icon} className="build-card__potential-icon" />
       <span>
         {rising

@@ -24,6 +24,7 @@ export function AttemptRow({ row, boss, now, onOpen }: AttemptRowProps) {
       <button
         type="button"
         className="attempt-row"
+        data-tips={newBest ? '' : undefined}
         aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss: boss.text, stepEx, when })}
         onClick={() => onOpen(battleUid)}
       >

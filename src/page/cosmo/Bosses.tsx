@@ -9,7 +9,7 @@ import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx'
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { gameText, term } from '../kit/terms.ts';
-import { tipProps } from '../kit/tips.ts';
+import { tipItem, tipProps, tipStop } from '../kit/tips.ts';
 import { Face, LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
 import { bossLabel, exText, formatScore, formatShare, memberName, seasonLabel } from './words.ts';
 import './Bosses.css';
@@ -105,7 +105,7 @@ function BossTitle({ entry: { boss, raidGroup, season } }: { entry: CosmoBossSum
         className={named ? undefined : 'tone'}
         data-tone={named ? undefined : 'hold'}
         {...(named ? gameText() : {})}
-        {...(body !== null && tipProps({ title: name, body }))}
+        {...(body !== null && tipStop({ title: name, body }))}
       >
         {name}
       </span>
@@ -128,18 +128,21 @@ function BestRecord({ record, now }: Pick<CosmoBossSummary, 'record'> & { now: n
       {record === null || record.score === null ? (
         <span className="dim">{t('cosmo.record.none')}</span>
       ) : (
-        <div className="boss-record__line" data-record={record.source}>
+        <div className="boss-record__line" data-record={record.source} data-tips="">
           <span className="boss-record__score">{formatScore(record.score)}</span>
           <span>{exText(record.exStage)}</span>
           <span className="boss-record__team">
-            {record.team.map((unit, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the team never changes its order
-              <span key={at} {...tipProps({ title: memberName(unit) })}>
-                <Face unit={unit} side="self" size={30} />
-              </span>
-            ))}
+            {record.team.map((unit, at) => {
+              const name = memberName(unit);
+              return (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the team never changes its order
+                <span key={at} role="img" aria-label={name} {...tipProps({ title: name })}>
+                  <Face unit={unit} side="self" size={30} />
+                </span>
+              );
+            })}
           </span>
-          <span className="small dim" {...tipProps({ title, body: t('cosmo.record.asSent.tip') })}>
+          <span className="small dim" {...tipItem({ title, body: t('cosmo.record.asSent.tip') })}>
             {t(record.source === 'info' ? 'cosmo.record.seenInfo' : 'cosmo.record.seenAttempt', {
               when: timeAgo(record.seenAt, now),
             })}

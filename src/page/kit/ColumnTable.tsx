@@ -1,5 +1,5 @@
 // A table whose columns are declared as data: what their heads say, how they sort and what their cells show.
-import { type ComponentProps, type Key, type KeyboardEvent, memo, type ReactNode } from 'react';
+import { type ComponentProps, type Key, memo, type ReactNode } from 'react';
 import { LongRows } from './LongRows.tsx';
 import {
   isThin,
@@ -11,7 +11,7 @@ import {
   useTableSort,
 } from './sorting.ts';
 import { Table, type TableProps } from './Table.tsx';
-import { tipProps, tipStop } from './tips.ts';
+import { tipItem, tipProps } from './tips.ts';
 
 /** So many rows are moved within a frame. */
 const DRAWN_WHOLE = 60;
@@ -35,7 +35,7 @@ export interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label'
   columns: readonly TableColumn<Row>[];
   rows: readonly Row[];
   rowKey(row: Row): Key;
-  /** The marks and the tip of a row. Of all rows with a `tipStop`, Tab reaches the first, and arrow keys the others. */
+  /** The marks and the tip of a row. */
   rowProps?(row: Row): ComponentProps<'tr'> & Record<`data-${string}`, unknown>;
   /** A further row that is open below this one. */
   below?(row: Row): ReactNode;
@@ -70,14 +70,13 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
       columns={columns}
       rowProps={rowProps}
       thin={sinks(row)}
-      first={place === 0}
       // The head is the first row.
       place={inView ? place + 2 : undefined}
     />
   );
   return (
     <>
-      <Table {...table} aria-rowcount={inView ? rows.length + 1 : undefined} onKeyDown={walkRows}>
+      <Table {...table} aria-rowcount={inView ? rows.length + 1 : undefined}>
         <thead>
           <tr>
             {columns.map((column) => (
@@ -103,15 +102,6 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
   );
 }
 
-/** Takes the focus from the row that has it to the one above or below. */
-function walkRows(event: KeyboardEvent): void {
-  const { key, target: row } = event;
-  if (!(row instanceof HTMLTableRowElement) || (key !== 'ArrowDown' && key !== 'ArrowUp')) return;
-  event.preventDefault();
-  const next = key === 'ArrowDown' ? row.nextElementSibling : row.previousElementSibling;
-  if (next instanceof HTMLTableRowElement && next.hasAttribute('tabindex')) next.focus();
-}
-
 const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
 
 interface HeadProps {
@@ -128,7 +118,7 @@ function Head({ column, sorting }: HeadProps) {
   if (sorting === undefined || value === undefined)
     return (
       <th scope="col" className={className} data-column={key}>
-        <span className={spoken ? 'spoken' : undefined} {...(tip && tipStop(tip))}>
+        <span className={spoken ? 'spoken' : undefined} {...(tip && tipItem(tip))}>
           {text}
         </span>
       </th>
@@ -153,21 +143,14 @@ interface TableRowProps<Row> extends Pick<ColumnTableProps<Row>, 'columns'> {
   row: Row;
   rowProps: ColumnTableProps<Row>['rowProps'] | undefined;
   thin: boolean;
-  first: boolean;
   place: number | undefined;
 }
 
 /** Drawn once: another order of a short table only moves it. */
 const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
-  const { row, columns, rowProps, thin, first, place } = props;
-  const marks = rowProps?.(row);
+  const { row, columns, rowProps, thin, place } = props;
   return (
-    <tr
-      aria-rowindex={place}
-      data-thin={thin || undefined}
-      {...marks}
-      tabIndex={marks?.tabIndex === 0 && !first ? -1 : marks?.tabIndex}
-    >
+    <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
       {columns.map((column) => {
         const { key, cell, state, decided } = column;
         const known = state?.(row) ?? null;

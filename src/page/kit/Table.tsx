@@ -20,11 +20,11 @@ function keepReachable(frame: HTMLElement | null) {
   return () => observer.disconnect();
 }
 
-/** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. */
+/** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. Its tips are a group. */
 export function Table({ label, name, children, className = '', ...rest }: TableProps) {
   return (
     <div className="table-frame" ref={keepReachable}>
-      <table {...rest} className={`table ${className}`} aria-label={label} data-table={name}>
+      <table {...rest} className={`table ${className}`} aria-label={label} data-table={name} data-tips="">
         {children}
       </table>
     </div>

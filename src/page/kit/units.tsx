@@ -101,7 +101,12 @@ export function RosterStrip({ roster, side, owner }: RosterStripProps) {
   if (roster.length === 0) return <p className="dim">{t('match.roster.notCaptured')}</p>;
   const units = side === 'self' ? roster : roster.toReversed();
   return (
-    <ul className="roster" data-side={side} aria-label={t('match.roster.aria', sideSelect(owner))}>
+    <ul
+      className="roster"
+      data-side={side}
+      data-tips=""
+      aria-label={t('match.roster.aria', sideSelect(owner))}
+    >
       {units.map((unit, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a roster may hold a unit twice, and its order never changes
         <li key={at}>

@@ -72,16 +72,15 @@ export function DraftStrip({ detail, side, owner }: DraftStripProps) {
   if (marks === null) return <RosterStrip roster={detail.roster} side={side} owner={owner} />;
   const picks = marks.map((mark, at) => ({ mark, unit: detail.roster[at]! }));
   return (
-    <ul className="picks" aria-label={t('match.roster.inPickOrder.aria', sideSelect(owner))}>
+    <ul className="picks" data-tips="" aria-label={t('match.roster.inPickOrder.aria', sideSelect(owner))}>
       {(side === 'self' ? picks : picks.toReversed()).map(({ mark, unit }) => {
         const { label, tip } = pickTip(mark, owner);
         return (
           <li key={mark.own} className="picks__item">
             <UnitTile unit={unit} side={side} />
-            <span className="picks__number" aria-hidden="true" {...tipProps(tip)}>
+            <span className="picks__number" role="img" aria-label={label} {...tipProps(tip)}>
               {formatInteger(mark.draft ?? mark.own)}
             </span>
-            <span className="spoken">{label}</span>
           </li>
         );
       })}

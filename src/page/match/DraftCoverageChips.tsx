@@ -41,7 +41,7 @@ export function DraftCoverageChips({ coverage, side, owner }: DraftCoverageChips
         </TipButton>
         <HelpMark tip={{ title: t('match.coverage.title'), body: coverageNote(coverage, owner) }} />
       </p>
-      <ul className="needs__chips" aria-label={t('match.coverage.aria', sideSelect(owner))}>
+      <ul className="needs__chips" data-tips="" aria-label={t('match.coverage.aria', sideSelect(owner))}>
         {covered.map((entry) => (
           <NeedChip
             key={entry.need.key}

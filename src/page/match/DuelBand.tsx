@@ -13,7 +13,7 @@ import {
   verdictOf,
 } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { tipProps } from '../kit/tips.ts';
+import { tipStop } from '../kit/tips.ts';
 import { TagChips } from '../kit/units.tsx';
 import { refOf, toneOf } from './draft.ts';
 import './DuelBand.css';
@@ -42,7 +42,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
   const own = { title: t('match.rating.yours'), body: t('match.rating.band.tip') };
   return (
     <div className="duel__player" data-place={side} data-side={toneOf(owner)}>
-      <span className="mute small" {...(!owner.placed && tipProps(unplaced))}>
+      <span className="mute small" {...(!owner.placed && tipStop(unplaced))}>
         {t('match.side.name', sideSelect(owner))}
       </span>
       <span
@@ -57,9 +57,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
       <TagChips tags={player.tags} small />
       <span className="dots">
         {side === 'self' ? (
-          <span {...(owner.placed && tipProps(own))}>
-            {ratingAcross(match.selfRating, match.ratingDelta)}
-          </span>
+          <span {...(owner.placed && tipStop(own))}>{ratingAcross(match.selfRating, match.ratingDelta)}</span>
         ) : (
           <span>{formatRating(match.opponentRating)}</span>
         )}

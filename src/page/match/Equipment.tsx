@@ -6,7 +6,7 @@ import { statLabel, statValue } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { gameText, STAT_TERM } from '../kit/terms.ts';
-import { SpokenTip, tipProps, tipStop } from '../kit/tips.ts';
+import { SpokenTip, tipItem, tipProps } from '../kit/tips.ts';
 import { gameTermOf } from './game-labels.ts';
 import {
   gearLevel,
@@ -37,13 +37,13 @@ export function Equipment({ gear, damage }: EquipmentProps) {
     <div className="gear">
       <GearDamageSummary damage={damage} />
       {groups.length > 0 && (
-        <ul className="gear__sets small">
+        <ul className="gear__sets small" data-tips="">
           {groups.map((group) => (
             <SetChip key={group.set.id} group={group} />
           ))}
         </ul>
       )}
-      <ul className="gear__pieces">
+      <ul className="gear__pieces" data-tips="">
         {gear.map((piece, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a unit may wear a piece twice, and their order never changes
           <li key={at}>
@@ -89,7 +89,7 @@ function SetChip({ group }: { group: SetGroup }) {
     body: set.desc,
   };
   return (
-    <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipStop(tip))}>
+    <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipItem(tip))}>
       <Icon src={set.icon} />
       <span className="gear__set-name" {...(set.name !== null && gameText())}>
         {setName(set)}
@@ -165,7 +165,7 @@ export function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
   return (
     <p className="gear__worth small" data-dim={dim || undefined}>
       {isKnown && value !== null && <Bar value={most > 0 ? value / most : 0} />}
-      <span {...mark('gearReadout')} {...tipProps(tip)}>
+      <span {...mark('gearReadout')} {...(isKnown ? tipItem(tip) : tipProps(tip))}>
         {text}
       </span>
       {!isKnown && <SpokenTip tip={{ body: readoutWhy(damage) }} />}

@@ -4,7 +4,7 @@ import { joinSentences } from '../kit/formatters.ts';
 import { Icon } from '../kit/layout.tsx';
 import { rich, t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
-import { tipProps, tipStop } from '../kit/tips.ts';
+import { tipItem, tipProps } from '../kit/tips.ts';
 import {
   effectTip,
   isOnBoard,
@@ -27,7 +27,7 @@ export function Potentials({ unit: { sheet } }: { unit: UnitDetail }) {
       : t('unit.potentials.shown', { shown: shown.length });
   return (
     <>
-      <ul className="potentials">
+      <ul className="potentials" data-tips="">
         {shown.map((row, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the board may hold a potential twice, and its order never changes
           <Potential key={at} row={row} revision={revision} />
@@ -52,7 +52,7 @@ function Potential({ row, revision }: { row: SheetPotentialRow; revision: string
   };
   const isPlain = state === 'active' && !combatEffects && !duplicate;
   return (
-    <li className="potential" data-state={state} {...(isPlain ? tipProps(tip) : tipStop(tip))}>
+    <li className="potential" data-state={state} {...(isPlain ? tipProps(tip) : tipItem(tip))}>
       <span className="potential__picture">
         <Icon src={background} />
         <Icon src={icon} />

@@ -7,7 +7,7 @@ import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
-import { tipStop } from '../kit/tips.ts';
+import { tipItem } from '../kit/tips.ts';
 import { RotationBand } from './RotationBand.tsx';
 import { SheetLedgers } from './SheetLedgers.tsx';
 import { type PenaltyFigure, penaltyNumbers, sheetNote, statParam } from './sheet.ts';
@@ -40,7 +40,7 @@ export function StatSheet({ sheet }: { sheet: UnitSheet }) {
           />
         </div>
       </div>
-      <dl className="sheet__figures" data-banned={rotation.applies || undefined}>
+      <dl className="sheet__figures" data-tips="" data-banned={rotation.applies || undefined}>
         {figures.map((figure) => (
           <Figure
             key={figure.stat}
@@ -86,7 +86,7 @@ function Penalised({ figure }: { figure: PenaltyFigure }) {
     meta: [t('unit.rotation.figure', { stat: statParam(figure.stat), ...numbers })],
   };
   return (
-    <span className="sheet__penalty small tone" data-tone="hold" {...tipStop(tip)}>
+    <span className="sheet__penalty small tone" data-tone="hold" {...tipItem(tip)}>
       {numbers.adjusted}
     </span>
   );

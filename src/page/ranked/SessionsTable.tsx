@@ -5,7 +5,7 @@ import { countColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatDelta, formatInteger } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { tipProps } from '../kit/tips.ts';
+import { tipItem } from '../kit/tips.ts';
 import { type NewestRow, NewestRows } from './NewestRows.tsx';
 import { formatCountdown, type RatingSession, sessionWhen } from './rating-model.ts';
 
@@ -98,7 +98,7 @@ function WonLost({ session: { matches, wins, losses } }: { session: RatingSessio
       {undecided > 0 && (
         <span
           className="rating-sessions__undecided dim"
-          {...tipProps({
+          {...tipItem({
             title: t('rating.sessions.noVerdict'),
             body: t('rating.sessions.noVerdict.tip', { n: undecided }),
           })}
@@ -120,7 +120,7 @@ function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {
   if (!charted && !focused) {
     const title = t('rating.sessions.notCharted');
     return (
-      <span className="dim" {...tipProps({ title, body: t('rating.sessions.notCharted.tip') })}>
+      <span className="dim" {...tipItem({ title, body: t('rating.sessions.notCharted.tip') })}>
         {title}
       </span>
     );

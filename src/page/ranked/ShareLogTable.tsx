@@ -5,7 +5,7 @@ import { countColumn } from '../kit/cells.tsx';
 import { formatBytes, formatWhen } from '../kit/formatters.ts';
 import { shortHash } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { tipProps } from '../kit/tips.ts';
+import { tipItem } from '../kit/tips.ts';
 import { fileName } from './export-words.ts';
 
 export function ShareLogTable({ entries }: { entries: readonly ShareLogEntry[] }) {
@@ -28,7 +28,7 @@ export function ShareLogTable({ entries }: { entries: readonly ShareLogEntry[] }
       label: t('share.log.col.digest'),
       words: true,
       cell: ({ sha256 }) => (
-        <code data-verbatim="" {...tipProps({ body: sha256 })}>
+        <code data-verbatim="" {...tipItem({ body: sha256 })}>
           {shortHash(sha256)}
         </code>
       ),
@@ -57,19 +57,17 @@ function whereCell({ kind, destination }: ShareLogEntry) {
   switch (kind) {
     case 'upload': {
       const body = destination === null ? null : t('share.log.uploaded.tip', { url: destination });
-      return <span {...tipProps({ body })}>{t('share.log.uploaded')}</span>;
+      return <span {...tipItem({ body })}>{t('share.log.uploaded')}</span>;
     }
     case 'upload-unconfirmed':
       return (
-        <span
-          {...tipProps({ title: t('share.log.unconfirmed.title'), body: t('share.log.unconfirmed.tip') })}
-        >
+        <span {...tipItem({ title: t('share.log.unconfirmed.title'), body: t('share.log.unconfirmed.tip') })}>
           {t('share.log.unconfirmed')}
         </span>
       );
     case 'file':
       return (
-        <span data-verbatim="" {...tipProps({ body: destination })}>
+        <span data-verbatim="" {...tipItem({ body: destination })}>
           {fileName(destination)}
         </span>
       );

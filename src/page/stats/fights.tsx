@@ -6,7 +6,7 @@ import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { rich, t, wrap } from '../kit/messages.tsx';
-import { type TipContent, tipStop } from '../kit/tips.ts';
+import { type TipContent, tipItem } from '../kit/tips.ts';
 
 type Usage = StatsReport['fights'][SideName];
 
@@ -113,7 +113,7 @@ export function FightsTable({ usage }: { usage: Usage }) {
       columns={fightColumns(usage)}
       rows={usage.rows}
       rowKey={({ templateId }) => templateId}
-      rowProps={(row) => ({ 'data-unit': row.templateId, ...tipStop(fightTip(row)) })}
+      rowProps={(row) => ({ 'data-unit': row.templateId, ...tipItem(fightTip(row)) })}
       none={t(usage.denominators.pending > 0 ? 'stats.fights.noneSummarised' : 'stats.fights.none')}
     />
   );

@@ -5,7 +5,7 @@ import { countColumn, DASH, unitColumn } from '../kit/cells.tsx';
 import { formatFixed, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { tipProps } from '../kit/tips.ts';
+import { tipItem } from '../kit/tips.ts';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['units'][SideName];
@@ -72,7 +72,7 @@ function AvgPick({ row }: { row: UnitStatsRow }) {
           t('stats.units.pick.average', { pick, drafts: drafted }),
           t('stats.units.pick.openedWith', { n: openedWith }),
         ];
-  return <span {...tipProps({ title: unitLabel(row), meta })}>{pick ?? DASH}</span>;
+  return <span {...tipItem({ title: unitLabel(row), meta })}>{pick ?? DASH}</span>;
 }
 
 export function unitsSentence({ side, denominators }: Usage): string {

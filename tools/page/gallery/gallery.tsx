@@ -31,7 +31,7 @@ import { Rail } from '../../../src/page/kit/Rail.tsx';
 import { Readout, Readouts } from '../../../src/page/kit/readouts.tsx';
 import { orvane, useAsync } from '../../../src/page/kit/requests.ts';
 import { panelProps, Tabs } from '../../../src/page/kit/Tabs.tsx';
-import { TipLayer, tipProps, tipStop } from '../../../src/page/kit/tips.ts';
+import { TipLayer, tipItem, tipProps, tipStop } from '../../../src/page/kit/tips.ts';
 import { Plate, RosterStrip, StatusBadge, TagChips, UnitBadge } from '../../../src/page/kit/units.tsx';
 import { loadLocale } from '../../../src/page/locale.ts';
 import '../../../src/page/style/values.css';
@@ -265,7 +265,7 @@ function Units({ match }: { match: MatchSummaryView }) {
         rowKey={({ templateId }) => templateId}
         rowProps={({ at }) => ({
           'data-thin': at > 3 || undefined,
-          ...tipStop({ body: `Place ${at + 1} of the roster.` }),
+          ...tipItem({ body: `Place ${at + 1} of the roster.` }),
         })}
       />
     </Section>
@@ -398,7 +398,17 @@ function Tips() {
         <span id="mark" {...tipProps({ body: 'A control that explains itself.', pin: true })}>
           <Button small>=</Button>
         </span>
+        <button id="card" type="button" data-tips="">
+          A card <span {...tipProps({ title: 'Burn', body: 'Told by the card.' })}>with tips</span>
+        </button>
       </Row>
+      <ul id="group" data-tips="">
+        {['One', 'Two', 'Three'].map((word) => (
+          <li key={word} {...tipItem({ title: word, body: `More about ${word}.` })}>
+            {word}
+          </li>
+        ))}
+      </ul>
     </Section>
   );
 }

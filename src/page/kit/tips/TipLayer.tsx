@@ -1,5 +1,7 @@
 // The one bubble of the window, in which every tip is shown.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { ShownTip } from './content.ts';
+import { leadThroughTips } from './groups.ts';
 import { keepTips, type OpenTip } from './keeper.ts';
 import { placeTip } from './place.ts';
 import './tips.css';
@@ -7,10 +9,15 @@ import './tips.css';
 /** Facts of more letters than this need a wider bubble. */
 const LONG_FACT = 100;
 
+/** Several tips in one have no title, and a line for each. */
+const isWide = ({ title, meta }: ShownTip) =>
+  meta.some((fact) => fact.length > LONG_FACT) || (title === null && meta.length > 1);
+
 export function TipLayer() {
   const [tip, setTip] = useState<OpenTip | null>(null);
   const bubble = useRef<HTMLDivElement>(null);
   useEffect(() => keepTips(() => bubble.current, setTip), []);
+  useEffect(leadThroughTips, []);
 
   useLayoutEffect(() => {
     const element = bubble.current;
@@ -39,7 +46,7 @@ export function TipLayer() {
           className="tip"
           data-pinned={tip.pinned}
           data-tone={tip.shown.tone ?? undefined}
-          data-wide={tip.shown.meta.some((fact) => fact.length > LONG_FACT) || undefined}
+          data-wide={isWide(tip.shown) || undefined}
         >
           {tip.shown.title !== null && <p className="tip__title">{tip.shown.title}</p>}
           {tip.shown.meta.length > 0 && (

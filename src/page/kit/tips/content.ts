@@ -21,10 +21,14 @@ export interface TipAttributes {
   'data-tip-pin'?: 'true';
 }
 
-/** What also ties a tip to the keyboard and says it aloud. */
-export interface TipStop extends TipAttributes {
-  tabIndex?: 0;
+/** What also says a tip aloud. */
+export interface TipItem extends TipAttributes {
   'aria-description'?: string;
+}
+
+/** What also ties it to the keyboard. */
+export interface TipStop extends TipItem {
+  tabIndex?: 0;
 }
 
 /** The content of a tip as it is read back from its trigger. */
@@ -56,13 +60,23 @@ export function tipProps(content: TipContent): TipAttributes {
 }
 
 /**
- * As `tipProps`, for what is text and no control: the keyboard opens the tip by reaching it. Never inside a button.
- * Leave out what only repeats the text: each is one more stop on the way through the page.
+ * As `tipProps`, for text whose tip says more. It stands within an element marked `data-tips`: Tab reaches one tip of
+ * such a group, and arrow keys the others. A control with this mark shows all that the tips in it say.
  */
-export function tipStop(content: TipContent): TipStop {
+export function tipItem(content: TipContent): TipItem {
   const tip = tipProps(content);
   if (tip['data-tip'] === undefined) return tip;
-  return { ...tip, tabIndex: 0, 'aria-description': tipText({ ...content, title: null }) };
+  const spoken = tipText({ ...content, title: null });
+  return spoken === '' ? tip : { ...tip, 'aria-description': spoken };
+}
+
+/**
+ * The same for text that stands alone: one more stop on the way through the page, never inside a button. Leave out
+ * what only repeats the text.
+ */
+export function tipStop(content: TipContent): TipStop {
+  const tip = tipItem(content);
+  return tip['data-tip'] === undefined ? tip : { ...tip, tabIndex: 0 };
 }
 
 /** The tip that an element carries, given a reader of its attributes; null when it has none. */
@@ -83,9 +97,20 @@ export function readTip(get: (attribute: string) => string | null): ShownTip | n
 
 /** What the tips within an element say beyond its text. A picture says its own by its name. */
 export function tipsWithin(element: Element): string {
-  const triggers = [...element.querySelectorAll('[data-tip]:not([role="img"])')];
-  const texts = triggers.map((trigger) => tipText(readTip((name) => trigger.getAttribute(name)) ?? {}));
-  return formatList([...new Set(texts)], 'plain');
+  return formatList(textsOf(element.querySelectorAll('[data-tip]:not([role="img"])')), 'plain');
+}
+
+/** All tips within an element as one, a line each. */
+export function tipsInside(element: Element): ShownTip | null {
+  const meta = textsOf(element.querySelectorAll('[data-tip]'));
+  return meta.length === 0 ? null : { title: null, meta, body: null, tone: null };
+}
+
+function textsOf(triggers: Iterable<Element>): string[] {
+  const texts = Array.from(triggers, (trigger) =>
+    tipText(readTip((name) => trigger.getAttribute(name)) ?? {}),
+  );
+  return [...new Set(texts)];
 }
 
 /** The whole tip in one line: the accessible name of a trigger that is a picture. */

@@ -1,14 +1,15 @@
 // Decides when a tip opens, moves, stays and closes, from what happens anywhere on the page.
-import { readTip, type ShownTip } from './content.ts';
+import { readTip, type ShownTip, tipsInside } from './content.ts';
 
 /** How long the pointer rests on a trigger before the first tip opens. */
 export const HOVER_INTENT_MS = 250;
 /** For so long after a tip has closed, the next one opens at once. */
 export const SCAN_WINDOW_MS = 400;
 
+/** What works by itself. Nothing inside takes the focus. */
+export const CONTROLS = 'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"]';
 /** What a click operates instead of pinning a tip; `data-works-button` marks what lies over its own button. */
-export const TIP_CONTROLS =
-  'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"], [data-works-button]';
+export const TIP_CONTROLS = `${CONTROLS}, [data-works-button]`;
 
 const TIP_ATTRIBUTES = ['data-tip', 'data-tip-title', 'data-tip-meta', 'data-tip-tone'];
 
@@ -21,7 +22,14 @@ export interface OpenTip {
 const triggerOf = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest('[data-tip]') : null;
 
-const contentOf = (trigger: Element): ShownTip | null => readTip((name) => trigger.getAttribute(name));
+/** What the focus opens: the nearest tip, or all those inside of a control that is marked as their group. */
+const reachedBy = (target: Element): Element | null =>
+  triggerOf(target) ?? (target.matches(`:is(${CONTROLS})[data-tips]`) ? target : null);
+
+const contentOf = (trigger: Element): ShownTip | null =>
+  trigger.hasAttribute('data-tips') && !trigger.hasAttribute('data-tip')
+    ? tipsInside(trigger)
+    : readTip((name) => trigger.getAttribute(name));
 
 const inside = (element: Element | null, target: EventTarget | null): boolean =>
   target instanceof Node && element !== null && element.contains(target);
@@ -111,8 +119,9 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   }
 
   function focusIn({ target }: FocusEvent): void {
-    const trigger = triggerOf(target);
-    if (trigger !== null && (target as Element).matches(':focus-visible')) open(trigger, false);
+    if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
+    const trigger = reachedBy(target);
+    if (trigger !== null) open(trigger, false);
   }
 
   function focusOut({ target }: FocusEvent): void {

@@ -4,7 +4,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { formatPercent, MINUS } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { SpokenTip, type TipContent, tipProps } from '../../kit/tips.ts';
+import { SpokenTip, type TipContent, tipItem, tipProps } from '../../kit/tips.ts';
 import { Portrait } from '../../kit/units.tsx';
 import { bp, GAUGE_FULL, n, percent } from './figures.ts';
 import type { StepFocus } from './focus.ts';
@@ -49,6 +49,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       data-down={!alive || undefined}
       data-picked={picked || undefined}
       data-guarding={guarding || undefined}
+      data-tips=""
     >
       <div className="unit-plate__face">
         <span className="plate">
@@ -114,7 +115,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
         {barrier > 0 && (
           <span
             className="unit-plate__barrier"
-            {...tipProps({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
+            {...tipItem({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
           >
             {t('board.plate.barrier', { amount: n(barrier) })}
           </span>
@@ -125,7 +126,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
         {hidden > 0 && (
           <span
             className="dim small"
-            {...tipProps({
+            {...tipItem({
               title: t('board.plate.hidden.title', { n: hidden }),
               body: t('board.plate.hidden.tip'),
             })}
@@ -141,7 +142,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
 function NovaMark({ level }: { level: number }) {
   const tip = { title: term('SI_NOVA_BURST'), meta: [t('board.plate.novaUsed', { n: level })] };
   return (
-    <span className="unit-plate__nova" {...tipProps(tip)}>
+    <span className="unit-plate__nova" {...tipItem(tip)}>
       {t('board.plate.novaMark', { level: String(level) })}
     </span>
   );
@@ -155,7 +156,7 @@ interface TagProps {
 
 function Tag({ tip, marks, children }: TagProps) {
   return (
-    <span className="unit-plate__tag" {...marks} {...tipProps(tip)}>
+    <span className="unit-plate__tag" {...marks} {...tipItem(tip)}>
       {children}
     </span>
   );

@@ -5,7 +5,7 @@ import { formatPercent } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { tipProps } from '../../kit/tips.ts';
+import { tipItem, tipProps } from '../../kit/tips.ts';
 import { Portrait } from '../../kit/units.tsx';
 import { BreakSkillBadge } from './BreakSkillBadge.tsx';
 import { GAUGE_FULL, n, percent } from './figures.ts';
@@ -40,7 +40,7 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
       <span className="gauge-track__end" {...gameText('SI_SPEED_GAUGE')}>
         {term('SI_SPEED_GAUGE')}
       </span>
-      <ul className="gauge-track__lane" aria-label={t('board.track.aria')}>
+      <ul className="gauge-track__lane" data-tips="" aria-label={t('board.track.aria')}>
         {living.map((unit, at) => (
           <GaugeMark
             key={unit.unitId}
@@ -144,7 +144,7 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   const mostBuffs = useMemo(() => mostBuffsOf(side, log, names, showHidden), [side, log, names, showHidden]);
   return (
     <section className="team" data-side={names.sideClass(side)}>
-      <header className="team__head">
+      <header className="team__head" data-tips="">
         <span className="side strong">{sideLabel(side, names)}</span>
         <Meter label={t('board.team.hp.aria', { hp: n(hp), max: n(maxHp) })} value={percent(hp, maxHp)} />
         <span className="mute">
@@ -257,7 +257,7 @@ function TeamBreakSkill({ side, team, focus, names }: TeamBreakSkillProps) {
           t('board.team.breakSkillUnread.tip'),
         ];
   return (
-    <span className="break-skill mute" {...tipProps({ title, body })}>
+    <span className="break-skill mute" {...tipItem({ title, body })}>
       {label}
     </span>
   );

@@ -7,7 +7,7 @@ import { formatPercent, listSeparators } from '../../kit/formatters.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { Table } from '../../kit/Table.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { type TipContent, tipProps } from '../../kit/tips.ts';
+import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { bp, CERTAIN, NOTHING, n } from './figures.ts';
 import { type BattleNames, SIDES, sideLabel } from './names.ts';
 import { dim } from './slots.ts';
@@ -117,7 +117,7 @@ interface CellProps {
 
 function Cell({ empty = false, tip = {}, children }: CellProps) {
   return (
-    <td data-empty={empty || undefined} {...tipProps(tip)}>
+    <td data-empty={empty || undefined} {...tipItem(tip)}>
       {children}
     </td>
   );

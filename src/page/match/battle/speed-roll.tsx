@@ -17,7 +17,7 @@ import { sideSelect } from '../../kit/labels.ts';
 import { rich, t, wrap } from '../../kit/messages.tsx';
 import { Table } from '../../kit/Table.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { type TipContent, tipStop } from '../../kit/tips.ts';
+import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
 import { CERTAIN, chancePct, GAUGE_FULL, NOTHING, n, rollPct } from './figures.ts';
 import { type BattleNames, catalogNamed, SIDES } from './names.ts';
 import { dim, mute } from './slots.ts';
@@ -174,7 +174,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
     <tr
       className="roll__row"
       data-first={first || undefined}
-      {...tipStop(openingRowTip(unit, opening, names))}
+      {...tipItem(openingRowTip(unit, opening, names))}
     >
       <td>
         <span className="strong">{formatOrdinal(lineup)}</span>{' '}

@@ -16,7 +16,7 @@ import { Icon } from '../../kit/layout.tsx';
 import { rich, t } from '../../kit/messages.tsx';
 import { Table } from '../../kit/Table.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { type TipContent, tipProps, tipStop } from '../../kit/tips.ts';
+import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { NOTHING, n, pct } from './figures.ts';
 import { type BattleNames, breakSkillName, SIDES, sideLabel } from './names.ts';
 import { dim } from './slots.ts';
@@ -56,7 +56,7 @@ export function FightSummary({ log, names }: FightSummaryProps) {
             {t('board.fight.col.turns')}
           </th>
           <th scope="col" className="num">
-            <span {...tipStop({ title: t('common.col.crit'), body: t('board.fight.crit.tip') })}>
+            <span {...tipItem({ title: t('common.col.crit'), body: t('board.fight.crit.tip') })}>
               {t('common.col.crit')}
             </span>
           </th>
@@ -145,7 +145,7 @@ export function TeamHeadRow({ side, team, names }: TeamHeadRowProps) {
           {unknownHeals > 0 && (
             <>
               {' · '}
-              <span {...tipStop(unknownHealsTip(healing, unknownHeals))}>
+              <span {...tipItem(unknownHealsTip(healing, unknownHeals))}>
                 {healing > 0
                   ? t('board.team.healed.atLeast', { amount: n(healing) })
                   : t('board.team.healed.unknown')}
@@ -173,7 +173,7 @@ interface UnitRowProps {
 function UnitRow({ unit, most, names }: UnitRowProps) {
   const { unitId, damage, taken, kills, turns, reactions, critRolls, biggestHit, fellOnTurn } = unit;
   return (
-    <tr data-down={fellOnTurn !== null || undefined} {...tipStop(summaryTip(unit, names))}>
+    <tr data-down={fellOnTurn !== null || undefined} {...tipItem(summaryTip(unit, names))}>
       <th scope="row">
         <Who unitId={unitId} names={names} />{' '}
         {fellOnTurn !== null && (
@@ -212,7 +212,7 @@ function UnitRow({ unit, most, names }: UnitRowProps) {
 export function HealingCell({ total, unknown }: { total: number; unknown: number }) {
   if (unknown > 0)
     return (
-      <td className="num" data-unknown="" {...tipProps(unknownHealsTip(total, unknown))}>
+      <td className="num" data-unknown="" {...tipItem(unknownHealsTip(total, unknown))}>
         {total > 0 ? t('board.fight.atLeast', { amount: n(total) }) : t('board.fight.unknown')}
       </td>
     );
@@ -303,7 +303,7 @@ export function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowP
   const { uses, damage, healing, unknownHeals, kills } = total;
   const name = breakSkillName(info);
   return (
-    <tr data-empty-row={uses === 0 || undefined} {...tipStop(breakSkillRowTip(name, side, total, names))}>
+    <tr data-empty-row={uses === 0 || undefined} {...tipItem(breakSkillRowTip(name, side, total, names))}>
       <th scope="row">
         <span className="who">
           <Icon className="who__icon" src={info?.icon ?? null} />

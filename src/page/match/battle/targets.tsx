@@ -1,6 +1,5 @@
 // The lines that tell what a step cost each unit it hit, or gave to those it healed.
 import type { HealFold, PreventedBy, ShareFold, TargetFold } from '@orvane/shared';
-import type { KeyboardEvent } from 'react';
 import { formatList } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { tipProps, tipText } from '../../kit/tips.ts';
@@ -93,14 +92,7 @@ export function TargetLine({ target, names }: { target: TargetFold; names: Battl
   );
 }
 
-/** Enter pins the tip, as a click does. */
-function pressed(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Enter' && event.key !== ' ') return;
-  event.preventDefault();
-  event.currentTarget.click();
-}
-
-/** Opens how the damage was made. It can be reached and pinned from the keyboard. */
+/** Opens how the damage was made. */
 function BreakdownMark({ target }: { target: TargetFold }) {
   const tip = breakdownTip(target);
   if (target.breakdowns.length === 0) return null;
@@ -108,12 +100,9 @@ function BreakdownMark({ target }: { target: TargetFold }) {
     <span
       className="breakdown-mark"
       role="img"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard opens the tip by reaching it
-      tabIndex={0}
       aria-label={tipText(tip)}
       data-adds-up={target.breakdowns.every(({ identitiesHold }) => identitiesHold)}
       {...tipProps(tip)}
-      onKeyDown={pressed}
     >
       =
     </span>

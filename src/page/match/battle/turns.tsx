@@ -4,7 +4,7 @@ import { type MouseEvent, memo, useCallback, useId, useMemo, useRef, useState } 
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
-import { tipProps, tipsWithin } from '../../kit/tips.ts';
+import { tipStop, tipsWithin } from '../../kit/tips.ts';
 import { captionOf, captionText } from './captions.ts';
 import { visibleEvents } from './events.ts';
 import { groupByTurn, type TurnGroup } from './groups.ts';
@@ -95,7 +95,7 @@ function TurnHead({ step, names }: { step: StepOf<'turn'>; names: BattleNames })
           <span
             className="step-chip"
             {...gameText('BI_NAME_EXTRA_TURN')}
-            {...tipProps(extraTurnTip(names.unitName(unitId)))}
+            {...tipStop(extraTurnTip(names.unitName(unitId)))}
           >
             {term('BI_NAME_EXTRA_TURN')}
           </span>
@@ -165,7 +165,7 @@ function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }
       {empty ? (
         <p className="step__body dim">{t('battle.turn.empty')}</p>
       ) : (
-        <div ref={body} id={bodyId} className="step__body">
+        <div ref={body} id={bodyId} className="step__body" data-tips={selected ? '' : undefined}>
           <StepBody step={step} names={names} showHidden={showHidden} />
         </div>
       )}
