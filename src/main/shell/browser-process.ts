@@ -59,7 +59,9 @@ function browserFlags(options: BrowserOptions, { root, known }: Surroundings): s
     ...(known && !hidden ? [] : [`--window-size=${width},${height}`]),
     `--class=${title}`,
     ...(hidden ? ['--headless=new'] : []),
-    ...(root ? ['--no-sandbox', '--test-type'] : []),
+    ...(root ? ['--no-sandbox'] : []),
+    // Without it, the browser warns above the page that it was started with what follows here.
+    '--test-type',
 
     // Nothing leaves this computer: no name resolves, and what needs none meets a closed door.
     '--host-resolver-rules=MAP * ~NOTFOUND',
@@ -83,6 +85,7 @@ function browserFlags(options: BrowserOptions, { root, known }: Surroundings): s
     '--disable-extensions',
     '--disable-search-engine-choice-screen',
     '--hide-crash-restore-bubble',
+    '--noerrdialogs',
     '--edge-skip-compat-layer-relaunch',
     '--password-store=basic',
     '--use-mock-keychain',
