@@ -63,9 +63,11 @@ export function answerRequests(
   });
 }
 
-/** The page no longer wants the file: what showed it has gone. */
+const GIVEN_UP = /Invalid InterceptionId|Session with given id not found|the browser has ended/;
+
+/** Nobody wants the file any more: the document that asked for it has gone, or the whole window. */
 function isGivenUp(error: unknown): boolean {
-  return error instanceof DevtoolsError && error.message.includes('Invalid InterceptionId');
+  return error instanceof DevtoolsError && GIVEN_UP.test(error.message);
 }
 
 function sourceOf(address: string, { window, page, assets }: Sources): Source | null {

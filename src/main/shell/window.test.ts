@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { findBrowsers, isFile } from './find-browser.ts';
-import type { ConsoleLine, Menu, Question } from './shell.ts';
+import type { ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
 import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import type { LifeOptions } from './window-life.ts';
@@ -381,6 +381,21 @@ test('a question that loses its window is answered by its cancel', async () => {
   await other.close();
   expect(await answer).toBe(1);
   expect(await other.ended).toBe('closed');
+});
+
+test('a picture that comes after its window has gone is no error', async () => {
+  const asked = Promise.withResolvers<void>();
+  const picture = Promise.withResolvers<ServedFile>();
+  const assets = () => {
+    asked.resolve();
+    return picture.promise;
+  };
+  const other = await openWindow({ ...optionsFor('late'), assets }, programs);
+  await asked.promise;
+  await other.close();
+  picture.resolve({ type: 'image/svg+xml', body: DOT });
+  await wait(20);
+  expect(lines).toEqual([]);
 });
 
 test('a chosen file is answered with its real path', async () => {
