@@ -50,7 +50,10 @@ export function createUpdateClient(folder: string): UpdateClient {
       return installer;
     },
     install(installer) {
-      spawn(installer, { detached: true, stdio: 'ignore' }).unref();
+      const started = spawn(installer, { detached: true, stdio: 'ignore' });
+      // A scanner may have taken the file away. The log is closed by now.
+      started.on('error', (error) => console.error(`The installer could not be started: ${error.message}`));
+      started.unref();
     },
   };
 }

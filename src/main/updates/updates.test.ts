@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { generateShareKeypair } from '@orvane/share';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publishUpdate } from '../../../tools/release/publish-update.ts';
 import { type ReleaseHost, serveReleases } from '../../../tools/release/test-host.ts';
 import type { UpdateQuestion } from '../words.ts';
@@ -160,6 +160,12 @@ test('an installer that is not the signed one gets no name and is never started'
   }
   updater.installOnQuit();
   expect(ends).toEqual([]);
+});
+
+test('an installer that has gone since its download ends nothing but itself', async () => {
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  createUpdateClient(top).install(join(top, INSTALLER));
+  await vi.waitFor(() => expect(said.mock.calls.join()).toContain('The installer could not be started'));
 });
 
 test('without a feed, or in a build without updates, nothing is asked for', async () => {
