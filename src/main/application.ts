@@ -57,6 +57,8 @@ export class Application {
   #services: Services | null = null;
   #isEnding = false;
   #isLost = false;
+  /** Settles when the system asks for the end: nobody reads a message then. */
+  readonly #leftAlone = Promise.withResolvers<'left alone'>();
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
@@ -78,6 +80,7 @@ export class Application {
     const stopHearing = this.#options.shell.onEnding((ending) => {
       if (ending === 'session') this.#services?.flush();
       this.#finish({ code: 0, failure: null });
+      this.#leftAlone.resolve('left alone');
       void this.#window?.close();
     });
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
@@ -101,9 +104,11 @@ export class Application {
 
   /** In the window, if there is one for the player to see. */
   async #tell(failure: CodedMessage | string): Promise<boolean> {
-    const window = await this.#opening;
-    if (window === null || this.#isLost || !this.#options.launch.captureAllowed) return false;
+    if (!this.#options.launch.captureAllowed) return false;
+    const window = await Promise.race([this.#leftAlone.promise, this.#opening]);
+    if (window === null || (this.#isLost && window !== 'left alone')) return false;
     console.error(textOf(failure));
+    if (window === 'left alone') return true;
     const { title, content: message } = startFailureBox(failure);
     await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
     return true;

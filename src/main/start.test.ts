@@ -1,6 +1,9 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { expect, test } from 'vitest';
-import type { InstanceClaim, Shell } from './shell/shell.ts';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { AppWindow, InstanceClaim, Shell } from './shell/shell.ts';
 import { start } from './start.ts';
 
 test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
@@ -20,4 +23,38 @@ test('a launch waits for one that is about to leave the data directory, and for 
 
   claims.push(second(false), second(true));
   expect([await start(launch), claims.length]).toEqual([0, 1]);
+});
+
+test('a start that failed ends when the system asks, though its window is not open yet', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-start-'));
+  writeFileSync(join(dataDir, 'orvane.sqlite'), 'no database');
+  writeFileSync(join(dataDir, 'identity.key'), new Uint8Array(32));
+  const opening = Promise.withResolvers<AppWindow>();
+  const questions: string[] = [];
+  const window = {
+    ended: new Promise(() => {}),
+    setMenu() {},
+    ask: ({ message }) => new Promise(() => questions.push(message)),
+    close: async () => {},
+  } satisfies Partial<AppWindow> as unknown as AppWindow;
+  let end = () => {};
+  // What is loaded already fails at once.
+  await Promise.all([import('./services.ts'), import('./app/start-failures.ts')]);
+  const shell = {
+    systemLanguages: () => [],
+    claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
+    onEnding: (listener) => {
+      end = () => listener('signal');
+      return () => {};
+    },
+    openWindow: () => opening.promise,
+  } satisfies Partial<Shell> as unknown as Shell;
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: true, page: () => null });
+  await setImmediate();
+  end();
+  opening.resolve(window);
+  expect([await ended, questions]).toEqual([1, []]);
+  expect(said.mock.calls.flat().join()).toContain('Could not open the data directory');
+  rmSync(dataDir, { recursive: true });
 });
