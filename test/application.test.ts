@@ -231,7 +231,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
       made('damaged', { 'orvane.sqlite': 'x'.repeat(5000), 'identity.key': new Uint8Array(32) }),
       [],
       1,
-      /file is not a database/,
+      /orvane.sqlite is damaged \(file is not a database\)\. Put back a copy/,
     ],
     [made('lost-key', { 'orvane.sqlite': '' }), [], 1, /no identity key; restore its original key/],
     [other, [], 1, /does not match the database; restore the matching private backup/],

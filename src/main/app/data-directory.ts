@@ -1,7 +1,7 @@
 // Which folders may hold the player's record.
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { resolve } from 'node:path';
+import { nearestFolder } from '../shell/save-path.ts';
 
 /**
  * A developer's record of real matches must not end up in a commit: a folder inside a work tree is taken only when Git
@@ -10,9 +10,14 @@ import { dirname, resolve } from 'node:path';
 export function dataDirRefusal(named: string | null, packaged: boolean): string | null {
   if (named === null || packaged) return null;
   const folder = resolve(named);
-  let existing = folder;
-  while (!existsSync(existing)) existing = dirname(existing);
-  const { status } = spawnSync('git', ['-C', existing, 'check-ignore', '-q', '--', `${folder}/`]);
+  const { status } = spawnSync('git', [
+    '-C',
+    nearestFolder(folder),
+    'check-ignore',
+    '-q',
+    '--',
+    `${folder}/`,
+  ]);
   if (status !== 1) return null; // Ignored, or no work tree, or no Git.
   return `--data-dir=${named} lies in a Git work tree that does not ignore it, so your matches could end up in a commit. Name a folder outside of it, or one that its .gitignore lists.`;
 }

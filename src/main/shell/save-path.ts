@@ -65,7 +65,7 @@ function isFolder(path: string): boolean {
 }
 
 /** The folder itself, or the first one above it that is there. */
-function nearestFolder(folder: string): string {
+export function nearestFolder(folder: string): string {
   return isFolder(folder) || dirname(folder) === folder ? folder : nearestFolder(dirname(folder));
 }
 
