@@ -17,6 +17,7 @@ import {
   type UiLocale,
 } from '@orvane/shared';
 import { type ComponentProps, createElement, type ElementType, Fragment, type ReactElement } from 'react';
+import { joinParticles, joinPieces } from './line-ends.ts';
 
 const { catalogs, fetch: fetchCatalog } = growingCatalogs();
 
@@ -32,7 +33,9 @@ export type Slots = Readonly<Record<string, Slot>>;
 
 /** In the interface language, with English for what it lacks; the key itself when the message cannot be had. */
 export function t(key: MessageKey, params?: CodedParams): string {
-  return messages.text(key, params)?.value ?? key;
+  const worded = messages.text(key, params);
+  if (worded === null) return key;
+  return worded.locale === 'ko' ? joinParticles(worded.value) : worded.value;
 }
 
 /** In English, whatever the interface language. */
@@ -66,7 +69,11 @@ export function formatParts(
   key: MessageKey,
   values: Readonly<Record<string, CodedParam | ReactElement | Slot>> = {},
 ): string | TextNode[] {
-  return messages.parts<ReactElement>(key, values)?.value ?? key;
+  const worded = messages.parts<ReactElement>(key, values);
+  if (worded === null) return key;
+  const { value, locale } = worded;
+  if (locale !== 'ko') return value;
+  return typeof value === 'string' ? joinParticles(value) : joinPieces(value);
 }
 
 /** The renderer of a tag: one element around what the tag encloses. */

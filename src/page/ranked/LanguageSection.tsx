@@ -12,6 +12,7 @@ import {
 import { useEffect, useState } from 'react';
 import { Check, Field, Select } from '../kit/controls.tsx';
 import { Section } from '../kit/layout.tsx';
+import { wholeDate } from '../kit/line-ends.ts';
 import { catalogText, englishNode, englishUi, loadCatalog, t } from '../kit/messages.tsx';
 
 export const LOCALE_LABELS: Record<Locale, string> = {
@@ -41,7 +42,7 @@ export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionPr
     ? t('settings.language.source', {
         app: words,
         build: catalog.build ?? '?',
-        patch: catalog.patchDate ?? '?',
+        patch: wholeDate(catalog.patchDate ?? '?'),
       })
     : t('settings.language.noCatalog');
   return (

@@ -3,6 +3,7 @@ import { mark, type RatingTimeline, type TierMark } from '@orvane/shared';
 import { formatDelta } from '../kit/formatters.ts';
 import { formatWinRate, recordLabel } from '../kit/labels.ts';
 import { useNow } from '../kit/layout.tsx';
+import { wholeTimes } from '../kit/line-ends.ts';
 import { rich, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText } from '../kit/terms.ts';
@@ -92,7 +93,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
         </Readout>
         <Readout
           label={t('rating.hero.settlement')}
-          note={settlementHours()}
+          note={wholeTimes(settlementHours())}
           {...mark('figure', 'settlement')}
           {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
         >

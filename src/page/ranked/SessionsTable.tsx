@@ -4,6 +4,7 @@ import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { countColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatDelta, formatInteger } from '../kit/formatters.ts';
+import { wholeTimes } from '../kit/line-ends.ts';
 import { t } from '../kit/messages.tsx';
 import { tipItem } from '../kit/tips.ts';
 import { type NewestRow, NewestRows } from './NewestRows.tsx';
@@ -28,7 +29,7 @@ export function SessionsTable({ sessions, focus, onFocus }: SessionsTableProps) 
       words: true,
       cell: ({ row, index }) => (
         <>
-          <span className="dim">{`#${index + 1}`}</span> {sessionWhen(row)}
+          <span className="dim">{`#${index + 1}`}</span> {wholeTimes(sessionWhen(row))}
         </>
       ),
     },

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { joinParticles, joinPieces, wholeDate, wholeTimes } from './line-ends.ts';
+
+/** With a mark that can be seen where no line may end. */
+const seen = (text: unknown) => String(text).replaceAll('\u2060', '|').replaceAll('\u00a0', '_');
+
+test('a Korean particle stays with what it follows', () => {
+  expect(seen(joinParticles('‘빌드’는 모든 주(7일)를 100%로 (예: 1%) 합칩니다'))).toBe(
+    '‘빌드’|는 모든 주(7일)|를 100%|로 (예: 1%) 합칩니다',
+  );
+});
+
+test('a particle stays with a node, a value and a bracket before it, and a word after a space does not', () => {
+  const node = { a: 'node' };
+  const joined = joinPieces(['대상 ', node, '에게 ', '피해 ', '5%', '로 ', node, ' 부여']);
+  expect(joined.map((piece) => (piece === node ? piece : seen(piece)))).toEqual([
+    '대상 ',
+    node,
+    '|에게 ',
+    '피해 ',
+    '5%',
+    '|로 ',
+    node,
+    ' 부여',
+  ]);
+});
+
+test('dates and spans of time stay whole, but a span over two days may part', () => {
+  expect(seen(wholeDate('2026-11-18'))).toBe('2026-|11-|18');
+  expect(seen(wholeTimes('12月31日(木) 20:59～21:17'))).toBe('12月31日(木) 20:59|～|21:17');
+  expect(seen(wholeTimes('1월 1일 (금) 오후 06:21–오후 06:34'))).toBe('1월 1일 (금) 오후_06:21|–|오후_06:34');
+  expect(seen(wholeTimes('12月31日(木) 23:59～1月1日(金) 00:17'))).toBe(
+    '12月31日(木) 23:59～1月1日(金) 00:17',
+  );
+});

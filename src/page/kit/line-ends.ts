@@ -1,0 +1,36 @@
+// Keeps together what a browser would part at the end of a line.
+
+/** Invisible, and no line ends beside it. */
+const JOINER = '\u2060';
+
+const HANGUL = '[\\uAC00-\\uD7A3]';
+const CLOSED = /[)’%]$/;
+const BEHIND_CLOSED = new RegExp(`(?<=[)’%])(?=${HANGUL})`, 'g');
+const BEGINS_KOREAN = new RegExp(`^${HANGUL}`);
+
+/** A Korean particle stays with the bracket, the quotation mark or the percent sign that it follows. */
+export function joinParticles(text: string): string {
+  return text.replace(BEHIND_CLOSED, JOINER);
+}
+
+/** The same for a text in pieces: a word that follows a node follows it without a space. */
+export function joinPieces<N>(pieces: readonly (string | N)[]): (string | N)[] {
+  return pieces.map((piece, at) => {
+    if (typeof piece !== 'string') return piece;
+    const before = pieces[at - 1];
+    const goesOn = at > 0 && (typeof before !== 'string' || CLOSED.test(before));
+    return (goesOn && BEGINS_KOREAN.test(piece) ? JOINER : '') + joinParticles(piece);
+  });
+}
+
+/** A date that is written with hyphens. */
+export function wholeDate(date: string): string {
+  return date.replaceAll('-', `-${JOINER}`);
+}
+
+/** From one clock time to another, each with its half of the day. */
+export function wholeTimes(when: string): string {
+  return when
+    .replace(/ ?[–～] ?(?=(오[전후] )?\d\d:)/g, `${JOINER}$&${JOINER}`)
+    .replace(/(?<=오[전후]) /g, '\u00A0');
+}
