@@ -1,5 +1,4 @@
 // Matches for tests, and a source that gives them as the store does.
-
 import type { ContributionSource } from '@orvane/share';
 import type { ShareableMatch } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';

@@ -1,5 +1,4 @@
 // The statistics of the sample history are those that the store gives once the same matches are stored.
-
 import { createCatalog } from '@orvane/catalog';
 import type {
   DecodedMatch,

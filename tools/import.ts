@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { errorMessage } from '@orvane/capture';
 import { type Catalog, createCatalog } from '@orvane/catalog';
 import {
   APP_NAME,
@@ -14,7 +15,6 @@ import {
   type IngestStatus,
 } from '@orvane/shared';
 import { Store } from '@orvane/store';
-import { errorMessage } from '../src/main/capture/errors.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import type { RecordContext } from '../src/main/data/context.ts';
 import { getMatch } from '../src/main/data/matches.ts';

@@ -44,7 +44,7 @@ export {
   pyTruthy,
   pyTypeName,
 } from './src/python.ts';
-export { loadSchema, SCHEMA_GENERATION_FILES, schemaSet } from './src/schema.ts';
+export { loadSchema, SCHEMA_GENERATION_FILES, schemaSet, schemaVersionOf } from './src/schema.ts';
 export {
   cutsWithin,
   encodeEvidenceSlice,

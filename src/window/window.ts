@@ -1,6 +1,5 @@
 // The document of the application's window: the menu bar, the page in its frame, and the boxes over it.
 // The page stands at another address, so it can neither touch nor read any of this.
-
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
 import type { Road, Told } from '../bridge/road.ts';
 import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowPart } from './boxes.ts';

@@ -1,6 +1,5 @@
 // One TCP connection of the client as a capture sees it: handshake, segments, acknowledgements and farewell, with the
 // faults that were asked for.
-
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { PacketFile, PacketRoom } from './packet-file.ts';
 import type { CaptureOptions, PlayedConnection, PlayedFrame, Sender } from './types.ts';

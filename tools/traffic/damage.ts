@@ -1,5 +1,4 @@
 // What a hit does, worked out link by link as the server does it, with the record in which it shows its working.
-
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import type { Element } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';

@@ -1,5 +1,4 @@
 // A ranked draft: two pre-bans, ten picks in turn, one ban each, and the packets that tell of it.
-
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import { champions } from '../gamedata/world.ts';
 import { otherTeam } from './board.ts';

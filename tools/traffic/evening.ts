@@ -1,5 +1,4 @@
 // Plays evenings: a login, ranked matches and boss attempts in their order, with the lobby's traffic around them.
-
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { protocolAt } from './encode.ts';
 import { type Evening, earlierResults, logIn, newCareer, serverId } from './lobby.ts';

@@ -1,6 +1,5 @@
 // A small fight simulator: it plays a battle turn by turn and keeps both what the server would send about it and a
 // plain account of what happened.
-
 import type { Rng } from '../../src/main/fixture/rng.ts';
 import { damageOf, sizeOf } from '../gamedata/skills.ts';
 import { type Effect, needs, type Skill, type SkillSlot } from '../gamedata/world.ts';

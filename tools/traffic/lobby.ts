@@ -1,5 +1,4 @@
 // The lobby of an evening: the login, the ranked page with its rating and rotation list, and the latest results.
-
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { champions } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';

@@ -1,6 +1,5 @@
 // The people of the game: the player whose computer is watched, a few hundred opponents, and how each of them
 // has built their Champions. The same account always has the same name, Champions and gear.
-
 import { Rng } from '../../src/main/fixture/rng.ts';
 import {
   boardPotentials,

@@ -1,5 +1,4 @@
 // The scenarios by name, and whole seasons of evenings.
-
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { raids } from '../gamedata/world.ts';
 import { playEvening } from './evening.ts';

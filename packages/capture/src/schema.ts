@@ -35,10 +35,14 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
   return {
     generations,
     latest,
-    version: generations.map(({ schema }) => schema.schema_version ?? 'unknown').join('+'),
+    version: generations.map(({ schema }) => schemaVersionOf(schema)).join('+'),
     at: schemaAt,
     forCapture: (bytes) => schemaAt(firstPacketTimeMs(bytes)),
   };
+}
+
+export function schemaVersionOf(schema: ProtocolSchema): string {
+  return schema.schema_version ?? 'unknown';
 }
 
 /** The time of a capture's first packet in milliseconds since the epoch, null when none can be read. */

@@ -1,5 +1,4 @@
 // A match as it is shared: builds, bans and the result, with no name and nothing that tells who the opponent is.
-
 import { locationOf } from '@orvane/stats/canonical-json';
 import type {
   GearLine,

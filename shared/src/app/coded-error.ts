@@ -2,7 +2,7 @@
 import type { CodedMessage } from './coded-message.ts';
 
 /** Stands before the JSON of a coded message in the message of a refused request. */
-export const REFUSAL_PREFIX = 'orvane-error:';
+export const IPC_ERROR_PREFIX = 'orvane-error:';
 
 export class CodedError extends Error {
   override readonly name: string = 'CodedError';

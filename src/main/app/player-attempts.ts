@@ -1,5 +1,4 @@
 // Opens the player's boss attempts. They have a store and a log of their own, and nothing of them leaves this computer.
-
 import type { SchemaSet } from '@orvane/capture';
 import { errorMessage } from '@orvane/capture';
 import { loadRaids, type RaidLookup } from '@orvane/catalog';

@@ -1,5 +1,4 @@
 // Opens the player's own record with all that looks after it: the store, the capture and the work in the background.
-
 import { basename, join } from 'node:path';
 import { errorMessage } from '@orvane/capture';
 import { Store } from '@orvane/store';

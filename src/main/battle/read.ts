@@ -1,6 +1,6 @@
 // Reads the fight of a stored match back from its evidence slice, or tells why that cannot be done.
 import { existsSync, readFileSync } from 'node:fs';
-import { collectCaptureFrames, type SchemaSet } from '@orvane/capture';
+import { collectCaptureFrames, errorMessage, type SchemaSet } from '@orvane/capture';
 import { type BattleLogRecord, buildBattleLog, type TeamName, type UndecodablePacket } from '@orvane/engine';
 import {
   type BattleLogResult,
@@ -10,7 +10,6 @@ import {
   type MessageKey,
 } from '@orvane/shared';
 import type { SliceWarningInfo } from '@orvane/store/types';
-import { errorMessage } from '../capture/errors.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import {
   incompleteSlice,

@@ -1,6 +1,7 @@
 // The file that keeps what the capture program complains of, under one header line for each start.
 import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { captureFailure, errorMessage, LOG_HEADER } from './errors.ts';
+import { errorMessage } from '@orvane/capture';
+import { captureFailure, LOG_HEADER } from './errors.ts';
 
 const TAIL_BYTES = 2048;
 

@@ -4,8 +4,6 @@ import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
 import { english } from '../words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
 
-export { errorMessage };
-
 type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
 export type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
 export type AdviceKey = Within<MessageKey, 'preflight.advice'>;

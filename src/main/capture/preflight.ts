@@ -2,8 +2,9 @@
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
-import { type AdviceKey, adviceWords, errorMessage } from './errors.ts';
+import { type AdviceKey, adviceWords } from './errors.ts';
 import { type RegistryRead, regKeyExists, regQuery } from './registry.ts';
 import type {
   CaptureParams,

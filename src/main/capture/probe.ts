@@ -3,11 +3,12 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import {
   BYTE_ORDER_MAGIC,
   ENHANCED_PACKET_BLOCK,
+  errorMessage,
   SECTION_HEADER_BLOCK,
   SIMPLE_PACKET_BLOCK,
 } from '@orvane/capture';
 import { CAPTURE_FILTER, dumpcapProbeArgv } from './dumpcap.ts';
-import { type CaptureError, captureFailure, complaintOf, errorMessage } from './errors.ts';
+import { type CaptureError, captureFailure, complaintOf } from './errors.ts';
 import type { AdapterProbe, ProcessStarter } from './types.ts';
 
 export interface ProbeOptions {

@@ -1,6 +1,7 @@
 // Chooses the adapter to capture on: the one that carries game traffic now, else the one of the default route.
+import { errorMessage } from '@orvane/capture';
 import { isPlausibleCaptureInterface } from './adapters.ts';
-import { CaptureError, captureSentence, captureText, errorMessage, SelectionError } from './errors.ts';
+import { CaptureError, captureSentence, captureText, SelectionError } from './errors.ts';
 import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome } from './types.ts';
 
 export interface SelectionOptions {

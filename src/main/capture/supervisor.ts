@@ -2,9 +2,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
-import { CaptureError, captureFailure, captureText, describeExit, errorMessage } from './errors.ts';
+import { CaptureError, captureFailure, captureText, describeExit } from './errors.ts';
 import { JoinedOutput } from './joined-output.ts';
 import {
   clearChildPid,

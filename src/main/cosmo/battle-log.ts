@@ -1,11 +1,10 @@
 // Reads the fight of an attempt back from the frames it keeps, or tells why that cannot be done.
-import type { ProtocolSchema } from '@orvane/capture';
+import { errorMessage, type ProtocolSchema } from '@orvane/capture';
 import type { CosmoStoredAttempt } from '@orvane/cosmo';
 import { type BattleLogRecord, buildBattleLog, type HeldFrame, PID_BATTLE_START_NOT } from '@orvane/engine';
 import { type BattleLogResult, type CodedParams, coded, type MessageKey } from '@orvane/shared';
 import { lostFight } from '../battle/read.ts';
 import { buildBattleLogView } from '../battle/view.ts';
-import { errorMessage } from '../capture/errors.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 
 export interface CosmoBattleLogInput {

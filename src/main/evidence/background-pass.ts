@@ -1,5 +1,5 @@
 // Takes a pass through stored data one step at a time in the background, with a pause after each.
-import { errorMessage } from '../capture/errors.ts';
+import { errorMessage } from '@orvane/capture';
 import { StepTimer } from './step-timer.ts';
 
 export interface BackgroundPassOptions {

@@ -1,6 +1,7 @@
 // Fills in the Break Skills of matches that were stored without them.
 import {
   collectCaptureFrames,
+  errorMessage,
   type FrameEvent,
   PID_PVP_START_BATTLE_NOT,
   type ProtocolSchema,
@@ -8,7 +9,6 @@ import {
 } from '@orvane/capture';
 import { decodeKnownFrame, digestStart, type StartDigest, type TeamName } from '@orvane/engine';
 import type { BreakSkill } from '@orvane/store/types';
-import { errorMessage } from '../capture/errors.ts';
 import { ALL, type PassContext, SlicePass, sliceOf } from './slice-pass.ts';
 import { sliceMismatch } from './slices.ts';
 

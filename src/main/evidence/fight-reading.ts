@@ -1,10 +1,5 @@
 // Reads a fight from an evidence slice: what it came to, or why that cannot be told.
-import {
-  type CaptureFrames,
-  collectCaptureFrames,
-  type ProtocolSchema,
-  type SchemaSet,
-} from '@orvane/capture';
+import { type CaptureFrames, collectCaptureFrames, type SchemaSet, schemaVersionOf } from '@orvane/capture';
 import {
   BATTLE_PACKET_IDS,
   type BattleLogRecord,
@@ -88,10 +83,6 @@ export function readFight(
       fields: { ...counts, units: units.length, turns, unexplainedHits },
     },
   };
-}
-
-export function schemaVersionOf(schema: ProtocolSchema): string {
-  return schema.schema_version ?? 'unknown';
 }
 
 // ---- Why a fight cannot be trusted. ----

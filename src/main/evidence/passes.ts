@@ -1,7 +1,7 @@
 // Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
+import { errorMessage } from '@orvane/capture';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
 import { StoreWrites } from '../pipeline/store-writes.ts';
 import { BackgroundPass } from './background-pass.ts';

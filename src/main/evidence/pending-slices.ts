@@ -1,10 +1,9 @@
 // Stores the matches of slices that wait for it: they had no id when they were written, or the store refused them.
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import type { ProtocolSchema } from '@orvane/capture';
+import { errorMessage, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import { holdKind, PveTracker, type SessionMatch } from '@orvane/engine';
 import { type IngestResult, type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import { removeUnnamed } from './removal.ts';
 import type { PassContext, PassSlice, SlicePass } from './slice-pass.ts';
 import { matchesOf, redecodeSlice } from './slices.ts';
@@ -89,7 +88,7 @@ function attemptClaimer({ log }: PassContext, schema: ProtocolSchema, file: stri
   try {
     return new PveTracker({ schema });
   } catch (error) {
-    const version = schema.schema_version ?? 'unknown';
+    const version = schemaVersionOf(schema);
     log('warn', 'redecode.attempts-not-followed', { file, schema: version, error: errorMessage(error) });
     return null;
   }

@@ -1,9 +1,10 @@
 // Finds the player's side in matches that were stored before the player was known.
 import { basename } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import type { SessionMatch } from '@orvane/engine';
-import { errorMessage } from '../capture/errors.ts';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { ALL, type PassContext, type PassSlice, SlicePass, sliceOf } from './slice-pass.ts';
-import { redecodeSlice, sha256, sliceMismatch } from './slices.ts';
+import { redecodeSlice, sliceMismatch } from './slices.ts';
 import { VainTries } from './vain-tries.ts';
 
 export const PLACEMENT_REPAIR_SETTING = 'placement_repair';
@@ -25,7 +26,7 @@ export interface PlacementRepairReport {
 
 /** Stands for a set of uids, in whatever order they come. */
 export function fingerprint(uids: readonly string[]): string {
-  return sha256(Buffer.from(uids.toSorted().join(',')));
+  return sha256Hex(uids.toSorted().join(','));
 }
 
 export function repairPlacements(

@@ -1,8 +1,8 @@
 // Decodes slices again whose match was stored in a worse state than they may allow today, or was not stored at all.
 import { basename } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import type { SessionMatch } from '@orvane/engine';
 import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath, type Store } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import {
   type ChangedMatch,
   isUnrecoverable,

@@ -1,8 +1,8 @@
 // How every pass goes through stored slices: each start reads only so many of them, and none again in vain.
 import { existsSync, readFileSync } from 'node:fs';
+import { errorMessage } from '@orvane/capture';
 import type { SessionMatch } from '@orvane/engine';
 import { type BackfillCandidate, resolveEvidencePath, type Store } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import type { Log, LogFields } from '../log/json-lines.ts';
 import { type DecodingContext, fileErrorText, incompleteSliceWarning } from './slices.ts';
 import type { VainTries } from './vain-tries.ts';

@@ -1,18 +1,18 @@
 // Reads evidence slices back: finds out whether one still is what was stored, decodes it again, and deletes it safely.
-import { createHash } from 'node:crypto';
 import { unlinkSync } from 'node:fs';
 import { win32 } from 'node:path';
 import {
   type CaptureFrames,
   type ChainEvent,
+  errorMessage,
   FeederChain,
   type ProtocolSchema,
   type SchemaSet,
 } from '@orvane/capture';
 import { type Claimer, type MatchLookups, Session, type SessionMatch } from '@orvane/engine';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { classifySessionWarning, isInsideEvidenceDir, resolveEvidencePath } from '@orvane/store';
 import type { SliceWarningInfo } from '@orvane/store/types';
-import { errorMessage } from '../capture/errors.ts';
 
 /** What was recorded of a slice when its match was stored. */
 export interface RecordedSlice {
@@ -83,13 +83,9 @@ export function sliceMismatch(slice: Uint8Array, recorded: RecordedSlice | null)
   if (recorded === null) return null;
   if (slice.length !== recorded.bytes)
     return `it is ${slice.length} bytes, and ${recorded.bytes} were recorded when it was written`;
-  if (recorded.sha256 !== null && sha256(slice) !== recorded.sha256)
+  if (recorded.sha256 !== null && sha256Hex(slice) !== recorded.sha256)
     return 'its checksum is not the one recorded when it was written';
   return null;
-}
-
-export function sha256(bytes: Uint8Array): string {
-  return createHash('sha256').update(bytes).digest('hex');
 }
 
 /** Takes the capture reader's pending warnings when it had any. */

@@ -1,8 +1,8 @@
 // Finds slices that no stored match names and no list knows, as a crash or a locked database leaves them.
 import { readdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import type { Log } from '../log/json-lines.ts';
 import { errorCode, fileErrorText } from './slices.ts';
 

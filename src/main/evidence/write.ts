@@ -1,6 +1,7 @@
 // Writes files so that a crash or a loss of power leaves either the whole file or none.
-import { closeSync, fsyncSync, openSync, renameSync, unlinkSync, writeFileSync } from 'node:fs';
+import { renameSync, unlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { syncFolder } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { errorCode } from './slices.ts';
 
@@ -35,7 +36,11 @@ export function writeFileAtomic(
     }
     return;
   }
-  syncDirectory(dirname(path), platform);
+  try {
+    syncFolder(dirname(path));
+  } catch {
+    // The file is there all the same.
+  }
 }
 
 /** Renames a file. Windows refuses that for a moment while another program looks at it. */
@@ -90,20 +95,5 @@ function removeTemporary(path: string, log: Log | undefined): void {
   } catch (error) {
     const code = errorCode(error);
     if (code !== 'ENOENT') log?.('warn', 'evidence.temporary-left', { file: basename(path), error: code });
-  }
-}
-
-/** Makes the new name durable. Windows has no such call, and some file systems refuse it: the file is there all the same. */
-function syncDirectory(path: string, platform: NodeJS.Platform): void {
-  if (platform === 'win32') return;
-  try {
-    const folder = openSync(path, 'r');
-    try {
-      fsyncSync(folder);
-    } finally {
-      closeSync(folder);
-    }
-  } catch {
-    // Nothing more can be done for it.
   }
 }

@@ -1,6 +1,5 @@
 // The application's log: one JSON object a line in a file that rotates, and the newest entries in memory.
 // A write that fails never reaches the caller: it is counted, retried and reported once the file works again.
-
 import {
   appendFileSync,
   closeSync,

@@ -1,7 +1,7 @@
 // Looks for a newer data pack when it is asked to, and installs it for the next start.
-
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import {
   catalogDataPresent,
   listPackPaths,
@@ -18,7 +18,6 @@ import { type CatalogPackController, unavailablePacks } from '../app/controllers
 import { fetchSmallFile } from '../app/downloads.ts';
 import { PublishedStatus } from '../app/published-status.ts';
 import type { ReleaseSource } from '../app/release-source.ts';
-import { errorMessage } from '../capture/errors.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf, type GameData } from './game-data.ts';
 import { checkOnThread, installPack, type SelfCheck } from './install.ts';

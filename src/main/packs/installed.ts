@@ -1,9 +1,9 @@
 // The data packs in the data directory: each in a folder of its number, and a pointer to the one to use from the next start.
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { PACK_MANIFEST_FILE, packDirSources, packIncompatibility, readPackPointer } from '@orvane/catalog';
 import { useStatCatalog } from '@orvane/stats';
-import { errorMessage } from '../capture/errors.ts';
 import { writeFileAtomic } from '../evidence/write.ts';
 import { builtInGameData, type GameData } from './game-data.ts';
 import { trustedManifest } from './manifest.ts';

@@ -1,6 +1,7 @@
 // Tells what keeps a data pack on the disk from being used: files that are not those of its manifest, or that cannot be read.
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import {
   createCatalog,
   type PackFormats,
@@ -14,7 +15,6 @@ import { parseCatalogs } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { sha256Hex, statCatalogErrors } from '@orvane/stats';
 import { catalogUnitNames } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { catalogFoldersOf } from './game-data.ts';
 

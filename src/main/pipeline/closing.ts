@@ -1,9 +1,9 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
 import { basename } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import { holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';

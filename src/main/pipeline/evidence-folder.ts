@@ -3,9 +3,9 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { EVIDENCE_DIR, type IngestResult, type Store } from '@orvane/store';
 import { mayBeNamed, removeSlice, removeUnnamed } from '../evidence/removal.ts';
-import { sha256 } from '../evidence/slices.ts';
 import { writeFileAtomic } from '../evidence/write.ts';
 import type { Log } from '../log/json-lines.ts';
 
@@ -27,7 +27,7 @@ export class EvidenceFolder {
     const stem =
       matchId !== null && /^[0-9]{1,20}$/.test(matchId)
         ? matchId
-        : `unidentified-${sha256(bytes).slice(0, 16)}`;
+        : `unidentified-${sha256Hex(bytes).slice(0, 16)}`;
     let path = this.#pathOf(stem);
     for (let n = 2; existsSync(path); n++) {
       if (holdsExactly(path, bytes)) {

@@ -2,8 +2,8 @@
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
-import { errorMessage } from '../capture/errors.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';

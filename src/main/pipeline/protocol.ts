@@ -1,10 +1,15 @@
 // The game's protocol as it ships with the application: its generations, and what match records take names from.
-import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
+import {
+  errorMessage,
+  loadSchema,
+  SCHEMA_GENERATION_FILES,
+  type SchemaSet,
+  schemaSet,
+} from '@orvane/capture';
 import { type MatchLookups, parseCatalogs } from '@orvane/engine';
+import { sha256Hex } from '@orvane/stats/canonical-json';
 import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 
 export const PROTOCOL_FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
 
@@ -41,7 +46,7 @@ function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
     return {
       catalogs: parseCatalogs(units, gear),
       unitName: catalogUnitNames(units),
-      gearTable: { equipment: JSON.parse(gear), revision: createHash('sha256').update(gear).digest('hex') },
+      gearTable: { equipment: JSON.parse(gear), revision: sha256Hex(gear) },
       namesProblem: null,
     };
   } catch (error) {

@@ -4,12 +4,13 @@ import {
   type CapturedPacket,
   type ChainEvent,
   ChainFeedError,
+  errorMessage,
   FeederChain,
   type ProtocolSchema,
+  schemaVersionOf,
   ticksToMilliseconds,
 } from '@orvane/capture';
 import { type PveSink, PveTracker, Session, type SessionEvent } from '@orvane/engine';
-import { errorMessage } from '../capture/errors.ts';
 import type { PipelineContext } from './context.ts';
 import { RunRecord } from './run-record.ts';
 import { onSessionEvent } from './session-events.ts';
@@ -91,7 +92,7 @@ export class PipelineRun {
     } catch (error) {
       this.#context.log('warn', 'run.attempts-not-followed', {
         source: this.record.source,
-        schema: this.#schema.schema_version ?? 'unknown',
+        schema: schemaVersionOf(this.#schema),
         error: errorMessage(error),
       });
       return null;
@@ -191,7 +192,7 @@ export class PipelineRun {
     if (schema === this.#schema) return;
     this.#schema = schema;
     this.#session = this.#newSession();
-    const version = schema.schema_version ?? 'unknown';
+    const version = schemaVersionOf(schema);
     this.#context.log('info', 'run.schema', { source: this.record.source, schema: version });
   }
 

@@ -1,6 +1,6 @@
 // Puts what an import found into the store, many records at a time: a commit costs more than all that it commits.
+import { errorMessage } from '@orvane/capture';
 import type { SqliteDriver } from '@orvane/store';
-import { errorMessage } from '../capture/errors.ts';
 import { takeAll } from './take-all.ts';
 
 export interface StoreWrite<Result> {

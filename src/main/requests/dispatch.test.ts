@@ -1,4 +1,4 @@
-import { CodedError, coded, REFUSAL_PREFIX } from '@orvane/shared';
+import { CodedError, coded, IPC_ERROR_PREFIX } from '@orvane/shared';
 import { expect, it } from 'vitest';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
 import { createAnswer, type Dispatch } from './dispatch.ts';
@@ -25,7 +25,7 @@ async function refusal(channel: string, ...payload: unknown[]): Promise<string |
     await answer(channel, ...payload);
     return null;
   } catch (error) {
-    return JSON.parse((error as Error).message.slice(REFUSAL_PREFIX.length)).text;
+    return JSON.parse((error as Error).message.slice(IPC_ERROR_PREFIX.length)).text;
   }
 }
 

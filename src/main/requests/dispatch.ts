@@ -7,8 +7,8 @@ import {
   type CodedMessage,
   type CosmoIpcChannel,
   coded,
+  IPC_ERROR_PREFIX,
   type IpcChannel,
-  REFUSAL_PREFIX,
   type RequestOf,
 } from '@orvane/shared';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
@@ -39,7 +39,7 @@ export function createAnswer({ handlers, log, cosmoLog }: Dispatch): Answer {
       const refusal = isCosmo(channel)
         ? refuseCosmo(channel, error, cosmoLog)
         : refuse(channel as IpcChannel, error, log);
-      throw new Error(REFUSAL_PREFIX + JSON.stringify(refusal), { cause: error });
+      throw new Error(IPC_ERROR_PREFIX + JSON.stringify(refusal), { cause: error });
     }
   };
 }

@@ -1,10 +1,8 @@
 // Which addresses may serve updates.
-
-const THIS_COMPUTER = /^(localhost|127(\.\d+){3}|\[::1\])$/;
+import { localServer } from '../shell/served-address.ts';
 
 /** An https address, or plain http to this computer, with neither query nor fragment. */
 export function isFeedAddress(address: string): boolean {
-  const url = URL.parse(address);
-  if (url === null || /[?#\s]/.test(address)) return false;
-  return url.protocol === 'https:' || (url.protocol === 'http:' && THIS_COMPUTER.test(url.hostname));
+  if (/[?#\s]/.test(address)) return false;
+  return URL.parse(address)?.protocol === 'https:' || localServer(address) !== null;
 }

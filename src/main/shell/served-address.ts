@@ -6,7 +6,8 @@ const THIS_COMPUTER = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 /** Null for an address that is not one of this computer. */
 export function localServer(address: string): URL | null {
   const server = URL.parse(address);
-  return server?.protocol.startsWith('http') && THIS_COMPUTER.test(server.hostname) ? server : null;
+  const isHttp = server?.protocol === 'http:' || server?.protocol === 'https:';
+  return isHttp && THIS_COMPUTER.test(server.hostname) ? server : null;
 }
 
 /** Null for an address that is not one of this computer. */

@@ -1,11 +1,11 @@
 // Looks for a newer version of the application, downloads it when the player agrees, and has it installed at the end.
+import { errorMessage } from '@orvane/capture';
 import { compareAppVersions } from '@orvane/catalog';
 import type { LatestRelease } from '@orvane/share';
 import { CodedError, type CodedMessage, coded, type UpdaterStatus } from '@orvane/shared';
 import { disabledUpdater, type UpdaterController } from '../app/controllers.ts';
 import { PublishedStatus } from '../app/published-status.ts';
 import type { ReleaseSource } from '../app/release-source.ts';
-import { errorMessage } from '../capture/errors.ts';
 import type { Log } from '../log/json-lines.ts';
 import { isFeedAddress } from '../settings/feed-address.ts';
 import type { UpdateQuestion } from '../words.ts';

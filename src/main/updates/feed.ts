@@ -1,5 +1,6 @@
 // Reads the update feed again, to see whether a release key vouches for what the updater has found in it.
 import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '@orvane/capture';
 import {
   type LatestRelease,
   parseLatestYml,
@@ -9,7 +10,6 @@ import {
 } from '@orvane/share';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { fetchSmallFile } from '../app/downloads.ts';
-import { errorMessage } from '../capture/errors.ts';
 
 export const MAX_FEED_BYTES = 64 * 1024;
 const SIGNATURE_FILE = `${UPDATE_FEED_FILE}.sig`;

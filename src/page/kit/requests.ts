@@ -1,10 +1,15 @@
 // How a screen talks to the main process: the bridge, one loading state, pushed events, and refusals in words.
-import { type CodedMessage, type EventContract, type EventName, isCoded, textOf } from '@orvane/shared';
+import {
+  type CodedMessage,
+  type EventContract,
+  type EventName,
+  IPC_ERROR_PREFIX,
+  isCoded,
+  textOf,
+} from '@orvane/shared';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
-
-export const IPC_ERROR_PREFIX = 'orvane-error:';
 
 /** What the desktop shell puts before the main process's own message of a refused request. */
 export const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;

@@ -1,5 +1,4 @@
 // The small signs of a unit: its class and element, limit-break stars and stellar sigil.
-
 import { useArt } from '../kit/art.ts';
 import { formatInteger } from '../kit/formatters.ts';
 import { Icon } from '../kit/layout.tsx';

@@ -1,5 +1,5 @@
 // The boss-fight modes by the names of their packets, found again in each generation of the protocol.
-import { dictGet, enumValues, type ProtocolSchema } from '@orvane/capture';
+import { dictGet, enumValues, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import type { Path } from '../decoded-values.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
@@ -44,7 +44,7 @@ function resolveMode(row: PveModeRow, schema: ProtocolSchema): PveMode {
   const startAck = packetIdOf(schema, row.startAckName);
   if (!family.includes(startRequest) || !family.includes(startAck)) {
     throw new Error(
-      `schema ${versionOf(schema)}: ${name}'s start packets ${startRequest}/${startAck} are not ${familyPrefix} packets`,
+      `schema ${schemaVersionOf(schema)}: ${name}'s start packets ${startRequest}/${startAck} are not ${familyPrefix} packets`,
     );
   }
   return {
@@ -62,7 +62,7 @@ function resolveMode(row: PveModeRow, schema: ProtocolSchema): PveMode {
 /** The lowest id of a packet by its name. */
 export function packetIdOf(schema: ProtocolSchema, name: string): number {
   const found = Object.entries(schema.packet_ids).find(([, packet]) => packet.name === name);
-  if (found === undefined) throw new Error(`schema ${versionOf(schema)}: no packet ${name}`);
+  if (found === undefined) throw new Error(`schema ${schemaVersionOf(schema)}: no packet ${name}`);
   return Number(found[0]);
 }
 
@@ -84,11 +84,7 @@ export function enumMember(schema: ProtocolSchema, packetId: number, path: Path,
   const found = members.find(([, member]) => member === name);
   if (found === undefined) {
     const place = `packet ${packetId} f${path.join('.f')}`;
-    throw new Error(`schema ${versionOf(schema)}: no enum member ${name} at ${place}`);
+    throw new Error(`schema ${schemaVersionOf(schema)}: no enum member ${name} at ${place}`);
   }
   return Number(found[0]);
-}
-
-function versionOf(schema: ProtocolSchema): string {
-  return schema.schema_version ?? 'unknown';
 }

@@ -1,5 +1,5 @@
 // Counts frames whose packet ids the protocol schema lacks: many at once mean that the game has changed.
-import { ticksBetween, ticksToIsoString } from '@orvane/capture';
+import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
 import { emitDrift } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 
@@ -38,5 +38,5 @@ export function noteUnknown(session: SessionState, att: Attributed, match: Track
 }
 
 export function schemaVersion(session: SessionState): string {
-  return session.settings.schema.schema_version ?? 'unknown';
+  return schemaVersionOf(session.settings.schema);
 }

@@ -1,5 +1,4 @@
 // Writes a match and everything below it, as a new one or in place of the stored one.
-
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
