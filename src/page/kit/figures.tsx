@@ -46,28 +46,6 @@ export function WinBar({ ratio, lost = 1 - ratio }: WinBarProps) {
   return <span className="win-bar" aria-hidden="true" style={style} />;
 }
 
-/** Counted marks, the first `on` of them full. `groups` parts them, as a gauge does. */
-export function Pips({
-  on,
-  of,
-  group = of,
-  side,
-}: {
-  on: number;
-  of: number;
-  group?: number;
-  side?: SideName;
-}) {
-  return (
-    <span className="pips" aria-hidden="true" data-side={side}>
-      {Array.from({ length: of }, (_, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
-        <i key={at} data-on={at < on || undefined} data-gap={(at > 0 && at % group === 0) || undefined} />
-      ))}
-    </span>
-  );
-}
-
 export interface ChipProps {
   children: ReactNode;
   /** `open`: a need that is not met, or a mark that is not set. */

@@ -1,10 +1,10 @@
 // How the three figures that ranked play scales are built, source by source.
 import { mark, type SheetLedgerRow, type UnitSheet } from '@orvane/shared';
+import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { Fold } from '../kit/Fold.tsx';
 import { formatNumber } from '../kit/formatters.ts';
 import { ledgerNumber } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { Table } from '../kit/Table.tsx';
 import { ledgerLabel, ledgerNote, statParam } from './sheet.ts';
 import './SheetLedgers.css';
 
@@ -25,34 +25,13 @@ function Ledger({ stat, rows }: { stat: keyof Ledgers; rows: readonly SheetLedge
   const noted = rows.filter(({ note }) => note !== undefined);
   return (
     <Fold title={t('unit.ledger.summary', { stat: statParam(stat) })} {...mark('ledger', stat)}>
-      <Table className="ledger">
-        <thead>
-          <tr>
-            <th scope="col">{t('unit.ledger.col.source')}</th>
-            <th scope="col" className="num">
-              {t('unit.sheet.fullStrength')}
-            </th>
-            <th scope="col" className="num">
-              {t('unit.ledger.col.factor')}
-            </th>
-            <th scope="col" className="num">
-              {t('unit.sheet.ranked')}
-            </th>
-          </tr>
-        </thead>
-        <tbody>
-          {rows.map((row) => (
-            <tr key={row.key} data-kind={row.kind}>
-              <td>{ledgerLabel(row)}</td>
-              <td className="num mute">{ledgerNumber(row.unscaled, row.kind)}</td>
-              <td className="num mute">
-                {row.scale !== null && `×${formatNumber(row.scale, { grouping: false })}`}
-              </td>
-              <td className="num">{ledgerNumber(row.ranked, row.kind)}</td>
-            </tr>
-          ))}
-        </tbody>
-      </Table>
+      <ColumnTable
+        className="ledger"
+        columns={columns()}
+        rows={rows}
+        rowKey={({ key }) => key}
+        rowProps={({ kind }) => ({ 'data-kind': kind })}
+      />
       {noted.length > 0 && (
         <ul className="ledger__notes dim small">
           {noted.map((row) => (
@@ -63,3 +42,18 @@ function Ledger({ stat, rows }: { stat: keyof Ledgers; rows: readonly SheetLedge
     </Fold>
   );
 }
+
+const columns = (): TableColumn<SheetLedgerRow>[] => [
+  { key: 'source', label: t('unit.ledger.col.source'), words: true, cell: ledgerLabel },
+  {
+    key: 'unscaled',
+    label: t('unit.sheet.fullStrength'),
+    cell: ({ unscaled, kind }) => ledgerNumber(unscaled, kind),
+  },
+  {
+    key: 'factor',
+    label: t('unit.ledger.col.factor'),
+    cell: ({ scale }) => scale !== null && `×${formatNumber(scale, { grouping: false })}`,
+  },
+  { key: 'ranked', label: t('unit.sheet.ranked'), cell: ({ ranked, kind }) => ledgerNumber(ranked, kind) },
+];

@@ -23,7 +23,7 @@ import {
   TextInput,
 } from '../../../src/page/kit/controls.tsx';
 import { Fold } from '../../../src/page/kit/Fold.tsx';
-import { Bar, Chip, Pips, type Tone, WinBar } from '../../../src/page/kit/figures.tsx';
+import { Bar, Chip, type Tone, WinBar } from '../../../src/page/kit/figures.tsx';
 import { Ghost, Loading } from '../../../src/page/kit/Ghost.tsx';
 import { sideRef } from '../../../src/page/kit/labels.ts';
 import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/kit/layout.tsx';
@@ -184,8 +184,6 @@ function Figures() {
         <span className="gallery-bar">
           <Bar value={0.4} size="thick" />
         </span>
-        <Pips on={2} of={12} group={4} side="self" />
-        <Pips on={3} of={12} group={4} side="opponent" />
       </Row>
       <Row>
         <Chip>Heal</Chip>

@@ -1,6 +1,6 @@
 // The way through a fight: one step back or on, the slider, what the step was, and which steps are shown.
 import type { ReactNode } from 'react';
-import { Button, Check } from '../../kit/controls.tsx';
+import { Button, Check, Slider } from '../../kit/controls.tsx';
 import { t } from '../../kit/messages.tsx';
 import { tipProps, tipStop } from '../../kit/tips.ts';
 import './controls.css';
@@ -33,13 +33,11 @@ export function StepControls(props: StepControlsProps) {
       <Button aria-label={t('battle.nav.previous.aria')} disabled={position === 0} onClick={() => onMove(-1)}>
         ‹
       </Button>
-      <input
-        type="range"
-        min={0}
+      <Slider
         max={Math.max(0, count - 1)}
         value={position}
         aria-label={t('battle.nav.scrub.aria')}
-        onChange={(event) => props.onScrub(Number(event.target.value))}
+        onChange={props.onScrub}
       />
       <Button
         aria-label={t('battle.nav.next.aria')}
