@@ -1,4 +1,3 @@
-export { viewOf } from './src/bytes.ts';
 export { type CaptureFrames, collectCaptureFrames } from './src/capture-frames.ts';
 export { ChainFeedError, FeederChain } from './src/chain.ts';
 export * from './src/constants.ts';
@@ -24,7 +23,6 @@ export {
   isServerPort,
   locateTcp,
   reverseFlow,
-  type SegmentPlace,
   streamKey,
 } from './src/headers.ts';
 export { decodeSchemaPacket } from './src/packet-decoder.ts';

@@ -14,7 +14,6 @@ export {
   type CatalogLocale,
   DEFAULT_LOCALE,
   type LocalizedText,
-  pick,
   textIn,
 } from './src/locale.ts';
 export * from './src/pack-compatibility.ts';
