@@ -10,6 +10,8 @@ import { accessibilityFaults, tipsForMouseOnly } from './accessibility.ts';
 import { cutTexts } from './cut-texts.ts';
 
 const SIZE = { width: 1280, height: 860 };
+/** The narrowest window, high enough that every table is laid out. */
+const NARROW = { width: 960, height: 4000 };
 const TWICE_ENLARGED = { width: 640, height: 430 };
 
 const sample = sampleAnswers({ localeOverride: { data: 'en', ui: 'en-XA' } });
@@ -45,14 +47,20 @@ test.each(SCREENS)('%s', async (screen) => {
     .evaluateAll((heads) =>
       heads.filter((head) => getComputedStyle(head).display === 'none').map((head) => head.textContent),
     );
+  await page.setViewportSize(NARROW);
+  await window.settled();
+  const sideways = await page
+    .locator('.table-frame[tabindex]')
+    .evaluateAll((frames) => frames.map((frame) => frame.querySelector('table')?.dataset.table));
   await page.setViewportSize(TWICE_ENLARGED);
   const cut = await page.evaluate(cutTexts);
   await page.setViewportSize(SIZE);
-  expect({ faults, mouseOnly, escaped, missing, cut, lines }).toEqual({
+  expect({ faults, mouseOnly, escaped, missing, sideways, cut, lines }).toEqual({
     faults: [],
     mouseOnly: [],
     escaped: [],
     missing: [],
+    sideways: [],
     cut: [],
     lines: [],
   });

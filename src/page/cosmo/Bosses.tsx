@@ -1,7 +1,7 @@
 // The bosses of the Cosmo Gate, and how far the player has come against each.
 import type { CosmoBossSummary } from '@orvane/shared';
 import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn } from '../kit/cells.tsx';
+import { countColumn, NoFigure } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
@@ -177,13 +177,15 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
       words: true,
       first: 'asc',
       value: ({ step }) => step,
-      cell: ({ step }) => (step === null ? t('cosmo.step.unknown') : formatInteger(step)),
+      cell: ({ step }) =>
+        step === null ? <NoFigure>{t('cosmo.step.unknown')}</NoFigure> : formatInteger(step),
     },
     {
       key: 'ex',
       label: t('cosmo.bests.col.ex'),
       value: ({ exStage }) => exStage,
-      cell: ({ exStage }) => (exStage === null ? t('cosmo.ex.unknown') : formatInteger(exStage)),
+      cell: ({ exStage }) =>
+        exStage === null ? <NoFigure>{t('cosmo.ex.unknown')}</NoFigure> : formatInteger(exStage),
     },
     {
       key: 'best',
@@ -223,7 +225,7 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
       key: 'last',
       label: t('cosmo.bests.col.last'),
       value: ({ lastAt }) => (lastAt === null ? null : Date.parse(lastAt)),
-      cell: ({ lastAt }) => <span className="mute">{timeAgo(lastAt, now)}</span>,
+      cell: ({ lastAt }) => <span className="small mute">{timeAgo(lastAt, now)}</span>,
     },
   ];
 }

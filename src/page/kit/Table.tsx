@@ -1,5 +1,5 @@
-// The frame of every table: it alone scrolls sideways when its columns need more room than there is.
-import type { ComponentProps } from 'react';
+// The frame of every table: its columns give way where there is little room, and only what still does not fit scrolls sideways.
+import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import './Table.css';
 
 export interface TableProps extends ComponentProps<'table'> {
@@ -9,21 +9,33 @@ export interface TableProps extends ComponentProps<'table'> {
   name?: string;
 }
 
-/** A table that is wider than its frame can be scrolled by keyboard as well. */
-function keepReachable(frame: HTMLElement | null) {
-  if (frame === null) return;
-  const observer = new ResizeObserver(() => {
-    if (frame.scrollWidth > frame.clientWidth) frame.tabIndex = 0;
-    else frame.removeAttribute('tabindex');
-  });
-  for (const element of [frame, ...frame.children]) observer.observe(element);
-  return () => observer.disconnect();
+/** Tells the styles whether the columns have to give way, and lets the keyboard scroll what is too wide even so. */
+function fitColumns(frame: HTMLElement): void {
+  // Asking what is far from the eye for its width would lay it out.
+  if (!frame.checkVisibility({ contentVisibilityAuto: true })) return;
+  const tooWide = () => frame.scrollWidth > frame.clientWidth;
+  frame.removeAttribute('data-tight');
+  if (tooWide()) frame.setAttribute('data-tight', '');
+  if (tooWide()) frame.tabIndex = 0;
+  else frame.removeAttribute('tabindex');
 }
 
 /** Plain rows and cells go inside. A cell of class `num` holds a figure; a row may carry `data-thin`. Its tips are a group. */
 export function Table({ label, name, children, className = '', ...rest }: TableProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const room = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (frame.current) fitColumns(frame.current);
+  });
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => frame.current && fitColumns(frame.current));
+    if (room.current) observer.observe(room.current);
+    return () => observer.disconnect();
+  }, []);
   return (
-    <div className="table-frame" ref={keepReachable}>
+    <div className="table-frame" ref={frame}>
+      {/* As wide as the frame and without height: no change of the table changes it. */}
+      <div ref={room} />
       <table {...rest} className={`table ${className}`} aria-label={label} data-table={name} data-tips="">
         {children}
       </table>

@@ -14,6 +14,11 @@ import './cells.css';
 /** Stands where there is nothing to show. */
 export const DASH = '–';
 
+/** Words in the place of a figure: they take a second line where the table is tight. */
+export function NoFigure({ children }: { children: ReactNode }) {
+  return <span className="no-figure">{children}</span>;
+}
+
 export function unitNameProps({ name }: UnitRef) {
   return name === null ? {} : gameText();
 }
@@ -77,13 +82,13 @@ export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
       role="img"
       aria-label={spoken}
     >
-      <span className={decided ? undefined : 'small dim'}>
-        {decided
-          ? recordLabel(wins, losses, undecided)
-          : undecided > 0
-            ? t('stats.record.undecided', { n: undecided })
-            : t('stats.record.noneDecided')}
-      </span>
+      {decided ? (
+        <span>{recordLabel(wins, losses, undecided)}</span>
+      ) : (
+        <NoFigure>
+          {undecided > 0 ? t('stats.record.undecided', { n: undecided }) : t('stats.record.noneDecided')}
+        </NoFigure>
+      )}
       <WinBar ratio={total === 0 ? 0 : wins / total} lost={total === 0 ? 0 : losses / total} />
     </span>
   );

@@ -1,7 +1,7 @@
 // The columns that several statistics share: how a side fared, and how much of that is known.
 import type { SideName } from '@orvane/shared';
 import type { TableColumn } from '../kit/ColumnTable.tsx';
-import { RecordBar } from '../kit/cells.tsx';
+import { NoFigure, RecordBar } from '../kit/cells.tsx';
 import { formatWinRate } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { THIN_DECIDED } from '../kit/sorting.ts';
@@ -34,7 +34,7 @@ export function winRateColumn<Row extends Outcomes>(side: SideName): TableColumn
     value: ({ winRate }) => winRate,
     decided: ({ wins, losses }) => wins + losses,
     cell: ({ winRate }) =>
-      winRate === null ? <span className="small">{formatWinRate(null)}</span> : formatWinRate(winRate),
+      winRate === null ? <NoFigure>{formatWinRate(null)}</NoFigure> : formatWinRate(winRate),
     state: ({ winRate }) => (winRate === null ? 'empty' : null),
   };
 }

@@ -86,9 +86,14 @@ export function LuckRow({ side, l, log, names }: LuckRowProps) {
         )}
       </Cell>
       <Cell tip={effectsTip(l)}>
-        {t('board.luck.landed', { n: l.effectsLanded })} ·{' '}
-        {t('board.luck.resisted', { n: l.effectsResisted })}
-        {l.effectsEvaded > 0 && ` · ${t('board.luck.evaded', { n: l.effectsEvaded })}`}
+        <span className="luck__count">{t('board.luck.landed', { n: l.effectsLanded })} ·</span>{' '}
+        <span className="luck__count">{t('board.luck.resisted', { n: l.effectsResisted })}</span>
+        {l.effectsEvaded > 0 && (
+          <>
+            {' · '}
+            <span className="luck__count">{t('board.luck.evaded', { n: l.effectsEvaded })}</span>
+          </>
+        )}
         {l.effectsUnknown > 0 && (
           <span className="dim"> · {t('board.luck.unknown', { n: l.effectsUnknown })}</span>
         )}
