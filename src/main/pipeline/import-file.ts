@@ -11,8 +11,8 @@ import type { ImportOptions } from './types.ts';
 
 /** How many chunks are read at once. */
 const CHUNKS_AT_ONCE = 16;
-/** How long may be decoded before timers, input and a live capture have their turn: a chunk can hold a whole match. */
-const TURN_MS = 12;
+/** How long may be decoded before timers, input and a live capture have their turn. The end of a match can take longer. */
+const TURN_MS = 8;
 
 export async function importFile(
   context: PipelineContext,
@@ -51,7 +51,7 @@ export async function importFile(
 
 /** Feeds the file to the run and finishes it; answers how many bytes of an unfinished block the file ended with. */
 async function decode(
-  { changes }: PipelineContext,
+  context: PipelineContext,
   run: PipelineRun,
   file: CaptureFile,
   first: Uint8Array | null,
@@ -64,27 +64,44 @@ async function decode(
       piece !== null && run.fatal === null && !signal?.aborted;
       piece = await file.next()
     ) {
-      for (let at = 0, turn = performance.now(); at < piece.length; at += chunkBytes) {
-        run.feed(piece.subarray(at, at + chunkBytes));
-        if (performance.now() - turn < TURN_MS) continue;
-        await storeInTurns(run, changes);
-        turn = performance.now();
-      }
-      await storeInTurns(run, changes);
+      await inTurns(context, run, decodeInSteps(run, piece, chunkBytes), signal);
+      await storeInTurns(context, run);
       onProgress?.(run.record.counters.bytes, file.size);
     }
     return run.chain.pcapng.pendingBytes;
   } finally {
     try {
-      run.finish();
+      await inTurns(context, run, run.finishInSteps(), signal);
     } finally {
-      changes.flush();
+      context.changes.flush();
     }
   }
 }
 
+function* decodeInSteps(run: PipelineRun, piece: Uint8Array, chunkBytes: number): Generator<void, void> {
+  for (let at = 0; at < piece.length; at += chunkBytes) {
+    yield* run.feedInSteps(piece.subarray(at, at + chunkBytes));
+    yield;
+  }
+}
+
+/** Takes all steps, and lets others have their turn in between until the import is ended. */
+async function inTurns(
+  context: PipelineContext,
+  run: PipelineRun,
+  steps: Iterable<void>,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  let turn = performance.now();
+  for (const _ of steps) {
+    if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
+    await storeInTurns(context, run);
+    turn = performance.now();
+  }
+}
+
 /** Others have their turn before a match is stored, before its fight is read, and after that. */
-async function storeInTurns(run: PipelineRun, changes: PipelineContext['changes']): Promise<void> {
+async function storeInTurns({ changes }: PipelineContext, run: PipelineRun): Promise<void> {
   await setImmediate();
   run.record.flushWrites();
   await setImmediate();

@@ -11,10 +11,11 @@ import {
   ticksToMilliseconds,
 } from '@orvane/capture';
 import { type PveSink, PveTracker, Session, type SessionEvent } from '@orvane/engine';
+import { atOnce } from '@orvane/store';
 import type { PipelineContext } from './context.ts';
 import { RunRecord } from './run-record.ts';
 import { onSessionEvent } from './session-events.ts';
-import { takeAll } from './take-all.ts';
+import { takeEach } from './take-all.ts';
 
 /** How far a silent capture's clock stays behind, since packets can still be on their way. */
 const TIMER_CLOCK_SLACK_MS = 2_000;
@@ -103,6 +104,11 @@ export class PipelineRun {
 
   /** Takes the next bytes of the capture; those of a live one with the number of the child that wrote them. */
   feed(chunk: Uint8Array, generation: number | null = null): void {
+    atOnce(this.feedInSteps(chunk, generation));
+  }
+
+  /** The same with a step after each frame and each change of a connection, as any of them can end a match. */
+  *feedInSteps(chunk: Uint8Array, generation: number | null = null): Generator<void, void> {
     if (this.fatal !== null || this.#finished) return;
     this.record.counters.bytes += chunk.length;
     if (generation !== null && generation !== this.#generation) {
@@ -116,14 +122,17 @@ export class PipelineRun {
       this.#breakOff(error);
       return;
     }
-    this.#dispatch(events);
+    for (const event of events) {
+      this.#dispatch(event);
+      if (event.kind !== 'packet') yield;
+    }
     this.#collectPacketWarnings();
   }
 
   /** The packets before the damage count; what comes after it cannot be read. */
   #breakOff(error: unknown): void {
     const salvaged = error instanceof ChainFeedError ? error.events : [];
-    this.#dispatch(salvaged);
+    for (const event of salvaged) this.#dispatch(event);
     this.#collectPacketWarnings();
     this.fatal = errorMessage(error);
     this.#context.log('error', 'stream.fatal', {
@@ -159,13 +168,10 @@ export class PipelineRun {
 
   // ---- The events. ----
 
-  #dispatch(events: readonly ChainEvent[]): void {
-    const { counters } = this.record;
-    for (const event of events) {
-      if (event.kind === 'packet') this.#onPacket(event.packet);
-      else if (event.kind === 'frame') counters.frames += 1;
-      for (const told of this.#session.feed(event)) this.#handle(told);
-    }
+  #dispatch(event: ChainEvent): void {
+    if (event.kind === 'packet') this.#onPacket(event.packet);
+    else if (event.kind === 'frame') this.record.counters.frames += 1;
+    for (const told of this.#session.feed(event)) this.#handle(told);
   }
 
   #handle(event: SessionEvent): void {
@@ -211,9 +217,10 @@ export class PipelineRun {
         return [{ interfaceId, tsResolution, estimate }];
       },
     );
-    this.#dispatch(
-      silent.flatMap(({ interfaceId, estimate }) => this.chain.expireIdle(estimate, interfaceId)),
+    const overdue = silent.flatMap(({ interfaceId, estimate }) =>
+      this.chain.expireIdle(estimate, interfaceId),
     );
+    for (const event of overdue) this.#dispatch(event);
     for (const { interfaceId, tsResolution, estimate } of silent) {
       for (const told of this.#session.advance(estimate, interfaceId, tsResolution)) this.#handle(told);
     }
@@ -223,13 +230,18 @@ export class PipelineRun {
 
   /** Closes and stores every match that is still open, and then fails if anything did. Only the first call does so. */
   finish(): void {
+    atOnce(this.finishInSteps());
+  }
+
+  /** The same in the steps that it takes. */
+  *finishInSteps(): Generator<void, void> {
     if (this.#finished) return;
     this.#finished = true;
-    takeAll(this.#lastSteps());
+    yield* takeEach(this.#lastSteps());
   }
 
   *#lastSteps(): Generator<() => void> {
-    for (const event of this.#closeChain()) yield () => this.#dispatch([event]);
+    for (const event of this.#closeChain()) yield () => this.#dispatch(event);
     for (const told of this.#session.close()) yield () => this.#handle(told);
     yield () => this.record.flushWrites();
     yield () => this.#collectPacketWarnings();

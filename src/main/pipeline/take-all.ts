@@ -1,7 +1,13 @@
 // Keeps one failed step from costing those that follow it.
+import { atOnce } from '@orvane/store';
 
 /** Takes every step, also after one that failed, and then fails as the first of those did. */
 export function takeAll(steps: Iterable<() => void>): void {
+  atOnce(takeEach(steps));
+}
+
+/** The same one step at a time. */
+export function* takeEach(steps: Iterable<() => void>): Generator<void, void> {
   let failure: { error: unknown } | null = null;
   for (const step of steps) {
     try {
@@ -9,6 +15,7 @@ export function takeAll(steps: Iterable<() => void>): void {
     } catch (error) {
       failure ??= { error };
     }
+    yield;
   }
   if (failure !== null) throw failure.error;
 }
