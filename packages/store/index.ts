@@ -17,6 +17,7 @@ export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migratio
 export type { HistoryEntry } from './src/rank-history.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
+export { PAST_RATINGS } from './src/read/kept-past.ts';
 export { getMatch as readMatch } from './src/read/matches.ts';
 export { RECORD_READING } from './src/read/unchanged.ts';
 export { winRecord } from './src/read/win-records.ts';
@@ -27,7 +28,7 @@ export type {
   ShareRecord,
   ShareRecordInput,
 } from './src/shares.ts';
-export { atOnce, inSteps } from './src/steps.ts';
+export { atOnce, inSteps, isAnswering } from './src/steps.ts';
 export { DATABASE_FILE, Store } from './src/store.ts';
 export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';

@@ -56,10 +56,11 @@ import { counts, matchCount } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
 import * as fights from './read/fights.ts';
+import { type KeptPast, keepPast, keptPast, newestWeek, type PastReading } from './read/kept-past.ts';
 import { getMatch, listMatches, type MatchListOptions } from './read/matches.ts';
 import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
-import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
+import { ratingPlayersKnown, ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
 import { installWeekTriggers, readKeptSums, sumUpPastWeeks } from './read/summed-weeks.ts';
 import { countRecordChanges, recordVersion, storeVersion } from './read/unchanged.ts';
@@ -225,6 +226,22 @@ export class Store {
     return attribution.knownSelfUids(this.#context);
   }
 
+  // ---- What is kept of the past. ----
+
+  /** The start of the newest week that has matches. */
+  newestWeek(): string | null {
+    return newestWeek(this.driver);
+  }
+
+  keptPast(reading: PastReading): KeptPast | null {
+    return keptPast(this.#context, reading);
+  }
+
+  /** To be called only when `recordVersion` is what it was before the reading began. */
+  keepPast(reading: PastReading, past: KeptPast): void {
+    keepPast(this.#context, reading, past);
+  }
+
   // ---- The history. ----
 
   listMatches(options?: MatchListOptions): MatchSummary[] {
@@ -245,6 +262,11 @@ export class Store {
 
   ratingSightingBefore(before: string, account: string | null): RatingSighting | null {
     return ratingSightingBefore(this.#context, before, account);
+  }
+
+  /** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
+  ratingPlayersKnown(): boolean {
+    return ratingPlayersKnown(this.#context);
   }
 
   opponentHistory(pseudonym: string): OpponentHistory | null {
@@ -370,7 +392,12 @@ export class Store {
   }
 
   listMatchFramesBackfill(limit?: number): upkeep.BackfillCandidate[] {
-    return upkeep.listMatchFramesBackfill(this.#context, limit);
+    return atOnce(this.findMatchFramesBackfill(limit));
+  }
+
+  /** As `listMatchFramesBackfill`, in short steps. */
+  findMatchFramesBackfill(limit?: number): Generator<void, upkeep.BackfillCandidate[]> {
+    return upkeep.findMatchFramesBackfill(this.#context, limit);
   }
 
   recordMatchFrames(session: SessionMatch): 'recorded' | 'differs' | 'written' {

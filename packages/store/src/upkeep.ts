@@ -12,6 +12,8 @@ import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
 import { listLimit } from './limits.ts';
+import { matchPages } from './read/match-pages.ts';
+import { atOnce } from './steps.ts';
 
 export interface BackfillCandidate {
   matchId: string;
@@ -107,8 +109,12 @@ export function heldByDriftCount({ driver }: StoreContext): number {
 
 // ---- The match's own frame count, which older rows lack. ----
 
-export function listMatchFramesBackfill(context: StoreContext, limit = 100): BackfillCandidate[] {
-  return backfillCandidates(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL', limit);
+/** Each step looks through some of the matches. */
+export function findMatchFramesBackfill(
+  context: StoreContext,
+  limit = 100,
+): Generator<void, BackfillCandidate[]> {
+  return findCandidates(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL', limit);
 }
 
 /** Takes the count of a match decoded again, if that gave exactly what is stored. */
@@ -142,7 +148,7 @@ export function recordMatchFrames(
 // ---- Break Skills, which older rows lack. ----
 
 export function listBreakSkillBackfill(context: StoreContext, limit = 100): BackfillCandidate[] {
-  return backfillCandidates(
+  const candidates = findCandidates(
     context,
     `(break_skill_backfill IS NULL OR break_skill_backfill = 'no-evidence') AND EXISTS (
        SELECT 1 FROM match_players
@@ -150,6 +156,7 @@ export function listBreakSkillBackfill(context: StoreContext, limit = 100): Back
      )`,
     limit,
   );
+  return atOnce(candidates);
 }
 
 /** Fills the Break Skills that a match's slice told, where none is known, and gives their number. */
@@ -276,18 +283,29 @@ function pendingPath(dataDir: string, path: string): string {
 
 // ---- Shared by the passes over older rows. ----
 
-function backfillCandidates(
+const MATCHES_AT_ONCE = 2_000;
+
+/** The oldest first. */
+function* findCandidates(
   { driver, dataDir }: StoreContext,
   condition: string,
   limit: number,
-): BackfillCandidate[] {
-  return driver
-    .prepare<{ match_id: SqlInteger; evidence_path: string }>(
-      `SELECT match_id, evidence_path FROM matches
-       WHERE evidence_path IS NOT NULL AND ${condition}
-       ORDER BY started_at, match_id LIMIT ?`,
-    )
-    .all(listLimit(limit))
+): Generator<void, BackfillCandidate[]> {
+  const found: { match_id: SqlInteger; evidence_path: string }[] = [];
+  for (const { where, params } of matchPages(driver, MATCHES_AT_ONCE)) {
+    const page = driver
+      .prepare<{ match_id: SqlInteger; evidence_path: string }>(
+        `SELECT match_id, evidence_path FROM matches
+         WHERE ${where} AND evidence_path IS NOT NULL AND ${condition}
+         ORDER BY started_at DESC, match_id DESC`,
+      )
+      .all(...params);
+    for (const row of page) found.push(row);
+    yield;
+  }
+  return found
+    .reverse()
+    .slice(0, listLimit(limit))
     .map((row) => ({
       matchId: idText(row.match_id),
       evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),

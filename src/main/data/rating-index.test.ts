@@ -1,8 +1,7 @@
-import type { Store } from '@orvane/store';
 import { atOnce } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import { expect, test } from 'vitest';
-import { readRatingPoints } from './rating-index.ts';
+import { ratingPoints } from './rating-index.ts';
 
 const A = '10:1';
 const B = '20:1';
@@ -23,8 +22,7 @@ const pointsOf = (...seen: [hour: number, account: string | null, connection?: s
       account,
     }),
   );
-  const store = { ratingSightings: () => [sightings] } as unknown as Store;
-  return atOnce(readRatingPoints(store)).map((point) => point.account);
+  return atOnce(ratingPoints(sightings)).map((point) => point.account);
 };
 
 test('a point belongs to the one account that is known, or to none', () => {

@@ -3,21 +3,20 @@ import type { RatingPoint, RatingTimeline } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { RatingMoments } from './rating-moments.ts';
+import { readRatingMoments } from './past-ratings.ts';
 
 /** How far a match can lie from a rating whose account it tells. */
 const ACCOUNT_REACH_MS = 12 * 3_600_000;
 
 const POINTS_AT_ONCE = 5_000;
 
-/** Each step reads a page of what is stored, or makes some points of it. */
+/** Each step reads some of what is stored, or makes some points of it. */
 export function* readRatingPoints(store: Store): Generator<void, RatingPoint[]> {
-  const merged = new RatingMoments();
-  for (const sightings of store.ratingSightings({ from: '', to: '~' })) {
-    merged.add(sightings);
-    yield;
-  }
-  const moments = merged.inOrder();
+  return yield* ratingPoints(yield* readRatingMoments(store));
+}
+
+/** From all ratings in the order of time. */
+export function* ratingPoints(moments: readonly RatingSighting[]): Generator<void, RatingPoint[]> {
   const accountOf = accounts(moments);
   const points: RatingPoint[] = [];
   for (const { observedAt, rating, matchId, sourcePacket, selfWon } of moments) {

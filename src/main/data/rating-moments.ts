@@ -22,9 +22,21 @@ export class RatingMoments {
   /** The latest moments by what tells them apart; more than one when several connections showed the same. */
   readonly #latest = new Map<string, RatingSighting[]>();
 
+  /** Goes on from what `inOrder` gave before, with all sightings of another time. */
+  static after(moments: readonly RatingSighting[]): RatingMoments {
+    const merged = new RatingMoments();
+    for (const moment of moments) merged.#moments.push(moment);
+    const newest = moments.at(-1);
+    const latest = newest
+      ? moments.slice(moments.findLastIndex((moment) => !isNear(moment, newest)) + 1)
+      : [];
+    for (const moment of latest) merged.#latest.getOrInsertComputed(keyOf(moment), () => []).push(moment);
+    return merged;
+  }
+
   add(sightings: readonly RatingSighting[]): this {
     for (const sighting of sightings) {
-      const key = `${sighting.sourcePacket} ${sighting.sequence} ${sighting.rating}`;
+      const key = keyOf(sighting);
       const latest = this.#latest.get(key)?.filter((earlier) => isNear(earlier, sighting)) ?? [];
       const same = latest.findLast((earlier) => fitTogether(earlier, sighting));
       if (same) {
@@ -41,6 +53,10 @@ export class RatingMoments {
   inOrder(): readonly RatingSighting[] {
     return this.#moments.sort((a, b) => textAsc(a.observedAt, b.observedAt));
   }
+}
+
+function keyOf({ sourcePacket, sequence, rating }: RatingSighting): string {
+  return `${sourcePacket} ${sequence} ${rating}`;
 }
 
 function isNear(a: RatingSighting, b: RatingSighting): boolean {

@@ -92,7 +92,8 @@ test('frames are counted where the slice gives the stored match again, one slice
 
   const backfill = new MatchFramesBackfill(context, 50, 2);
   backfill.start();
-  await vi.advanceTimersByTimeAsync(40);
+  // It has looked for them in two steps.
+  await vi.advanceTimersByTimeAsync(140);
   expect(events()).toEqual(['matchFrames.backfill.readFailed', 'matchFrames.backfill.differs']);
   await vi.runAllTimersAsync();
   const none = {

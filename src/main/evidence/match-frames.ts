@@ -22,10 +22,11 @@ export interface MatchFramesReport {
   deferred: number;
 }
 
-/** One pass over the matches without the number; it pauses after each slice. */
+/** One pass over the matches without the number; it pauses while it looks for them, and after each slice. */
 function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
   const { store, schemas, log } = context;
-  const matches = store.listMatchFramesBackfill(ALL).map(({ matchId, evidencePath: path }) => {
+  const candidates = yield* store.findMatchFramesBackfill(ALL);
+  const matches = candidates.map(({ matchId, evidencePath: path }) => {
     return { matchId, key: matchId, path, label: { matchId } } satisfies PassSlice & { matchId: string };
   });
   if (matches.length === 0) return;

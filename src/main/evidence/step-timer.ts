@@ -1,4 +1,8 @@
-// Lets background work go on one short step at a time, for as long as the application runs anyway.
+// Lets background work go on one short step at a time, for as long as the application runs anyway and nobody waits.
+import { isAnswering } from '@orvane/store';
+
+/** How long an answer in the making holds up the next step at least. */
+const GIVE_WAY_MS = 20;
 
 export class StepTimer {
   readonly #step: () => void;
@@ -23,7 +27,8 @@ export class StepTimer {
     if (this.#stopped) return;
     this.#timer = setTimeout(() => {
       this.#timer = null;
-      this.#step();
+      if (isAnswering()) this.next(GIVE_WAY_MS);
+      else this.#step();
     }, ms).unref();
   }
 

@@ -1,5 +1,6 @@
 // The players that were faced in a week, each as its match showed them.
 import type { SqliteDriver } from '../driver.ts';
+import type { PastReading } from './kept-past.ts';
 import type { WeekReading } from './kept-weeks.ts';
 import { NEWEST_FIRST } from './matches.ts';
 
@@ -25,6 +26,8 @@ export const FACED_PLAYERS: WeekReading<FacedPlayer[]> = {
   read: readFacedPlayers,
   write: JSON.stringify,
 };
+
+export const PAST_FACED: PastReading = { setting: 'past_faced.', revision: FACED_PLAYERS.revision };
 
 function readFacedPlayers(driver: SqliteDriver, weekOf: string | null): FacedPlayer[] {
   const players: FacedPlayer[] = [];

@@ -20,7 +20,7 @@ END`;
 
 /** How many matches of a week met each fate. */
 export function countFates(driver: SqliteDriver, weekOf: string | null): Record<Fate, number> {
-  const fates = { qualifying: 0, unfinished: 0, held: 0, conflicting: 0, notRanked: 0, qualityIssues: 0 };
+  const fates = noFates();
   const groups = driver
     .prepare<{ fate: Fate; matches: number }>(
       `SELECT ${FATE_SQL} AS fate, count(*) AS matches FROM matches WHERE week_of IS ? GROUP BY fate`,
@@ -28,4 +28,8 @@ export function countFates(driver: SqliteDriver, weekOf: string | null): Record<
     .all(weekOf);
   for (const { fate, matches } of groups) fates[fate] = matches;
   return fates;
+}
+
+export function noFates(): Record<Fate, number> {
+  return { qualifying: 0, unfinished: 0, held: 0, conflicting: 0, notRanked: 0, qualityIssues: 0 };
 }

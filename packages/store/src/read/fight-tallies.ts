@@ -114,17 +114,21 @@ function emptyTally(): FightTally {
   };
 }
 
+/** What the fights of several times come to, given with the oldest first. */
+export function joinTallies(tallies: Iterable<FightTallies>): Map<number, FightTally> {
+  return addedUp(tallies, (sum, { biggestHit }) => {
+    if (isBigger(biggestHit, sum.biggestHit)) sum.biggestHit = biggestHit;
+  });
+}
+
 // ---- The figures. ----
 
 export function fightRows(
   tallies: Iterable<FightTallies>,
   unitName: (templateId: number) => string | null,
 ): FightStatsRow[] {
-  const sums = addedUp(tallies, (sum, { biggestHit }) => {
-    if (isBigger(biggestHit, sum.biggestHit)) sum.biggestHit = biggestHit;
-  });
   const rows = Array.from(
-    sums,
+    joinTallies(tallies),
     ([templateId, tally]): FightStatsRow => ({
       templateId,
       name: unitName(templateId),

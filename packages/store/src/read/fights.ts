@@ -42,8 +42,15 @@ export function listFightsToRefresh(
          WHERE ${condition} ORDER BY started_at, match_id LIMIT ?`,
       )
       .all(...params);
-  const rows = select('state IS NULL', atMost);
-  if (rows.length < atMost) {
+  // Most often there is nothing to read, which the small table of fights tells much sooner than that of matches.
+  const count = (question: string, ...params: SqlValue[]) =>
+    driver.prepare<{ count: number }>(`SELECT ${question} AS count`).get(...params)!.count;
+  const unread = count('(SELECT count(*) FROM matches) - (SELECT count(*) FROM match_fight_state)');
+  const rows = unread > 0 ? select('state IS NULL', atMost) : [];
+  const outdated =
+    rows.length < atMost &&
+    count('EXISTS (SELECT 1 FROM match_fight_state WHERE coalesce(checked_revision, 0) < ?)', current);
+  if (outdated) {
     rows.push(
       ...select('state IS NOT NULL AND coalesce(checked_revision, 0) < ?', current, atMost - rows.length),
     );

@@ -68,24 +68,31 @@ export function readAhead<Facts>(
   reading: WeekReading<Facts>,
   week: MatchWeek,
 ): boolean {
-  if (week.weekOf === null || keptText(context, reading, week) !== null) return false;
   const { driver } = context;
-  driver.transaction(() => keepFacts(context, reading, week, reading.read(driver, week.weekOf)));
+  const { weekOf } = week;
+  if (weekOf === null) return false;
+  const stamp = stampOf(reading, week);
+  // The text itself is long, and nobody wants it here.
+  const kept = driver.prepare('SELECT 1 FROM settings WHERE key = ? AND substr(value, 1, ?) = ?');
+  if (kept.get(reading.setting + weekOf, stamp.length, stamp)) return false;
+  driver.transaction(() => keepFacts(context, reading, week, reading.read(driver, weekOf)));
   return true;
 }
 
 /**
- * What every week comes to, one in each step, the newest first. What has to be worked out for a past week is kept for
- * the next question.
+ * What every week comes to, one in each step, the newest first; only those from the given one on, if there is one.
+ * What has to be worked out for a past week is kept for the next question.
  */
 export function* readWeeks<Facts>(
   context: StoreContext,
   reading: WeekReading<Facts>,
+  from: string | null = null,
 ): Generator<void, Facts[]> {
   const { driver } = context;
   const found: Facts[] = [];
   let mayKeep = true;
-  const [newest, ...past] = matchWeeks(driver).reverse();
+  const weeks = matchWeeks(driver).filter(({ weekOf }) => from === null || (weekOf ?? '') >= from);
+  const [newest, ...past] = weeks.reverse();
   if (newest) found.push(reading.read(driver, newest.weekOf));
   for (const week of past) {
     yield;

@@ -2,8 +2,8 @@
 import type { OpponentHistory, OpponentRecord } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
-import { FACED_PLAYERS, FACED_WHERE, type FacedPlayer } from './faced-players.ts';
-import { readWeeks } from './kept-weeks.ts';
+import { FACED_WHERE } from './faced-players.ts';
+import { type FacedSum, readFaced } from './faced-sums.ts';
 import { MATCH_COLUMNS, type MatchRow, NEWEST_FIRST, readSummary } from './matches.ts';
 
 const PLAYERS_AT_ONCE = 1_000;
@@ -51,20 +51,12 @@ export function opponentHistory({ driver }: StoreContext, pseudonym: string): Op
 
 /** Every player faced, the last one first. Each step reads a week of matches, or sums up some players. */
 export function* readOpponents(context: StoreContext): Generator<void, OpponentRecord[]> {
-  const faced = new Map<string, FacedPlayer[]>();
-  for (const players of yield* readWeeks(context, FACED_PLAYERS)) {
-    for (const player of players) {
-      const earlier = faced.get(player[0]);
-      if (earlier) earlier.push(player);
-      else faced.set(player[0], [player]);
-    }
-    yield;
-  }
+  const faced = yield* readFaced(context);
   const records: OpponentRecord[] = [];
   for (let last: string | null = '0'; last !== null; ) {
-    last = visitPlayers(context.driver, last, (uid, facts) => {
-      const matches = faced.get(uid);
-      if (matches) records.push(recordOf(facts, matches));
+    last = visitPlayers(context.driver, last, (uid, names) => {
+      const sum = faced.get(uid);
+      if (sum) records.push(recordOf(names, sum));
     });
     yield;
   }
@@ -102,45 +94,22 @@ function visitPlayers(
   return count < PLAYERS_AT_ONCE ? null : last;
 }
 
-function recordOf(names: PlayerNames, faced: FacedPlayer[]): OpponentRecord {
-  if (faced.length > 1) faced.sort(newestFirst);
-  const [, , lastSeen, , starLinkLevel, rating] = faced[0]!;
-  const record: OpponentRecord = {
+function recordOf(names: PlayerNames, sum: FacedSum): OpponentRecord {
+  const [, , lastSeen, starLinkLevel, rating, firstSeen, wins, losses, undecided, ...units] = sum;
+  const fielded: OpponentRecord['fielded'] = [];
+  for (let at = 0; at < units.length; at += 2)
+    fielded.push({ templateId: units[at]!, count: units[at + 1]! });
+  return {
     ...names,
-    firstSeen: '',
+    firstSeen: firstSeen ?? '',
     lastSeen: lastSeen ?? '',
-    wins: 0,
-    losses: 0,
-    undecided: 0,
-    matches: faced.length,
+    wins,
+    losses,
+    undecided,
+    matches: wins + losses + undecided,
     newest: { starLinkLevel, rating },
-    fielded: [],
+    fielded: fielded.sort((a, b) => b.count - a.count || a.templateId - b.templateId),
   };
-  const templateIds: number[] = [];
-  for (const [, , startedAt, selfWon, , , ...units] of faced) {
-    record.firstSeen = startedAt ?? record.firstSeen;
-    if (selfWon === null) record.undecided++;
-    else if (selfWon === 1) record.wins++;
-    else record.losses++;
-    templateIds.push(...units);
-  }
-  record.fielded = countUnits(templateIds);
-  return record;
-}
-
-function newestFirst([, idA, startA]: FacedPlayer, [, idB, startB]: FacedPlayer): number {
-  return compare(startB ?? '', startA ?? '') || (BigInt(idA) < BigInt(idB) ? 1 : -1);
-}
-
-/** How often each unit was fielded, the most fielded first. */
-function countUnits(templateIds: number[]): OpponentRecord['fielded'] {
-  const counts: OpponentRecord['fielded'] = [];
-  for (const templateId of templateIds.sort((a, b) => a - b)) {
-    const last = counts.at(-1);
-    if (last?.templateId === templateId) last.count++;
-    else counts.push({ templateId, count: 1 });
-  }
-  return counts.sort((a, b) => b.count - a.count);
 }
 
 function compare(a: string, b: string): number {

@@ -4,7 +4,7 @@ import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
 import { isWeekStart } from '../weeks.ts';
 import type { Fate } from './fates.ts';
-import { summedWeeks, sumsOf } from './summed-weeks.ts';
+import { matchesOf, sumsOf, weeksInUse } from './summed-weeks.ts';
 import type { WeekSums } from './week-sums.ts';
 
 // ---- What a caller may ask for. ----
@@ -32,10 +32,10 @@ export function statsPopulation(context: StoreContext, scope: StatsScope = {}): 
   return populationOf(sumsOf(context, weekOfScope(scope)));
 }
 
-export function populationOf(weeks: readonly WeekSums[]): StatsPopulation {
+export function populationOf(weeks: readonly Pick<WeekSums, 'fates'>[]): StatsPopulation {
   const total = (fate: Fate) => weeks.reduce((sum, { fates }) => sum + fates[fate], 0);
   return {
-    matches: weeks.reduce((sum, { fates }) => sum + matchesOf(fates), 0),
+    matches: weeks.reduce((sum, week) => sum + matchesOf(week), 0),
     qualifying: total('qualifying'),
     excluded: {
       unfinished: total('unfinished'),
@@ -49,18 +49,15 @@ export function populationOf(weeks: readonly WeekSums[]): StatsPopulation {
 
 export function statsWeeks(context: StoreContext): StatsWeeks {
   const weeks: StatsWeeks = { weeks: [], withoutWeek: { matches: 0, qualifying: 0 } };
-  for (const [weekOf, { fates }] of summedWeeks(context)) {
-    const matches = matchesOf(fates);
-    const { qualifying } = fates;
+  for (const week of weeksInUse(context)) {
+    const { weekOf } = week;
+    const { qualifying } = week.fates;
+    const matches = matchesOf(week);
     if (weekOf === null) weeks.withoutWeek = { matches, qualifying };
     else weeks.weeks.push({ weekOf, matches, qualifying });
   }
   weeks.weeks.reverse();
   return weeks;
-}
-
-function matchesOf(fates: Record<Fate, number>): number {
-  return Object.values(fates).reduce((sum, matches) => sum + matches, 0);
 }
 
 /** How many rosters of the sides asked for the counted matches have. */

@@ -29,7 +29,7 @@ export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
 const PAGE = 1_000;
 
 /**
- * The sightings of a span of time as they are stored, page by page: most ratings stand there twice, once more for the
+ * The sightings of a span of time, without its end, as they are stored, page by page: most ratings stand there twice, once more for the
  * match that they belong to. What has no time is left out.
  */
 export function* ratingSightings(
@@ -39,7 +39,7 @@ export function* ratingSightings(
   for (let place: [observedAt: string, id: number] = [from, 0]; ; ) {
     const page = readSightings(
       driver,
-      `(observed_at, id) > (?, ?) AND observed_at <= ? ORDER BY observed_at, id LIMIT ${PAGE}`,
+      `(observed_at, id) > (?, ?) AND observed_at < ? ORDER BY observed_at, id LIMIT ${PAGE}`,
       ...place,
       to,
     );
@@ -48,6 +48,14 @@ export function* ratingSightings(
     if (!last) return;
     place = [last.observedAt, last.id];
   }
+}
+
+/** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
+export function ratingPlayersKnown({ driver }: StoreContext): boolean {
+  const unknown = driver.prepare(
+    'SELECT 1 FROM rating_observations WHERE uid NOT IN (SELECT uid FROM players) LIMIT 1',
+  );
+  return unknown.get() === undefined;
 }
 
 /** The newest sighting before an instant; of one account, or of one that is not known, when an account is given. */

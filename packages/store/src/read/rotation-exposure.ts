@@ -3,7 +3,7 @@ import type { RotationExposure, RotationExposureRow, StatsScope } from '../../ty
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { populationOf, weekOfScope } from './population.ts';
-import { summedWeeks } from './summed-weeks.ts';
+import { weeksInUse } from './summed-weeks.ts';
 
 interface RotationEntry {
   game_id: number;
@@ -12,17 +12,17 @@ interface RotationEntry {
 
 export function rotationExposure(context: StoreContext, scope: StatsScope = {}): RotationExposure {
   const weekOf = weekOfScope(scope);
-  const summed = [...summedWeeks(context)].filter(([week]) => weekOf === null || week === weekOf);
-  const population = populationOf(summed.map(([, sums]) => sums));
+  const asked = weeksInUse(context).filter((week) => weekOf === null || week.weekOf === weekOf);
+  const population = populationOf(asked);
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  for (const [week, { fates, self, opponent }] of summed) {
+  for (const { weekOf: week, fates, self, opponent } of asked) {
     const matches = fates.qualifying;
     if (matches === 0) continue;
     const entries = rotationOf(context.driver, week);
     if (entries === null) continue;
-    const [bySelf, byOpponent] = [new Map(self.units), new Map(opponent.units)];
+    const [bySelf, byOpponent] = [new Map(self), new Map(opponent)];
     withRotation += matches;
     weeks++;
     // An entry listed twice counts its matches twice, but its week once.
@@ -40,8 +40,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
       if (!listed.has(key)) row.weeks++;
       listed.add(key);
       row.matches += matches;
-      row.fieldedBySelf += bySelf.get(gameId)?.teams ?? 0;
-      row.fieldedByOpponent += byOpponent.get(gameId)?.teams ?? 0;
+      row.fieldedBySelf += bySelf.get(gameId) ?? 0;
+      row.fieldedByOpponent += byOpponent.get(gameId) ?? 0;
     }
   }
   return {

@@ -101,7 +101,7 @@ test('the opponents of past weeks are kept too, until one of their matches chang
   const record = () =>
     store.opponentRecords().map(({ matches, firstSeen }) => [matches, firstSeen.slice(11, 16)])[0];
   const kept = (value: string) =>
-    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE 'week_faced.%'`);
+    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE '%_faced.%'`);
   expect(record()).toEqual([12, '18:00']);
   kept("replace(value, 'T18:00', 'T17:00')");
   expect(record()).toEqual([12, '17:00']);
@@ -116,7 +116,7 @@ test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);
   for (const left of ['500', "instr(value, '{') - 1"]) {
-    store.driver.exec(`UPDATE settings SET value = substr(value, 1, ${left}) WHERE key LIKE 'week_sums.%'`);
+    store.driver.exec(`UPDATE settings SET value = substr(value, 1, ${left}) WHERE key LIKE '%_sums.%'`);
     expect(answers(store)).toEqual(before);
     expect(answers(store)).toEqual(before);
   }

@@ -2,7 +2,15 @@
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
-import { FACED_PLAYERS } from './faced-players.ts';
+import { FACED_PLAYERS, PAST_FACED } from './faced-players.ts';
+import {
+  forgetPastSql,
+  keepPast,
+  keptPast,
+  newestWeek,
+  PAST_RATINGS,
+  type PastReading,
+} from './kept-past.ts';
 import {
   factsIn,
   keepFacts,
@@ -12,13 +20,13 @@ import {
   readAhead,
   type WeekReading,
 } from './kept-weeks.ts';
-import { addedUp, type Named, writeTables } from './tables.ts';
+import { addedUp, type Named, type Table, writeTables } from './tables.ts';
 import { othersVersion, untilChanged } from './unchanged.ts';
-import { sumUpWeek, type WeekSums } from './week-sums.ts';
+import { joinSums, type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
 
 const SUMS: WeekReading<WeekSums> = {
   setting: 'week_sums.',
-  revision: 2,
+  revision: 3,
   read: sumUpWeek,
   write: writeTables,
 };
@@ -37,62 +45,150 @@ function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
   return sums;
 }
 
-/** Makes the next questions quick: each step reads the kept sums of a week. */
+/**
+ * Makes the next questions quick: each step reads the kept sums of a week, or works them out, unless those of all past
+ * weeks are kept together.
+ */
 export function* readKeptSums(context: StoreContext): Generator<void, void> {
-  for (const week of matchWeeks(context.driver).slice(0, -1)) {
-    keptSums(context, week);
+  const { driver } = context;
+  if (keptJoined(context)?.until === newestWeek(driver)) return;
+  let mayKeep = true;
+  for (const week of matchWeeks(driver).slice(0, -1)) {
+    if (keptSums(context, week) === null && mayKeep) {
+      try {
+        readAhead(context, SUMS, week);
+      } catch {
+        // A locked database or a full disk takes nothing from the answers.
+        mayKeep = false;
+      }
+    }
     yield;
   }
 }
 
-/**
- * The sums of every week that has matches, the oldest first; null names the matches without a week. They show one state
- * of the store, so an answer is made from what one call gives.
- */
-export function summedWeeks(context: StoreContext): ReadonlyMap<string | null, WeekSums> {
+// ---- All weeks together. ----
+
+/** What is asked of each week by itself also when the question is about all. */
+export interface WeekUse {
+  weekOf: string | null;
+  fates: WeekSums['fates'];
+  /** How many teams fielded each unit. */
+  self: Table<number, number>;
+  opponent: Table<number, number>;
+  /** The units that were fielded in matches that do not count. */
+  others: number[];
+}
+
+/** The sums of one or more weeks. */
+interface JoinedSums {
+  sums: WeekSums;
+  /** The oldest first. */
+  weeks: WeekUse[];
+}
+
+const PAST_SUMS: PastReading = { setting: 'past_sums.', revision: SUMS.revision };
+
+function joinable(weekOf: string | null, sums: WeekSums): JoinedSums {
+  const teams = ({ units }: SideSums) =>
+    Array.from(units, ([id, use]) => [id, use.teams] as const).filter(([, teams]) => teams > 0);
+  const { fates, self, opponent, otherUnits } = sums;
+  const others = Array.from(otherUnits, ([id, { fielded }]) => (fielded > 0 ? [id] : [])).flat();
+  return { sums, weeks: [{ weekOf, fates, self: teams(self), opponent: teams(opponent), others }] };
+}
+
+/** The parts follow each other in time. */
+function joined(parts: readonly JoinedSums[]): JoinedSums {
+  return { sums: joinSums(parts.map(({ sums }) => sums)), weeks: parts.flatMap(({ weeks }) => weeks) };
+}
+
+/** What is kept of all past weeks, as it was read last. */
+const knownPast = new WeakMap<SqliteDriver, { text: string; past: JoinedSums }>();
+
+function keptJoined(context: StoreContext): { until: string; past: JoinedSums } | null {
+  const kept = keptPast(context, PAST_SUMS);
+  if (kept === null) return null;
+  const { until, text } = kept;
+  const last = knownPast.get(context.driver);
+  if (last?.text === text) return { until, past: last.past };
+  const past = factsIn<JoinedSums>(text);
+  if (past === null) return null;
+  knownPast.set(context.driver, { text, past });
+  return { until, past };
+}
+
+/** The sums of all past weeks, and those of the newest. They show one state of the store. */
+function allSums(context: StoreContext): readonly JoinedSums[] {
   const { driver } = context;
   return untilChanged(driver, 'sums', () => {
     const version = othersVersion(driver);
     const fresh: [MatchWeek, WeekSums][] = [];
-    const sums = driver.snapshot(() => {
-      const weeks = matchWeeks(driver);
-      return weeks.map((week): [string | null, WeekSums] => {
-        const kept = keptSums(context, week);
-        if (kept !== null) return [week.weekOf, kept];
-        const summed = sumUpWeek(driver, week.weekOf);
-        if (week !== weeks.at(-1) && week.weekOf !== null) fresh.push([week, summed]);
-        return [week.weekOf, summed];
-      });
+    const sumsOfWeek = (week: MatchWeek) => {
+      const kept = keptSums(context, week);
+      if (kept !== null) return kept;
+      const sums = sumUpWeek(driver, week.weekOf);
+      if (week.weekOf !== null) fresh.push([week, sums]);
+      return sums;
+    };
+    const { newest, last, past, isKept } = driver.snapshot(() => {
+      const newest = newestWeek(driver);
+      const last = joinable(newest, sumUpWeek(driver, newest));
+      const kept = keptJoined(context);
+      if (newest === null || kept?.until === newest) return { newest, last, past: kept?.past, isKept: true };
+      const since = matchWeeks(driver).filter(
+        ({ weekOf }) => weekOf !== newest && (kept === null || (weekOf ?? '') >= kept.until),
+      );
+      const parts = since.map((week) => joinable(week.weekOf, sumsOfWeek(week)));
+      return { newest, last, past: joined(kept === null ? parts : [kept.past, ...parts]), isKept: false };
     });
+    if (newest === null || past === undefined) return matchesOf(last.weeks[0]!) === 0 ? [] : [last];
     try {
-      if (fresh.length > 0) {
+      if (!isKept) {
         driver.transaction(() => {
           // What another program stored in the meantime may be missing in them.
           if (othersVersion(driver) !== version) return;
           for (const [week, summed] of fresh) keepFacts(context, SUMS, week, summed);
+          keepPast(context, PAST_SUMS, { until: newest, text: writeTables(past) });
         });
       }
     } catch {
       // A locked database or a full disk takes nothing from the answer. The sums are written with the next one.
     }
-    return new Map(sums);
+    return [past, last];
   });
 }
 
-/** The sums of the week asked for; of all with null. */
+/** Every week that has matches, the oldest first; null names the matches without a week. */
+export function weeksInUse(context: StoreContext): WeekUse[] {
+  return allSums(context).flatMap(({ weeks }) => weeks);
+}
+
+export function matchesOf({ fates }: Pick<WeekUse, 'fates'>): number {
+  return Object.values(fates).reduce((sum, matches) => sum + matches, 0);
+}
+
+/** The sums of the week asked for; of all with null. An answer is made from what one call gives. */
 export function sumsOf(context: StoreContext, weekOf: string | null): WeekSums[] {
-  const weeks = summedWeeks(context);
-  return weekOf === null ? [...weeks.values()] : [weeks.get(weekOf)].filter((sums) => sums !== undefined);
+  if (weekOf === null) return allSums(context).map(({ sums }) => sums);
+  const { driver } = context;
+  return untilChanged(driver, `sums ${weekOf}`, () =>
+    driver.snapshot(() => {
+      const week = matchWeeks(driver).find((week) => week.weekOf === weekOf);
+      return week ? [keptSums(context, week) ?? sumUpWeek(driver, weekOf)] : [];
+    }),
+  );
 }
 
 /** A unit's name by the stored matches, else by the catalog. */
 export function unitNames(context: StoreContext): (templateId: number) => string | null {
-  const names = untilChanged(context.driver, 'names', () => {
-    const weeks = [...summedWeeks(context).values()];
-    return addedUp<number, Named>(
-      weeks.flatMap(({ self, opponent, otherNames }) => [self.units, opponent.units, otherNames]),
-    );
-  });
+  const names = untilChanged(context.driver, 'names', () =>
+    addedUp<number, Named>(
+      sumsOf(context, null).flatMap(({ self, opponent, otherUnits }) => [
+        self.units,
+        opponent.units,
+        otherUnits,
+      ]),
+    ),
+  );
   return (templateId) => names.get(templateId)?.name ?? context.unitName(templateId);
 }
 
@@ -149,10 +245,28 @@ export function installWeekTriggers(driver: SqliteDriver): void {
         '${SUMS.setting}' || old.week_of, '${SUMS.setting}' || new.week_of,
         '${FACED_PLAYERS.setting}' || old.week_of, '${FACED_PLAYERS.setting}' || new.week_of
       );
+      ${forgetPast([PAST_SUMS.setting, PAST_FACED.setting, PAST_RATINGS], ['old.week_of', 'new.week_of'])}
     END;
     CREATE TEMP TRIGGER IF NOT EXISTS fight_changed AFTER INSERT ON match_fight_state
     BEGIN
       DELETE FROM settings
       WHERE key = (SELECT '${SUMS.setting}' || week_of FROM matches WHERE match_id = new.match_id);
+      ${forgetPast([PAST_SUMS.setting], ['(SELECT week_of FROM matches WHERE match_id = new.match_id)'])}
+    END;
+    CREATE TEMP TRIGGER IF NOT EXISTS rating_inserted AFTER INSERT ON rating_observations
+    BEGIN
+      ${forgetPast([PAST_RATINGS], ['new.observed_at'])}
+    END;
+    CREATE TEMP TRIGGER IF NOT EXISTS rating_changed AFTER UPDATE ON rating_observations
+    BEGIN
+      ${forgetPast([PAST_RATINGS], ['old.observed_at', 'new.observed_at'])}
+    END;
+    CREATE TEMP TRIGGER IF NOT EXISTS rating_deleted AFTER DELETE ON rating_observations
+    BEGIN
+      ${forgetPast([PAST_RATINGS], ['old.observed_at'])}
     END;`);
+}
+
+function forgetPast(settings: readonly string[], times: readonly string[]): string {
+  return settings.flatMap((setting) => times.map((time) => forgetPastSql(setting, time))).join(' ');
 }

@@ -5,14 +5,12 @@ import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf, idText } from '../ids.ts';
 import { QUALIFYING_SQL } from './fates.ts';
-import { matchPages } from './match-pages.ts';
 import { statsPopulation } from './population.ts';
 import type { StoredSubstat } from './sides.ts';
+import { readKeptSums, weeksInUse } from './summed-weeks.ts';
 import { journeyOf, listOf, numbersOf } from './values.ts';
 
 // ---- The newest build of a unit. ----
-
-const MATCHES_AT_ONCE = 500;
 
 export interface UnitBuildQuery {
   templateId: number;
@@ -20,23 +18,26 @@ export interface UnitBuildQuery {
   excludeMatchId?: string | SqlInteger | null;
 }
 
-/** Looks through the matches from the newest on, a page of them in each step. */
+/** Looks from the newest week back, and only into weeks that can have such a match. */
 export function* findUnitBuild(
-  { driver }: StoreContext,
+  context: StoreContext,
   query: UnitBuildQuery,
 ): Generator<void, UnitBuildRef | null> {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
   const sideCondition = { self: 'AND side = self_team', opponent: 'AND side <> self_team' }[side] ?? '';
-  for (const { where, params } of matchPages(driver, MATCHES_AT_ONCE)) {
-    const row = driver
+  yield* readKeptSums(context);
+  for (const week of weeksInUse(context).reverse()) {
+    const counted = new Map(week[side] ?? [...week.self, ...week.opponent]);
+    if (!counted.has(templateId) && !week.others.includes(templateId)) continue;
+    const row = context.driver
       .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
         `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
-         WHERE ${where} AND template_id = ? AND fielded = 1 AND self_team IS NOT NULL AND match_id IS NOT ?
-           ${sideCondition}
+         WHERE week_of IS ? AND template_id = ? AND fielded = 1 AND match_id IS NOT ?
+           AND self_team IS NOT NULL ${sideCondition}
          ORDER BY started_at DESC, match_id DESC LIMIT 1`,
       )
-      .get(...params, templateId, idOf(excludeMatchId));
+      .get(week.weekOf, templateId, idOf(excludeMatchId));
     if (row) return { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side };
     yield;
   }

@@ -1,15 +1,15 @@
 // Sums up the counted matches of one week for all statistics.
 import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { countFates, type Fate, QUALIFYING_SQL } from './fates.ts';
-import { type FightTallies, type FightUnitOf, tallyFights } from './fight-tallies.ts';
-import { addName, type Named, type Table } from './tables.ts';
+import { countFates, type Fate, noFates, QUALIFYING_SQL } from './fates.ts';
+import { type FightTallies, type FightUnitOf, joinTallies, tallyFights } from './fight-tallies.ts';
+import { addedUp, addName, addNumbers, type Named, type Table } from './tables.ts';
 
 export interface WeekSums {
   /** How many matches met each. */
   fates: Record<Fate, number>;
-  /** What the matches that do not count call each unit. */
-  otherNames: Table<number, Named>;
+  /** The units of the matches that do not count. */
+  otherUnits: Table<number, OtherUse>;
   self: SideSums;
   opponent: SideSums;
   preBans: BanSums;
@@ -50,6 +50,11 @@ export interface UnitUse extends Named {
   preBanned: number;
 }
 
+export interface OtherUse extends Named {
+  /** By either side, where the player's own is known. */
+  fielded: number;
+}
+
 export interface BanSums {
   /** Matches in which the bans of both sides are known. */
   complete: number;
@@ -74,13 +79,47 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
   const fights = tallyFights(readFights(driver, weekOf, matches));
   return {
     fates: countFates(driver, weekOf),
-    otherNames: readOtherNames(driver, weekOf),
+    otherUnits: readOtherUnits(driver, weekOf),
     self: { ...sumUpTeams(matches.map((match) => match.self)), fights: fights.self },
     opponent: { ...sumUpTeams(matches.map((match) => match.opponent)), fights: fights.opponent },
     preBans: sumUpPreBans(matches),
     draftBans: sumUpDraftBans(matches),
     ...sumUpFirstPicks(matches),
     fights: countFights(driver, weekOf),
+  };
+}
+
+/** What several weeks come to, given with the oldest of them first. */
+export function joinSums(weeks: readonly WeekSums[]): WeekSums {
+  const total = <Counts extends object>(
+    none: Counts,
+    countsOf: (week: WeekSums) => NoInfer<Counts>,
+  ): Counts => {
+    for (const week of weeks) addNumbers(none, countsOf(week));
+    return none;
+  };
+  const tables = <Key, Row extends object>(tableOf: (week: WeekSums) => Table<Key, Row>) =>
+    addedUp(weeks.map(tableOf));
+  const side = (who: 'self' | 'opponent'): SideSums => ({
+    ...total({ draftObserved: 0, preBanObserved: 0 }, (week) => week[who]),
+    units: tables((week) => week[who].units),
+    compositions: tables((week) => week[who].compositions),
+    fights: joinTallies(weeks.map((week) => week[who].fights)),
+  });
+  const bans = (phase: 'preBans' | 'draftBans'): BanSums => ({
+    ...total({ complete: 0 }, (week) => week[phase]),
+    units: tables((week) => week[phase].units),
+  });
+  return {
+    fates: total(noFates(), (week) => week.fates),
+    otherUnits: tables((week) => week.otherUnits),
+    self: side('self'),
+    opponent: side('opponent'),
+    preBans: bans('preBans'),
+    draftBans: bans('draftBans'),
+    firstPicks: tables((week) => week.firstPicks),
+    openers: tables((week) => week.openers),
+    fights: total(noFights(), (week) => week.fights),
   };
 }
 
@@ -158,16 +197,17 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
   return matches;
 }
 
-function readOtherNames(driver: SqliteDriver, weekOf: string | null): Map<number, Named> {
+function readOtherUnits(driver: SqliteDriver, weekOf: string | null): Map<number, OtherUse> {
   const rows = driver
-    .prepare<{ templateId: number; name: string }>(
-      `SELECT template_id AS templateId, max(name) AS name
+    .prepare<OtherUse & { templateId: number }>(
+      `SELECT template_id AS templateId, max(name) AS name,
+              count(*) FILTER (WHERE fielded = 1 AND self_team IS NOT NULL) AS fielded
        FROM matches CROSS JOIN match_units USING (match_id)
-       WHERE week_of IS ? AND ${QUALIFYING_SQL} IS NOT TRUE AND template_id IS NOT NULL AND name IS NOT NULL
+       WHERE week_of IS ? AND ${QUALIFYING_SQL} IS NOT TRUE AND template_id IS NOT NULL
        GROUP BY template_id`,
     )
     .all(weekOf);
-  return new Map(rows.map(({ templateId, name }) => [templateId, { name }]));
+  return new Map(rows.map(({ templateId, ...use }) => [templateId, use]));
 }
 
 // ---- Teams. ----

@@ -1,0 +1,107 @@
+// What the matches against each player come to. That of past weeks is kept together, as there are tens of thousands.
+import type { StoreContext } from '../context.ts';
+import { FACED_PLAYERS, type FacedPlayer, PAST_FACED } from './faced-players.ts';
+import { keepPast, keptPast, newestWeek } from './kept-past.ts';
+import { factsIn, readWeeks } from './kept-weeks.ts';
+import { recordVersion } from './unchanged.ts';
+
+/** A short list, like that of one match. Each fielded unit comes last, with the number of matches behind it. */
+export type FacedSum = [
+  uid: string,
+  matchId: string,
+  startedAt: string | null,
+  starLinkLevel: number | null,
+  rating: number | null,
+  firstSeen: string | null,
+  wins: number,
+  losses: number,
+  undecided: number,
+  ...units: number[],
+];
+
+/** Where the units begin. */
+const UNITS = 9;
+/** The text of so many players is read at once. */
+const PLAYERS_AT_ONCE = 2_000;
+
+type FacedSums = Map<string, FacedSum>;
+
+/** By the players' uids. Each step reads a week of matches, or some of the players that were kept. */
+export function* readFaced(context: StoreContext): Generator<void, FacedSums> {
+  const version = recordVersion(context.driver);
+  const until = newestWeek(context.driver);
+  const kept = keptPast(context, PAST_FACED);
+  const past = kept && (yield* sumsIn(kept.text));
+  const faced: FacedSums = past ?? new Map();
+  const [newest = [], ...others] = yield* readWeeks(context, FACED_PLAYERS, past && kept!.until);
+  for (const players of others) {
+    for (const player of players) addMatch(faced, player);
+    yield;
+  }
+  if (until !== null && (past === null || others.length > 0)) {
+    const text = yield* textOf(faced);
+    try {
+      // What was stored since may be missing in it.
+      if (recordVersion(context.driver) === version) keepPast(context, PAST_FACED, { until, text });
+    } catch {
+      // A locked database or a full disk takes nothing from the answer.
+    }
+  }
+  for (const player of newest) addMatch(faced, player);
+  return faced;
+}
+
+function addMatch(
+  faced: FacedSums,
+  [uid, matchId, startedAt, selfWon, starLinkLevel, rating, ...templateIds]: FacedPlayer,
+): void {
+  let sum = faced.get(uid);
+  if (sum === undefined) {
+    sum = [uid, matchId, startedAt, starLinkLevel, rating, startedAt, 0, 0, 0];
+    faced.set(uid, sum);
+  } else {
+    const [, newestId, newestStart, , , firstSeen] = sum;
+    const isNewer =
+      startedAt === newestStart
+        ? BigInt(matchId) > BigInt(newestId)
+        : (startedAt ?? '') > (newestStart ?? '');
+    if (isNewer) [sum[1], sum[2], sum[3], sum[4]] = [matchId, startedAt, starLinkLevel, rating];
+    if (startedAt !== null && (firstSeen === null || startedAt < firstSeen)) sum[5] = startedAt;
+  }
+  if (selfWon === null) sum[8]++;
+  else sum[selfWon === 1 ? 6 : 7]++;
+  for (const templateId of templateIds) countUnit(sum, templateId);
+}
+
+function countUnit(sum: FacedSum, templateId: number): void {
+  for (let at = UNITS; at < sum.length; at += 2) {
+    if (sum[at] !== templateId) continue;
+    (sum[at + 1] as number)++;
+    return;
+  }
+  sum.push(templateId, 1);
+}
+
+// ---- As text. ----
+
+function* textOf(faced: FacedSums): Generator<void, string> {
+  const sums = [...faced.values()];
+  const lines: string[] = [];
+  for (let from = 0; from === 0 || from < sums.length; from += PLAYERS_AT_ONCE) {
+    lines.push(JSON.stringify(sums.slice(from, from + PLAYERS_AT_ONCE)));
+    yield;
+  }
+  return lines.join('\n');
+}
+
+/** Null for a damaged text. */
+function* sumsIn(text: string): Generator<void, FacedSums | null> {
+  const faced: FacedSums = new Map();
+  for (const line of text.split('\n')) {
+    const sums = factsIn<FacedSum[]>(line);
+    if (sums === null) return null;
+    for (const sum of sums) faced.set(sum[0], sum);
+    yield;
+  }
+  return faced;
+}
