@@ -5,6 +5,7 @@ import type {
   OpponentDetail,
   OpponentNote,
   OpponentSummary,
+  UnitRef,
 } from '@orvane/shared';
 import type { OpponentNoteRecord, OpponentRecord } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -25,9 +26,11 @@ export function* listOpponents({ store, view }: RecordContext): Generator<void, 
   const records = yield* store.readOpponents();
   const notes = store.listOpponentNotes();
   const shown = view();
+  const refs = new Map<number, UnitRef>();
+  const unitRef = (id: number) => refs.getOrInsertComputed(id, () => shown.unitRef(id));
   const opponents: OpponentSummary[] = [];
   for (const record of records) {
-    opponents.push(summaryOf(record, shown, noteOf(notes.get(record.pseudonym))));
+    opponents.push(summaryOf(record, { unitRef }, noteOf(notes.get(record.pseudonym))));
     if (opponents.length % PLAYERS_AT_ONCE === 0) yield;
   }
   return { opponents, total: opponents.length };
@@ -90,7 +93,9 @@ export function opponentSummary(
   };
 }
 
-function summaryOf(record: OpponentRecord, view: CatalogView, note: OpponentNote | null): OpponentSummary {
+type Names = Pick<CatalogView, 'unitRef'>;
+
+function summaryOf(record: OpponentRecord, view: Names, note: OpponentNote | null): OpponentSummary {
   const { newest, firstSeen, lastSeen, level, fielded, ...rest } = record;
   return {
     ...rest,
@@ -105,7 +110,7 @@ function summaryOf(record: OpponentRecord, view: CatalogView, note: OpponentNote
 
 function withNames(
   fielded: readonly { templateId: number; count: number }[],
-  view: CatalogView,
+  view: Names,
 ): OpponentSummary['mostFielded'] {
   return fielded
     .slice(0, MOST_FIELDED)

@@ -82,6 +82,14 @@ function countUnit(sum: FacedSum, templateId: number): void {
   sum.push(templateId, 1);
 }
 
+/** How often the player fielded each unit, the most fielded first. */
+export function fieldedUnits(sum: FacedSum): { templateId: number; count: number }[] {
+  const units: { templateId: number; count: number }[] = [];
+  for (let at = UNITS; at < sum.length; at += 2)
+    units.push({ templateId: sum[at] as number, count: sum[at + 1] as number });
+  return units.sort((a, b) => b.count - a.count || a.templateId - b.templateId);
+}
+
 // ---- As text. ----
 
 function* textOf(faced: FacedSums): Generator<void, string> {

@@ -3,7 +3,7 @@ import type { OpponentHistory, OpponentRecord } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { FACED_WHERE } from './faced-players.ts';
-import { type FacedSum, readFaced } from './faced-sums.ts';
+import { type FacedSum, fieldedUnits, readFaced } from './faced-sums.ts';
 import { MATCH_COLUMNS, type MatchRow, NEWEST_FIRST, readSummary } from './matches.ts';
 
 const PLAYERS_AT_ONCE = 1_000;
@@ -95,20 +95,21 @@ function visitPlayers(
 }
 
 function recordOf(names: PlayerNames, sum: FacedSum): OpponentRecord {
-  const [, , lastSeen, starLinkLevel, rating, firstSeen, wins, losses, undecided, ...units] = sum;
-  const fielded: OpponentRecord['fielded'] = [];
-  for (let at = 0; at < units.length; at += 2)
-    fielded.push({ templateId: units[at]!, count: units[at + 1]! });
+  const [wins, losses, undecided] = [sum[6], sum[7], sum[8]];
   return {
-    ...names,
-    firstSeen: firstSeen ?? '',
-    lastSeen: lastSeen ?? '',
+    pseudonym: names.pseudonym,
+    displayName: names.displayName,
+    guild: names.guild,
+    region: names.region,
+    level: names.level,
+    firstSeen: sum[5] ?? '',
+    lastSeen: sum[2] ?? '',
     wins,
     losses,
     undecided,
     matches: wins + losses + undecided,
-    newest: { starLinkLevel, rating },
-    fielded: fielded.sort((a, b) => b.count - a.count || a.templateId - b.templateId),
+    newest: { starLinkLevel: sum[3], rating: sum[4] },
+    fielded: fieldedUnits(sum),
   };
 }
 
