@@ -11,6 +11,7 @@ export * from './src/app/build-values.ts';
 export * from './src/app/channels.ts';
 export * from './src/app/coded-error.ts';
 export * from './src/app/coded-message.ts';
+export * from './src/app/columns.ts';
 export * from './src/app/consent.ts';
 export * from './src/app/constants.ts';
 export * from './src/app/locales.ts';

@@ -1,5 +1,7 @@
 // The road between the browser's documents and the main process: JSON text in both directions.
 
+import type { Columns } from '@orvane/shared';
+
 /** What a document is given to speak with, by name around its script. */
 export interface Road {
   /** Sends one `Told` as JSON text. */
@@ -16,9 +18,15 @@ export type Told =
   | { kind: 'menu'; id: number }
   | { kind: 'ready' };
 
+export interface PackedAnswer {
+  answer: unknown;
+  /** The long lists of the answer by name, some entries at a time: in columns, or as they are. */
+  lists?: Record<string, (Columns | unknown[])[]>;
+}
+
 export type Heard =
   | { kind: 'answer'; id: number; answer?: unknown }
-  /** A long answer comes in parts: its JSON text packed with gzip, each part written in base64. */
+  /** A long answer comes in parts: the JSON text of a `PackedAnswer`, packed with gzip, each part written in base64. */
   | { kind: 'part'; id: number; packed: string; isLast: boolean }
   | { kind: 'refusal'; id: number; message: string }
   | { kind: 'event'; event: string; payload: unknown };

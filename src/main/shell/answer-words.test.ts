@@ -1,18 +1,24 @@
 import { gunzipSync } from 'node:zlib';
+import { recordsIn } from '@orvane/shared';
 import { expect, test } from 'vitest';
+import type { PackedAnswer } from '../../bridge/road.ts';
 import { answerWords, jsonParts } from './answer-words.ts';
 
-test('a record in pieces has the JSON form of the whole', () => {
-  const long = Array.from({ length: 600 }, (_, at) => ({ at, name: `"${at}"`, none: undefined }));
-  const records = [
-    {},
-    { a: undefined },
-    { a: undefined, 'ü"': 1, list: [], c: undefined, d: null },
-    { long, total: 600 },
-    { total: 500, long: long.slice(0, 500), last: [undefined, 1] },
-    { numbers: Array(251).fill(undefined) },
+test('an answer in pieces is the same again', () => {
+  const long = Array.from({ length: 2100 }, (_, at) => ({ at, name: `"${at % 7}"`, text: `${at}` }));
+  const answers = [
+    { a: undefined, 'ü"': 1, long, last: [undefined, 1] },
+    { long, other: long.map(({ at }) => (at === 1500 ? { at } : { at, none: undefined })) },
+    { numbers: Array(501).fill(undefined), total: 600 },
   ];
-  for (const record of records) expect([...jsonParts(record)].join('')).toBe(JSON.stringify(record));
+  for (const record of answers) {
+    const { answer, lists }: PackedAnswer = JSON.parse([...jsonParts(record)].join(''));
+    for (const [name, parts] of Object.entries(lists!)) {
+      const list = parts.flatMap((part) => (Array.isArray(part) ? part : recordsIn(part)));
+      Object.assign(answer as object, { [name]: list });
+    }
+    expect(answer).toEqual(JSON.parse(JSON.stringify(record)));
+  }
 });
 
 test('a long list is packed once, and fails like any other answer when it has no JSON form', async () => {
@@ -21,7 +27,10 @@ test('a long list is packed once, and fails like any other answer when it has no
   expect(answerWords(answer)).toBe(words);
   const parts = (await words) as Exclude<Awaited<typeof words>, string>;
   const packed = parts.map((part) => part.packed).join('');
-  expect(JSON.parse(gunzipSync(Buffer.from(packed, 'base64')).toString())).toEqual(answer);
+  expect(JSON.parse(gunzipSync(Buffer.from(packed, 'base64')).toString())).toEqual({
+    answer: {},
+    lists: { list: [answer.list] },
+  });
   await expect(answerWords({ list: Array(501).fill(1n) })).rejects.toThrow('BigInt');
   expect(() => answerWords(1n)).toThrow('BigInt');
   expect([answerWords(undefined), answerWords(null)]).toEqual(['', ',"answer":null']);

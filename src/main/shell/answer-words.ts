@@ -1,13 +1,14 @@
 // Words the answers to the page. Long ones are packed, the longest in short steps, so that they hold up nothing else.
 import { buffer } from 'node:stream/consumers';
 import { createGzip, gzipSync } from 'node:zlib';
+import { columnsOf } from '@orvane/shared';
 import type { Heard } from '../../bridge/road.ts';
 
 /** The browser takes longer over each letter than packing does: from here on it pays. */
 const LONG_TEXT = 250_000;
 /** An answer with a longer list than this is worded in steps. */
 const LONG_LIST = 500;
-const ENTRIES_AT_ONCE = 250;
+const ENTRIES_AT_ONCE = 1000;
 const FASTEST = { level: 1 };
 
 /** The browser takes twice as long over one long message as over several short ones. */
@@ -23,7 +24,7 @@ export function answerWords(answer: unknown): string | Part[] | Promise<Part[]> 
   if (hasLongList(answer)) return wordedBefore.getOrInsertComputed(answer, () => packInSteps(answer));
   const text = JSON.stringify(answer);
   if (text === undefined) return '';
-  return text.length < LONG_TEXT ? `,"answer":${text}` : partsOf(gzipSync(text, FASTEST));
+  return text.length < LONG_TEXT ? `,"answer":${text}` : partsOf(gzipSync(`{"answer":${text}}`, FASTEST));
 }
 
 function partsOf(bytes: Buffer): Part[] {
@@ -36,7 +37,11 @@ function partsOf(bytes: Buffer): Part[] {
 
 function hasLongList(answer: unknown): answer is object {
   if (typeof answer !== 'object' || answer === null || Array.isArray(answer)) return false;
-  return Object.values(answer).some((part) => Array.isArray(part) && part.length > LONG_LIST);
+  return Object.values(answer).some(isLongList);
+}
+
+function isLongList(part: unknown): part is unknown[] {
+  return Array.isArray(part) && part.length > LONG_LIST;
 }
 
 async function packInSteps(answer: object): Promise<Part[]> {
@@ -55,24 +60,20 @@ async function packInSteps(answer: object): Promise<Part[]> {
   return partsOf(await packed);
 }
 
-/** What `JSON.stringify` gives for a record, piece by piece. */
-export function* jsonParts(record: object): Generator<string, void> {
-  let before = '{';
-  for (const [name, value] of Object.entries(record)) {
-    const text = Array.isArray(value) && value.length > ENTRIES_AT_ONCE ? null : JSON.stringify(value);
-    if (text === undefined) continue;
-    yield `${before}${JSON.stringify(name)}:`;
+/** The JSON form of a `PackedAnswer`, piece by piece. */
+export function* jsonParts(answer: object): Generator<string, void> {
+  const members = Object.entries(answer);
+  const short = members.filter(([, value]) => !isLongList(value));
+  yield `{"answer":${JSON.stringify(Object.fromEntries(short))},"lists":{`;
+  let before = '';
+  for (const [name, list] of members.filter(([, value]) => isLongList(value))) {
+    yield `${before}${JSON.stringify(name)}:[`;
     before = ',';
-    if (text === null) yield* listParts(value);
-    else yield text;
+    for (let from = 0; from < list.length; from += ENTRIES_AT_ONCE) {
+      const entries = list.slice(from, from + ENTRIES_AT_ONCE);
+      yield `${from === 0 ? '' : ','}${JSON.stringify(columnsOf(entries) ?? entries)}`;
+    }
+    yield ']';
   }
-  yield before === '{' ? '{}' : '}';
-}
-
-function* listParts(list: readonly unknown[]): Generator<string, void> {
-  for (let from = 0; from < list.length; from += ENTRIES_AT_ONCE) {
-    const entries = JSON.stringify(list.slice(from, from + ENTRIES_AT_ONCE)).slice(1, -1);
-    yield `${from === 0 ? '[' : ','}${entries}`;
-  }
-  yield ']';
+  yield '}}';
 }
