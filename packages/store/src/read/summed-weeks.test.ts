@@ -112,6 +112,41 @@ test('the opponents of past weeks are kept too, until one of their matches chang
   expect([...store.sumUpPastWeeks()]).toHaveLength(1);
 });
 
+test('what is kept of all past weeks together follows every change of them', () => {
+  const store = filledStore();
+  const allAnswers = () => [
+    ...answers(store),
+    store.statsWeeks(),
+    store.opponentRecords(),
+    ...[1101, 1201].map((templateId) => store.latestUnitBuild({ templateId, side: 'self' })),
+  ];
+  const kept = () =>
+    store.driver
+      .prepare<{ key: string }>("SELECT key FROM settings WHERE key LIKE 'past_%' ORDER BY key")
+      .all()
+      .map(({ key }) => key);
+  const changes: (() => unknown)[] = [
+    () => store.ingest(sessionMatch({ matchId: '201', startedAt: '2026-10-01T18:00:00.000Z' })),
+    () => store.ingest(sessionMatch({ matchId: '300', startedAt: '2026-10-07T18:00:00.000Z' })),
+    () => store.ingest(sessionMatch({ matchId: '400', startedAt: '2026-10-21T18:00:00.000Z' })),
+    () => store.ingest(sessionMatch({ matchId: '100', startedAt: '2026-09-02T18:00:00.000Z' })),
+    () => recordFight(store, '7', 50),
+    () => store.driver.exec('UPDATE matches SET conflict = 1 WHERE match_id = 200'),
+    () => store.driver.exec('UPDATE matches SET started_at = NULL, week_of = NULL WHERE match_id = 8'),
+    () => store.driver.exec('UPDATE matches SET conflict = 1 WHERE match_id = 8'),
+    () => store.driver.exec('DELETE FROM matches WHERE match_id >= 300'),
+    () => store.driver.exec("UPDATE settings SET value = 'damaged' WHERE key LIKE 'past_%'"),
+  ];
+  for (const change of changes) {
+    allAnswers();
+    expect(kept()).toEqual([expect.stringContaining('past_faced.'), expect.stringContaining('past_sums.')]);
+    change();
+    const found = allAnswers();
+    store.driver.exec("DELETE FROM settings WHERE key LIKE 'past_%' OR key LIKE 'week_%'");
+    expect(found).toEqual(allAnswers());
+  }
+});
+
 test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);
