@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { joinParticles, joinPieces, wholeDate, wholeTimes } from './line-ends.ts';
+import { endAtPoints, joinParticles, joinPieces, wholeDate, wholeTimes } from './line-ends.ts';
 
 /** With a mark that can be seen where no line may end. */
 const seen = (text: unknown) => String(text).replaceAll('\u2060', '|').replaceAll('\u00a0', '_');
@@ -32,4 +32,11 @@ test('dates and spans of time stay whole, but a span over two days may part', ()
   expect(seen(wholeTimes('12月31日(木) 23:59～1月1日(金) 00:17'))).toBe(
     '12月31日(木) 23:59～1月1日(金) 00:17',
   );
+});
+
+test('a line of facts ends after a point, and not inside a short fact', () => {
+  expect(seen(endAtPoints('Rowan (Ultimate): every ally · 1 turn · CD 4'))).toBe(
+    'Rowan (Ultimate): every ally_· 1_turn_· CD_4',
+  );
+  expect(endAtPoints('A whole sentence.')).toBe('A whole sentence.');
 });

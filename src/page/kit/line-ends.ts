@@ -23,6 +23,15 @@ export function joinPieces<N>(pieces: readonly (string | N)[]): (string | N)[] {
   });
 }
 
+const SHORT = 14;
+
+/** Facts with points between them: lines end after a point, and not inside a short fact. */
+export function endAtPoints(facts: string): string {
+  const parts = facts.split(' · ');
+  if (parts.length === 1) return facts;
+  return parts.map((fact) => (fact.length > SHORT ? fact : fact.replaceAll(' ', '\u00A0'))).join('\u00A0· ');
+}
+
 /** A date that is written with hyphens. */
 export function wholeDate(date: string): string {
   return date.replaceAll('-', `-${JOINER}`);

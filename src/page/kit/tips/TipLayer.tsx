@@ -1,17 +1,20 @@
 // The one bubble of the window, in which every tip is shown.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { estimateTextPx } from '../formatters.ts';
+import { endAtPoints } from '../line-ends.ts';
 import type { ShownTip } from './content.ts';
 import { leadThroughTips } from './groups.ts';
 import { keepTips, type OpenTip } from './keeper.ts';
 import { placeTip } from './place.ts';
 import './tips.css';
 
-/** Facts of more letters than this need a wider bubble. */
-const LONG_FACT = 100;
+const TEXT_PX = 13;
+/** Facts of nearly three lines need a wider bubble. */
+const LONG_FACT_PX = 750;
 
 /** Several tips in one have no title, and a line for each. */
 const isWide = ({ title, meta }: ShownTip) =>
-  meta.some((fact) => fact.length > LONG_FACT) || (title === null && meta.length > 1);
+  meta.some((fact) => estimateTextPx(fact, TEXT_PX) > LONG_FACT_PX) || (title === null && meta.length > 1);
 
 export function TipLayer() {
   const [tip, setTip] = useState<OpenTip | null>(null);
@@ -53,11 +56,11 @@ export function TipLayer() {
             <ul className="tip__facts">
               {tip.shown.meta.map((fact, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: two facts may read alike
-                <li key={at}>{fact}</li>
+                <li key={at}>{endAtPoints(fact)}</li>
               ))}
             </ul>
           )}
-          {tip.shown.body !== null && <p className="tip__body">{tip.shown.body}</p>}
+          {tip.shown.body !== null && <p className="tip__body">{endAtPoints(tip.shown.body)}</p>}
         </div>
       )}
     </div>
