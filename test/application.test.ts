@@ -99,7 +99,7 @@ function processesOf(dataDir: string): string[] {
 
 test('a first evening: questions, an import, every screen, a report without names, and a quiet end', async () => {
   const dataDir = join(top, 'evening');
-  const capture = join(top, 'An evening.pcapng');
+  const capture = join(top, "An evening in Ann's room.pcapng");
   const played = playEvening({ activities: [{ kind: 'match' }, { kind: 'match', finish: 'surrender' }] });
   const [first, last] = played.matches.map(({ matchId }) => String(matchId));
   writeCapture(played, capture);

@@ -24,6 +24,8 @@ export interface ReleaseHost {
   };
   /** Ends all faults. */
   mend(): void;
+  /** Answers only this user from now on, as "name:password". */
+  admitOnly(user: string): void;
   close(): Promise<void>;
 }
 
@@ -31,8 +33,13 @@ export async function serveReleases(folder: string): Promise<ReleaseHost> {
   mkdirSync(folder, { recursive: true });
   const faults = new Map<string, Fault>();
   const asked: string[] = [];
-  const server = createServer(({ url = '/' }, response) => {
+  let admitted: string | undefined;
+  const server = createServer(({ url = '/', headers }, response) => {
     asked.push(url);
+    if (headers.authorization !== admitted) {
+      response.writeHead(401).end();
+      return;
+    }
     const { status = 200, location, change = (bytes: Buffer) => bytes } = faults.get(url) ?? {};
     if (location !== undefined) response.setHeader('location', location);
     if (status !== 200) {
@@ -56,6 +63,9 @@ export async function serveReleases(folder: string): Promise<ReleaseHost> {
       changes: (change) => faults.set(path, { change }),
     }),
     mend: () => faults.clear(),
+    admitOnly(user) {
+      admitted = `Basic ${Buffer.from(user).toString('base64')}`;
+    },
     async close() {
       server.closeAllConnections();
       server.close();

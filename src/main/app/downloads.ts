@@ -8,11 +8,24 @@ export interface SmallFile {
 
 /** Follows no redirect. Fails when the host cannot be reached. */
 export async function request(address: string, signal: AbortSignal | null = null): Promise<Response> {
+  const { url, headers } = signedIn(address);
   try {
-    return await fetch(address, { redirect: 'manual', credentials: 'omit', signal });
+    return await fetch(url, { redirect: 'manual', credentials: 'omit', headers, signal });
   } catch (error) {
     throw reasonOf(error);
   }
+}
+
+/** `fetch` takes the user of an address only as a header, and names the password when it refuses. */
+function signedIn(address: string): { url: URL; headers: Record<string, string> } {
+  const url = new URL(address);
+  const user = [url.username, url.password].map(decodeURIComponent).join(':');
+  url.username = '';
+  url.password = '';
+  return {
+    url,
+    headers: user === ':' ? {} : { authorization: `Basic ${Buffer.from(user).toString('base64')}` },
+  };
 }
 
 /** `fetch` itself says no more than that it failed. */

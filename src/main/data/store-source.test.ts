@@ -26,7 +26,7 @@ beforeAll(async () => {
     launchLocale: null,
     systemLanguages: ['ko-KR'],
     sharing: () => ({ sharePreview: refuse, shareExport: refuse, shareLog: refuse }),
-    diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse }),
+    diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse, hideFile() {} }),
   });
   source.subscribe((event, payload) => told.push([event, payload]));
   await source.importPcapng(SAMPLE);

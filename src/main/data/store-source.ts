@@ -32,6 +32,7 @@ import {
 import { type LaunchLocale, localeStateOf } from '../app/locale.ts';
 import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import type { Diagnostics } from '../diagnostics/store-diagnostics.ts';
 import type { EvidencePasses } from '../evidence/passes.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
 import { statsReport } from '../reports/statistics.ts';
@@ -47,7 +48,6 @@ import { getOpponent, listOpponents, setOpponentNote } from './opponents.ts';
 import { ratingTimeline, readRatingPoints } from './rating-index.ts';
 
 type Sharing = Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'>;
-type Diagnostics = Pick<DataSource, 'diagnostics' | 'diagnosticsReport'>;
 
 export interface StoreSourceOptions {
   store: Store;
@@ -198,13 +198,17 @@ export class StoreDataSource implements DataSource {
   }
 
   importPcapng(path: string, options: ImportPcapngOptions = {}): Promise<ImportResult> {
+    this.#diagnostics.hideFile(path);
     return this.#options.pipeline.runFile(path, options);
   }
 
   // ---- Sharing and diagnostics. ----
 
   sharePreview: DataSource['sharePreview'] = () => this.#sharing.sharePreview();
-  shareExport: DataSource['shareExport'] = (...request) => this.#sharing.shareExport(...request);
+  shareExport: DataSource['shareExport'] = (path, request) => {
+    this.#diagnostics.hideFile(path);
+    return this.#sharing.shareExport(path, request);
+  };
   shareLog: DataSource['shareLog'] = () => this.#sharing.shareLog();
   diagnostics: DataSource['diagnostics'] = () => this.#diagnostics.diagnostics();
   diagnosticsReport: DataSource['diagnosticsReport'] = (lines) => this.#diagnostics.diagnosticsReport(lines);

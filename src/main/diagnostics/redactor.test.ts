@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createRedactor } from './redactor.ts';
+import { createRedactor, hidingFiles } from './redactor.ts';
 
 const linux = createRedactor({
   dataDir: '/home/ann/.config/Orvane',
@@ -42,4 +42,20 @@ it('paths of Windows are known in every way in which they are written', () => {
     ],
   ];
   expect(cases.map(([text]) => windows(text))).toEqual(cases.map(([, clean]) => clean));
+});
+
+it('what the player called a file is gone, whatever signs its name has', () => {
+  const chosen = new Set(["/media/stick/Ann's evening (2).txt", '/srv/x/To Peter.json']);
+  const clean = hidingFiles(chosen, linux);
+  const cases: [string, string][] = [
+    ["Ann's evening (2).txt", '<file>.txt'],
+    [
+      "ENOENT: no such file, stat '/media/stick/Ann's evening (2).txt'",
+      "ENOENT: no such file, stat '<file>.txt'",
+    ],
+    ['To Peter-2.evidence.json', '<file>-2.evidence.json'],
+    ['To Peterborough', 'To Peterborough'],
+    ['/home/ann/x', '~/x'],
+  ];
+  expect(cases.map(([text]) => clean(text))).toEqual(cases.map(([, expected]) => expected));
 });

@@ -1,6 +1,7 @@
 // Takes out of a text what tells who the player is or where their computer stands, before it is shown or copied.
 import { isIPv4, isIPv6 } from 'node:net';
 import { homedir } from 'node:os';
+import { dirname, join, parse } from 'node:path';
 import type { CodedMessage } from '@orvane/shared';
 
 export type Redact = (text: string) => string;
@@ -21,6 +22,9 @@ const IPV4 = /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?![\w]|\.\d)/g;
 const IPV6 = /(?<![\w:.])[\da-f]{0,4}:[\da-f:.]*:[\da-f.]*(?:%\w+)?/gi;
 /** A capture is named by the player; an evidence slice, whose name is a number, by Orvane. */
 const CAPTURE_NAME = /(?<![^\\/"'])(?!\d+\.pcapng)[^\\/"'\r\n]+(\.pcapng|\.pcap)\b/gi;
+
+/** Stands for the name of a file that the player chose. */
+const FILE = '<file>';
 
 export function createRedactor({
   dataDir,
@@ -48,6 +52,22 @@ export function createRedactor({
       .replace(CAPTURE_NAME, '<capture>$1')
       .replace(IPV4, (found) => (isIPv4(found) ? '<ip>' : found))
       .replace(IPV6, hideIpv6);
+  };
+}
+
+/**
+ * Also hides the files that the player chose, and what is written beside them under their names: by their paths, and
+ * by their names where a text begins with one.
+ */
+export function hidingFiles(chosen: ReadonlySet<string>, redact: Redact): Redact {
+  return (text) => {
+    for (const path of chosen) {
+      const { name } = parse(path);
+      text = text.replaceAll(join(dirname(path), name), FILE);
+      if (text.startsWith(name) && /^([.-]|$)/.test(text.slice(name.length)))
+        text = FILE + text.slice(name.length);
+    }
+    return redact(text);
   };
 }
 

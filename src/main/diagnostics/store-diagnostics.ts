@@ -8,7 +8,7 @@ import type { CatalogView } from '../catalog/view-types.ts';
 import { FIGHT_REVISION } from '../evidence/fights.ts';
 import { readEvidenceUsage } from '../evidence/usage.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { createRedactor, type Redact, redactCoded } from './redactor.ts';
+import { createRedactor, hidingFiles, type Redact, redactCoded } from './redactor.ts';
 import { diagnosticsReport } from './report.ts';
 
 export interface StoreDiagnostics {
@@ -19,11 +19,16 @@ export interface StoreDiagnostics {
   settings: () => Settings;
 }
 
-export function createDiagnostics(
-  context: StoreDiagnostics,
-): Pick<DataSource, 'diagnostics' | 'diagnosticsReport'> {
-  const redact = createRedactor({ dataDir: context.store.dataDir });
+export interface Diagnostics extends Pick<DataSource, 'diagnostics' | 'diagnosticsReport'> {
+  /** For a file that the player chose: how it is called is nobody's business. */
+  hideFile(path: string): void;
+}
+
+export function createDiagnostics(context: StoreDiagnostics): Diagnostics {
+  const chosen = new Set<string>();
+  const redact = hidingFiles(chosen, createRedactor({ dataDir: context.store.dataDir }));
   return {
+    hideFile: (path) => chosen.add(path),
     diagnostics: () => snapshot(context, redact),
     diagnosticsReport: async (extraLines) =>
       diagnosticsReport({

@@ -142,6 +142,14 @@ test('a feed that is damaged in any place is refused with its reason, and nothin
   expect(host.asked).not.toContain(`/${INSTALLER}`);
 });
 
+test('a feed may ask for the user that its address names', async () => {
+  publish('1.5.0');
+  host.admitOnly('ann:p@ss');
+  expect((await opened().updater.check('manual')).state).toBe('error');
+  const feed = host.origin.replace('//', '//ann:p%40ss@');
+  expect((await opened({ feed }).updater.check('launch')).state).toBe('downloaded');
+});
+
 test('an installer that is not the signed one gets no name and is never started', async () => {
   publish('1.5.0');
   const { updater, ends } = opened();
