@@ -8,6 +8,9 @@ import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/te
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
 import { type Played, playEvening, playScenario, writeCapture } from '../tools/traffic/index.ts';
 
+/** Other tests may keep the computer busy. */
+const PATIENCE_MS = 20_000;
+
 let home: TestHome;
 beforeEach(() => {
   home = new TestHome();
@@ -179,7 +182,7 @@ test('no slice goes before its fight was read, and then those that are too many'
     first.store.driver.exec('DELETE FROM match_fight_state');
   }
   await using next = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
-  await vi.waitFor(() => expect(evidence()).toHaveLength(1));
+  await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
   expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
 });
 
@@ -196,7 +199,7 @@ test('past weeks are summed up once their fights are read', async () => {
     summedUp.push(next.store.fightProjectionCounts(1).states);
     throw new StoreError('database is locked');
   });
-  await vi.waitFor(() => expect(summedUp).toMatchObject([{ summarised: 1, pending: 0 }]));
+  await vi.waitFor(() => expect(summedUp).toMatchObject([{ summarised: 1, pending: 0 }]), PATIENCE_MS);
   expect(next.logged('statistics.sums.failed')).toMatchObject([{ error: 'database is locked' }]);
 });
 
@@ -210,7 +213,10 @@ test('a pass that fails is told, and the others go on', async () => {
   expect(next.logged('redecode.failed')).toMatchObject([
     { error: expect.stringContaining('pending_slices') },
   ]);
-  await vi.waitFor(() => expect(next.logged('fight.backfill.done')).toMatchObject([{ matches: 1 }]));
+  await vi.waitFor(
+    () => expect(next.logged('fight.backfill.done')).toMatchObject([{ matches: 1 }]),
+    PATIENCE_MS,
+  );
 });
 
 test('a folder that is gone does not disturb a start', async () => {

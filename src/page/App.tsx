@@ -82,8 +82,9 @@ function Inside() {
     told.current = true;
     void orvane().app.rendererReady();
     readyWords();
-    void readyPictures();
   }, []);
+  const { matchPictures } = facts;
+  useEffect(() => void readyPictures(matchPictures), [matchPictures]);
 
   const contained = (children: ReactNode, key: string) => (
     <ErrorBoundary

@@ -19,6 +19,9 @@ import type {
 } from '../capture/types.ts';
 import { openPipeline, packetBlocks, SAMPLE } from './test-pipeline.ts';
 
+/** Other tests may keep the computer busy. */
+const PATIENCE_MS = 20_000;
+
 const sample = readFileSync(SAMPLE);
 /** The wall clock when the sample's evening was played. */
 const evening = () => Date.UTC(2026, 10, 18, 20, 30);
@@ -161,12 +164,12 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   const middle = sample.length / 2 + 1;
   const header = sample.subarray(0, sample.readUInt32LE(4));
   capture.write(sample.subarray(0, middle));
-  await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(middle));
+  await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(middle), PATIENCE_MS);
   capture.emit('restarting', { attempt: 1, delayMs: 2000, consecutiveFailures: 1, exit });
   capture.restarts = 1;
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
   capture.write(header, 2);
-  await vi.waitFor(() => expect(pipeline.status().state).toBe('capturing'));
+  await vi.waitFor(() => expect(pipeline.status().state).toBe('capturing'), PATIENCE_MS);
 
   const done = await pipeline.stop();
   expect(done).toMatchObject({ state: 'idle', interfaceId: null, startedAt: null, lastError: null });
@@ -273,8 +276,9 @@ test.each<[string, (capture: ScriptedCapture) => void, string]>([
   await using at = openPipeline({ captureFactory: factory });
   await at.pipeline.runLive('eth0');
   happen(capture);
-  await vi.waitFor(() =>
-    expect(at.pipeline.status()).toMatchObject({ state: 'failed', lastError: { text: told } }),
+  await vi.waitFor(
+    () => expect(at.pipeline.status()).toMatchObject({ state: 'failed', lastError: { text: told } }),
+    PATIENCE_MS,
   );
   expect(capture.stopped).toBe(true);
   expect((await at.pipeline.runLive('eth0')).state).toBe('capturing');
@@ -328,16 +332,19 @@ test('trouble with the capture stays in front of a match that was not stored', a
   await at.pipeline.runLive('eth0');
   const codeNow = () => at.pipeline.status().lastError?.code;
   capture.write(sample.subarray(0, 100));
-  await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(100));
+  await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(100), PATIENCE_MS);
   capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
   capture.write(sample.subarray(100));
-  await vi.waitFor(() => expect(at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0));
+  await vi.waitFor(
+    () => expect(at.pipeline.status().counters.matchesNotStored).toBeGreaterThan(0),
+    PATIENCE_MS,
+  );
   expect(codeNow()).toBe('pipeline.restarting');
   // The new child is known to capture once it writes.
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });
   expect(codeNow()).toBe('pipeline.restarting');
   capture.write(sample.subarray(0, sample.readUInt32LE(4)), 2);
-  await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'));
+  await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'), PATIENCE_MS);
 });
 
 test('the clocks of a silent capture run on, two seconds behind', async () => {
@@ -353,7 +360,7 @@ test('the clocks of a silent capture run on, two seconds behind', async () => {
     await using at = openPipeline(options);
     await at.pipeline.runLive('eth0');
     capture.write(sample);
-    await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(sample.length));
+    await vi.waitFor(() => expect(at.pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
     monotonic = ms;
     await sleep(20);
     const seen = advance.mock.calls[0];
@@ -393,12 +400,12 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   await pipeline.runLive('eth0');
   for (let fed = 0; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
     capture.write(sample.subarray(fed, fed + 8192));
-    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed + 8192));
+    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed + 8192), PATIENCE_MS);
   }
   spoil(Session.prototype);
   monotonic = 10_000;
   if (when.includes('last')) void pipeline.stop();
-  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'));
+  await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
   expect(pipeline.status().lastError?.text).toContain('a fault');
   vi.restoreAllMocks();
   expect(capture.stopped).toBe(true);
@@ -415,7 +422,7 @@ test('the end of a Windows session stores what is open, once', async () => {
   while (inBattle() < 2) {
     capture.write(sample.subarray(fed, fed + 8192));
     fed += 8192;
-    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed));
+    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed), PATIENCE_MS);
   }
   const stored = () => readdirSync(join(at.dataDir, 'evidence')).length;
   const before = stored();

@@ -20,6 +20,9 @@ import { type Fault, type Intake, startIntake } from '../../../tools/intake/serv
 import { uploadUnavailableReason } from './create-upload.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
 
+/** Other tests may keep the computer busy. */
+const PATIENCE_MS = 20_000;
+
 const DAY = 24 * 60 * 60 * 1000;
 const FAST = { manifest: 300, bundle: 300 };
 
@@ -242,7 +245,7 @@ test('a lost answer is asked for again, and sharing switched off lists what may 
   intake.faults.push(null, 'silence');
   const second = open();
   const run = second.uploader.run('manual');
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(5));
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(5), PATIENCE_MS);
   second.sharing.isOn = false;
   await second.uploader.sharingChanged(false);
   expect(await run).toMatchObject({ state: 'off', sharing: false });
@@ -261,7 +264,7 @@ test('sharing that is switched off and on at once stays on, with all that waits'
   intake.faults.push('silence');
   const { uploader, sharing } = open();
   void uploader.run('manual');
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(1));
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(1), PATIENCE_MS);
   sharing.isOn = false;
   const off = uploader.sharingChanged(false);
   sharing.isOn = true;

@@ -1,6 +1,5 @@
 // Loads the pictures of all matches while the player still looks at the list: each that a match has to ask for
 // when it is opened keeps it from being drawn.
-import { orvane } from './requests.ts';
 
 /** The list itself comes first, with all that the player does at once. */
 const START_MS = 1000;
@@ -9,17 +8,11 @@ const TOGETHER = 6;
 /** The browser has a picture ready as long as somebody holds it. */
 const held: HTMLImageElement[] = [];
 
-export async function readyPictures(): Promise<void> {
+export async function readyPictures(addresses: readonly string[]): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, START_MS));
-  const matchPictures = await orvane()
-    .catalog.info()
-    .then(
-      (catalog) => catalog.matchPictures,
-      () => [], // The page asks for the same at its start, and says then that it failed.
-    );
-  for (let at = 0; at < matchPictures.length; at += TOGETHER) {
+  for (let at = 0; at < addresses.length; at += TOGETHER) {
     await new Promise((resolve) => requestIdleCallback(resolve));
-    await Promise.all(matchPictures.slice(at, at + TOGETHER).map(hold));
+    await Promise.all(addresses.slice(at, at + TOGETHER).map(hold));
   }
 }
 
