@@ -180,8 +180,9 @@ class CaptureFile {
     }
   }
 
+  /** A file that was only read has nothing to lose when this fails. */
   async close(): Promise<void> {
-    const closed = this.#handle?.close();
+    const closed = this.#handle?.close().catch(() => {});
     if (!this.#isReading) await closed;
   }
 }

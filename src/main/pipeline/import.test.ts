@@ -7,6 +7,8 @@ import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
 import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
 import type { PipelineEvents } from './types.ts';
 
+vi.mock('node:fs/promises', { spy: true });
+
 const sample = readFileSync(SAMPLE);
 
 test('an evening is stored match by match, and known again the second time', async () => {
@@ -181,6 +183,18 @@ test('a file that cannot be read to its end gives the matches up to there', asyn
   failing.mockRestore();
   expect(fatal).toMatchObject({ code: 'import.unreadable', params: { error: 'EIO: i/o error, read' } });
   expect(matches.length).toBeGreaterThanOrEqual(1);
+});
+
+test('a drive that fails only when its file is closed costs no match', async () => {
+  await using at = openPipeline();
+  const file = await open(SAMPLE);
+  const { close } = file;
+  vi.mocked(open).mockResolvedValueOnce(
+    Object.assign(file, {
+      close: () => close().then(() => Promise.reject(new Error('EIO: i/o error, close'))),
+    }),
+  );
+  expect((await at.pipeline.runFile(SAMPLE)).matches).toHaveLength(5);
 });
 
 test('imports wait for each other, and a failed one holds up nothing', async () => {
