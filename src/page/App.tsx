@@ -102,7 +102,7 @@ function Inside() {
     </ErrorBoundary>
   );
 
-  const focus = useFocusInPanes(`${version} ${viewKey(view)}`);
+  const focus = useFocusInPanes(viewKey(view), version);
   const screen = screenOf(view, ways, facts);
   return (
     <ArtContext value={facts.art}>

@@ -4,32 +4,46 @@ import { type FocusEvent, type RefCallback, useCallback, useLayoutEffect, useRef
 const PANE = '.pane';
 /** What the keys scroll. */
 const SCROLLERS = `.screen-fixed__list, ${PANE}`;
+/** With what the player chooses the language. */
+const LANGUAGE = '[data-chooses="language"]';
 
-/** `key` differs whenever something else is shown. The answer goes to the element that holds the panes. */
-export function useFocusInPanes(key: string): {
+/**
+ * `view` differs whenever something else is shown, `language` whenever all of it is built anew. The answer goes to the
+ * element that holds the panes.
+ */
+export function useFocusInPanes(
+  view: string,
+  language: number,
+): {
   ref: RefCallback<HTMLElement>;
   onFocus(event: FocusEvent): void;
 } {
   const main = useRef<HTMLElement>(null);
-  const shown = useRef(key);
+  const shown = useRef({ view, language });
   /** Where the focus was last in each pane: a list that comes back has it on the row that was opened. */
   const last = useRef(new WeakMap<Element, HTMLElement>());
   /** What the player uses, until they press something that takes no focus. */
   const used = useRef<HTMLElement>(null);
+  /** The language has changed, and the screen on which it was chosen is yet to be drawn. */
+  const awaitsChoice = useRef(false);
 
   useLayoutEffect(() => {
-    if (shown.current === key) return;
-    shown.current = key;
+    const before = shown.current;
+    if (before.view === view && before.language === language) return;
+    shown.current = { view, language };
+    awaitsChoice.current = before.language !== language;
     const { activeElement, body } = document;
     if (activeElement !== null && activeElement !== body && activeElement.checkVisibility()) return;
     const pane = main.current?.querySelector<HTMLElement>(`:scope > ${PANE}:not([hidden])`);
     if (pane) (last.current.get(pane) ?? pane).focus({ preventScroll: true });
-  }, [key]);
+  }, [view, language]);
 
   const ref = useCallback((element: HTMLElement) => {
     main.current = element;
     const watcher = new MutationObserver((changes) => {
-      if (used.current !== null && document.activeElement === document.body)
+      const choice = awaitsChoice.current ? element.querySelector<HTMLElement>(LANGUAGE) : null;
+      if (choice !== null && document.activeElement?.matches(`body, ${PANE}`)) choice.focus();
+      else if (used.current !== null && document.activeElement === document.body)
         successorOf(used.current, changes)?.focus({ preventScroll: true });
     });
     watcher.observe(element, { childList: true, subtree: true, attributeFilter: ['disabled'] });
@@ -46,6 +60,7 @@ export function useFocusInPanes(key: string): {
   const onFocus = ({ target }: FocusEvent) => {
     const pane = target.closest(PANE);
     if (pane === null || !(target instanceof HTMLElement)) return;
+    if (target !== pane) awaitsChoice.current = false;
     last.current.set(pane, target);
     used.current = target;
   };

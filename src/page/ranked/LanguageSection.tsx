@@ -51,6 +51,7 @@ export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionPr
         {(control) => (
           <Select
             {...control}
+            data-chooses="language"
             value={locale}
             onChange={({ target }) => onEdit({ locale: target.value as Locale })}
           >
