@@ -12,26 +12,25 @@ const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
  */
 const ROWS = { rules: { 'label-content-name-mismatch': { enabled: false } } };
 
-/**
- * The tips that only a mouse opens. Those in the rows of a list are left out: the screen that a row opens says the
- * same; so are those of a fight's steps, which can be reached in the selected one.
- */
-export function tipsForMouseOnly(page: Page): Promise<string[]> {
-  return page.locator('[data-tip]').evaluateAll((tips) => {
-    const reached = 'button, select, summary, .step, [data-tips], [tabindex="0"]';
-    return tips
-      .filter((tip) => tip.checkVisibility() && tip.closest(reached) === null)
-      .filter((tip) => tip.querySelector('input:enabled') === null && tip.closest('label') === null)
-      .map((tip) => tip.outerHTML.slice(0, 120));
-  });
-}
-
 /** One line for each fault, with the elements that have it. With rules, only these are checked. */
 export async function accessibilityFaults(page: Page, rules?: readonly string[]): Promise<string[]> {
   await page.evaluate(AXE);
   const options = JSON.stringify(rules ? { runOnly: rules } : ROWS);
   const { violations } = (await page.evaluate(`axe.run(${options})`)) as AxeResults;
-  return violations.map(
+  const faults = violations.map(
     ({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 120)).join(' | ')}`,
   );
+  return rules ? faults : [...faults, ...(await page.evaluate(tipsForMouseOnly))];
+}
+
+/**
+ * Runs in the page. The tips in the rows of a list are left out, as the screen that a row opens says the same; so are
+ * those of a fight's steps, which can be reached in the selected one.
+ */
+function tipsForMouseOnly(): string[] {
+  const reached = 'button, select, summary, label, .step, [data-tips], [tabindex="0"]';
+  return [...document.querySelectorAll('[data-tip]')]
+    .filter((tip) => tip.checkVisibility() && tip.closest(reached) === null)
+    .filter((tip) => tip.querySelector('button, input:enabled') === null)
+    .map((tip) => `only a mouse opens the tip of ${tip.outerHTML.slice(0, 120)}`);
 }

@@ -5,6 +5,7 @@ import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { accessibilityFaults } from './accessibility.ts';
 
 const sample = sampleAnswers();
 let browser: Browser;
@@ -156,6 +157,8 @@ test('a Champion with enough players opens its card, one without says how far it
     'Journey below cap on average.',
   ])
     expect(text).toContain(words);
+
+  expect(await accessibilityFaults(page)).toEqual([]);
 
   await page.getByRole('button', { name: `${thin} · hide` }).click();
   expect(await cards.count()).toBe(1);

@@ -6,7 +6,7 @@ import { ESCAPED_TEXT } from '../../src/main/shots/escaped-text.ts';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen, SCREENS } from '../../tools/page/ways.ts';
-import { accessibilityFaults, tipsForMouseOnly } from './accessibility.ts';
+import { accessibilityFaults } from './accessibility.ts';
 import { cutTexts } from './cut-texts.ts';
 
 const SIZE = { width: 1280, height: 860 };
@@ -40,7 +40,6 @@ test.each(SCREENS)('%s', async (screen) => {
   lines.length = 0;
   await goToScreen(window, screen);
   const faults = await accessibilityFaults(page);
-  const mouseOnly = await tipsForMouseOnly(page);
   const escaped = await page.evaluate(ESCAPED_TEXT);
   const missing = await page
     .locator('th')
@@ -55,9 +54,8 @@ test.each(SCREENS)('%s', async (screen) => {
   await page.setViewportSize(TWICE_ENLARGED);
   const cut = await page.evaluate(cutTexts);
   await page.setViewportSize(SIZE);
-  expect({ faults, mouseOnly, escaped, missing, sideways, cut, lines }).toEqual({
+  expect({ faults, escaped, missing, sideways, cut, lines }).toEqual({
     faults: [],
-    mouseOnly: [],
     escaped: [],
     missing: [],
     sideways: [],

@@ -53,7 +53,7 @@ export function BuildCardView({ card, players, gates }: BuildCardViewProps) {
     <div className="build-card" data-card="">
       <div>
         <Patterns card={card} />
-        <h3>{t('builds.card.stats.title')}</h3>
+        <h2>{t('builds.card.stats.title')}</h2>
         {card.stats === null ? (
           <p className="dim">{t('builds.card.stats.none')}</p>
         ) : (
@@ -69,7 +69,7 @@ export function BuildCardView({ card, players, gates }: BuildCardViewProps) {
         <Progress card={card} />
         {card.teamedWith.length > 0 && (
           <>
-            <h3>{t('builds.card.teamedWith.title')}</h3>
+            <h2>{t('builds.card.teamedWith.title')}</h2>
             <ul className="build-card__team">
               {card.teamedWith.map(({ unit, count }) => (
                 <li key={unit.templateId} data-unit={unit.templateId}>
@@ -105,7 +105,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
   ];
   return (
     <>
-      <h3>{t('builds.card.patterns.title')}</h3>
+      <h2>{t('builds.card.patterns.title')}</h2>
       <ColumnTable
         name="patterns"
         columns={columns}
@@ -218,7 +218,7 @@ const TIERS = [
 function Potentials({ card: { potentials, trajectories } }: { card: BuildCard }) {
   return (
     <>
-      <h3>{t('builds.card.potentials.title')}</h3>
+      <h2>{t('builds.card.potentials.title')}</h2>
       {potentials.length === 0 && <p className="dim">{t('builds.card.potentials.none')}</p>}
       <div className="build-card__potentials" data-tips="">
         {TIERS.map(([tier, label]) => {
@@ -302,7 +302,7 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
   const { modalTuple } = skills;
   return (
     <>
-      <h3>{t('builds.card.skills.title')}</h3>
+      <h2>{t('builds.card.skills.title')}</h2>
       {modalTuple === null ? (
         <p className="dim">{t('builds.card.skills.noMode')}</p>
       ) : (
@@ -329,7 +329,7 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
 function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard }) {
   return (
     <>
-      <h3>{t('builds.card.progress.title')}</h3>
+      <h2>{t('builds.card.progress.title')}</h2>
       {limitBreak.mode === null ? (
         <p className="dim">{t('builds.card.limitBreak.none')}</p>
       ) : (

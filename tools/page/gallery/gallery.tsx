@@ -380,13 +380,13 @@ function Tips() {
       <Row>
         <span
           id="word"
-          {...tipProps({ title: 'Linden', meta: ['Crit rate 28%'], body: 'Chance stats at this step.' })}
+          {...tipStop({ title: 'Linden', meta: ['Crit rate 28%'], body: 'Chance stats at this step.' })}
         >
           A word
         </span>
         <span
           id="debuff"
-          {...tipProps({ ...burn, body: 'Takes damage at the start of each turn.', tone: 'debuff' })}
+          {...tipStop({ ...burn, body: 'Takes damage at the start of each turn.', tone: 'debuff' })}
         >
           A debuff
         </span>
