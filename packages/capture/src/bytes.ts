@@ -1,4 +1,4 @@
-// Small helpers for byte arrays.
+// Views of byte arrays, and several joined into one.
 
 /** A reader over exactly these bytes, whatever storage lies behind them. */
 export function viewOf(bytes: Uint8Array): DataView {

@@ -51,14 +51,14 @@ test('much toughness is a bar with its count, and a broken one says so', () => {
   expect(tough(0, 0)).not.toContain('Toughness');
 });
 
-test('a helper that fell earlier makes room beside a boss, the boss itself never does', () => {
+test('a minion that fell earlier makes room beside a boss, the boss itself never does', () => {
   const down = { hp: 0, alive: false };
   const boss = unitBoard(6, { ...down, maxHp: 90_000 });
-  const helpers = [unitBoard(7, down), unitBoard(1)];
+  const minions = [unitBoard(7, down), unitBoard(1)];
   const attempt = { foe: 'boss', steps: steps({ kind: 'start' }) } as const;
   const plates = (before: UnitBoard[]) =>
-    markup(row([boss, ...helpers], before, attempt)).match(/<article/g)?.length;
-  expect(plates([boss, ...helpers])).toBe(2);
+    markup(row([boss, ...minions], before, attempt)).match(/<article/g)?.length;
+  expect(plates([boss, ...minions])).toBe(2);
   expect(plates([boss, unitBoard(7), unitBoard(1)])).toBe(3);
   expect(markup(row([boss], [], attempt))).not.toContain('Nova Force');
 });

@@ -209,7 +209,7 @@ function PlateRoom({ buffs }: { buffs: number }) {
   );
 }
 
-/** A boss calls helpers again and again: those that fell earlier make room, the boss itself never does. */
+/** A boss calls minions again and again: those that fell earlier make room, the boss itself never does. */
 function bossUnits(
   units: readonly UnitBoard[],
   before: ReadonlyMap<number, UnitBoard>,
