@@ -1,6 +1,7 @@
 // The copies of a database that are kept beside it before it is migrated, for the player to restore by hand.
 import { chmodSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join, parse } from 'node:path';
+import { errorMessage } from '@orvane/capture';
 import type { SqliteDriver } from './driver.ts';
 import { syncFile, syncFolder } from './durable-files.ts';
 import { StoreError } from './errors.ts';
@@ -33,7 +34,7 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
     syncFolder(folder);
   } catch (error) {
     removeQuietly(partial);
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessage(error);
     throw new StoreError(
       `Could not keep a copy of the database before migrating it from migration ${current} (${reason}); nothing was migrated`,
       'pre-migration-copy',
