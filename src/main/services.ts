@@ -197,7 +197,7 @@ async function readAhead({ isEnding }: ServicesHost, { source, log }: Parts): Pr
   }
 }
 
-async function askOnce({ launch, window, isEnding }: ServicesHost, parts: Parts): Promise<void> {
+async function askOnce({ launch, window }: ServicesHost, parts: Parts): Promise<void> {
   const { store, source, upload, log } = parts;
   if (store === null || !launch.captureAllowed) return;
   const save = async (patch: SettingsPatch) => {
@@ -207,7 +207,7 @@ async function askOnce({ launch, window, isEnding }: ServicesHost, parts: Parts)
     return settings;
   };
   try {
-    await askFirstStart({ store, window: await window, save, isEnding });
+    await askFirstStart({ store, window: await window, save });
   } catch (error) {
     log('warn', 'first-start.failed', { error: errorMessage(error) });
   }

@@ -66,18 +66,26 @@ const AGE: Question = {
 
 export interface FirstStart {
   store: Pick<Store, 'getSetting' | 'setSetting'>;
-  window: Pick<AppWindow, 'ask'>;
+  window: Pick<AppWindow, 'ask' | 'page'>;
   /** Saves without asking anything more. */
   save(patch: SettingsPatch): Promise<Settings>;
-  /** A window that goes away dismisses its question: that is no answer. */
-  isEnding(): boolean;
 }
 
 export async function askFirstStart(context: FirstStart): Promise<void> {
-  const { store, isEnding } = context;
+  const { store, window } = context;
   if (store.getSetting(ASKED_SETTING) !== null) return;
   await ask(context);
-  if (!isEnding()) store.setSetting(ASKED_SETTING, ASKED_VERSION);
+  if (await isThere(window)) store.setSetting(ASKED_SETTING, ASKED_VERSION);
+}
+
+/** A window that goes away dismisses its question before anyone hears of its end: that is no answer. */
+async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
+  try {
+    await page.evaluate('true');
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Ends at the first question that is closed. */

@@ -34,7 +34,8 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     return { state: 'refused', problem: error instanceof Error ? error.message : String(error) };
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
-    if (now.mtimeMs > before.mtimeMs) onSecondLaunch();
+    // The clock may have been put back since the last one.
+    if (now.mtimeMs !== before.mtimeMs && now.nlink > 0) onSecondLaunch();
   });
   return {
     state: 'first',
