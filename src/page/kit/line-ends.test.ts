@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { endAtPoints, joinParticles, joinPieces, wholeDate, wholeTimes } from './line-ends.ts';
+import {
+  endAtPoints,
+  joinNodes,
+  joinParticles,
+  joinPieces,
+  joinText,
+  wholeDate,
+  wholeTimes,
+} from './line-ends.ts';
 
 /** With a mark that can be seen where no line may end. */
 const seen = (text: unknown) => String(text).replaceAll('\u2060', '|').replaceAll('\u00a0', '_');
@@ -25,10 +33,23 @@ test('a particle stays with a node, a value and a bracket before it, and a word 
   ]);
 });
 
+test('a Chinese figure stays with its counter, and a date with its words', () => {
+  expect(seen(joinText('第12回合 · 冷却4回合；共1,250场，1月1日周五', 'zh-CN'))).toBe(
+    '第|12|回|合 · 冷却4|回|合；共1,250|场，1|月1|日周五',
+  );
+  expect(joinNodes(['受到19,474傷害', 5, '攻擊套裝 1／4'], 'zh-TW').map(seen)).toEqual([
+    '受到19,474|傷害',
+    '5',
+    '攻擊套裝 1|／|4',
+  ]);
+  expect(joinText('12月31日', 'ja')).toBe('12月31日');
+});
+
 test('dates and spans of time stay whole, but a span over two days may part', () => {
   expect(seen(wholeDate('2026-11-18'))).toBe('2026-|11-|18');
   expect(seen(wholeTimes('12月31日(木) 20:59～21:17'))).toBe('12月31日(木) 20:59|～|21:17');
   expect(seen(wholeTimes('1월 1일 (금) 오후 06:21–오후 06:34'))).toBe('1월 1일 (금) 오후_06:21|–|오후_06:34');
+  expect(seen(wholeTimes('1月1日週五 下午06:21–下午06:34'))).toBe('1月1日週五 下午06:21|–|下午06:34');
   expect(seen(wholeTimes('12月31日(木) 23:59～1月1日(金) 00:17'))).toBe(
     '12月31日(木) 23:59～1月1日(金) 00:17',
   );

@@ -1,4 +1,5 @@
 // Keeps together what a browser would part at the end of a line.
+import type { InterfaceLocale } from '@orvane/shared';
 
 /** Invisible, and no line ends beside it. */
 const JOINER = '\u2060';
@@ -32,6 +33,26 @@ export function endAtPoints(facts: string): string {
   return parts.map((fact) => (fact.length > SHORT ? fact : fact.replaceAll(' ', '\u00A0'))).join('\u00A0· ');
 }
 
+const COUNTED = /第?\d[\d,.]*(?:回合|分[钟鐘]|小[时時]|\p{Script=Han}|／\d[\d,.]*)/gu;
+const WITHIN_COUNTED = /(?<=[第／])|(?=[\p{Script=Han}／])/u;
+
+/** A Chinese figure stays with the word that counts it and with the whole that it is a part of. */
+function joinCounters(text: string): string {
+  return text.replace(COUNTED, (counted) => counted.split(WITHIN_COUNTED).join(JOINER));
+}
+
+/** A message in its language, with what belongs together kept on one line. */
+export function joinText(text: string, locale: InterfaceLocale): string {
+  if (locale === 'ko') return joinParticles(text);
+  return locale.startsWith('zh') ? joinCounters(text) : text;
+}
+
+/** The same for a message in pieces. */
+export function joinNodes<N>(pieces: readonly (string | N)[], locale: InterfaceLocale): (string | N)[] {
+  if (locale === 'ko') return joinPieces(pieces);
+  return pieces.map((piece) => (typeof piece === 'string' ? joinText(piece, locale) : piece));
+}
+
 /** A date that is written with hyphens. */
 export function wholeDate(date: string): string {
   return date.replaceAll('-', `-${JOINER}`);
@@ -40,6 +61,6 @@ export function wholeDate(date: string): string {
 /** From one clock time to another, each with its half of the day. */
 export function wholeTimes(when: string): string {
   return when
-    .replace(/ ?[–～] ?(?=(오[전후] )?\d\d:)/g, `${JOINER}$&${JOINER}`)
+    .replace(/ ?[–～] ?(?=(오[전후] |[上下]午)?\d\d:)/g, `${JOINER}$&${JOINER}`)
     .replace(/(?<=오[전후]) /g, '\u00A0');
 }

@@ -17,7 +17,7 @@ import {
   type UiLocale,
 } from '@orvane/shared';
 import { type ComponentProps, createElement, type ElementType, Fragment, type ReactElement } from 'react';
-import { joinParticles, joinPieces } from './line-ends.ts';
+import { joinNodes, joinText } from './line-ends.ts';
 
 const { catalogs, fetch: fetchCatalog } = growingCatalogs();
 
@@ -34,8 +34,7 @@ export type Slots = Readonly<Record<string, Slot>>;
 /** In the interface language, with English for what it lacks; the key itself when the message cannot be had. */
 export function t(key: MessageKey, params?: CodedParams): string {
   const worded = messages.text(key, params);
-  if (worded === null) return key;
-  return worded.locale === 'ko' ? joinParticles(worded.value) : worded.value;
+  return worded === null ? key : joinText(worded.value, worded.locale);
 }
 
 /** In English, whatever the interface language. */
@@ -72,8 +71,7 @@ export function formatParts(
   const worded = messages.parts<ReactElement>(key, values);
   if (worded === null) return key;
   const { value, locale } = worded;
-  if (locale !== 'ko') return value;
-  return typeof value === 'string' ? joinParticles(value) : joinPieces(value);
+  return typeof value === 'string' ? joinText(value, locale) : joinNodes(value, locale);
 }
 
 /** The renderer of a tag: one element around what the tag encloses. */

@@ -43,8 +43,8 @@ function Potential({ row, revision }: { row: SheetPotentialRow; revision: string
   const tip = {
     title: potentialName(row),
     meta: [
-      levelText(level),
-      potentialStateText(row, revision),
+      // A language may word both alike.
+      ...new Set([levelText(level), potentialStateText(row, revision)]),
       combatEffects && t('unit.potential.combat.meta'),
       duplicate && t('unit.potential.duplicate.meta'),
     ],
