@@ -96,6 +96,15 @@ test('lines lost to a failing file are counted, and the first line that reaches 
   ]);
 });
 
+test('a half line of a killed process spoils no line after it', () => {
+  const killed = logger();
+  appendFileSync(killed.log.path, '{"ts":"half a li');
+  const { log, lines } = logger();
+  log.log('info', 'k.1');
+  log.log('info', 'k.2');
+  expect(lines().map((line) => line.split('"event":')[1])).toEqual([undefined, '"k.1"}', '"k.2"}']);
+});
+
 test('a full disk and a folder that cannot be made never reach the caller', () => {
   const full = logger();
   symlinkSync('/dev/full', full.log.path);

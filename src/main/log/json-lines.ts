@@ -116,7 +116,7 @@ interface WriteFailure {
   dropped: number;
 }
 
-/** Whether the file ends in the middle of a line, as a disk that ran full leaves it. */
+/** Whether the file ends in the middle of a line, as a disk that ran full or a killed process leaves it. */
 export function endsMidLine(path: string): boolean {
   let file: number;
   try {
@@ -225,10 +225,8 @@ export class JsonLinesLogger {
     }
     this.#rotateIfNeeded(at);
     try {
-      if (resumed) {
-        this.#makeFolder();
-        if (endsMidLine(this.path)) text = `\n${text}`;
-      }
+      if (resumed) this.#makeFolder();
+      if ((resumed || this.#writes === 0) && endsMidLine(this.path)) text = `\n${text}`;
       appendFileSync(this.path, text, { mode: 0o600 });
       this.#writes += 1;
     } catch (error) {

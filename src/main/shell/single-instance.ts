@@ -1,6 +1,6 @@
 // Keeps a data directory to one process. The lock is SQLite's own on a file, which the system lifts with the
 // process however it ends; a second launch is heard through a file that it leaves beside the lock.
-import { existsSync, mkdirSync, rmSync, unwatchFile, watchFile, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, unwatchFile, utimesSync, watchFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { InstanceClaim } from './shell.ts';
@@ -29,7 +29,11 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
       return {
         state: 'second',
         isLeaving: existsSync(leaving),
-        summon: () => writeFileSync(summons, String(process.pid)),
+        // Without a byte in it, the file finds room on a full disk too.
+        summon: () => {
+          writeFileSync(summons, '');
+          utimesSync(summons, new Date(), new Date());
+        },
       };
     return { state: 'refused', problem: error instanceof Error ? error.message : String(error) };
   }
