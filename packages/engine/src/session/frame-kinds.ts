@@ -16,8 +16,17 @@ import type { Claimer } from '../types.ts';
 /** A frame that the session keeps. */
 export interface KeptFrame {
   readonly frame: FrameEvent;
+  /** The warnings that ride on it. */
+  readonly notes: readonly unknown[];
   /** A battle end of another game mode. */
   claimedEnd: boolean;
+}
+
+const NOTE_BYTES = 256;
+
+/** About how much memory a kept frame takes. */
+export function weightOf({ frame, notes }: KeptFrame): number {
+  return frame.frameLen + notes.length * NOTE_BYTES;
 }
 
 /** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */

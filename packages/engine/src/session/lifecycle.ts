@@ -86,6 +86,7 @@ function newMatch(session: SessionState, conn: TrackedConnection, { frame }: Att
     holds: [],
     warnings: [],
     gaps: new Map(),
+    bytes: 0,
     isFull: false,
     finalized: false,
     verifyWithEarlier: false,
@@ -111,7 +112,7 @@ function carriedQueue(session: SessionState, connKey: string, fresh: readonly At
 export function onMatchFrame(session: SessionState, match: TrackedMatch, att: Attributed): void {
   const { frame } = att;
   match.lastTicks = frame.arrivalTicks;
-  if (!hasRoom(session, match, frame)) return;
+  if (!hasRoom(session, match, att)) return;
   match.frames.push(att);
   noteUnknown(session, att, match);
   if (!isServerFrame(frame)) return;

@@ -7,7 +7,9 @@ test('asking how many frames were dropped drops none, since another mode may sti
   const claimed = new Set<unknown>();
   const claimer = { claimed: (frame: unknown) => claimed.has(frame) } as Claimer;
   const frames = new LookBack({ maxLobbyFrames: 1, lobbyLookbackSeconds: 1, claimer });
-  const [first, second] = [1, 2].map((sequence) => ({ frame: { sequence } }) as unknown as KeptFrame);
+  const [first, second] = [1, 2].map(
+    (sequence) => ({ frame: { sequence }, notes: [] }) as unknown as KeptFrame,
+  );
   frames.add(first!);
   frames.add(second!);
   expect(frames.dropped).toBe(1);

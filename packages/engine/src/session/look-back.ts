@@ -1,6 +1,6 @@
 // The lobby's frames of late: a list that forgets its oldest frames by capture time and by their number.
 import type { Claimer } from '../types.ts';
-import { isClaimed, type KeptFrame } from './frame-kinds.ts';
+import { isClaimed, type KeptFrame, weightOf } from './frame-kinds.ts';
 
 interface LookBackSettings {
   readonly claimer: Claimer | null;
@@ -15,12 +15,16 @@ interface LookBackSettings {
  */
 const UNCOUNTED = 512;
 
+/** No lobby brings nearly as much in the time that is looked back on. */
+const MAX_BYTES = 32 * 1024 * 1024;
+
 export class LookBack<Kept extends KeptFrame> {
   readonly #settings: LookBackSettings;
   #frames: Kept[] = [];
   /** How many frames may still come before they must be counted. */
   #room: number;
   #dropped = 0;
+  #bytes = 0;
   /** The oldest frame when it was last looked at, and the last time at which it is young enough. */
   #oldest: Kept | undefined;
   #oldestUntil = 0n;
@@ -37,17 +41,20 @@ export class LookBack<Kept extends KeptFrame> {
   add(att: Kept): void {
     this.#frames.push(att);
     this.#room -= 1;
+    this.#bytes += weightOf(att);
   }
 
   /** Puts older frames back in front. */
   putBack(frames: readonly Kept[]): void {
     this.#frames = [...frames, ...this.#frames];
     this.#room -= frames.length;
+    for (const att of frames) this.#bytes += weightOf(att);
   }
 
-  /** Forgets the leading frames that are too many, or too old at a time of their interface. */
+  /** Forgets the leading frames that are too many or too long, or too old at a time of their interface. */
   trim(nowTicks: bigint, interfaceId: number): void {
     if (this.#room < 0) this.#count();
+    while (this.#bytes > MAX_BYTES) this.#drop(1);
     // Nearly every call ends here, since the oldest frame's time has not come.
     if (this.#frames.length === 0 || (this.#frames[0] === this.#oldest && nowTicks <= this.#oldestUntil))
       return;
@@ -77,11 +84,13 @@ export class LookBack<Kept extends KeptFrame> {
     const frames = this.#frames;
     this.#frames = [];
     this.#room = this.#settings.maxLobbyFrames;
+    this.#bytes = 0;
     return frames;
   }
 
   remove(frames: ReadonlySet<Kept>): void {
     this.#frames = this.#frames.filter((att) => !frames.has(att));
+    this.#bytes = this.#frames.reduce((sum, att) => sum + weightOf(att), 0);
   }
 
   #count(): void {
@@ -107,6 +116,7 @@ export class LookBack<Kept extends KeptFrame> {
 
   #drop(count: number): void {
     if (count === 0) return;
+    for (let at = 0; at < count; at++) this.#bytes -= weightOf(this.#frames[at]!);
     // The common case, and far cheaper than moving all the others forward.
     if (count === 1) this.#frames.shift();
     else this.#frames.splice(0, count);

@@ -1,10 +1,11 @@
 // What holds of a match in each of its states, and how it leaves the session.
-import type { FrameEvent } from '@orvane/capture';
+import { weightOf } from './frame-kinds.ts';
 import { warn } from './reports.ts';
-import type { SessionState, TrackedMatch } from './state.ts';
+import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 
-/** No match brings nearly as many frames, with those of its lobby window. */
+/** No match brings nearly as much, with its lobby window. */
 const MAX_MATCH_FRAMES = 32_768;
+const MAX_MATCH_BYTES = 64 * 1024 * 1024;
 
 /** When the battle began, as far as the capture shows; null for a match that never reached it. */
 export function battleStart(match: TrackedMatch): bigint | null {
@@ -26,12 +27,16 @@ export function awaitsReconnect(session: SessionState, match: TrackedMatch): boo
 }
 
 /** Whether a match takes another frame. A flood of them is passed over with one warning: it would fill the memory. */
-export function hasRoom(session: SessionState, match: TrackedMatch, frame: FrameEvent): boolean {
-  if (match.frames.length + match.lobby.length < MAX_MATCH_FRAMES) return true;
+export function hasRoom(session: SessionState, match: TrackedMatch, att: Attributed): boolean {
+  const frames = match.frames.length + match.lobby.length;
+  if (frames < MAX_MATCH_FRAMES && match.bytes < MAX_MATCH_BYTES) {
+    match.bytes += weightOf(att);
+    return true;
+  }
   if (!match.isFull) {
     match.isFull = true;
-    const message = `more than ${MAX_MATCH_FRAMES} frames came for this match: the others were passed over`;
-    warn(session, 'match', message, frame, match);
+    const message = `more than ${frames} frames came for this match: the others were passed over`;
+    warn(session, 'match', message, att.frame, match);
   }
   return false;
 }

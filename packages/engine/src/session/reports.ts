@@ -16,8 +16,14 @@ import {
   type TrackedMatch,
 } from './state.ts';
 
-/** A flow that never yields a frame keeps no more notes than this; each was told of when it came. */
+/** A flow keeps no more notes and gaps than this; each was told of when it came. */
 const MAX_FLOW_NOTES = 1024;
+
+/** More flows than can be open: what was told of one that never opened would otherwise wait for good. */
+const MAX_NOTED_FLOWS = 256;
+
+/** Nobody reads more, and a flood of damaged frames could bring any number. */
+const MAX_MATCH_WARNINGS = 10_000;
 
 export function isoOf(ticks: bigint | null, tsResolution: number): string | null {
   return ticks === null ? null : ticksToIsoString(ticks, tsResolution);
@@ -45,7 +51,7 @@ export function warn(
   match: TrackedMatch | null,
   matchId = matchIdText(match),
 ): void {
-  match?.warnings.push(message);
+  if (match !== null) addWarning(match, message);
   emitWarning(session, {
     kind,
     message,
@@ -55,6 +61,10 @@ export function warn(
     matchId,
     frame: null,
   });
+}
+
+function addWarning({ warnings }: TrackedMatch, text: string): void {
+  if (warnings.length < MAX_MATCH_WARNINGS) warnings.push(text);
 }
 
 export function emitDrift(
@@ -92,6 +102,10 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   }
   notes.push(note);
   if (notes.length > MAX_FLOW_NOTES) notes.shift();
+  if (session.flowNotes.size > MAX_NOTED_FLOWS) {
+    const [oldest] = session.flowNotes.keys();
+    settleNotes(session, oldest!, null);
+  }
 
   if (kind === 'frame' && code === 'truncated') settleNotes(session, flowKey, conn);
   emitWarning(session, {
@@ -124,7 +138,7 @@ export function settleNotes(session: SessionState, flowKey: string, conn: Tracke
 /** Makes notes the match's own warnings and gaps. */
 export function chargeNotes(match: TrackedMatch, notes: readonly FlowNote[]): void {
   for (const { text, gap } of notes) {
-    match.warnings.push(text);
+    addWarning(match, text);
     if (gap !== null) addGap(match.gaps, gap);
   }
 }
@@ -132,5 +146,5 @@ export function chargeNotes(match: TrackedMatch, notes: readonly FlowNote[]): vo
 export function addGap(gaps: FlowGaps, { flow, flowKey, text }: NonNullable<FlowNote['gap']>): void {
   const known = gaps.get(flowKey);
   if (known === undefined) gaps.set(flowKey, { flow, texts: [text] });
-  else known.texts.push(text);
+  else if (known.texts.length < MAX_FLOW_NOTES) known.texts.push(text);
 }

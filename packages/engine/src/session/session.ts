@@ -128,6 +128,7 @@ function forgetTraffic(session: SessionState): void {
   session.bursts.clear();
   session.flowNotes.clear();
   session.openPackets.clear();
+  session.decoded.frames = [];
 }
 
 function createState(options: SessionOptions): SessionState {
@@ -173,6 +174,7 @@ function createState(options: SessionOptions): SessionState {
     verifiedUids: new Set(),
     runs: claimer === null ? null : new StreamRuns(),
     openPackets: new Map(),
+    decoded: { frames: [], bytes: 0 },
     waiting: [],
     strictPackets: claimer !== null && strictClaims ? new Map() : null,
     events: [],

@@ -11,7 +11,7 @@ import type {
   StartDigest,
 } from '../types.ts';
 import { schemaVersion } from './bursts.ts';
-import { endDigest, rankHistory, startDigest, verifyUid } from './decoding.ts';
+import { endDigest, MAX_HISTORY_ENTRIES, rankHistory, startDigest, verifyUid } from './decoding.ts';
 import { isBattleStart, isClaimed, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { isoOf, matchIdText } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
@@ -69,6 +69,9 @@ function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
 
 // ---- What is known of a match besides its record. ----
 
+/** Players look at their history again and again, though not for so long. */
+const MAX_MATCH_HISTORY = 10 * MAX_HISTORY_ENTRIES;
+
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
   let selfUid: Integer | null = null;
   let giveUpAckSeen = false;
@@ -80,6 +83,7 @@ function extras(session: SessionState, match: TrackedMatch, all: readonly Attrib
   for (const att of all) {
     if (att.connKey === match.reconnectKey) giveUpAckSeen ||= isGiveUpAck(att);
     if (att.frame.packetId !== PID_RANK_HISTORY_ACK || !isServerFrame(att.frame)) continue;
+    if (history !== null && history.length >= MAX_MATCH_HISTORY) continue;
     const entries = rankHistory(session, att);
     if (entries === null) continue;
     history = history === null ? [...entries] : history.concat(entries);

@@ -54,6 +54,7 @@ export interface SessionState {
   /** Where each flow's bytes lie in its packets; kept only beside a claimer. */
   readonly runs: StreamRuns | null;
   readonly openPackets: Map<string, OpenPacket>;
+  readonly decoded: DecodedMemo;
   waiting: SliceJob[];
   /** Every frame that a packet carried; kept only for checking runs. */
   readonly strictPackets: Map<number, Attributed[]> | null;
@@ -80,7 +81,7 @@ export interface Attributed {
   readonly runs: readonly PayloadCut[] | null;
   /** Frames of other game modes that lie in one packet with it, a list for each such packet. */
   shared: readonly (readonly Attributed[])[];
-  /** Undefined until it is first decoded; null when that failed or its packet id is unknown. */
+  /** Undefined until it is decoded, or once it was let go; null when that failed or its packet id is unknown. */
   packet: DecodedObject | null | undefined;
   decodeError: string | null;
   startDigest: StartDigest | null | undefined;
@@ -94,6 +95,12 @@ export interface Attributed {
   foreignRating: boolean;
   /** A battle end of another game mode. */
   claimedEnd: boolean;
+}
+
+/** The frames whose packets are kept decoded, the oldest first, and how many bytes those came from. */
+export interface DecodedMemo {
+  frames: { att: Attributed; bytes: number }[];
+  bytes: number;
 }
 
 export interface FlowNote {
@@ -157,6 +164,8 @@ export interface TrackedMatch {
   readonly holds: string[];
   readonly warnings: string[];
   readonly gaps: FlowGaps;
+  /** The memory that its frames take, without those that it began with: the look-back keeps these few. */
+  bytes: number;
   /** Whether frames were passed over because there were too many. */
   isFull: boolean;
   finalized: boolean;

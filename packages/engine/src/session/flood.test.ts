@@ -1,0 +1,82 @@
+// Traffic that was made to fill the memory: whatever comes, a session keeps little of it.
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import type { CapturedPacket } from '@orvane/capture';
+import { expect, test } from 'vitest';
+import { protocolAt } from '../../../../tools/traffic/encode.ts';
+import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
+import { schema } from '../test-frames.ts';
+import { PacketBuffer } from './packet-buffer.ts';
+import { startBody, Traffic, type Wire } from './test-traffic.ts';
+
+const LONG = 2 * 1024 * 1024;
+
+/** A frame of any length, without the memory for it. */
+function longFrame(traffic: Traffic, wire: Wire, packetId: number): void {
+  const frame = wire.server(200);
+  traffic.feed({ ...frame, packetId, frameLen: LONG });
+}
+
+test('the lobby and a match keep no more long frames than they could ever need', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  for (let i = 0; i < 100; i++) longFrame(traffic, lobby, 201);
+  expect(traffic.session.stats.lobbyFramesDropped).toBeGreaterThanOrEqual(84);
+
+  const wire = traffic.wire(50_001);
+  wire.server(1609, startBody(5n));
+  for (let i = 0; i < 100; i++) longFrame(traffic, wire, 608);
+  traffic.close();
+  const { closed, warnings } = traffic.look();
+  expect(closed[0]!.counts.matchFrames).toBeLessThan(70);
+  expect(warnings).toEqual([expect.stringContaining('the others were passed over')]);
+});
+
+test('packets that unfold to very much are decoded again rather than kept', () => {
+  const entries = Array.from({ length: 60_000 }, (_, index) => [5n, 2n ** 53n + BigInt(index)]);
+  const body = lz4Frame(protocolAt(0, 3).encode(1681, ['NEC_OK', entries]));
+  const traffic = new Traffic({ schema });
+  const wire = traffic.wire(50_000);
+  const frame = wire.server(201);
+  const feed = () => traffic.feed({ ...frame, packetId: 1681, compressed: true, body });
+  feed();
+  const [first] = traffic.look().observations;
+  expect(first).toMatchObject({ entriesInAck: 60_000 });
+  expect(first!.historyEntries).toHaveLength(1000);
+
+  const before = heapUsed();
+  for (let i = 0; i < 4; i++) feed();
+  traffic.look();
+  expect(heapUsed() - before).toBeLessThan(50e6);
+});
+
+/** After all garbage is gone. */
+function heapUsed(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
+
+test('of a flood of warnings a match keeps the first ten thousand', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(5n));
+  for (let i = 0; i < 11_000; i++) arena.server(1609, startBody(5n));
+  traffic.close();
+  expect(traffic.look().closed[0]!.warnings.length).toBeLessThan(10_010);
+});
+
+test('the packet buffer lets go of the oldest packets when they are long, and finds the others by their index', () => {
+  const buffer = new PacketBuffer(1000);
+  const segment = new Uint8Array(1024 * 1024);
+  segment.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
+  segment.set([9300 >> 8, 9300 & 0xff], 20);
+  segment[32] = 0x50;
+  const packet = (index: number) =>
+    ({ index, linkType: 101, endian: '<', bytes: segment }) as unknown as CapturedPacket;
+  for (let index = 5_000_000; index < 5_000_100; index++) buffer.add(packet(index));
+  const kept = Array.from({ length: 100 }, (_, at) => buffer.get(5_000_000 + at)?.index);
+  expect(kept.filter((index) => index !== undefined)).toEqual(
+    Array.from({ length: 64 }, (_, at) => 5_000_036 + at),
+  );
+});
