@@ -11,10 +11,13 @@ import { createShell } from '../../src/main/shell/browser-shell.ts';
 import type { AppWindow } from '../../src/main/shell/shell.ts';
 import { start } from '../../src/main/start.ts';
 import { builtPage } from '../page/built-page.ts';
+import { eveningCapture } from './evening-capture.ts';
 import { fillStore } from './full-store.ts';
+import { longestPause } from './longest-pause.ts';
 import type { Measurement } from './measurement.ts';
 
 const MATCHES = 10_000;
+const IMPORTED_MATCHES = 100;
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 5;
 const MAIN = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url));
@@ -63,7 +66,7 @@ export async function bench(): Promise<Measurement[]> {
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
     const launches = Array.from({ length: ROUNDS }, () => launchTime(dataDir));
-    const { first, best, screens, pause } = await answerTimes(dataDir);
+    const { first, best, screens, pause, importPause } = await answerTimes(dataDir);
     const within = (work: string, measured: number, limit: number): Measurement => ({
       work: `the application with 10,000 matches: ${work}`,
       measured,
@@ -77,6 +80,7 @@ export async function bench(): Promise<Measurement[]> {
       within('its first list after the launch', Math.min(...launches), 1500),
       within('the first builds report', first[builds]!, 2000),
       within('the longest pause of the main process while it answers all this', pause, 50),
+      within('the longest pause of the main process during an import of 500 MB', importPause, 50),
       ...Object.entries(best).map(([name, ms]) => within(name, ms, 50)),
       ...Object.entries(screens).map(([name, ms]) => within(name, ms, 200)),
     ];
@@ -102,6 +106,7 @@ interface AnswerTimes {
   best: Times;
   screens: Times;
   pause: number;
+  importPause: number;
 }
 
 async function answerTimes(dataDir: string): Promise<AnswerTimes> {
@@ -143,7 +148,16 @@ async function answerTimes(dataDir: string): Promise<AnswerTimes> {
   const best = await bestOf(first, ASK);
   const pause = Math.min(...pauses);
   const screens = await bestOf((await window.page.evaluate(VISIT)) as Times, VISIT);
+  const capture = eveningCapture(IMPORTED_MATCHES);
+  window.chooseFile = async () => capture;
+  let imported = 0;
+  const importPause = await longestPause(async () => {
+    imported = (await window.page.evaluate(
+      'orvane.import.pcapng().then(({ matches }) => matches.length)',
+    )) as number;
+  });
+  if (imported !== IMPORTED_MATCHES) throw new Error(`${imported} matches were imported`);
   await window.close();
   await ended;
-  return { first, best, screens, pause };
+  return { first, best, screens, pause, importPause };
 }

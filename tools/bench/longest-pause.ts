@@ -1,0 +1,22 @@
+// Tells how long the main process let others wait at most while it did some work.
+
+/** Counts from the first moment on, which timers would miss. */
+export async function longestPause(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  let isDone = false;
+  const turn = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    if (!isDone) setImmediate(turn);
+  };
+  setImmediate(turn);
+  try {
+    await work();
+  } finally {
+    turn();
+    isDone = true;
+  }
+  return longest;
+}
