@@ -1,3 +1,4 @@
+export { atOnce } from './src/at-once.ts';
 export { type CaptureFrames, collectCaptureFrames } from './src/capture-frames.ts';
 export { ChainFeedError, FeederChain } from './src/chain.ts';
 export * from './src/constants.ts';

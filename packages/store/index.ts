@@ -28,7 +28,7 @@ export type {
   ShareRecord,
   ShareRecordInput,
 } from './src/shares.ts';
-export { atOnce, inSteps, isAnswering } from './src/steps.ts';
+export { answering, inSteps, isAnswering } from './src/steps.ts';
 export { DATABASE_FILE, Store } from './src/store.ts';
 export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { atOnce } from '@orvane/store';
+import { atOnce } from '@orvane/capture';
 import type { MatchDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { matchAt, TestSource } from '../../../test/matches-to-share.ts';

@@ -4,18 +4,27 @@ import { setImmediate } from 'node:timers/promises';
 /** How long the work may go on before whatever else is waiting gets its turn. */
 const TURN_MS = 8;
 
-/** How many pieces of work are under way. */
-let underWay = 0;
+/** How many pieces of work are under way that somebody waits for. */
+let awaited = 0;
 
-/** Whether somebody waits for an answer that is made in steps: what nobody waits for can come after it. */
+/** Whether somebody waits for work: what nobody waits for can come after it. */
 export function isAnswering(): boolean {
-  return underWay > 0;
+  return awaited > 0;
+}
+
+/** Lets work in the background wait until this is done. */
+export async function answering<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  awaited++;
+  try {
+    return await work();
+  } finally {
+    awaited--;
+  }
 }
 
 /** Once the signal has fired, no further step is taken, and the answer is a failure with its reason. */
-export async function inSteps<Answer>(work: Generator<void, Answer>, signal?: AbortSignal): Promise<Answer> {
-  underWay++;
-  try {
+export function inSteps<Answer>(work: Generator<void, Answer>, signal?: AbortSignal): Promise<Answer> {
+  return answering(async () => {
     for (let turn = performance.now(); ; ) {
       signal?.throwIfAborted();
       const step = work.next();
@@ -24,15 +33,5 @@ export async function inSteps<Answer>(work: Generator<void, Answer>, signal?: Ab
       await setImmediate();
       turn = performance.now();
     }
-  } finally {
-    underWay--;
-  }
-}
-
-/** Takes all steps one after the other. */
-export function atOnce<Answer>(work: Generator<void, Answer>): Answer {
-  for (;;) {
-    const step = work.next();
-    if (step.done) return step.value;
-  }
+  });
 }

@@ -1,5 +1,7 @@
 // The work that stored matches leave for later: slices to decode again, and values that older rows lack.
+
 import { resolve } from 'node:path';
+import { atOnce } from '@orvane/capture';
 import type { SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
@@ -13,7 +15,6 @@ import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
 import { listLimit } from './limits.ts';
 import { matchPages } from './read/match-pages.ts';
-import { atOnce } from './steps.ts';
 
 export interface BackfillCandidate {
   matchId: string;

@@ -1,4 +1,5 @@
-import { atOnce, PAST_RATINGS } from '@orvane/store';
+import { atOnce } from '@orvane/capture';
+import { PAST_RATINGS } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { memoryStore, sessionMatch } from '../../../packages/store/src/fixtures.ts';
 import { readRatingPoints } from './rating-index.ts';

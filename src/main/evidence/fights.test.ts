@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import { atOnce } from '@orvane/capture';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   openPipeline,
@@ -46,7 +47,7 @@ test('a fight is summed up, or it is told what keeps it from being read', () => 
   const slice = readFileSync(pathOf(matchId));
   const packets = packetBlocks(slice).length;
   const read = (bytes: Buffer, warnings: string[] = [], schemas = protocol.schemas) => {
-    const { record, event } = readFight({ ...context, schemas }, matchId, bytes, warnings, null);
+    const { record, event } = atOnce(readFight({ ...context, schemas }, matchId, bytes, warnings, null));
     return { state: record.state, detail: record.detail, ...event?.fields };
   };
   expect(read(slice)).toMatchObject({ state: 'summarised', units: 8, undecodable: 0, tcpGaps: 0 });

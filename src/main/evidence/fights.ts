@@ -1,6 +1,6 @@
 // Keeps the stored summary of each match's fight: read when the match is stored, and again when fights are read anew.
 import { existsSync, readFileSync } from 'node:fs';
-import { schemaVersionOf } from '@orvane/capture';
+import { atOnce, schemaVersionOf } from '@orvane/capture';
 import { resolveEvidencePath, type Store } from '@orvane/store';
 import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
 import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
@@ -16,32 +16,39 @@ export interface FightContext extends FightReadingContext {
   revision?: number;
 }
 
+type Stored = FightOutcome | 'kept' | null;
+
 /** Reads a match's fight and stores it. Null when there is no such match. */
-export function summariseMatchFight(context: FightContext, matchId: string): FightOutcome | 'kept' | null {
+export function summariseMatchFight(context: FightContext, matchId: string): Stored {
+  return atOnce(readMatchFight(context, matchId))();
+}
+
+/** Reads a match's fight in short steps, and gives what stores it. */
+export function* readMatchFight(context: FightContext, matchId: string): Generator<void, () => Stored> {
   const { store, log, revision = FIGHT_REVISION } = context;
   const match = store.getMatch(matchId);
-  if (match === null) return null;
+  if (match === null) return () => null;
   const path = slicePath(store, match);
   if (path === null || !existsSync(path)) {
     const detail =
       path === null ? 'This match has no evidence slice.' : 'The evidence slice is no longer on disk.';
-    return record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
+    return () => record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
   }
   const recorded = store.recordedSlice(matchId);
   let reading: FightReading;
   try {
-    reading = readFight(context, matchId, readFileSync(path), match.capture.warnings, recorded);
+    reading = yield* readFight(context, matchId, readFileSync(path), match.capture.warnings, recorded);
   } catch (error) {
     reading = failedReading(context, matchId, error);
   }
-  const fight = store.fightState(matchId);
-  const change = fight?.state === 'summarised' ? schemaChange(match, fight, reading) : null;
-  if (change !== null) {
+  return () => {
+    const fight = store.fightState(matchId);
+    const change = fight?.state === 'summarised' ? schemaChange(match, fight, reading) : null;
+    if (change === null) return record(context, matchId, reading);
     store.markFightChecked(matchId, revision);
     log('warn', 'fight.kept', { matchId, reason: 'schema-changed', ...change });
     return 'kept';
-  }
-  return record(context, matchId, reading);
+  };
 }
 
 /**
@@ -74,7 +81,7 @@ export function refreshMatchFight(
   }
   let reading: FightReading;
   try {
-    reading = readFight(context, matchId, slice, match.capture.warnings, recorded);
+    reading = atOnce(readFight(context, matchId, slice, match.capture.warnings, recorded));
   } catch (error) {
     const reason = error instanceof SliceDamagedError ? 'slice-damaged' : 'slice-unreadable';
     return keep('warn', reason, { error: fileErrorText(error) });

@@ -1,7 +1,9 @@
 // What lies in the evidence folder, and which files the store names.
+
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { atOnce, EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
+import { atOnce } from '@orvane/capture';
+import { EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
 
 /** How the name of a slice ends while it is being written. */
 const TEMPORARY_SUFFIX = '.pcapng.tmp';

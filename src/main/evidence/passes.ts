@@ -1,5 +1,5 @@
 // Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
-import { errorMessage } from '@orvane/capture';
+import { atOnce, errorMessage } from '@orvane/capture';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
@@ -7,7 +7,7 @@ import { StoreWrites } from '../pipeline/store-writes.ts';
 import { BackgroundPass } from './background-pass.ts';
 import { backfillBreakSkills } from './break-skills.ts';
 import { FightBackfill } from './fight-backfill.ts';
-import { type FightContext, summariseMatchFight } from './fights.ts';
+import { type FightContext, readMatchFight } from './fights.ts';
 import { MatchFramesBackfill } from './match-frames.ts';
 import { repairPlacements } from './placement.ts';
 import { redecodeStored } from './redecode.ts';
@@ -16,7 +16,7 @@ import { fileErrorText } from './slices.ts';
 
 export interface EvidencePassesOptions {
   store: Store;
-  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'isDrifting' | 'on'>;
+  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'isDrifting' | 'beforeTelling'>;
   buffPositive: FightContext['buffPositive'];
   /** The player's setting as it is now. */
   retention: () => RetentionPolicy;
@@ -39,7 +39,7 @@ export interface EvidencePasses {
 
 /**
  * Mends what earlier starts left, before any capture runs, and goes on in the background. Whoever listens to the
- * pipeline after this call hears of a changed match when its fight is stored and the retention setting applied.
+ * pipeline hears of a changed match when its fight is stored and the retention setting applied.
  */
 export function startEvidencePasses(options: EvidencePassesOptions): EvidencePasses {
   const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs = 50, retryMs } = options;
@@ -55,15 +55,17 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
       log('warn', failedEvent, { error: errorMessage(error) });
     }
   };
-  const summarise = (matchIds: readonly string[]) => {
+  const summarise = function* (matchIds: readonly string[]): Generator<void, void> {
     const writes = new StoreWrites(store.driver);
     for (const matchId of matchIds) {
-      writes.later({
-        write: () => summariseMatchFight(context, matchId),
-        done: () => {},
-        failed: (error) => log('warn', 'fight.failed', { matchId, error }),
-      });
+      const failed = (error: string) => log('warn', 'fight.failed', { matchId, error });
+      try {
+        writes.later({ write: yield* readMatchFight(context, matchId), done: () => {}, failed });
+      } catch (error) {
+        failed(errorMessage(error));
+      }
     }
+    yield;
     writes.flush();
   };
   const retain = () => {
@@ -76,7 +78,9 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   };
 
   attempt('placement.repair.failed', () => repairPlacements(context));
-  attempt('redecode.failed', () => summarise(redecodeStored(context).changed.map(({ matchId }) => matchId)));
+  attempt('redecode.failed', () =>
+    atOnce(summarise(redecodeStored(context).changed.map(({ matchId }) => matchId))),
+  );
   attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
   const matchFrames = new MatchFramesBackfill(context, pauseMs);
   const sums = new BackgroundPass(() => store.sumUpPastWeeks(), {
@@ -87,8 +91,8 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     retain();
     sums.start();
   });
-  pipeline.on('matches-changed', ({ reason, matchIds }) => {
-    if (reason === 'imported' || reason === 'updated') summarise(matchIds);
+  pipeline.beforeTelling(function* ({ reason, matchIds }) {
+    if (reason === 'imported' || reason === 'updated') yield* summarise(matchIds);
     retain();
   });
   retain();

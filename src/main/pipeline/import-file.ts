@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
+import { answering, inSteps } from '@orvane/store';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
@@ -32,7 +33,7 @@ export async function importFile(
     }
     const schema = first === null ? context.schemas.latest : context.schemas.forCapture(first);
     const run = new PipelineRun(context, 'file', name, schema, options.cosmoSink);
-    const cutBytes = await decode(context, run, file, first, chunkBytes, options);
+    const cutBytes = await answering(() => decode(context, run, file, first, chunkBytes, options));
     const end = endOf(run, file, cutBytes);
     const result = answer(path, run.record, end.fatal);
     log('info', 'import.finished', {
@@ -73,7 +74,7 @@ async function decode(
     try {
       await inTurns(context, run, run.finishInSteps(), signal);
     } finally {
-      context.changes.flush();
+      await inSteps(context.changes.flush());
     }
   }
 }
@@ -105,7 +106,7 @@ async function storeInTurns({ changes }: PipelineContext, run: PipelineRun): Pro
   await setImmediate();
   run.record.flushWrites();
   await setImmediate();
-  changes.flush();
+  await inSteps(changes.flush());
   await setImmediate();
 }
 

@@ -6,7 +6,7 @@ import type { CaptureStatus, DriftStatus, ImportResult } from '@orvane/shared';
 import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
-import { MatchChanges } from './changes.ts';
+import { MatchChanges, type Preparation } from './changes.ts';
 import type { PipelineContext } from './context.ts';
 import { DriftRecord } from './drift.ts';
 import { EvidenceFolder } from './evidence-folder.ts';
@@ -60,7 +60,7 @@ export class Pipeline {
       status: new StatusBoard(log, listeners, monotonicNow),
       drift: new DriftRecord(log, listeners, store, now),
       evidence: new EvidenceFolder(dataDir, store, log),
-      changes: new MatchChanges(listeners),
+      changes: new MatchChanges(listeners, log),
     };
     const { captureFactory: factory = createCaptureFactory(), silenceTimerMs = DEFAULT_SILENCE_TIMER_MS } =
       options;
@@ -83,6 +83,11 @@ export class Pipeline {
   /** Adds a listener and returns what removes it. */
   on<Event extends keyof PipelineEvents>(event: Event, listener: PipelineListener<Event>): () => void {
     return this.#context.listeners.on(event, listener);
+  }
+
+  /** Has something done with changed matches before anybody who listens hears of them. */
+  beforeTelling(preparation: Preparation): void {
+    this.#context.changes.beforeTelling(preparation);
   }
 
   /** Imports a capture file once those asked for before are done. */

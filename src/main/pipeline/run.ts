@@ -1,6 +1,7 @@
 // One run of the pipeline, from capture bytes to what its session tells of them: an imported file, or a live capture
 // across all restarts of the capture program.
 import {
+  atOnce,
   type CapturedPacket,
   type ChainEvent,
   ChainFeedError,
@@ -11,7 +12,6 @@ import {
   ticksToMilliseconds,
 } from '@orvane/capture';
 import { type PveSink, PveTracker, Session, type SessionEvent } from '@orvane/engine';
-import { atOnce } from '@orvane/store';
 import type { PipelineContext } from './context.ts';
 import { RunRecord } from './run-record.ts';
 import { onSessionEvent } from './session-events.ts';

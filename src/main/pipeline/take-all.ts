@@ -1,5 +1,5 @@
 // Keeps one failed step from costing those that follow it.
-import { atOnce } from '@orvane/store';
+import { atOnce } from '@orvane/capture';
 
 /** Takes every step, also after one that failed, and then fails as the first of those did. */
 export function takeAll(steps: Iterable<() => void>): void {

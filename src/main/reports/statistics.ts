@@ -1,6 +1,6 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
+import { atOnce } from '@orvane/capture';
 import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
-import { atOnce } from '@orvane/store';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { CountQueries } from './queries.ts';

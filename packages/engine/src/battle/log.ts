@@ -1,5 +1,5 @@
 // Reads a fight back from its battle frames: every action in order, with what did not add up.
-import type { ProtocolSchema } from '@orvane/capture';
+import { atOnce, type ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
 import type { TeamName } from '../types.ts';
@@ -18,6 +18,15 @@ export function buildBattleLog(
   schema: ProtocolSchema,
   options: { mode?: BattleMode } = {},
 ): BattleLogRecord | null {
+  return atOnce(readBattleLog(frames, schema, options));
+}
+
+/** As `buildBattleLog`; each step reads a frame or an action. */
+export function* readBattleLog(
+  frames: readonly BattleFrame[],
+  schema: ProtocolSchema,
+  options: { mode?: BattleMode } = {},
+): Generator<void, BattleLogRecord | null> {
   const mode = options.mode ?? 'pvp';
   const issues: string[] = [];
   const remarks: Remarks = {
@@ -26,7 +35,7 @@ export function buildBattleLog(
     undecodable: [],
     nonFinite: { nonFiniteFloats: 0 },
   };
-  const packets = collectPackets(frames, schema, remarks);
+  const packets = yield* collectPackets(frames, schema, remarks);
   if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
 
   const reading: Reading = {
@@ -56,6 +65,7 @@ export function buildBattleLog(
     const action = readAction(kept, type, reading);
     places.set(action, kept.place);
     numbered.push(action);
+    yield;
   }
   // A Nova Force use has no action id: it stands before the first action that was captured after it.
   const actions: BattleAction[] = [];

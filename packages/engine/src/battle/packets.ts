@@ -85,11 +85,12 @@ export function lose(
   addIssue(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
 }
 
-export function collectPackets(
+/** Each step reads a frame. */
+export function* collectPackets(
   frames: readonly BattleFrame[],
   schema: ProtocolSchema,
   remarks: Remarks,
-): FightPackets {
+): Generator<void, FightPackets> {
   const outside = lobbyBattleFrames(frames);
   const serverFlows = new Set<string>();
   const selections = new Map<string, RawSelection>();
@@ -107,6 +108,7 @@ export function collectPackets(
     const place = framePlace(frame);
     const isSelection = SELECTION_PACKET_IDS.has(packetId);
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
+    yield;
     let decoded: ReturnType<typeof decodeKnownFrame>;
     try {
       decoded = decodeKnownFrame(frame, schema, remarks.nonFinite);
