@@ -56,6 +56,12 @@ function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
 const NAME_ROOM_PX = 46;
 const NAME_PX = 11;
 
+/** Whether a name needs more room than one line has, and whether it has words to go on with. */
+function nameLength(label: string): 'words' | 'word' | undefined {
+  if (estimateTextPx(label, NAME_PX) <= NAME_ROOM_PX) return undefined;
+  return label.includes(' ') ? 'words' : 'word';
+}
+
 /** One unit of a roster. */
 export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName }) {
   const levelId = useId();
@@ -75,12 +81,7 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
       {...tipProps({ title: label, meta: [level, state] })}
     >
       <Plate unit={unit} />
-      <span
-        className="unit-tile__name"
-        data-long={estimateTextPx(label, NAME_PX) > NAME_ROOM_PX || undefined}
-        aria-hidden="true"
-        {...nameMarks(unit)}
-      >
+      <span className="unit-tile__name" data-long={nameLength(label)} aria-hidden="true" {...nameMarks(unit)}>
         {label}
       </span>
       <span id={levelId} hidden>
