@@ -18,6 +18,7 @@ import {
   PID_BATTLE_START_NOT,
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 } from '../battle/constants.ts';
+import { MAX_FIGHT_BYTES } from '../match/battle-events.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
@@ -60,6 +61,9 @@ const KEPT_BATTLE_IDS: ReadonlySet<number> = new Set([
 ]);
 
 const MAX_HELD_INFOS = 8;
+
+/** A fight is given up once, but the frame that tells it may come after all that there is room for. */
+const MAX_LATE_GIVE_UPS = 64;
 
 export class Recording {
   readonly counts: PveRecordingCounts = {
@@ -124,6 +128,7 @@ export class Recording {
     return {
       load: { ...readLoadFacts(packet, this.#schema), battleType, startedTicks: frame.arrivalTicks },
       frames: draft.frames,
+      bytes: 0,
       overflow: 0,
       otherIds: {},
       unknownIds: 0,
@@ -151,18 +156,26 @@ export class Recording {
     if (draft === null) return;
     const { packetId } = frame;
     if (packetClassForId(this.#schema, packetId) === null) draft.unknownIds += 1;
-    if (KEPT_BATTLE_IDS.has(packetId)) this.#keep(draft, frame, packetId === PID_BATTLE_GIVEUP_ACK);
-    else draft.otherIds[packetId] = (draft.otherIds[packetId] ?? 0) + 1;
+    if (!KEPT_BATTLE_IDS.has(packetId)) {
+      draft.otherIds[packetId] = (draft.otherIds[packetId] ?? 0) + 1;
+      return;
+    }
+    const held = draft.frames.length;
+    const hasRoom =
+      packetId === PID_BATTLE_GIVEUP_ACK
+        ? held < this.#maxAttemptFrames + MAX_LATE_GIVE_UPS
+        : held < this.#maxAttemptFrames && draft.bytes < MAX_FIGHT_BYTES;
+    if (hasRoom) this.#keep(draft, frame);
+    else draft.overflow += 1;
   }
 
   keepEnd({ draft }: OpenAttempt, frame: FrameEvent): void {
-    if (draft !== null) this.#keep(draft, frame, true);
+    if (draft !== null) this.#keep(draft, frame);
   }
 
-  #keep(draft: AttemptDraft, frame: FrameEvent, always: boolean): void {
-    const { frames } = draft;
-    if (always || frames.length < this.#maxAttemptFrames) frames.push(this.held(frame, frames.length));
-    else draft.overflow += 1;
+  #keep(draft: AttemptDraft, frame: FrameEvent): void {
+    draft.frames.push(this.held(frame, draft.frames.length));
+    draft.bytes += frame.body.length;
   }
 
   recordAttempt({ mode, uid, draft }: OpenAttempt, closeReason: PveCloseReason | null): void {

@@ -23,6 +23,8 @@ export interface UnconfirmedLoad {
   ack: FrameEvent | null;
   uid: bigint | null;
   frames: FrameEvent[];
+  /** The length of their bodies in all. */
+  bytes: number;
 }
 
 export interface OpenAttempt {
@@ -40,6 +42,8 @@ export interface OpenAttempt {
 export interface AttemptDraft {
   load: PveLoad;
   frames: HeldFrame[];
+  /** The length of their bodies in all. */
+  bytes: number;
   overflow: number;
   otherIds: Record<string, number>;
   unknownIds: number;

@@ -147,6 +147,24 @@ describe('an attempt', () => {
     expect(claims([turn(wire)])).toEqual([false]);
   });
 
+  test('keeps no more frames than any fight has, and still the one that tells of giving up', () => {
+    const { traffic, attempts } = setUp({ maxAttemptFrames: 8 });
+    const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];
+    enter(first);
+    for (let i = 0; i < 10; i++) turn(first);
+    for (let i = 0; i < 100; i++) first.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
+    end(first);
+    expect(attempts[0]).toMatchObject({ giveUp: { turn: 7 }, status: 'complete' });
+    expect(attempts[0]!.frames).toHaveLength(8 + 64 + 1);
+
+    enter(second, OTHER_UID);
+    const frame = turn(second);
+    const long = { ...frame, body: new Uint8Array(8 * 1024 * 1024) };
+    for (let i = 0; i < 2; i++) traffic.feed({ ...long });
+    end(second, OTHER_UID);
+    expect(attempts[1]).toMatchObject({ overflow: 1, warnings: ['truncated'] });
+  });
+
   test('gives way when its connection opens a third, and closes with the stream', () => {
     const { traffic, told, tracker } = setUp();
     const wire = traffic.wire(50_000);

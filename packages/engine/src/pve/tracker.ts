@@ -11,6 +11,7 @@ import {
   type ProtocolSchema,
   ticksBetween,
 } from '@orvane/capture';
+import { MAX_FIGHT_BYTES } from '../match/battle-events.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
 import { isServerFrame } from '../session/frame-kinds.ts';
@@ -249,7 +250,7 @@ export class PveTracker implements Claimer {
     state.rejoinable = false;
     if (start === null) return;
     if (!start.ok) {
-      state.unconfirmed = { mode: start.mode, request: frame, ack: null, uid: null, frames: [] };
+      state.unconfirmed = { mode: start.mode, request: frame, ack: null, uid: null, frames: [], bytes: 0 };
       return;
     }
     state.load = start;
@@ -327,8 +328,13 @@ export class PveTracker implements Claimer {
       return;
     }
     state.unattributed += 1;
-    if (unconfirmed !== null && unconfirmed.frames.length < this.#maxAttemptFrames) {
+    const hasRoom =
+      unconfirmed !== null &&
+      unconfirmed.frames.length < this.#maxAttemptFrames &&
+      unconfirmed.bytes < MAX_FIGHT_BYTES;
+    if (hasRoom) {
       unconfirmed.frames.push(frame);
+      unconfirmed.bytes += frame.body.length;
     }
     if (this.#recording !== null && packetId === PID_BATTLE_GIVEUP_ACK && isServerFrame(frame)) {
       state.tailGiveUp = this.#recording.held(frame, 0);
