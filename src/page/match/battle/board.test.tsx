@@ -62,3 +62,10 @@ test('a minion that fell earlier makes room beside a boss, the boss itself never
   expect(plates([boss, unitBoard(7), unitBoard(1)])).toBe(3);
   expect(markup(row([boss], [], attempt))).not.toContain('Nova Force');
 });
+
+test('a fight is shown however many units its steps list', () => {
+  const [step] = fight().steps;
+  const board = { self: teamBoard([]), opponent: teamBoard(Array(20).fill(unitBoard(6))) };
+  const long = { steps: Array(8000).fill({ ...step, board }) };
+  expect(words(row([unitBoard(6)], [], long))).toContain('Dahlia');
+});

@@ -190,7 +190,8 @@ function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleName
       ({ buffs, barrier }) => buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
     ),
   );
-  return Math.max(0, ...needs);
+  // A crafted fight can have more than a call takes.
+  return needs.reduce((most, need) => Math.max(most, need), 0);
 }
 
 /** Holds the room for so many effects, so that no step moves what lies below the plates. */
