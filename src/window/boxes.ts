@@ -6,6 +6,8 @@ export interface Question {
   message: string;
   /** More lines below the message; line breaks are kept. */
   detail?: string;
+  /** The language of each paragraph of these lines, where they are not all in that of the window. */
+  languages?: readonly string[];
   buttons: readonly string[];
   /** The index of the button that has the focus at first; none has it when there is no such button. */
   default: number;

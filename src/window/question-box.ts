@@ -31,6 +31,17 @@ export function buttonRow(buttons: readonly HTMLButtonElement[]): HTMLElement {
   return row;
 }
 
+/** The text as it is, with its paragraphs marked where their languages are known. */
+function paragraphs(text: string, languages: readonly string[]): Node[] {
+  if (languages.length === 0) return [document.createTextNode(text)];
+  return text.split(/(?<=\n\n)/).map((paragraph, at) => {
+    const marked = document.createElement('span');
+    marked.lang = languages[at] ?? '';
+    marked.textContent = paragraph;
+    return marked;
+  });
+}
+
 /** Resolves with the index of the chosen button, or with the question's `cancel` when the box is dismissed. */
 export function ask(question: Question): Promise<number> {
   const box = openBox(question.title);
@@ -39,7 +50,7 @@ export function ask(question: Question): Promise<number> {
   box.append(message);
   if (question.detail) {
     const detail = document.createElement('p');
-    detail.textContent = question.detail;
+    detail.append(...paragraphs(question.detail, question.languages ?? []));
     detail.tabIndex = 0;
     detail.classList.toggle('long', question.detail.length > LONG_TEXT);
     box.append(detail);

@@ -49,6 +49,7 @@ const REGION: Question = {
     '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
     'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
   ].join('\n\n'),
+  languages: ['en', 'zh-TW', 'zh-CN', 'ko', 'ja'],
   buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
   // No region is more likely than another.
   default: CLOSED,
@@ -59,6 +60,7 @@ const AGE: Question = {
   title: APP_NAME,
   message: `Are you ${SHARING_MIN_AGE} or older? / 你已滿 ${SHARING_MIN_AGE} 歲嗎？`,
   detail: `Only players who are may share their matches.\n\n只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。`,
+  languages: ['en', 'zh-TW'],
   buttons: ['Yes · 是', 'No · 否'],
   default: 1,
   cancel: CLOSED,

@@ -22,6 +22,7 @@ function sharingQuestion(): Question {
     title: 'Orvane',
     message: `${en.message} / ${zhTW.message}`,
     detail: [...en.paragraphs, '——', ...zhTW.paragraphs].join('\n\n'),
+    languages: [...en.paragraphs.map(() => 'en'), '', ...zhTW.paragraphs.map(() => 'zh-TW')],
     buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
     default: 1,
     cancel: 1,
