@@ -29,10 +29,28 @@ export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> 
   return flows;
 }
 
-/** What is cut out of each flow: its ranges in order, joined where they overlap or touch. */
-export function flowCuts(cuts: readonly PayloadCut[]): Map<string, FlowRanges> {
-  const flows = flowRanges(cuts);
-  for (const flow of flows.values()) flow.ranges = joined(flow.ranges);
+/** What is cut out of a flow: ranges in order that neither overlap nor touch. */
+export interface FlowCuts {
+  anchor: number;
+  ranges: CutRange[];
+}
+
+interface CutRange extends Range {
+  /** How many bytes are cut before it. */
+  before: number;
+}
+
+export function flowCuts(cuts: readonly PayloadCut[]): Map<string, FlowCuts> {
+  const flows = new Map<string, FlowCuts>();
+  for (const [flowKey, { anchor, ranges }] of flowRanges(cuts)) {
+    let before = 0;
+    const apart = joined(ranges).map(({ start, end }) => {
+      const range = { start, end, before };
+      before += end - start;
+      return range;
+    });
+    flows.set(flowKey, { anchor, ranges: apart });
+  }
   return flows;
 }
 
@@ -51,28 +69,39 @@ function joined(ranges: Range[]): Range[] {
   return apart;
 }
 
-/** How many cut bytes lie before a position. */
-function removedBefore({ ranges }: FlowRanges, position: number): number {
-  let removed = 0;
-  for (const { start, end } of ranges) {
-    if (start >= position) break;
-    removed += Math.min(end, position) - start;
+/** The index of the first range that ends behind a position. */
+function firstBehind(ranges: readonly CutRange[], position: number): number {
+  let low = 0;
+  let high = ranges.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (ranges[middle]!.end > position) high = middle;
+    else low = middle + 1;
   }
-  return removed;
+  return low;
+}
+
+/** How many cut bytes lie before a position. */
+function removedBefore({ ranges }: FlowCuts, position: number): number {
+  const next = firstBehind(ranges, position);
+  const range = ranges[next];
+  if (range !== undefined) return range.before + Math.max(0, position - range.start);
+  const last = ranges.at(-1);
+  return last === undefined ? 0 : last.before + last.end - last.start;
 }
 
 /** The sequence number that a byte has once the cut bytes before it are gone. */
-export function closedUp(cuts: FlowRanges, seq: number): number {
+export function closedUp(cuts: FlowCuts, seq: number): number {
   return (seq - removedBefore(cuts, signedDistance(seq, cuts.anchor))) >>> 0;
 }
 
 /** The parts of a payload that stay, as positions within it. */
-export function keptPieces({ anchor, ranges }: FlowRanges, seq: number, length: number): Range[] {
+export function keptPieces({ anchor, ranges }: FlowCuts, seq: number, length: number): Range[] {
   const payload = rangeAt(anchor, seq, length);
   const pieces: Range[] = [];
   let at = payload.start;
-  for (const { start, end } of ranges) {
-    if (end <= at) continue;
+  for (let next = firstBehind(ranges, at); next < ranges.length; next++) {
+    const { start, end } = ranges[next]!;
     if (start >= payload.end) break;
     if (start > at) pieces.push({ start: at - payload.start, end: start - payload.start });
     at = end;

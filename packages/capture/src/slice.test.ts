@@ -98,6 +98,23 @@ test('cuts count only where the packets have payload, and what they leave of a r
   expect(uncutBytes(packets, [run], [run])).toEqual([]);
 });
 
+test('the numbers close up behind many cuts, wherever a packet begins', () => {
+  const cuts = Array.from({ length: 50 }, (_, index) => ({
+    ...CUT,
+    seq: 20 * index,
+    length: 1 + (index % 9),
+  }));
+  const isCut = (place: number) => cuts.some(({ seq, length }) => place >= seq && place < seq + length);
+  const places = Array.from({ length: 300 }, (_, index) => 3 * index);
+  const kept = cutPackets(packetsOf(...places.map((seq) => ({ seq, length: 7 }))), cuts).packets;
+  const expected = places.flatMap((seq) => {
+    const own = Array.from({ length: 7 }, (_, index) => seq + index).filter((place) => !isCut(place));
+    const before = Array.from({ length: seq }, (_, place) => place).filter((place) => !isCut(place)).length;
+    return own.length === 0 ? [] : [[before, 0, own.map((place) => bytesFrom(place, 1).toHex()).join('')]];
+  });
+  expect(said(kept)).toEqual(expected);
+});
+
 test('the first bytes of a flow come first when they were captured late and join up', () => {
   const order = (...segments: [seq: number, length: number][]) =>
     earliestBytesFirst(packetsOf(...segments.map(([seq, length]) => ({ seq, length })))).map(

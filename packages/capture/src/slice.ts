@@ -3,6 +3,7 @@ import { flowKeyString, parseTcp, reverseFlow, TCP_ACK, TCP_FIN, TCP_RST, TCP_SY
 import { rewrite } from './packet-rewrite.ts';
 import {
   closedUp,
+  type FlowCuts,
   type FlowRanges,
   flowCuts,
   flowRanges,
@@ -88,13 +89,15 @@ export function uncutBytes(
   for (const { flowKey, seq, length } of runs) {
     const payload = payloads.get(flowKey);
     if (payload === undefined || length <= 0) continue;
+    const flow = cutsOf.get(flowKey);
+    // Most runs are cut whole, and need no look at thousands of packets.
+    if (flow !== undefined && keptPieces(flow, seq, length).length === 0) continue;
     const run = rangeAt(payload.anchor, seq, length);
     for (const { start, end } of payload.ranges) {
       const from = Math.max(run.start, start);
       const overlap = Math.min(run.end, end) - from;
       if (overlap <= 0) continue;
       const first = (payload.anchor + from) >>> 0;
-      const flow = cutsOf.get(flowKey);
       const pieces = flow === undefined ? [{ start: 0, end: overlap }] : keptPieces(flow, first, overlap);
       for (const piece of pieces) {
         left.push({ flowKey, seq: (first + piece.start) >>> 0, length: piece.end - piece.start });
@@ -173,7 +176,7 @@ export function cutPackets(packets: readonly CapturedPacket[], cuts: readonly Pa
 
 function cutPacket(
   packet: CapturedPacket,
-  cutsOf: ReadonlyMap<string, FlowRanges>,
+  cutsOf: ReadonlyMap<string, FlowCuts>,
 ): CapturedPacket | 'dropped' | 'uncuttable' {
   const segment = segmentOf(packet);
   if (segment === null) return packet;

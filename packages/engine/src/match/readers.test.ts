@@ -226,6 +226,13 @@ describe('frames', () => {
     expect(ordered).toEqual([first[1], first[0], first[2], ...second]);
   });
 
+  it('orders very many streams that begin again in no time', () => {
+    const streams = Array.from({ length: 30_000 }, (_, index) => frame(0, BigInt(index)));
+    const started = performance.now();
+    expect(streamOrder(streams)).toHaveLength(streams.length);
+    expect(performance.now() - started).toBeLessThan(3000);
+  });
+
   it('keeps both copies of a frame', () => {
     const copies = [frame(0, 1n), frame(0, 1n), frame(100, 2n)];
     expect(streamOrder(copies)).toEqual(copies);

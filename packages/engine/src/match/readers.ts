@@ -431,7 +431,7 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
         ? -1
         : 1,
   );
-  let ordered: FrameEvent[] = [];
+  const ordered: FrameEvent[] = [];
   /** Frames that don't overlap, by offset. */
   let run: FrameEvent[] = [];
   for (const frame of arrived) {
@@ -443,7 +443,7 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
       (after !== undefined && after.offset < frame.offset + frame.frameLen) ||
       (before !== undefined && before.offset + before.frameLen > frame.offset);
     if (overlaps) {
-      ordered = ordered.concat(run);
+      for (const earlier of run) ordered.push(earlier);
       run = [frame];
     } else {
       run.splice(place, 0, frame);
