@@ -9,6 +9,7 @@ interface Fault {
   status?: number;
   location?: string;
   change?: (bytes: Buffer) => Uint8Array;
+  isCut?: boolean;
 }
 
 export interface ReleaseHost {
@@ -21,6 +22,8 @@ export interface ReleaseHost {
     answers(status: number): void;
     redirects(location: string): void;
     changes(change: (bytes: Buffer) => Uint8Array): void;
+    /** The connection ends in the middle of the file. */
+    breaksOff(): void;
   };
   /** Ends all faults. */
   mend(): void;
@@ -40,14 +43,16 @@ export async function serveReleases(folder: string): Promise<ReleaseHost> {
       response.writeHead(401).end();
       return;
     }
-    const { status = 200, location, change = (bytes: Buffer) => bytes } = faults.get(url) ?? {};
+    const { status = 200, location, change = (bytes: Buffer) => bytes, isCut } = faults.get(url) ?? {};
     if (location !== undefined) response.setHeader('location', location);
     if (status !== 200) {
       response.writeHead(status).end();
       return;
     }
     try {
-      response.end(change(readFileSync(join(folder, url))));
+      const bytes = change(readFileSync(join(folder, url)));
+      if (isCut) response.write(bytes.subarray(0, bytes.length / 2), () => response.destroy());
+      else response.end(bytes);
     } catch {
       response.writeHead(404).end();
     }
@@ -61,6 +66,7 @@ export async function serveReleases(folder: string): Promise<ReleaseHost> {
       answers: (status) => faults.set(path, { status }),
       redirects: (location) => faults.set(path, { status: 302, location }),
       changes: (change) => faults.set(path, { change }),
+      breaksOff: () => faults.set(path, { isCut: true }),
     }),
     mend: () => faults.clear(),
     admitOnly(user) {

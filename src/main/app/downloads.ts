@@ -51,10 +51,19 @@ export async function smallFile({ status, body }: Response, maxBytes: number): P
   const parts: Uint8Array[] = [];
   let length = 0;
   // Leaving the loop ends the download.
-  for await (const part of body) {
+  for await (const part of received(body)) {
     length += part.length;
     if (length > maxBytes) return { status, bytes: null };
     parts.push(part);
   }
   return { status, bytes: Buffer.concat(parts) };
+}
+
+/** What a host sends, piece by piece. "terminated" is all that `fetch` says of an early end. */
+export async function* received(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array, void> {
+  try {
+    yield* body;
+  } catch (error) {
+    throw error instanceof TypeError ? new Error('the connection broke off', { cause: error }) : error;
+  }
 }

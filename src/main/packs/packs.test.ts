@@ -141,6 +141,9 @@ test('a pack that is damaged on its way is refused with its reason, and the old 
     expect(start()).toMatchObject({ inUse: { source: 'bundled' }, problem: null });
     host.mend();
   }
+  at(unitsFile).breaksOff();
+  expect((await checked.check()).message?.text).toBe('The check failed: the connection broke off.');
+  host.mend();
   expect((await checked.check()).state).toBe('installed');
 });
 

@@ -5,7 +5,7 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
-import { request, smallFile } from '../app/downloads.ts';
+import { received, request, smallFile } from '../app/downloads.ts';
 import { feedFile, MAX_FEED_BYTES } from './feed.ts';
 
 const MAX_REDIRECTS = 5;
@@ -67,7 +67,7 @@ async function writeInstaller(
   const hash = createHash('sha512');
   let written = 0;
   await using output = await open(path, 'w');
-  for await (const part of body) {
+  for await (const part of received(body)) {
     written += part.length;
     if (written > size) break;
     hash.update(part);

@@ -166,6 +166,8 @@ test('an installer that is not the signed one gets no name and is never started'
     });
     expect(readdirSync(join(top, 'updates'))).toEqual([]);
   }
+  host.at(`/${INSTALLER}`).breaksOff();
+  expect((await updater.check('launch')).error?.text).toContain('the connection broke off');
   updater.installOnQuit();
   expect(ends).toEqual([]);
 });
