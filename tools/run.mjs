@@ -121,12 +121,13 @@ function onPath(program) {
 
 const INSTALL = ['install', '-y', '--no-install-recommends'];
 
-/** Installs Debian packages; only root can. */
+/** Installs Debian packages, which only root can; false when that fails. */
 function installDebian(packages) {
   console.log(`Installing ${packages.join(', ')} (once) ...`);
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  must('apt-get', ['update', '-q'], 'apt-get update');
-  must('apt-get', ['-q', ...INSTALL, ...packages], 'apt-get install');
+  const apt = (...args) =>
+    spawnSync('apt-get', ['-q', ...args], { stdio: ['ignore', 'inherit', 'inherit'] }).status === 0;
+  return apt('update') && apt(...INSTALL, ...packages);
 }
 
 /** Installs the programs that the tests need, or names the command that does. */
@@ -140,7 +141,7 @@ function installPrograms() {
     stop(
       `The tests need ${missing.join(', ')}. Install them with:\n  sudo apt-get ${[...INSTALL, ...packages].join(' ')}`,
     );
-  installDebian(packages);
+  if (!installDebian(packages)) stop('The tests cannot run without these programs.');
 }
 
 // ---- The window. ----
@@ -157,10 +158,8 @@ async function windowProblem() {
     return 'This computer has no display for the window.';
   if (await hasBrowser()) return null;
   const isRoot = process.getuid?.() === 0;
-  if (isRoot && onPath('apt-get')) {
-    installDebian(['chromium']);
-    if (await hasBrowser()) return null;
-  }
+  // Without a network, or on a Debian that has no such package, there is still the look in the terminal.
+  if (isRoot && onPath('apt-get') && installDebian(['chromium']) && (await hasBrowser())) return null;
   const command = onPath('snap') ? 'snap install chromium' : `apt-get ${INSTALL.join(' ')} chromium`;
   const how = onPath('apt-get')
     ? `, for example with:\n  ${isRoot ? '' : 'sudo '}${command}\nThen`
