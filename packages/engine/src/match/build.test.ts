@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
+import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import type { PlayedSide } from '../../../../tools/traffic/types.ts';
 import { lookupTexts, refilled as refilledWith, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
@@ -272,6 +273,24 @@ describe('limits and failures of single packets', () => {
     const { capture, ranked_rating } = build(broken).result;
     expect(capture.decode_failures).toMatchObject([{ packet_id: 1673, error: expect.any(String) }]);
     expect(ranked_rating.observations).toHaveLength(1);
+  });
+
+  it('end the reading of packets that unfold to more than any match, and are listed up to a limit', () => {
+    const entries = Array.from({ length: 60_000 }, (_, index) => [5n, BigInt(index)]);
+    const long = lz4Frame(protocolAt(0, 3).encode(1681, ['NEC_OK', entries]));
+    const rating = frames[place(1673)]!;
+    const flood = Array.from({ length: 1100 }, (_, index) => ({
+      ...rating,
+      packetId: 1681,
+      compressed: true,
+      body: long,
+      arrivalTicks: end.arrivalTicks + BigInt(index),
+      offset: rating.offset + 10_000_000 + index,
+    }));
+    const { capture, rank_history } = build([...frames, ...flood]).result;
+    expect(rank_history.entries_in_ack).toBe(60_000);
+    expect(capture.decode_failures).toHaveLength(1000);
+    expect(capture.decode_failures.at(-1)!.error).toBe('The packets before it are longer than any match');
   });
 
   it('leave units unnamed when the lookups cannot be had', () => {

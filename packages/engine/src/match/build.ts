@@ -2,7 +2,9 @@
 import {
   at,
   type Decoded,
+  type DecodedObject,
   DecodeError,
+  decodeTransportBody,
   enumName,
   errorMessage,
   type FrameEvent,
@@ -35,11 +37,11 @@ import type {
   SideRecord,
   TeamName,
 } from '../types.ts';
-import { BattleEvents } from './battle-events.ts';
+import { BattleEvents, MAX_FIGHT_BYTES } from './battle-events.ts';
 import { enrichMatch, LOOKUP_SOURCE, MATCH_FORMAT } from './lookups.ts';
 import {
   battleEndMatchId,
-  decodeKnownFrame,
+  decodeKnownBody,
   draftSnapshot,
   frameKey,
   knownSelfSide,
@@ -90,6 +92,7 @@ const MAX_SNAPSHOTS = 256;
 const MAX_REQUESTS = 16;
 const MAX_ACKNOWLEDGMENTS = 32;
 const MAX_ROTATIONS = 16;
+const MAX_FAILURES = 1000;
 
 /** Where the battle begins and ends among the frames of a match. */
 interface BattlePlace {
@@ -114,6 +117,8 @@ interface Findings {
   rotation: DecodedMatch['rotation_evidence'];
   failures: DecodedMatch['capture']['decode_failures'];
   counter: NonFiniteCounter;
+  /** What the packets outside the turns have unfolded to. */
+  bytesRead: number;
 }
 
 type Side = SideRecord | RawRecord;
@@ -278,13 +283,14 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     rotation: { verified: false, scope: 'observed-list-only', observations: [], issues: [] },
     failures: [],
     counter: { nonFiniteFloats: 0 },
+    bytesRead: 0,
   };
   for (const frame of frames) {
     if (!ALLOWLIST.has(frame.packetId)) continue;
     if (DRAFT_IDS.has(frame.packetId)) {
       if (!belongsToDraft(frame, battle)) continue;
       try {
-        readDraftPacket(frame, found, schema);
+        readDraftPacket(frame, battle, found, schema);
       } catch {
         addIssue(found.draft.issues, `Packet ${frame.packetId}: draft evidence incomplete or unsupported`);
       }
@@ -293,6 +299,7 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     try {
       readPacket(frame, battle, found, schema);
     } catch (error) {
+      if (found.failures.length >= MAX_FAILURES) continue;
       found.failures.push({
         packet_id: frame.packetId,
         sequence: frame.sequence,
@@ -301,6 +308,23 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     }
   }
   return found;
+}
+
+/**
+ * Decodes a packet. Crafted frames unfold to very much: once they were longer than any match, only its start and end
+ * are still read.
+ */
+function decodeWithinLimit(
+  frame: FrameEvent,
+  battle: BattlePlace,
+  found: Findings,
+  schema: ProtocolSchema,
+): DecodedObject | null {
+  if (found.bytesRead > MAX_FIGHT_BYTES && frame !== battle.start && frame !== battle.end)
+    throw new DecodeError('The packets before it are longer than any match');
+  const body = decodeTransportBody(frame);
+  found.bytesRead += body.length;
+  return decodeKnownBody(frame.packetId, body, schema, found.counter);
 }
 
 function isDraftRequest(packetId: number): boolean {
@@ -313,9 +337,14 @@ function belongsToDraft(frame: FrameEvent, battle: BattlePlace): boolean {
   return key === battle.serverKey && frame.offset < battle.start.offset;
 }
 
-function readDraftPacket(frame: FrameEvent, found: Findings, schema: ProtocolSchema): void {
+function readDraftPacket(
+  frame: FrameEvent,
+  battle: BattlePlace,
+  found: Findings,
+  schema: ProtocolSchema,
+): void {
   const { draft } = found;
-  const [packet] = decodeKnownFrame(frame, schema, found.counter);
+  const packet = decodeWithinLimit(frame, battle, found, schema);
   const values = orderedValues(packet, schema);
   const head = { sequence: frame.sequence, stream_offset: frame.offset };
   const refuseAt = (held: unknown[], limit: number, what: string) => {
@@ -357,7 +386,7 @@ function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, sch
     found.events.read(frame, found.counter);
     return;
   }
-  const [packet] = decodeKnownFrame(frame, schema, found.counter);
+  const packet = decodeWithinLimit(frame, battle, found, schema);
   if (packet === null) return;
   const values = orderedValues(packet, schema);
   switch (frame.packetId) {

@@ -92,17 +92,29 @@ export function decodeKnownFrame(
   schema: ProtocolSchema,
   counter: NonFiniteCounter | null = null,
 ): [DecodedObject, Uint8Array] | [null, null] {
-  const className = packetClassForId(schema, frame.packetId);
-  if (className === null) return [null, null];
+  if (packetClassForId(schema, frame.packetId) === null) return [null, null];
   const body = decodeTransportBody(frame);
+  const packet = decodeKnownBody(frame.packetId, body, schema, counter);
+  return packet === null ? [null, null] : [packet, body];
+}
+
+/** Decodes the unfolded body of a packet; null when the schema has no class for it. */
+export function decodeKnownBody(
+  packetId: number,
+  body: Uint8Array,
+  schema: ProtocolSchema,
+  counter: NonFiniteCounter | null = null,
+): DecodedObject | null {
+  const className = packetClassForId(schema, packetId);
+  if (className === null) return null;
   // A count of its own, so that a packet with bytes left over adds nothing.
   const found = counter === null ? null : { nonFiniteFloats: 0 };
   const [packet, consumed] = decodeSchemaPacket(body, className, schema, found);
   if (consumed < body.length) {
-    throw new DecodeError(`Packet ${frame.packetId} decoded ${consumed}/${body.length} bytes`);
+    throw new DecodeError(`Packet ${packetId} decoded ${consumed}/${body.length} bytes`);
   }
   if (counter !== null && found !== null) counter.nonFiniteFloats += found.nonFiniteFloats;
-  return [packet, body];
+  return packet;
 }
 
 export function nonFiniteWarning(count: number): string {
