@@ -9,6 +9,7 @@ import type {
 import { useState } from 'react';
 import { Field, Select } from '../kit/controls.tsx';
 import { formatClock, formatDay, formatInteger, formatSpan } from '../kit/formatters.ts';
+import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { OlderRows } from '../kit/OlderRows.tsx';
@@ -100,7 +101,10 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
           <Notice tone="error">{t('cosmo.loadFailed', { error: first.error })}</Notice>
         )}
         {first.data !== null && rows.length === 0 && (
-          <Empty title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')} />
+          <Empty
+            title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')}
+            shape={filtered ? undefined : <GhostTable units={4} side="self" />}
+          />
         )}
         {sittings(rows).map((sitting) => (
           <SittingBlock

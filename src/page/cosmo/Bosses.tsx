@@ -5,6 +5,7 @@ import { countColumn, NoFigure } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
+import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -49,7 +50,7 @@ export function BossesScreen({ onOpen, onSettings }: BossesScreenProps) {
       {error !== null && <Notice tone="error">{t('cosmo.loadFailed', { error })}</Notice>}
       {data !== null && <UnavailableNotice health={data.health} />}
       {data?.health.available && data.bosses.length === 0 && (
-        <Empty title={t('cosmo.empty.title')}>
+        <Empty title={t('cosmo.empty.title')} shape={<GhostTable side="opponent" />}>
           {data.settings.recording ? (
             t('cosmo.empty.recording')
           ) : (

@@ -1,4 +1,5 @@
 // The shape of what is still to come, so that nothing jumps when it is there.
+import type { SideName } from '@orvane/shared';
 import { t } from './messages.tsx';
 import './Ghost.css';
 
@@ -11,6 +12,38 @@ export function Ghost({ chars = 12, lines = 1 }: { chars?: number; lines?: numbe
         <i key={at} style={{ width: `${chars * (at % 2 === 1 ? 0.7 : 1)}ch` }} />
       ))}
     </span>
+  );
+}
+
+/** Units without pictures, as large as `--plate` says. */
+export function GhostPlates({ count }: { count: number }) {
+  return (
+    <span className="roster">
+      {Array.from({ length: count }, (_, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: as a line
+        <span key={at} className="plate">
+          <span className="portrait" />
+        </span>
+      ))}
+    </span>
+  );
+}
+
+/** A table of units and figures; each row shows so many units. */
+export function GhostTable({ units = 1, side }: { units?: number; side: SideName }) {
+  return (
+    <div className="ghost-table" data-side={side}>
+      {[1, 2, 3, 4, 5].map((row) => (
+        <div key={row} className="ghost-table__row">
+          <GhostPlates count={units} />
+          <Ghost chars={12} />
+          <Ghost chars={4} />
+          <Ghost chars={16} />
+          <Ghost chars={4} />
+          <Ghost chars={6} />
+        </div>
+      ))}
+    </div>
   );
 }
 

@@ -64,9 +64,21 @@ export function Facts({ rows, columns }: FactsProps) {
   );
 }
 
-export function Empty({ title, children }: { title: ReactNode; children?: ReactNode }) {
+export interface EmptyProps {
+  title: ReactNode;
+  children?: ReactNode;
+  /** The shape of what will stand here, fading out towards the words. */
+  shape?: ReactNode;
+}
+
+export function Empty({ title, children, shape }: EmptyProps) {
   return (
     <div className="empty">
+      {shape !== undefined && (
+        <div className="empty__shape" aria-hidden="true">
+          {shape}
+        </div>
+      )}
       <p className="empty__title">{title}</p>
       {children !== undefined && children !== null && <div className="empty__words">{children}</div>}
     </div>

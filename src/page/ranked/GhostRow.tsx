@@ -1,8 +1,6 @@
 // The shape of a match's row, where none stands yet.
 import type { SideName } from '@orvane/shared';
-import { Ghost } from '../kit/Ghost.tsx';
-
-const PLATES = [1, 2, 3, 4, 5];
+import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 
 export function GhostRow() {
   return (
@@ -28,13 +26,7 @@ function GhostSide({ side }: { side: SideName }) {
         <Ghost chars={14} lines={3} />
       </div>
       <div className="history-row__roster" data-side={side}>
-        <div className="roster">
-          {PLATES.map((place) => (
-            <span key={place} className="plate">
-              <span className="portrait" />
-            </span>
-          ))}
-        </div>
+        <GhostPlates count={5} />
       </div>
     </>
   );

@@ -133,11 +133,16 @@ function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice
 
 /** Shows the shape of what will stand here, while it loads and while there is nothing. */
 function NoRows({ empty }: { empty: boolean }) {
+  const rows = (
+    <>
+      <GhostRow />
+      <GhostRow />
+    </>
+  );
+  if (!empty) return rows;
   return (
-    <div className="history__none" data-empty={empty || undefined}>
-      <GhostRow />
-      <GhostRow />
-      {empty && <Empty title={t('history.empty.title')}>{t('history.empty.body')}</Empty>}
-    </div>
+    <Empty title={t('history.empty.title')} shape={rows}>
+      {t('history.empty.body')}
+    </Empty>
   );
 }

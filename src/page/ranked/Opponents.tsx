@@ -2,6 +2,7 @@
 import type { OpponentSummary } from '@orvane/shared';
 import { memo, useRef } from 'react';
 import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
+import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 import { playerFacts, recordLabel } from '../kit/labels.ts';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
@@ -32,7 +33,9 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
       {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
       <div className="screen-fixed__list" ref={list}>
         {data?.opponents.length === 0 && (
-          <Empty title={t('opponents.empty.title')}>{t('opponents.empty.body')}</Empty>
+          <Empty title={t('opponents.empty.title')} shape={<GhostOpponents />}>
+            {t('opponents.empty.body')}
+          </Empty>
         )}
         {data !== null && data.opponents.length > 0 && (
           <Rows
@@ -48,6 +51,22 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
           </Rows>
         )}
       </div>
+    </div>
+  );
+}
+
+function GhostOpponents() {
+  return (
+    <div className="opponents" data-side="opponent">
+      {[1, 2].map((row) => (
+        <div key={row} className="opponent-row">
+          <Ghost chars={14} lines={3} />
+          <GhostPlates count={5} />
+          <Ghost chars={8} lines={2} />
+          <Ghost chars={8} lines={2} />
+          <Ghost chars={6} />
+        </div>
+      ))}
     </div>
   );
 }

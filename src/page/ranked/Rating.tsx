@@ -38,11 +38,27 @@ export function RatingScreen({ onOpenMatch }: RatingScreenProps) {
       </ScreenHeader>
       {error !== null && <Notice tone="error">{t('rating.loadFailed', { error })}</Notice>}
       {data === null && error === null && <Loading />}
-      {data?.points.length === 0 && <Empty title={t('rating.empty.title')}>{t('rating.empty.body')}</Empty>}
+      {data?.points.length === 0 && (
+        <Empty title={t('rating.empty.title')} shape={<GhostChart />}>
+          {t('rating.empty.body')}
+        </Empty>
+      )}
       {data !== null && data.points.length > 0 && (
         <Observed timeline={data} table={table} focus={focus} onFocus={setFocus} onOpenMatch={onOpenMatch} />
       )}
     </>
+  );
+}
+
+/** Each session has its field in the chart. */
+function GhostChart() {
+  return (
+    <div className="rating-ghost">
+      {[5, 3, 6, 4, 5].map((matches, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a field is nothing but its place
+        <i key={at} style={{ flexGrow: matches }} />
+      ))}
+    </div>
   );
 }
 

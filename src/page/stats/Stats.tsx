@@ -3,6 +3,7 @@ import { mark, type SideName, type StatsReport } from '@orvane/shared';
 import { memo, type ReactNode, useState } from 'react';
 import { Caption } from '../kit/cells.tsx';
 import { Select, Switch } from '../kit/controls.tsx';
+import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -48,7 +49,11 @@ export function StatsScreen({ initialTab = 'overview', builds }: StatsScreenProp
         {data === null ? error === null && t('common.loading') : statsSentence(data)}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{t('stats.loadFailed', { error })}</Notice>}
-      {empty !== null && <Empty title={empty.title}>{empty.body}</Empty>}
+      {empty !== null && (
+        <Empty title={empty.title} shape={<GhostTable side="self" />}>
+          {empty.body}
+        </Empty>
+      )}
       {data !== null && empty === null && (
         <>
           <Tabs
