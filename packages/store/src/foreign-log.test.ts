@@ -134,6 +134,18 @@ test('the log of an earlier version, which names nothing, stays with its databas
   expect(opened()).toBe(1);
 });
 
+test('a log whose header is damaged is passed over, as SQLite does', () => {
+  open().close();
+  const store = open();
+  write(store, 1);
+  const [database, log] = [readFileSync(path), readFileSync(`${path}-wal`)];
+  store.close();
+  log.writeUInt32BE(1001, 8);
+  writeFileSync(path, database);
+  writeFileSync(`${path}-wal`, log);
+  expect(opened()).toBe(0);
+});
+
 test('another program that reads the database never takes the log from under an open store', () => {
   const store = open();
   write(store, 1);

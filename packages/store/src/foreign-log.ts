@@ -14,6 +14,7 @@ const FIRST_PAGE = 1;
 const LOG_HEADER_BYTES = 32;
 const LOG_MAGIC = 0x377f0682;
 const FRAME_HEADER_BYTES = 24;
+const MIN_PAGE_BYTES = 512;
 const MAX_PAGE_BYTES = 65_536;
 
 /**
@@ -75,7 +76,8 @@ function isOwn(log: string, databasePath: string): boolean {
 function* namesIn(path: string, header: Buffer): Generator<number, void> {
   if (header.length < LOG_HEADER_BYTES || header.readUInt32BE(0) !== LOG_MAGIC) return;
   const pageBytes = header.readUInt32BE(8);
-  if (pageBytes > MAX_PAGE_BYTES) return;
+  // A power of two, unless the header is damaged.
+  if (pageBytes > MAX_PAGE_BYTES || pageBytes < MIN_PAGE_BYTES || (pageBytes & (pageBytes - 1)) !== 0) return;
   const frame = Buffer.from(new ArrayBuffer(FRAME_HEADER_BYTES + pageBytes));
   const page = frame.subarray(FRAME_HEADER_BYTES);
   const words = new Int32Array(frame.buffer);

@@ -2,7 +2,6 @@
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
-
 import { storedEvidencePath } from '../evidence-paths.ts';
 import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
