@@ -34,7 +34,7 @@ test('a start that failed ends when the system asks, though its window is not op
   const window = {
     ended: new Promise(() => {}),
     setMenu() {},
-    ask: ({ message }) => new Promise(() => questions.push(message)),
+    ask: ({ message }) => new Promise(() => questions.push(String(message))),
     close: async () => {},
   } satisfies Partial<AppWindow> as unknown as AppWindow;
   let end = () => {};

@@ -1,14 +1,20 @@
 // What the window can show around and over the page, as plain data that the main process sends.
 
+/** Words of a known language: the same characters look different in each. */
+export interface MarkedWords {
+  lang: string;
+  text: string;
+}
+
+export type Words = string | readonly (string | MarkedWords)[];
+
 /** A question or a message, with one to several buttons. */
 export interface Question {
   title: string;
-  message: string;
+  message: Words;
   /** More lines below the message; line breaks are kept. */
-  detail?: string;
-  /** The language of each paragraph of these lines, where they are not all in that of the window. */
-  languages?: readonly string[];
-  buttons: readonly string[];
+  detail?: Words;
+  buttons: readonly Words[];
   /** The index of the button that has the focus at first; none has it when there is no such button. */
   default: number;
   /** The index that is answered when the box is dismissed, or the window goes away. */

@@ -1,5 +1,5 @@
 // Questions and messages over the page.
-import type { Question } from './boxes.ts';
+import type { Question, Words } from './boxes.ts';
 
 /** From this many characters on, the box is wider. */
 const LONG_TEXT = 600;
@@ -16,10 +16,23 @@ export function openBox(title: string): HTMLDialogElement {
   return box;
 }
 
-export function boxButton(label: string, onClick: () => void): HTMLButtonElement {
+function write(element: HTMLElement, words: Words): void {
+  for (const part of typeof words === 'string' ? [words] : words) {
+    if (typeof part === 'string') {
+      element.append(part);
+      continue;
+    }
+    const marked = document.createElement('span');
+    marked.lang = part.lang;
+    marked.textContent = part.text;
+    element.append(marked);
+  }
+}
+
+export function boxButton(label: Words, onClick: () => void): HTMLButtonElement {
   const button = document.createElement('button');
   button.type = 'button';
-  button.textContent = label;
+  write(button, label);
   button.addEventListener('click', onClick);
   return button;
 }
@@ -31,28 +44,17 @@ export function buttonRow(buttons: readonly HTMLButtonElement[]): HTMLElement {
   return row;
 }
 
-/** The text as it is, with its paragraphs marked where their languages are known. */
-function paragraphs(text: string, languages: readonly string[]): Node[] {
-  if (languages.length === 0) return [document.createTextNode(text)];
-  return text.split(/(?<=\n\n)/).map((paragraph, at) => {
-    const marked = document.createElement('span');
-    marked.lang = languages[at] ?? '';
-    marked.textContent = paragraph;
-    return marked;
-  });
-}
-
 /** Resolves with the index of the chosen button, or with the question's `cancel` when the box is dismissed. */
 export function ask(question: Question): Promise<number> {
   const box = openBox(question.title);
   const message = document.createElement('h2');
-  message.textContent = question.message;
+  write(message, question.message);
   box.append(message);
   if (question.detail) {
     const detail = document.createElement('p');
-    detail.append(...paragraphs(question.detail, question.languages ?? []));
+    write(detail, question.detail);
     detail.tabIndex = 0;
-    detail.classList.toggle('long', question.detail.length > LONG_TEXT);
+    detail.classList.toggle('long', detail.textContent.length > LONG_TEXT);
     box.append(detail);
   }
   return new Promise((resolve) => {

@@ -11,7 +11,7 @@ import {
   sharingBlock,
 } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import type { AppWindow, Question } from '../shell/shell.ts';
+import type { AppWindow, MarkedWords, Question, Words } from '../shell/shell.ts';
 import { confirmSharing } from './questions.ts';
 
 /** Which questions this player has gone through. */
@@ -31,25 +31,41 @@ const NETWORK: Question = {
   cancel: CLOSED,
 };
 
-const REGION_LABELS: Readonly<Record<PlayRegion, string>> = {
-  'tw-hk-mo': '台灣 · 香港 · 澳門 · Taiwan, Hong Kong, Macau',
-  kr: '한국 · Korea',
-  jp: '日本 · Japan',
-  cn: '中国大陆 · Mainland China',
-  other: 'Somewhere else · 其他地區',
+const REGION_LABELS: Readonly<Record<PlayRegion, Words>> = {
+  'tw-hk-mo': [{ lang: 'zh-TW', text: '台灣 · 香港 · 澳門' }, ' · Taiwan, Hong Kong, Macau'],
+  kr: [{ lang: 'ko', text: '한국' }, ' · Korea'],
+  jp: [{ lang: 'ja', text: '日本' }, ' · Japan'],
+  cn: [{ lang: 'zh-CN', text: '中国大陆' }, ' · Mainland China'],
+  other: ['Somewhere else · ', { lang: 'zh-TW', text: '其他地區' }],
 };
+
+const WHERE_SHARING_IS_OFFERED: readonly MarkedWords[] = [
+  {
+    lang: 'en',
+    text: 'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
+  },
+  {
+    lang: 'zh-TW',
+    text: '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供對戰分享。你的回答只會留在這台電腦上。',
+  },
+  {
+    lang: 'zh-CN',
+    text: '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供对局分享。你的回答只会留在这台电脑上。',
+  },
+  {
+    lang: 'ko',
+    text: '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
+  },
+  {
+    lang: 'ja',
+    text: 'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
+  },
+];
 
 const REGION: Question = {
   title: APP_NAME,
   message: 'Where do you live?',
-  detail: [
-    'Orvane offers to share matches only where the local privacy rules are met. Your answer stays on this computer.',
-    '你住在哪裡？Orvane 只在已符合當地隱私規定的地區提供對戰分享。你的回答只會留在這台電腦上。',
-    '你住在哪里？Orvane 只在已符合当地隐私规定的地区提供对局分享。你的回答只会留在这台电脑上。',
-    '어디에 거주하시나요? Orvane는 현지 개인정보 보호 규정을 충족한 지역에서만 대전 공유를 제공합니다. 답변은 이 컴퓨터에만 저장됩니다.',
-    'お住まいはどちらですか？Orvaneは、各地のプライバシー規則に従える地域でのみマッチの共有を提供します。回答はこのPCにのみ保存されます。',
-  ].join('\n\n'),
-  languages: ['en', 'zh-TW', 'zh-CN', 'ko', 'ja'],
+  detail: WHERE_SHARING_IS_OFFERED.flatMap((words, at) => (at === 0 ? [words] : ['\n\n', words])),
   buttons: PLAY_REGIONS.map((region) => REGION_LABELS[region]),
   // No region is more likely than another.
   default: CLOSED,
@@ -58,9 +74,14 @@ const REGION: Question = {
 
 const AGE: Question = {
   title: APP_NAME,
-  message: `Are you ${SHARING_MIN_AGE} or older? / 你已滿 ${SHARING_MIN_AGE} 歲嗎？`,
-  detail: `Only players who are may share their matches.\n\n只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。`,
-  languages: ['en', 'zh-TW'],
+  message: [
+    { lang: 'en', text: `Are you ${SHARING_MIN_AGE} or older? / ` },
+    { lang: 'zh-TW', text: `你已滿 ${SHARING_MIN_AGE} 歲嗎？` },
+  ],
+  detail: [
+    { lang: 'en', text: 'Only players who are may share their matches.\n\n' },
+    { lang: 'zh-TW', text: `只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。` },
+  ],
   buttons: ['Yes · 是', 'No · 否'],
   default: 1,
   cancel: CLOSED,

@@ -20,9 +20,12 @@ function sharingQuestion(): Question {
   const { en, zhTW } = SHARE_CONSENT;
   return {
     title: 'Orvane',
-    message: `${en.message} / ${zhTW.message}`,
-    detail: [...en.paragraphs, '——', ...zhTW.paragraphs].join('\n\n'),
-    languages: [...en.paragraphs.map(() => 'en'), '', ...zhTW.paragraphs.map(() => 'zh-TW')],
+    message: [{ lang: 'en', text: en.message }, ' / ', { lang: 'zh-TW', text: zhTW.message }],
+    detail: [
+      { lang: 'en', text: en.paragraphs.join('\n\n') },
+      '\n\n——\n\n',
+      { lang: 'zh-TW', text: zhTW.paragraphs.join('\n\n') },
+    ],
     buttons: [SHARE_ACCEPT_LABEL, "Don't share · 不分享"],
     default: 1,
     cancel: 1,

@@ -11,7 +11,7 @@ test('a message before there is a window is shown until it is read', async () =>
     const window = await openWindow({ ...options, hidden: true }, found);
     const ask = window.ask.bind(window);
     window.ask = async (question) => {
-      shown = question.message;
+      shown = String(question.message);
       const answer = ask(question);
       await window.life.call('focusPage');
       await window.page.press('Escape');
