@@ -1,7 +1,7 @@
 // What lies in the evidence folder, and which files the store names.
 
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import { atOnce } from '@orvane/capture';
 import { EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
 
@@ -47,11 +47,17 @@ export function storedFileKey({ dataDir }: Store, stored: string): string {
 }
 
 const MATCHES_AT_ONCE = 2_000;
+/** Names a file that has the same key on every system. */
+const SLICE_PATH = new RegExp(`^${EVIDENCE_DIR}/[0-9]+\\.pcapng$`);
 
 /** The keys of the files that a match names, and of the slices kept beside them: those of some matches in each step. */
 export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
   const { driver } = store;
   const named = new Set<string>();
+  const folder = fileKey(join(store.dataDir, EVIDENCE_DIR)) + sep;
+  // Nearly every path is a slice in the folder, and there is one for each match.
+  const keyOf = (path: string) =>
+    SLICE_PATH.test(path) ? folder + path.slice(EVIDENCE_DIR.length + 1) : storedFileKey(store, path);
   const ending = driver.prepare<{ match_id: SqlInteger }>(
     `SELECT match_id FROM matches WHERE match_id > ? ORDER BY match_id LIMIT 1 OFFSET ${MATCHES_AT_ONCE - 1}`,
   );
@@ -61,7 +67,7 @@ export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
   );
   for (let from: SqlInteger = -LAST_ID; from !== LAST_ID; yield) {
     const to: SqlInteger = ending.get(from)?.match_id ?? LAST_ID;
-    for (const { path } of paths.all(from, to)) named.add(storedFileKey(store, path));
+    for (const { path } of paths.all(from, to)) named.add(keyOf(path));
     from = to;
   }
   return named;

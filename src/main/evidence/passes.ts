@@ -11,7 +11,7 @@ import { type FightContext, readMatchFight } from './fights.ts';
 import { MatchFramesBackfill } from './match-frames.ts';
 import { repairPlacements } from './placement.ts';
 import { redecodeStored } from './redecode.ts';
-import { applyEvidenceRetention } from './retention.ts';
+import { retainEvidence } from './retention.ts';
 import { fileErrorText } from './slices.ts';
 
 export interface EvidencePassesOptions {
@@ -68,14 +68,19 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     yield;
     writes.flush();
   };
-  const retain = () => {
+  const retainInSteps = function* (): Generator<void, void> {
     if (stopped) return;
     try {
-      applyEvidenceRetention(store, retention(), log, now(), { drift: pipeline.isDrifting });
+      for (const _ of retainEvidence(store, retention(), log, now(), { drift: pipeline.isDrifting })) {
+        yield;
+        if (stopped) return;
+      }
     } catch (error) {
       log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
     }
   };
+
+  const retain = () => atOnce(retainInSteps());
 
   attempt('placement.repair.failed', () => repairPlacements(context));
   attempt('redecode.failed', () =>
@@ -93,7 +98,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   });
   pipeline.beforeTelling(function* ({ reason, matchIds }) {
     if (reason === 'imported' || reason === 'updated') yield* summarise(matchIds);
-    retain();
+    yield* retainInSteps();
   });
   retain();
   matchFrames.start();

@@ -1,5 +1,6 @@
 // Deletes the evidence slices that the player no longer wants to keep, and files of the folder that nothing names.
 import { win32 } from 'node:path';
+import { atOnce } from '@orvane/capture';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { SqlInteger, Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
@@ -20,6 +21,11 @@ const UNNAMED_MIN_AGE_MS = DAY_MS;
 /** A clock this far ahead of the newest match is taken for wrong. */
 const CLOCK_AHEAD_MAX_MS = 365 * DAY_MS;
 const UNIDENTIFIED_PREFIX = 'unidentified-';
+
+interface RetentionOptions {
+  /** Whether the traffic does not fit the protocol just now: nothing is deleted then. */
+  drift?: boolean;
+}
 
 interface Retention {
   store: Store;
@@ -49,13 +55,25 @@ export function applyEvidenceRetention(
   policy: RetentionPolicy,
   log: Log,
   nowMs = Date.now(),
-  { drift = false }: { drift?: boolean } = {},
+  options: RetentionOptions = {},
 ): number {
+  return atOnce(retainEvidence(store, policy, log, nowMs, options));
+}
+
+/** As `applyEvidenceRetention`, with a step between the two questions that take long. */
+export function* retainEvidence(
+  store: Store,
+  policy: RetentionPolicy,
+  log: Log,
+  nowMs: number,
+  { drift = false }: RetentionOptions,
+): Generator<void, number> {
   const { mode } = policy;
   const retention: Retention = { store, mode, log };
   let removed = 0;
   try {
     const counted = mode === 'keep-all' ? [] : countedSlices(store);
+    yield;
     const plausibleMs = plausibleNow(counted, nowMs);
     const retired = retiredSlices(counted, policy, plausibleMs);
     const cutoff = sweepCutoff(counted, policy, plausibleMs);
