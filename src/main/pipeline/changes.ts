@@ -1,7 +1,8 @@
 // Announces which stored matches changed: those of a live run at once, those of an import a batch at a time,
 // because every announcement makes the screens read the store again.
-import { atOnce, errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/capture';
 import type { MatchesChange } from '@orvane/shared';
+import { inSteps } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import type { Listeners } from './listeners.ts';
 
@@ -12,6 +13,7 @@ export class MatchChanges {
   readonly #listeners: Listeners;
   readonly #log: Log;
   readonly #preparations: Preparation[] = [];
+  #told = Promise.resolve();
   readonly #batched = new Map<MatchesChange['reason'], Set<string>>();
 
   constructor(listeners: Listeners, log: Log) {
@@ -24,7 +26,16 @@ export class MatchChanges {
   }
 
   announce(reason: MatchesChange['reason'], matchId: string): void {
-    atOnce(this.#tell({ reason, matchIds: [matchId] }));
+    const told = this.#told;
+    this.#told = (async () => {
+      await told;
+      await inSteps(this.#tell({ reason, matchIds: [matchId] }));
+    })();
+  }
+
+  /** Settled when every change that was announced has been told. */
+  get told(): Promise<void> {
+    return this.#told;
   }
 
   batch(reason: MatchesChange['reason'], matchId: string): void {

@@ -134,6 +134,7 @@ export class LiveControl {
     } catch (error) {
       failure ??= failureOf(error);
     }
+    await this.#context.changes.told;
     const last = status.counters();
     status.counters = () => last;
     this.#live = null;

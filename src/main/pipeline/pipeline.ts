@@ -131,6 +131,7 @@ export class Pipeline {
   async #close(): Promise<void> {
     await this.#live.stop();
     await this.#imports;
+    await this.#context.changes.told;
     this.logger.log('info', 'pipeline.closed');
     this.logger.close();
   }
