@@ -3,7 +3,6 @@ import { atOnce, errorMessage } from '@orvane/capture';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { StoreWrites } from '../pipeline/store-writes.ts';
 import { BackgroundPass } from './background-pass.ts';
 import { backfillBreakSkills } from './break-skills.ts';
 import { FightBackfill } from './fight-backfill.ts';
@@ -56,17 +55,16 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     }
   };
   const summarise = function* (matchIds: readonly string[]): Generator<void, void> {
-    const writes = new StoreWrites(store.driver);
     for (const matchId of matchIds) {
-      const failed = (error: string) => log('warn', 'fight.failed', { matchId, error });
       try {
-        writes.later({ write: yield* readMatchFight(context, matchId), done: () => {}, failed });
+        const storeFight = yield* readMatchFight(context, matchId);
+        yield;
+        storeFight();
       } catch (error) {
-        failed(errorMessage(error));
+        log('warn', 'fight.failed', { matchId, error: errorMessage(error) });
       }
+      yield;
     }
-    yield;
-    writes.flush();
   };
   const retainInSteps = function* (): Generator<void, void> {
     if (stopped) return;

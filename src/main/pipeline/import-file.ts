@@ -52,7 +52,7 @@ export async function importFile(
 
 /** Feeds the file to the run and finishes it; answers how many bytes of an unfinished block the file ended with. */
 async function decode(
-  context: PipelineContext,
+  { changes }: PipelineContext,
   run: PipelineRun,
   file: CaptureFile,
   first: Uint8Array | null,
@@ -65,16 +65,16 @@ async function decode(
       piece !== null && run.fatal === null && !signal?.aborted;
       piece = await file.next()
     ) {
-      await inTurns(context, run, decodeInSteps(run, piece, chunkBytes), signal);
-      await storeInTurns(context, run);
+      await inTurns(run, decodeInSteps(run, piece, chunkBytes), signal);
+      await inSteps(changes.flush());
       onProgress?.(run.record.counters.bytes, file.size);
     }
     return run.chain.pcapng.pendingBytes;
   } finally {
     try {
-      await inTurns(context, run, run.finishInSteps(), signal);
+      await inTurns(run, run.finishInSteps(), signal);
     } finally {
-      await inSteps(context.changes.flush());
+      await inSteps(changes.flush());
     }
   }
 }
@@ -86,9 +86,8 @@ function* decodeInSteps(run: PipelineRun, piece: Uint8Array, chunkBytes: number)
   }
 }
 
-/** Takes all steps, and lets others have their turn in between until the import is ended. */
+/** Takes all steps, and stores what they find. Others have their turn in between, until the import is ended. */
 async function inTurns(
-  context: PipelineContext,
   run: PipelineRun,
   steps: Iterable<void>,
   signal: AbortSignal | undefined,
@@ -96,17 +95,16 @@ async function inTurns(
   let turn = performance.now();
   for (const _ of steps) {
     if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
-    await storeInTurns(context, run);
+    await storeInTurn(run);
     turn = performance.now();
   }
+  await storeInTurn(run);
 }
 
-/** Others have their turn before a match is stored, before its fight is read, and after that. */
-async function storeInTurns({ changes }: PipelineContext, run: PipelineRun): Promise<void> {
+/** Storing a match takes a turn of its own. */
+async function storeInTurn(run: PipelineRun): Promise<void> {
   await setImmediate();
   run.record.flushWrites();
-  await setImmediate();
-  await inSteps(changes.flush());
   await setImmediate();
 }
 
