@@ -42,10 +42,12 @@ const rows = async () =>
 
 test('older matches come on request, and all of them again after a change', async () => {
   const older = window.page.getByRole('button', { name: 'Show older matches' });
+  const focused = () => window.page.locator('li:focus-within').getAttribute('aria-posinset');
   expect(await rows()).toBe(50);
   await older.click();
   await window.settled();
-  expect(await rows()).toBe(100);
+  // The keyboard goes on with the first of the new rows.
+  expect([await rows(), await focused()]).toEqual([100, '51']);
 
   asked.length = 0;
   await window.push('matches:changed', { reason: 'updated', matchIds: [] });
@@ -59,7 +61,7 @@ test('older matches come on request, and all of them again after a change', asyn
   failing = false;
   await older.click();
   await window.settled();
-  expect([await rows(), await older.count()]).toEqual([120, 0]);
+  expect([await rows(), await older.count(), await focused()]).toEqual([120, 0, '101']);
 });
 
 test('a match opened from the list leads back to the same place without asking again', async () => {

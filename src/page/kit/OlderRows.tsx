@@ -2,6 +2,7 @@
 import { Button } from './controls.tsx';
 import { Notice } from './layout.tsx';
 import { t } from './messages.tsx';
+import { goToNewRows } from './new-rows.ts';
 import type { OlderRows as Older } from './paged-rows.ts';
 
 export interface OlderRowsProps extends Older {
@@ -13,7 +14,13 @@ export function OlderRows({ loading, error, show, label, failed }: OlderRowsProp
   return (
     <div className="older-rows">
       {error !== null && <Notice tone="error">{failed(error)}</Notice>}
-      <Button disabled={show === null} onClick={() => show?.()}>
+      <Button
+        disabled={show === null}
+        onClick={(event) => {
+          goToNewRows(event);
+          show?.();
+        }}
+      >
         {loading ? t('common.loading') : label}
       </Button>
     </div>

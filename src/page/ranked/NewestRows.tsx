@@ -1,6 +1,7 @@
 // A long table that begins with its newest rows and shows older ones on request.
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
+import { goToNewRows } from '../kit/new-rows.ts';
 
 export interface NewestRow<Row> {
   row: Row;
@@ -30,7 +31,14 @@ export function NewestRows<Row>({ rows, page, older, counted, children }: Newest
       {children(newest)}
       {shown < rows.length && (
         <div className="newest-rows__more">
-          <Button onClick={() => setPages((count) => count + 1)}>{older}</Button>
+          <Button
+            onClick={(event) => {
+              goToNewRows(event);
+              setPages((count) => count + 1);
+            }}
+          >
+            {older}
+          </Button>
           <span className="small dim">{counted(shown, rows.length)}</span>
         </div>
       )}

@@ -1,0 +1,23 @@
+// Takes the keyboard to the first of the rows that a player asked for: the button that brings them moves away below.
+import type { MouseEvent } from 'react';
+
+const CONTROLS = 'button, a[href]';
+
+/** For the click on such a button. Whoever goes elsewhere while the rows are on their way stays there. */
+export function goToNewRows({ currentTarget: button }: MouseEvent<HTMLElement>): void {
+  const screen = button.closest('.pane');
+  if (screen === null) return;
+  const controls = () => [...screen.querySelectorAll<HTMLElement>(CONTROLS)];
+  const all = controls();
+  const last = all[all.indexOf(button) - 1];
+  if (last === undefined) return;
+  const watcher = new MutationObserver(() => {
+    if (button.isConnected && document.activeElement !== button) return watcher.disconnect();
+    const now = controls();
+    const next = now[now.indexOf(last) + 1];
+    if (!last.isConnected || next === undefined || next === button) return;
+    watcher.disconnect();
+    next.focus();
+  });
+  watcher.observe(screen, { childList: true, subtree: true });
+}
