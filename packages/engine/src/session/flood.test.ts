@@ -7,7 +7,7 @@ import { protocolAt } from '../../../../tools/traffic/encode.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import { schema } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
-import { startBody, Traffic, type Wire } from './test-traffic.ts';
+import { long, startBody, Traffic, type Wire } from './test-traffic.ts';
 
 const LONG = 2 * 1024 * 1024;
 
@@ -22,6 +22,13 @@ test('the lobby and a match keep no more long frames than they could ever need',
   const lobby = traffic.wire(50_000);
   for (let i = 0; i < 100; i++) longFrame(traffic, lobby, 201);
   expect(traffic.session.stats.lobbyFramesDropped).toBeGreaterThanOrEqual(84);
+
+  // A client that has named itself may still queue for a match, but not with so much.
+  const unclear = traffic.wire(50_002);
+  unclear.client(1687, long(77n));
+  const before = traffic.session.stats.lobbyFramesDropped;
+  for (let i = 0; i < 20; i++) longFrame(traffic, unclear, 201);
+  expect(traffic.session.stats.lobbyFramesDropped - before).toBeGreaterThanOrEqual(10);
 
   const wire = traffic.wire(50_001);
   wire.server(1609, startBody(5n));

@@ -15,8 +15,8 @@ interface LookBackSettings {
  */
 const UNCOUNTED = 512;
 
-/** No lobby brings nearly as much in the time that is looked back on. */
-const MAX_BYTES = 32 * 1024 * 1024;
+/** No lobby brings nearly as much in the time that is looked back on, and each connection has a list of its own. */
+const MAX_BYTES = 8 * 1024 * 1024;
 
 export class LookBack<Kept extends KeptFrame> {
   readonly #settings: LookBackSettings;

@@ -12,7 +12,14 @@ import { noteUnknown } from './bursts.ts';
 import { joinPacket } from './claims.ts';
 import { verifyUid } from './decoding.ts';
 import { claimedEnd, routeEnd } from './ends.ts';
-import { isClaimed, isClientVerify, isServerFrame, opensMatch, resumesFight } from './frame-kinds.ts';
+import {
+  isClaimed,
+  isClientVerify,
+  isServerFrame,
+  opensMatch,
+  resumesFight,
+  weightOf,
+} from './frame-kinds.ts';
 import { onMatchFrame, openMatch } from './lifecycle.ts';
 import { flushHeld, onLobbyFrame, toWindow } from './lobby.ts';
 import { LookBack } from './look-back.ts';
@@ -170,13 +177,19 @@ function newConnection(session: SessionState, key: string): TrackedConnection {
   return conn;
 }
 
+/** No client says nearly as much before it queues. */
+const MAX_HELD_BYTES = 4 * 1024 * 1024;
+
 /** Holds a frame until its connection shows what it is; a client that has named itself may still queue for a match. */
 function hold(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   const { frame } = att;
   if (isClientVerify(frame)) conn.verified = true;
   conn.held.push(att);
   const mayQueue = !isServerFrame(frame) || frame.packetId === PID_ARENA_VERIFY_ACK || conn.verified;
-  if (!mayQueue || conn.held.length > session.settings.maxUnclassifiedFrames) flushHeld(session, conn);
+  const isTooMuch =
+    conn.held.length > session.settings.maxUnclassifiedFrames ||
+    conn.held.reduce((sum, own) => sum + weightOf(own), 0) > MAX_HELD_BYTES;
+  if (!mayQueue || isTooMuch) flushHeld(session, conn);
 }
 
 // ---- Reconnects: another connection carries a fight on. ----
