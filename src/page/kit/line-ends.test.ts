@@ -42,6 +42,7 @@ test('a Chinese figure stays with its counter, and a date with its words', () =>
     '5',
     '攻擊套裝 1|／|4',
   ]);
+  expect(seen(joinText('放弃回合中位数', 'zh-CN'))).toBe('放弃回|合中位数');
   expect(joinText('12月31日', 'ja')).toBe('12月31日');
 });
 

@@ -33,10 +33,10 @@ export function endAtPoints(facts: string): string {
   return parts.map((fact) => (fact.length > SHORT ? fact : fact.replaceAll(' ', '\u00A0'))).join('\u00A0· ');
 }
 
-const COUNTED = /第?\d[\d,.]*(?:回合|分[钟鐘]|小[时時]|\p{Script=Han}|／\d[\d,.]*)/gu;
+const COUNTED = /第?\d[\d,.]*(?:回合|分[钟鐘]|小[时時]|\p{Script=Han}|／\d[\d,.]*)|回合/gu;
 const WITHIN_COUNTED = /(?<=[第／])|(?=[\p{Script=Han}／])/u;
 
-/** A Chinese figure stays with the word that counts it and with the whole that it is a part of. */
+/** A Chinese figure stays with the word that counts it and with the whole that it is a part of; a turn is one word. */
 function joinCounters(text: string): string {
   return text.replace(COUNTED, (counted) => counted.split(WITHIN_COUNTED).join(JOINER));
 }
