@@ -9,12 +9,15 @@ import { placeTip } from './place.ts';
 import './tips.css';
 
 const TEXT_PX = 13;
-/** Facts of nearly three lines need a wider bubble. */
+/** Facts of nearly three lines and bodies of more than eight need a wider bubble. */
 const LONG_FACT_PX = 750;
+const LONG_BODY_PX = 2200;
 
 /** Several tips in one have no title, and a line for each. */
-const isWide = ({ title, meta }: ShownTip) =>
-  meta.some((fact) => estimateTextPx(fact, TEXT_PX) > LONG_FACT_PX) || (title === null && meta.length > 1);
+const isWide = ({ title, meta, body }: ShownTip) =>
+  (title === null && meta.length > 1) ||
+  meta.some((fact) => estimateTextPx(fact, TEXT_PX) > LONG_FACT_PX) ||
+  estimateTextPx(body ?? '', TEXT_PX) > LONG_BODY_PX;
 
 export function TipLayer() {
   const [tip, setTip] = useState<OpenTip | null>(null);
