@@ -16,7 +16,7 @@ export function ShareLogTable({ entries }: { entries: readonly ShareLogEntry[] }
       words: true,
       cell: ({ exportedAt }) => formatWhen(exportedAt),
     },
-    { key: 'where', label: t('share.log.col.where'), cell: whereCell },
+    { key: 'where', label: t('share.log.col.where'), words: true, cell: whereCell },
     countColumn('matches', t('common.col.matches'), ({ contributions }) => contributions),
     {
       key: 'size',
