@@ -10,7 +10,7 @@ import type { StoreDataSource } from '../../src/main/data/store-source.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { fillStore } from './full-store.ts';
 import { longestPause } from './longest-pause.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 5;
@@ -112,14 +112,8 @@ async function measure({ matches, answers, buildsMs, buildsMb }: Limits): Promis
   } finally {
     rmSync(dataDir, { recursive: true });
   }
-  const within = (work: string, unit: Measurement['unit'], reference: number): Measurement => ({
-    work: `${matches.toLocaleString('en')} matches: ${work}`,
-    measured: best.get(work)!,
-    unit,
-    against: 'limit',
-    reference,
-    bar: 1,
-  });
+  const within = (work: string, unit: Measurement['unit'], limit: number) =>
+    withinLimit(`${matches.toLocaleString('en')} matches: ${work}`, best.get(work)!, limit, unit);
   return [
     ...Object.entries(answers).map(([question, limit]) => within(question, 'ms', limit)),
     within('the first builds report', 'ms', buildsMs),

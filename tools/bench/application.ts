@@ -14,7 +14,7 @@ import { builtPage } from '../page/built-page.ts';
 import { eveningCapture } from './evening-capture.ts';
 import { fillStore } from './full-store.ts';
 import { longestPause } from './longest-pause.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 const MATCHES = 10_000;
 const IMPORTED_MATCHES = 100;
@@ -67,14 +67,8 @@ export async function bench(): Promise<Measurement[]> {
     fillStore(dataDir, loadProtocol(), MATCHES);
     const launches = Array.from({ length: ROUNDS }, () => launchTime(dataDir));
     const { first, best, screens, pause, importPause } = await answerTimes(dataDir);
-    const within = (work: string, measured: number, limit: number): Measurement => ({
-      work: `the application with 10,000 matches: ${work}`,
-      measured,
-      unit: 'ms',
-      against: 'limit',
-      reference: limit,
-      bar: 1,
-    });
+    const within = (work: string, measured: number, limit: number) =>
+      withinLimit(`the application with 10,000 matches: ${work}`, measured, limit);
     const builds = 'the builds';
     return [
       within('its first list after the launch', Math.min(...launches), 1500),

@@ -6,7 +6,7 @@ import { buildBattleLogView } from '../../src/main/battle/view.ts';
 import { createCatalogView } from '../../src/main/catalog/view.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes, playScenario } from '../traffic/index.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 const FIGHTS = 40;
 
@@ -34,5 +34,5 @@ export async function bench(): Promise<Measurement[]> {
 /** The median counts: other programs slow the same computer down now and then. */
 function within(work: string, times: readonly number[]): Measurement {
   const measured = times.toSorted((a, b) => a - b)[times.length >> 1]!;
-  return { work, measured, unit: 'ms', against: 'limit', reference: 50, bar: 1 };
+  return withinLimit(work, measured, 50);
 }

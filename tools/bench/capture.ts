@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { closeSync, openSync, readSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { FeederChain } from '@orvane/capture';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 import { seasonCapture } from './season-capture.ts';
 
 /** In turns, so that both meet the same load; the best of each counts. */
@@ -40,14 +40,12 @@ export async function bench(): Promise<Measurement[]> {
   return [
     besideHashing('capture to frames', readings, 1),
     besideHashing('capture to decoded bodies', decoding, 3),
-    {
-      work: 'capture to frames, peak memory',
-      measured: Math.max(...readings.map(({ peakMB }) => peakMB)),
-      unit: 'MB',
-      against: 'limit',
-      reference: 200,
-      bar: 1,
-    },
+    withinLimit(
+      'capture to frames, peak memory',
+      Math.max(...readings.map(({ peakMB }) => peakMB)),
+      200,
+      'MB',
+    ),
   ];
 }
 

@@ -13,7 +13,7 @@ import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { raids } from '../gamedata/world.ts';
 import { playAttempts, type RecordedAttempts, recordAttempts } from '../traffic/attempts.ts';
 import type { AttemptPlan } from '../traffic/types.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 const ATTEMPTS = 10_000;
 const PLAYED = 100;
@@ -61,14 +61,8 @@ async function measure(dataDir: string): Promise<Measurement[]> {
     time('record', () => source.sink.attempt(attempt));
     source.close();
   }
-  const within = (name: string, limit: number, measured: number): Measurement => ({
-    work: `10,000 attempts: ${name}`,
-    measured,
-    unit: 'ms',
-    against: 'limit',
-    reference: limit,
-    bar: 1,
-  });
+  const within = (name: string, limit: number, measured: number) =>
+    withinLimit(`10,000 attempts: ${name}`, measured, limit);
   return [
     within('the bosses', 50, best.get('bosses')!),
     within('a page of all attempts', 10, best.get('page')!),

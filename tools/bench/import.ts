@@ -9,7 +9,7 @@ import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { eveningCapture } from './evening-capture.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 const MATCHES = 100;
 /** In turns, so that all meet the same load; the best of each counts. */
@@ -37,7 +37,7 @@ export async function bench(): Promise<Measurement[]> {
   return [
     { work, measured: ms, unit: 'ms', against: 'sha256sum', reference: Math.min(...hashing), bar: 2 },
     { work, measured: ms, unit: 'ms', against: 'tshark', reference: Math.min(...following), bar: 0.2 },
-    { work: `${work}, peak memory`, measured: peakMB, unit: 'MB', against: 'limit', reference: 200, bar: 1 },
+    withinLimit(`${work}, peak memory`, peakMB, 200, 'MB'),
   ];
 }
 

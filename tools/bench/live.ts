@@ -10,7 +10,7 @@ import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { playLive, playScenario } from '../traffic/index.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 /** The match is played this much faster than a person would, and its cost is spread over the time it really takes. */
 const SPEED = 40;
@@ -31,16 +31,7 @@ export async function bench(): Promise<Measurement[]> {
   await playLive(played, { speed: SPEED });
   const seconds = (played.frames.at(-1)!.at - played.frames[0]!.at) / 1e6;
   const cost = await costOf(watcher, answers);
-  return [
-    {
-      work: 'a live capture in a match, of one core',
-      measured: (100 * cost) / seconds,
-      unit: '%',
-      against: 'limit',
-      reference: 3,
-      bar: 1,
-    },
-  ];
+  return [withinLimit('a live capture in a match, of one core', (100 * cost) / seconds, 3, '%')];
 }
 
 async function costOf(watcher: ChildProcess, answers: AsyncIterator<string>): Promise<number> {

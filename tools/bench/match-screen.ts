@@ -5,7 +5,7 @@ import { fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
 import { lookAtList, painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 8;
@@ -39,7 +39,7 @@ export async function bench(): Promise<Measurement[]> {
 }
 
 function within(work: string, limit: number, times: readonly number[]): Measurement {
-  return { work, measured: Math.min(...times), unit: 'ms', against: 'limit', reference: limit, bar: 1 };
+  return withinLimit(work, Math.min(...times), limit);
 }
 
 async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<number> {

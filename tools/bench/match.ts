@@ -11,7 +11,7 @@ import { decorateDetail, decorateSummary } from '../../src/main/catalog/decorate
 import { createCatalogView } from '../../src/main/catalog/view.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes, playScenario } from '../traffic/index.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 import { seasonMatches } from './season-history.ts';
 
 const MATCHES = 60;
@@ -40,15 +40,11 @@ export async function bench(): Promise<Measurement[]> {
   const { first, later } = openingTimes(matches);
   return [
     ...steps.map(([name, limit], step) =>
-      within(`a closed match: ${name}`, limit, Math.min(...rounds.map((times) => times[step]!))),
+      withinLimit(`a closed match: ${name}`, Math.min(...rounds.map((times) => times[step]!)), limit),
     ),
-    within('opening a match: the first in a process', 20, first),
-    within('opening a match: a later one', 20, later),
+    withinLimit('opening a match: the first in a process', first, 20),
+    withinLimit('opening a match: a later one', later, 20),
   ];
-}
-
-function within(work: string, limit: number, measured: number): Measurement {
-  return { work, measured, unit: 'ms', against: 'limit', reference: limit, bar: 1 };
 }
 
 /** The average time for one item. */

@@ -12,3 +12,12 @@ export interface Measurement {
   /** The most that the figure may be of the reference. */
   bar: number;
 }
+
+export function withinLimit(
+  work: string,
+  measured: number,
+  limit: number,
+  unit: Measurement['unit'] = 'ms',
+): Measurement {
+  return { work, measured, unit, against: 'limit', reference: limit, bar: 1 };
+}

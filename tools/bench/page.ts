@@ -9,7 +9,7 @@ import { BUILT_PAGE } from '../page/config.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type TableTimes, tableTimes } from '../page/table-times.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 /** The best of these counts: other programs slow the same computer down for seconds at a time. */
 const ROUNDS = 8;
@@ -25,31 +25,18 @@ export async function bench(): Promise<Measurement[]> {
     const frame = await longestFrame(browser, answer);
     const tables: TableTimes[] = [];
     for (let round = 0; round < ROUNDS; round += 1) tables.push(await tableTimes(browser, answer));
+    const best = (time: keyof TableTimes) => Math.min(...tables.map((times) => times[time]));
     return [
-      {
-        ...limit('the script for all screens in English, compressed', 250),
-        measured: scriptSize(),
-        unit: 'kB',
-      },
-      { ...limit("from the page's load to its first paint", 100), measured: Math.min(...paints) },
-      { ...limit('the longest frame while 500 matches scroll', 16), measured: frame },
-      {
-        ...limit('another order of 2,000 teams, from the click to its picture', 16),
-        measured: Math.min(...tables.map(({ sorted }) => sorted)),
-      },
-      {
-        ...limit('the statistics of the other side, from the click to their picture', 100),
-        measured: Math.min(...tables.map(({ switched }) => switched)),
-      },
+      withinLimit('the script for all screens in English, compressed', scriptSize(), 250, 'kB'),
+      withinLimit("from the page's load to its first paint", Math.min(...paints), 100),
+      withinLimit('the longest frame while 500 matches scroll', frame, 16),
+      withinLimit('another order of 2,000 teams, from the click to its picture', best('sorted'), 16),
+      withinLimit('the statistics of the other side, from the click to their picture', best('switched'), 100),
     ];
   } finally {
     sample.close();
     await browser.close();
   }
-}
-
-function limit(work: string, reference: number) {
-  return { work, unit: 'ms', against: 'limit', reference, bar: 1 } as const;
 }
 
 function scriptSize(): number {

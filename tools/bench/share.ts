@@ -12,7 +12,7 @@ import { installKeypair, shareContext } from '../../src/main/share/context.ts';
 import { sharePreview } from '../../src/main/share/preview.ts';
 import { Uploader } from '../../src/main/share/uploader.ts';
 import { startIntake } from '../intake/service.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 
 const MATCHES = 100_000;
 const NEWEST = 1_000;
@@ -43,17 +43,14 @@ export async function bench(): Promise<Measurement[]> {
     const first = await alone('upload', dataDir, origin);
     const next = await rounds('upload');
     const newest = await rounds('uploadNewest');
-    const within = (work: string, measured: number, limit: number, unit: 'ms' | 'MB' = 'ms'): Measurement => {
-      return { work, measured, unit, against: 'limit', reference: limit, bar: 1 };
-    };
     const all = '100,000 matches';
     return [
-      within(`${all}: the first answer about what can be shared`, preview.ms, 2000),
-      within(`${all}: the longest pause while all are read and three bundles uploaded`, first.pause, 50),
-      within(`${all}: the longest pause while the next three bundles are uploaded`, next('pause'), 50),
-      within('1,000 matches bundled for upload', newest('ms'), 5000),
-      within('1,000 matches uploaded: the longest pause', newest('pause'), 50),
-      within('1,000 matches uploaded: the memory it takes', newest('tookMB'), 200, 'MB'),
+      withinLimit(`${all}: the first answer about what can be shared`, preview.ms, 2000),
+      withinLimit(`${all}: the longest pause while all are read and three bundles uploaded`, first.pause, 50),
+      withinLimit(`${all}: the longest pause while the next three bundles are uploaded`, next('pause'), 50),
+      withinLimit('1,000 matches bundled for upload', newest('ms'), 5000),
+      withinLimit('1,000 matches uploaded: the longest pause', newest('pause'), 50),
+      withinLimit('1,000 matches uploaded: the memory it takes', newest('tookMB'), 200, 'MB'),
     ];
   } finally {
     await close();

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { Store } from '@orvane/store';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { fillStore } from './full-store.ts';
-import type { Measurement } from './measurement.ts';
+import { type Measurement, withinLimit } from './measurement.ts';
 import { seasonMatches } from './season-history.ts';
 
 const MATCHES = 100_000;
@@ -51,14 +51,8 @@ function measure(dataDir: string): Measurement[] {
   }
   best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);
 
-  const within = (work: string, name: string, limit: number): Measurement => ({
-    work: `100,000 matches: ${name}`,
-    measured: best.get(work)!,
-    unit: 'ms',
-    against: 'limit',
-    reference: limit,
-    bar: 1,
-  });
+  const within = (work: string, name: string, limit: number) =>
+    withinLimit(`100,000 matches: ${name}`, best.get(work)!, limit);
   return [
     within('open', 'opening the store', 100),
     within('page', 'a history page', 10),
