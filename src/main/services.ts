@@ -184,9 +184,9 @@ function beginWork({ launch, isEnding }: ServicesHost, { source, updater, packs,
   );
 }
 
-/** What takes longest to read is there before the player asks for it. */
+/** What takes longest to read is there before the player asks for it; the shortest first, to be out of the way soon. */
 async function readAhead({ isEnding }: ServicesHost, { source, log }: Parts): Promise<void> {
-  const answers = [() => source.listOpponents(), () => source.ratingTimeline(), () => source.stats({})];
+  const answers = [() => source.stats({}), () => source.ratingTimeline(), () => source.listOpponents()];
   try {
     for (const answer of answers) {
       if (isEnding()) return;
