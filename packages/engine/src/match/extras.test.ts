@@ -85,6 +85,11 @@ describe('the battle start', () => {
     ]);
   });
 
+  it('keeps no more of them than a change of the protocol can bring', () => {
+    const list = object(Array.from({ length: 3000 }, (_, value) => member(value, null)));
+    expect(unnamedEnumValues(608, list, schema)).toHaveLength(1000);
+  });
+
   it('joins equal values of one list', () => {
     const list = object([member(7, null), member(7, null), member(8, null)]);
     expect(

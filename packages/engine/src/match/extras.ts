@@ -234,6 +234,9 @@ function enumRoles(packetId: number, schema: ProtocolSchema): Map<string, EnumRo
   return roles;
 }
 
+/** No change of the protocol brings nearly as many, and each is stored with the match. */
+const MAX_UNNAMED = 1000;
+
 /** Every enum value of a decoded packet that the schema does not name, in the order met. */
 export function unnamedEnumValues(
   packetId: number,
@@ -268,6 +271,7 @@ export function unnamedEnumValues(
       return;
     }
     const role = roles.get(path);
+    if (role === undefined && found.size >= MAX_UNNAMED) return;
     const entry = { packetId, field: path, enumType: elementType(type), value: raw, count: 1 };
     found.set(key, role === undefined ? entry : { ...entry, role });
   };
