@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { SessionMatch } from '@orvane/engine';
+import type { SessionMatch, SideRecord, UnitRecord } from '@orvane/engine';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { SqlRow } from '../driver.ts';
 import { MATCH_PLAN, memoryStore, rowsOf, sessionMatch } from '../fixtures.ts';
@@ -171,6 +171,22 @@ describe('a new match', () => {
       ...[0, 1, 3].map((slot) => ({ side: 'Bteam', slot, fielded: 1 })),
       ...[6, 8].map((slot) => ({ side: 'Bteam', slot, fielded: 0 })),
     ]);
+  });
+
+  test('of endless lists of units and gear, only the beginning is stored', () => {
+    const session = sessionMatch();
+    const { units } = session.decoded!.sides.Ateam as SideRecord;
+    const unit = units[0] as UnitRecord;
+    const gear = Array<UnitRecord['equipment'][number]>(5000).fill(unit.equipment[0]!);
+    units.splice(0, 4, { ...unit, equipment: gear }, ...Array<UnitRecord>(4999).fill(unit));
+    store.ingest(session);
+    expect(rows("SELECT count(*) AS units FROM match_units WHERE side = 'Ateam' AND fielded = 1")).toEqual([
+      { units: 100 },
+    ]);
+    expect(rows("SELECT count(*) AS pieces FROM match_equipment WHERE side = 'Ateam' AND slot = 0")).toEqual([
+      { pieces: 100 },
+    ]);
+    expect(match().warnings).toContain('Ateam has 5000 units; those after the first 100 are not stored');
   });
 
   test('fills its week only when all its traffic lies inside', () => {

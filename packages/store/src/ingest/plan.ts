@@ -161,6 +161,9 @@ function sharedLevel(participant: DraftParticipant | null): number | null {
   return levels.size === 1 && level ? level : null;
 }
 
+/** No side has nearly as many units, and no unit as much gear: a crafted packet would slow every list of matches down. */
+const MAX_LISTED = 100;
+
 function unitPlans(
   side: SideRecord | null,
   team: TeamName,
@@ -169,12 +172,16 @@ function unitPlans(
   warnings: string[],
 ): UnitPlan[] {
   const units: UnitPlan[] = [];
-  for (const [slot, unit] of side?.units.entries() ?? []) {
+  const brought = side?.units ?? [];
+  if (brought.length > MAX_LISTED) {
+    warnings.push(`${team} has ${brought.length} units; those after the first ${MAX_LISTED} are not stored`);
+  }
+  for (const [slot, unit] of brought.slice(0, MAX_LISTED).entries()) {
     if ('template_id' in unit) units.push(unitPlan(unit, slot));
     else warnings.push(`${team} unit ${slot} kept as raw fallback; not stored`);
   }
   const fielded = [...units];
-  const firstSlot = Math.max(ROSTER_SLOTS, side?.units.length ?? 0);
+  const firstSlot = Math.max(ROSTER_SLOTS, brought.length);
   for (const [rosterIndex, candidate] of participant?.f3.entries() ?? []) {
     const templateId = integerOf(candidate.f0);
     if (templateId === null) continue;
@@ -231,10 +238,10 @@ function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
     bloom: booleanOf(unit.raw_fields.f24),
     fielded: true,
     rosterIndex: null,
-    equipment: unit.equipment.flatMap((piece, gearSlot) =>
-      'template_id' in piece ? [gearPlan(piece, gearSlot)] : [],
-    ),
-    potentials: unit.potentials_raw.map(potentialPlan),
+    equipment: unit.equipment
+      .slice(0, MAX_LISTED)
+      .flatMap((piece, gearSlot) => ('template_id' in piece ? [gearPlan(piece, gearSlot)] : [])),
+    potentials: unit.potentials_raw.slice(0, MAX_LISTED).map(potentialPlan),
   };
 }
 
