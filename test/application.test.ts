@@ -213,6 +213,20 @@ test('a first evening: questions, an import, every screen, a report without name
   store.close();
 });
 
+test('a fault that nobody caught ends the application in good order, and is told', async () => {
+  const dataDir = join(top, 'fault');
+  const app = launch(dataDir);
+  await app.hear('question');
+  app.child.send({ kind: 'fault', value: 'the sky fell' });
+  const { title, content } = await app.hear('box');
+  expect([title, content]).toEqual(['Orvane', expect.stringContaining('the sky fell')]);
+  expect(await app.ended).toBe(1);
+  const log = readFileSync(join(dataDir, 'logs', 'pipeline.jsonl'), 'utf8')
+    .trim()
+    .split('\n');
+  expect(log.at(-1)).toContain('pipeline.closed');
+});
+
 test('a start that cannot be says why in a box, and with its exit code', async () => {
   const made = (name: string, files: Record<string, string | Uint8Array>) => {
     const dataDir = join(top, name);

@@ -29,6 +29,9 @@ const WINDOW_LOST =
   'The window closed by itself, and again right after it was opened anew. Your matches are kept. ' +
   'Start Orvane again; if this goes on, update the browser that shows its window.';
 
+const FAULT =
+  'Orvane had to close because of a fault of its own. Your matches are kept. Start Orvane again to go on.';
+
 export interface ApplicationOptions {
   launch: LaunchOptions;
   shell: Shell;
@@ -39,15 +42,20 @@ export interface ApplicationOptions {
   release: ReleaseSource;
 }
 
-export interface ApplicationEnd {
+interface End {
   code: number;
   /** Why there is no window any more, when nobody wished for that. */
   failure: CodedMessage | string | null;
 }
 
+export interface ApplicationEnd extends End {
+  /** The page was there: a failure after that is none to start. */
+  hasStarted: boolean;
+}
+
 export class Application {
   readonly #options: ApplicationOptions;
-  readonly #end = Promise.withResolvers<ApplicationEnd>();
+  readonly #end = Promise.withResolvers<End>();
   readonly #closing: Closing = { together: {}, inTurn: {} };
   /** Null for a player's own launch. */
   readonly #hidden: HiddenRun | null;
@@ -56,6 +64,8 @@ export class Application {
   #window: AppWindow | null = null;
   #services: Services | null = null;
   #isEnding = false;
+  #hasStarted = false;
+  /** No message can be shown in the window. */
   #isLost = false;
   /** Settles when the system asks for the end: nobody reads a message then. */
   readonly #leftAlone = Promise.withResolvers<'left alone'>();
@@ -84,9 +94,8 @@ export class Application {
       void this.#window?.close();
     });
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
-    const onCrash = ({ stack, message }: Error) =>
-      this.#log('error', 'app.fatal', { reason: stack ?? message });
-    process.on('uncaughtExceptionMonitor', onCrash);
+    const onFault = (fault: unknown) => this.#endForFault(fault);
+    process.on('uncaughtException', onFault);
     try {
       await Promise.race([this.#open(), this.#end.promise]);
     } catch (error) {
@@ -98,8 +107,15 @@ export class Application {
     onClosing();
     const inTime = await closeAll(this.#closing, this.#log);
     stopHearing();
-    process.off('uncaughtExceptionMonitor', onCrash);
-    return { code: inTime ? code : 1, failure: isTold ? null : failure };
+    process.off('uncaughtException', onFault);
+    return { code: inTime ? code : 1, failure: isTold ? null : failure, hasStarted: this.#hasStarted };
+  }
+
+  /** For what nobody caught: all is closed in good order, so that what a capture holds is stored, and then it is told. */
+  #endForFault(fault: unknown): void {
+    this.#log('error', 'app.fatal', { reason: (fault instanceof Error && fault.stack) || String(fault) });
+    this.#isLost = true;
+    this.#finish({ code: 1, failure: `${FAULT} (${fault})` });
   }
 
   /** In the window, if there is one for the player to see. */
@@ -115,7 +131,7 @@ export class Application {
   }
 
   /** The first end counts: what is asked for after it changes nothing. */
-  #finish(end: ApplicationEnd): void {
+  #finish(end: End): void {
     this.#isEnding = true;
     this.#end.resolve(end);
   }
@@ -146,7 +162,10 @@ export class Application {
       window: opening,
       push: (...event) => this.#window?.push(...event),
       onLocale: (state) => this.#speak(state),
-      onReady: () => void opening.then(({ page }) => this.#hidden?.pageReady(page)),
+      onReady: () => {
+        this.#hasStarted = true;
+        void opening.then(({ page }) => this.#hidden?.pageReady(page));
+      },
       isEnding: () => this.#isEnding,
       quit: () => this.#finish({ code: 0, failure: null }),
       log: logToTerminal,

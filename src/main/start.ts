@@ -51,10 +51,10 @@ export async function start({
     if (launch.captureAllowed && !launch.fixture) claim.summon();
     return launch.captureAllowed ? 0 : 1;
   }
-  const { code, failure } = await application.run(() => claim.leave());
+  const { code, failure, hasStarted } = await application.run(() => claim.leave());
   claim.release();
   if (code === 0) application.installUpdate();
-  if (failure !== null) await tell(shell, launch, failure);
+  if (failure !== null) await tell(shell, launch, failure, hasStarted ? APP_NAME : undefined);
   return code;
 }
 
@@ -69,10 +69,15 @@ async function claimWhenLeft(claimInstance: () => InstanceClaim): Promise<Instan
 }
 
 /** Says why there is no window: in a box, or only in the terminal for a run that shows nothing. */
-async function tell(shell: Shell, launch: LaunchOptions, reason: CodedMessage | string): Promise<void> {
+async function tell(
+  shell: Shell,
+  launch: LaunchOptions,
+  reason: CodedMessage | string,
+  title?: string,
+): Promise<void> {
   if (launch.smoke) console.log(`smoke failed: ${textOf(reason)}`);
   else console.error(textOf(reason));
   if (!launch.captureAllowed) return;
-  const { title, content } = startFailureBox(reason);
-  await shell.showErrorBox(title, content);
+  const box = startFailureBox(reason);
+  await shell.showErrorBox(title ?? box.title, box.content);
 }
