@@ -183,11 +183,11 @@ test('a first evening: questions, an import, every screen, a report without name
   await intake.close();
 
   await app.evaluate("orvane.settings.set({ locale: 'ko' })");
-  expect(await app.evaluate('changes')).toEqual([
-    { reason: 'imported', matchIds: [first, last] },
-    'ko',
-    { reason: 'reset', matchIds: [] },
-  ]);
+  const changes = await app.evaluate<{ reason: string; matchIds: string[] }[]>('changes');
+  // A busy computer tells of the evening in two parts.
+  const imported = changes.filter(({ reason }) => reason === 'imported');
+  expect(imported.flatMap(({ matchIds }) => matchIds)).toEqual([first, last]);
+  expect(changes.slice(imported.length)).toEqual(['ko', { reason: 'reset', matchIds: [] }]);
   await expect(
     app.evaluate("orvane.settings.set({ updateFeedUrl: 'https://feed.example' })"),
   ).rejects.toThrow('The new update feed was not confirmed.');

@@ -10,6 +10,8 @@ const LOCK = 'lock';
 const SUMMONS = 'summons';
 const LEAVING = 'leaving';
 const SQLITE_BUSY = 5;
+/** Two launches at the same moment are in each other's way for an instant: without patience, neither gets the lock. */
+const PATIENCE_MS = 100;
 /** How soon a second launch is heard. Looking at one file costs nothing, and works on every file system. */
 const LOOK_EVERY_MS = 400;
 
@@ -20,7 +22,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
   let lock: DatabaseSync | null = null;
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    lock = new DatabaseSync(join(folder, LOCK), { timeout: 0 });
+    lock = new DatabaseSync(join(folder, LOCK), { timeout: PATIENCE_MS });
     lock.exec('BEGIN EXCLUSIVE');
     rmSync(leaving, { force: true });
   } catch (error) {
