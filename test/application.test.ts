@@ -173,10 +173,11 @@ test('a first evening: questions, an import, every screen, a report without name
 
   // Two matches are no batch yet, but the player can ask.
   expect(intake.requests).toEqual([]);
-  expect(await app.evaluate('orvane.upload.now()')).toMatchObject({
-    state: 'up-to-date',
-    sent: { matches: 2 },
-  });
+  await vi.waitFor(async () => {
+    // One that comes while Orvane looks by itself is told only that it waits.
+    const sent = { state: 'up-to-date', sent: { matches: 2 } };
+    expect(await app.evaluate('orvane.upload.now()')).toMatchObject(sent);
+  }, PATIENCE);
   expect(intake.matchIds()).toEqual([first, last]);
   await app.evaluate('orvane.settings.set({ shareMatches: false })');
   expect(await app.evaluate('orvane.upload.status()')).toMatchObject({ state: 'off', sharing: false });
