@@ -6,6 +6,7 @@ import { endProcess } from '../src/main/quit.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
 import { start } from '../src/main/start.ts';
+import type { Words } from '../src/window/boxes.ts';
 
 const tell = (message: object) => process.send?.(message);
 const real = createShell();
@@ -46,8 +47,14 @@ async function ask(question: Question): Promise<number> {
     return 0;
   }
   tell({ kind: 'question', question });
-  const index = buttons.indexOf(String(await reply('answer')));
+  const chosen = await reply('answer');
+  const index = buttons.findIndex((words) => plain(words) === chosen);
   return index < 0 ? question.cancel : index;
+}
+
+function plain(words: Words): string {
+  if (typeof words === 'string') return words;
+  return words.map((part) => (typeof part === 'string' ? part : part.text)).join('');
 }
 
 async function choose(what: string): Promise<string | null> {
