@@ -1,9 +1,18 @@
+import type { Decoded } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { schema as shipped } from '../test-frames.ts';
 import { member, testObjects } from '../test-objects.ts';
 import { share, spawnEntries } from './checks.ts';
 import { enumMember, fieldTypeAt, resolvePveModes } from './modes.ts';
-import { readEndEntry, readInfo, readLoad, readRecord, readSpawnRoster } from './readers.ts';
+import {
+  readEndEntry,
+  readEndFacts,
+  readInfo,
+  readLoad,
+  readLoadFacts,
+  readRecord,
+  readSpawnRoster,
+} from './readers.ts';
 import type { EndEntry } from './types.ts';
 
 const { schema, object, sparse } = testObjects();
@@ -49,6 +58,15 @@ test('a raid record goes by the types of its fields', () => {
       ([f7, f8]) => readInfo(sparse(9, { 7: f7 as never, 8: f8 as never }), schema).unexpectedFields,
     ),
   ).toEqual([1, 1, 1]);
+});
+
+test('of endless lists only the beginning is read', () => {
+  const many = (item: Decoded) => Array<Decoded>(65_535).fill(item);
+  const end = readEndFacts(object(null, sparse(17, { 15: many(null), 16: many(object(1)) })), schema);
+  expect([end.teamA.length, end.teamB.length]).toEqual([200, 200]);
+  expect(
+    readLoadFacts(object(null, sparse(7, { 6: sparse(7, { 5: many(7) }) })), schema).enemyAtStart,
+  ).toHaveLength(200);
 });
 
 test('the HP share counts the spawned bosses, or all when none of them spawned', () => {

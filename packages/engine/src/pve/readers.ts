@@ -77,8 +77,15 @@ function boolOf(value: Decoded): boolean | null {
   return typeof value === 'boolean' ? value : null;
 }
 
+/** No list of the game is nearly as long, and all that is read of one is stored and shown. */
+const MAX_LISTED = 200;
+
+function shortListOf(value: Decoded): Decoded[] {
+  return listOf(value).slice(0, MAX_LISTED);
+}
+
 function intsOf(value: Decoded): number[] {
-  return listOf(value).filter((item) => typeof item === 'number');
+  return shortListOf(value).filter((item) => typeof item === 'number');
 }
 
 /** How many of the enum values have no name in the schema. */
@@ -131,7 +138,7 @@ export function readSpawnRoster(object: Decoded, schema: ProtocolSchema): SpawnR
   );
   if (spawn === undefined) return [];
   return [3, 4]
-    .flatMap((roster) => listOf(valueAt(spawn, schema, [2, roster])))
+    .flatMap((roster) => shortListOf(valueAt(spawn, schema, [2, roster])))
     .flatMap((unit) => {
       const fields = orderedValues(unit, schema);
       const battleUnitId = intOf(at(fields, 11));
@@ -166,7 +173,7 @@ export function readEndFacts(object: Decoded, schema: ProtocolSchema): EndFacts 
   const int = (position: number) => intOf(at(state, position));
   const member = (position: number | null) => (position === null ? null : enumOf(at(state, position)));
   const entries = (position: number) =>
-    listOf(at(state, position)).map((entry) => readEndEntry(entry, schema));
+    shortListOf(at(state, position)).map((entry) => readEndEntry(entry, schema));
   return {
     battleId: int(0),
     uid: uidAt(object, schema, POSITIONS.endUid),
@@ -241,7 +248,7 @@ export function readInfo(object: Decoded, schema: ProtocolSchema): InfoFacts {
     total: int(3),
     f4Raw: int(4),
     f5Raw: int(5),
-    records: listOf(at(fields, 6))
+    records: shortListOf(at(fields, 6))
       .map((record) => readRecord(record, schema))
       .filter((record) => record !== null),
     unexpectedFields: [7, 8].filter((position) => isFilled(at(fields, position), schema)).length,
