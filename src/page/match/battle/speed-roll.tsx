@@ -406,10 +406,15 @@ function LeaderOption({ option, chance, better, names }: LeaderOptionProps) {
       {chance}
     </span>
   );
-  if (option.fielded) return rich('opening.leaders.fielded', { unit, chance: figure }, { dim });
   return (
-    <>
-      {unit} {figure}
-    </>
+    <span className="roll__leader">
+      {option.fielded ? (
+        rich('opening.leaders.fielded', { unit, chance: figure }, { dim })
+      ) : (
+        <>
+          {unit} {figure}
+        </>
+      )}
+    </span>
   );
 }
