@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { SessionMatch, SideRecord, UnitRecord } from '@orvane/engine';
+import type { GearRecord, SessionMatch, SideRecord, StatRecord, UnitRecord } from '@orvane/engine';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { SqlRow } from '../driver.ts';
 import { MATCH_PLAN, memoryStore, rowsOf, sessionMatch } from '../fixtures.ts';
@@ -177,7 +177,9 @@ describe('a new match', () => {
     const session = sessionMatch();
     const { units } = session.decoded!.sides.Ateam as SideRecord;
     const unit = units[0] as UnitRecord;
-    const gear = Array<UnitRecord['equipment'][number]>(5000).fill(unit.equipment[0]!);
+    const piece = unit.equipment[0] as GearRecord;
+    const endless = { ...piece, substats: Array<StatRecord>(5000).fill(piece.substats[0]!) };
+    const gear = [endless, ...Array<GearRecord>(4999).fill(piece)];
     units.splice(0, 4, { ...unit, equipment: gear }, ...Array<UnitRecord>(4999).fill(unit));
     store.ingest(session);
     expect(rows("SELECT count(*) AS units FROM match_units WHERE side = 'Ateam' AND fielded = 1")).toEqual([
@@ -186,6 +188,9 @@ describe('a new match', () => {
     expect(rows("SELECT count(*) AS pieces FROM match_equipment WHERE side = 'Ateam' AND slot = 0")).toEqual([
       { pieces: 100 },
     ]);
+    expect(
+      rows("SELECT max(json_array_length(substats)) AS substats FROM match_equipment WHERE side = 'Ateam'"),
+    ).toEqual([{ substats: 100 }]);
     expect(match().warnings).toContain('Ateam has 5000 units; those after the first 100 are not stored');
   });
 

@@ -254,7 +254,10 @@ function gearPlan(piece: GearRecord, gearSlot: number): GearPlan {
     level: integerOf(piece.level),
     setId: integerOf(piece.set?.id),
     main: piece.main_stat && statPlan(piece.main_stat),
-    substats: piece.substats.filter((substat) => substat !== null).map(statPlan),
+    substats: piece.substats
+      .slice(0, MAX_LISTED)
+      .filter((substat) => substat !== null)
+      .map(statPlan),
   };
 }
 
