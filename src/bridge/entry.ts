@@ -65,11 +65,15 @@ function unpack({ id, packed, isLast }: Heard & { kind: 'part' }): void {
     answer = { parts: writable.getWriter(), text: textOf(readable) };
     unpacking.set(id, answer);
   }
-  const letters = atob(packed);
-  const bytes = new Uint8Array(letters.length);
-  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
-  void answer.parts.write(bytes);
+  void answer.parts.write(bytesOf(packed));
   if (isLast) void answer.parts.close();
+}
+
+/** The browser's own reader is much faster than one that the page has to warm up, but not all browsers have it yet. */
+function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
+  const read: typeof Uint8Array.fromBase64 | undefined = Uint8Array.fromBase64;
+  if (read !== undefined) return Uint8Array.fromBase64(base64);
+  return Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
 }
 
 async function unpacked(id: number): Promise<unknown> {

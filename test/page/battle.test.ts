@@ -57,6 +57,27 @@ async function openFight(matchId: string): Promise<void> {
   await settled();
   // The steps follow in the background.
   await page.locator('[role="tabpanel"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
+  await settled();
+}
+
+/**
+ * Runs in the page: goes down the steps window by window, as they are drawn when they come near the eye.
+ * Gives those that were not there when they came into sight.
+ */
+async function walkDown(): Promise<string[]> {
+  const pane = document.querySelector('.pane:has(.match)')!;
+  const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+  const missing: string[] = [];
+  for (let top = 0; top < pane.scrollHeight; top += pane.clientHeight) {
+    pane.scrollTop = top;
+    await frame();
+    for (const turn of document.querySelectorAll('.turn[data-far]')) {
+      const place = turn.getBoundingClientRect();
+      if (place.bottom > 0 && place.top < innerHeight) missing.push(turn.innerHTML);
+    }
+  }
+  pane.scrollTop = 0;
+  return missing;
 }
 
 /** What the page shows of a fight, as text. */
@@ -194,6 +215,7 @@ test('every figure of a fight is that of the battle log', async () => {
       .locator('.step')
       .nth(log.steps.length - 1)
       .waitFor({ state: 'attached' });
+    expect(await window.page.evaluate(walkDown)).toEqual([]);
     const { summary, luck, opening, steps } = await window.page.evaluate(readPage);
     expect(summary).toEqual(expectedSummary(log));
     expect(luck).toEqual(expectedLuck(log));

@@ -3,11 +3,13 @@ import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
-import { lookAtList, painted, watchWork } from './page-work.ts';
+import { lookAtList, painted, shown, watchWork } from './page-work.ts';
 
 /** Three times as many as the longest fight of the sample has. */
 const STEPS = 300;
 const STEPS_WALKED = 40;
+/** So many fill a window. Others are drawn when they come near it. */
+const STEPS_SEEN = 12;
 
 const MATCH = 'main > :not([hidden]) ul li button';
 const TAB = '[role="tab"][id$="-tab-battle"]';
@@ -15,8 +17,10 @@ const TAB = '[role="tab"][id$="-tab-battle"]';
 export interface FightTimes {
   /** From the click on the tab until what the fight came to has been painted, in ms. */
   opened: number;
-  /** From the click on the tab until its steps stand there as well, in ms. */
+  /** From the click on the tab until the board and a window full of steps have been painted below it, in ms. */
   complete: number;
+  /** From the click on the tab until the page has nothing left to do, in ms. */
+  rest: number;
   /** From the key until the next step has been painted, in ms. */
   step: number;
 }
@@ -35,12 +39,14 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   await settled();
   const workOf = await watchWork(page);
   const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.fight-summary' }));
-  const rest = await workOf(() => page.locator('.step').first().waitFor({ state: 'attached' }));
-  await settled();
+  const below = await workOf(() => page.evaluate(shown, { what: '.step__body', count: STEPS_SEEN }));
+  const after = await workOf(settled);
   await page.locator('.step').first().click();
+  await settled();
   const walked = await workOf(() => page.evaluate(walkSteps, STEPS_WALKED));
   await close();
-  return { opened, complete: opened + rest, step: walked / STEPS_WALKED };
+  const complete = opened + below;
+  return { opened, complete, rest: complete + after, step: walked / STEPS_WALKED };
 }
 
 /** The same fight again and again, as one. */

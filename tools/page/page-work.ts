@@ -42,3 +42,10 @@ export async function painted({ click, until }: { click: string; until: string }
   });
   await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
+
+/** Runs in the page: is done when so many of these have been painted. */
+export async function shown({ what, count }: { what: string; count: number }): Promise<void> {
+  const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  while (document.querySelectorAll(what).length < count) await frame();
+  await frame();
+}

@@ -25,6 +25,9 @@ import { FightSummary } from './summary.tsx';
 import { Turns } from './turns.tsx';
 import './player.css';
 
+/** After so long, what came into sight has its true height. */
+const SETTLED_MS = 50;
+
 export function BattleLog({ log }: { log: BattleLogView }) {
   return log.steps.length === 0 ? (
     <p className="mute">{t('battle.empty')}</p>
@@ -50,9 +53,8 @@ function Player({ log }: { log: BattleLogView }) {
   const board = useRef<HTMLDivElement>(null);
   const edge = useRef<HTMLLIElement>(null);
   const stuck = useStuck(board, edge);
-  // What the player sees first comes first: the board stands below it, and hundreds of steps below the board.
-  const drawsBoard = useDeferredValue(true, false);
-  const drawsSteps = useDeferredValue(drawsBoard, false);
+  // What the player sees first comes first: the board and the steps stand below it.
+  const drawsRest = useDeferredValue(true, false);
 
   const chanceOnly = wantsChances && chances.length > 0;
   const shown = chanceOnly ? chances : all;
@@ -70,7 +72,12 @@ function Player({ log }: { log: BattleLogView }) {
   const move = (delta: number) => go(shown[Math.max(0, Math.min(shown.length - 1, position + delta))]);
 
   useLayoutEffect(() => {
-    if (moved.current) rows.current.get(selected)?.scrollIntoView({ block: 'nearest' });
+    if (!moved.current) return;
+    const show = () => rows.current.get(selected)?.scrollIntoView({ block: 'nearest' });
+    show();
+    // After a leap, turns that come into sight for the first time may push the row over the edge again.
+    const again = setTimeout(show, SETTLED_MS);
+    return () => clearTimeout(again);
   }, [selected]);
 
   function filterChances(on: boolean): void {
@@ -108,9 +115,9 @@ function Player({ log }: { log: BattleLogView }) {
     <div className="battle-log" role="group" aria-label={t('battle.log.aria')} onKeyDown={onKeyDown}>
       <div className="battle-analyses">
         <Results log={log} names={names} />
-        {drawsBoard && log.opening !== null && <Opening opening={log.opening} names={names} />}
+        {drawsRest && log.opening !== null && <Opening opening={log.opening} names={names} />}
       </div>
-      {drawsBoard && (
+      {drawsRest && (
         <>
           <StepControls
             position={position}
@@ -138,7 +145,7 @@ function Player({ log }: { log: BattleLogView }) {
         </>
       )}
       <ol className="turns">
-        {drawsSteps && (
+        {drawsRest && (
           <Turns
             steps={log.steps}
             chanceOnly={chanceOnly}

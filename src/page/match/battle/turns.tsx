@@ -1,24 +1,42 @@
 // Every step of a fight in its turn. A row shows its step on the board when it is pressed.
 import type { BattleLogStep } from '@orvane/shared';
-import { type MouseEvent, memo, useCallback, useId, useMemo, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type MouseEvent,
+  memo,
+  startTransition,
+  useCallback,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
+import { useSearched } from '../../kit/page-search.ts';
 import { gameText, term } from '../../kit/terms.ts';
 import { tipStop, tipsWithin } from '../../kit/tips.ts';
+import { type Watch, watchApproach } from './approach.ts';
 import { captionOf, captionText } from './captions.ts';
 import { visibleEvents } from './events.ts';
 import { groupByTurn, type TurnGroup } from './groups.ts';
+import { heightOf } from './heights.ts';
 import type { BattleNames, StepOf } from './names.ts';
 import { extraTurnTip } from './rules.ts';
 import { StepBody } from './steps.tsx';
 import { Who } from './Who.tsx';
 import './turns.css';
 
+/** Steps that are drawn with the selected one. Below it, they fill the window. */
+const BELOW = 12;
+/** Above it, they hold it in its place at the lower edge of the window. */
+const ABOVE = 20;
+
 /** What all rows of a fight share. */
 interface RowContext {
   names: BattleNames;
-  /** What each step is called, by its index. */
-  captions: readonly string[];
   showHidden: boolean;
   /** Begins the ids of the rows. */
   id: string;
@@ -27,26 +45,33 @@ interface RowContext {
   onSelect(index: number): void;
 }
 
-export interface TurnsProps extends Omit<RowContext, 'captions' | 'id'> {
+export interface TurnsProps extends Omit<RowContext, 'id'> {
   steps: readonly BattleLogStep[];
   chanceOnly: boolean;
   selected: number;
 }
 
 export function Turns({ steps, selected, ...context }: TurnsProps) {
-  const { names } = context;
   const id = useId();
   const groups = useMemo(() => groupByTurn(steps), [steps]);
-  const captions = useMemo(() => steps.map((step) => captionText(captionOf(step, names))), [steps, names]);
+  const watch = useMemo(watchApproach, []);
+  const isSearched = useSearched();
+  const hasTime = useIdle();
+  // Moves only with a leap: on the way step by step, the turns ahead have been drawn as they came near.
+  const [centre, setCentre] = useState(selected);
+  if (Math.abs(selected - centre) > BELOW) setCentre(selected);
   return groups.map((group) => {
     const [first, last] = [group.steps[0]!.index, group.steps.at(-1)!.index];
     const holdsSelected = first <= selected && selected <= last;
+    const isWanted = (first <= centre + BELOW && centre - ABOVE <= last) || holdsSelected || isSearched;
+    if (!isWanted && !hasTime) return null;
     return (
       <Turn
         key={first}
         group={group}
         selected={holdsSelected ? selected : null}
-        captions={captions}
+        isWanted={isWanted}
+        watch={watch}
         id={id}
         {...context}
       />
@@ -54,26 +79,62 @@ export function Turns({ steps, selected, ...context }: TurnsProps) {
   });
 }
 
+/** False until the browser has drawn what is there and has nothing else to do. */
+function useIdle(): boolean {
+  const [isIdle, setIdle] = useState(false);
+  useEffect(() => {
+    const call = requestIdleCallback(() => startTransition(() => setIdle(true)), { timeout: 500 });
+    return () => cancelIdleCallback(call);
+  }, []);
+  return isIdle;
+}
+
 interface TurnProps extends RowContext {
   group: TurnGroup;
   chanceOnly: boolean;
   /** Null while the selected step is in another turn, so that this one stays as it is. */
   selected: number | null;
+  /** Whether the turn is drawn wherever it stands. */
+  isWanted: boolean;
+  watch: Watch;
 }
 
-const Turn = memo(function Turn({ group, chanceOnly, selected, ...context }: TurnProps) {
-  const { names } = context;
+/** Until it comes near the eye, a turn has the names of its steps and the room that they need, and nothing more. */
+const Turn = memo(function Turn({ group, chanceOnly, selected, isWanted, watch, ...context }: TurnProps) {
+  const { names, showHidden } = context;
   const { actorUnitId, steps } = group;
   const [opening] = steps;
+  const captions = useMemo(() => steps.map((step) => captionText(captionOf(step, names))), [steps, names]);
+  const [isDrawn, setDrawn] = useState(isWanted);
+  if (isWanted && !isDrawn) setDrawn(true);
+  const draw = useCallback(() => setDrawn(true), []);
+  const approach = useCallback(
+    (item: HTMLElement | null) => (item === null ? undefined : watch(item, draw)),
+    [watch, draw],
+  );
   const visible = chanceOnly ? steps.filter(({ chance }) => chance.length > 0) : steps;
   if (visible.length === 0) return null;
   const side = names.unit(actorUnitId)?.side;
   return (
-    <li className="turn" data-side={side && names.sideClass(side)}>
-      {opening?.kind === 'turn' && <TurnHead step={opening} names={names} />}
+    <li
+      ref={isDrawn ? null : approach}
+      className="turn"
+      data-side={side && names.sideClass(side)}
+      data-far={!isDrawn || undefined}
+      style={{ '--height': `${heightOf(visible, names, showHidden)}px` } as CSSProperties}
+    >
+      {isDrawn && opening?.kind === 'turn' && <TurnHead step={opening} names={names} />}
       <div className="turn__steps">
         {visible.map((step) => (
-          <Row key={step.index} step={step} selected={step.index === selected} {...context} />
+          <Row
+            key={step.index}
+            step={step}
+            caption={captions[step.index - opening!.index]!}
+            selected={step.index === selected}
+            isDrawn={isDrawn}
+            onReach={draw}
+            {...context}
+          />
         ))}
       </div>
     </li>
@@ -107,7 +168,11 @@ function TurnHead({ step, names }: { step: StepOf<'turn'>; names: BattleNames })
 
 interface RowProps extends RowContext {
   step: BattleLogStep;
+  caption: string;
   selected: boolean;
+  isDrawn: boolean;
+  /** Has the step drawn. */
+  onReach(): void;
 }
 
 function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): boolean {
@@ -115,13 +180,14 @@ function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): 
   return visibleEvents(step.buffEvents, names, showHidden).length === 0;
 }
 
-function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }: RowProps) {
+function Row({ step, caption, selected, isDrawn, onReach, ...context }: RowProps) {
+  const { names, showHidden, id, rows, onSelect } = context;
   const { index, kind, chance } = step;
   const press = useRef<HTMLButtonElement>(null);
   const body = useRef<HTMLDivElement>(null);
   // Gathered for the step that is reached, and not for hundreds that are not.
   const [tips, setTips] = useState('');
-  const empty = isEmpty(step, names, showHidden);
+  const empty = isDrawn && isEmpty(step, names, showHidden);
   const bodyId = `${id}-${index}`;
   const register = useCallback(
     (element: HTMLElement | null) => {
@@ -130,6 +196,10 @@ function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }
     },
     [rows, index],
   );
+  function reach(): void {
+    if (!isDrawn) flushSync(onReach);
+    setTips(body.current === null ? '' : tipsWithin(body.current));
+  }
   // The button lies under the row's own tips and marks: a click on any of them works it too.
   function click({ currentTarget }: MouseEvent): void {
     if (!currentTarget.contains(document.activeElement)) press.current?.focus({ preventScroll: true });
@@ -153,18 +223,17 @@ function Row({ step, selected, names, captions, showHidden, id, rows, onSelect }
         type="button"
         className="step__press"
         aria-pressed={selected}
-        aria-label={captions[index]}
-        aria-describedby={empty ? undefined : `${bodyId} ${bodyId}-tips`}
-        onFocus={() => setTips(body.current === null ? '' : tipsWithin(body.current))}
+        aria-label={caption}
+        aria-describedby={empty || !isDrawn ? undefined : `${bodyId} ${bodyId}-tips`}
+        onFocus={reach}
       />
       {tips !== '' && (
         <p id={`${bodyId}-tips`} hidden>
           {tips}
         </p>
       )}
-      {empty ? (
-        <p className="step__body dim">{t('battle.turn.empty')}</p>
-      ) : (
+      {empty && <p className="step__body dim">{t('battle.turn.empty')}</p>}
+      {isDrawn && !empty && (
         <div ref={body} id={bodyId} className="step__body" data-tips={selected ? '' : undefined}>
           <StepBody step={step} names={names} showHidden={showHidden} />
         </div>
