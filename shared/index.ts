@@ -17,6 +17,7 @@ export * from './src/app/constants.ts';
 export * from './src/app/locales.ts';
 export * from './src/app/look-up.ts';
 export * from './src/app/marks.ts';
+export * from './src/app/merged.ts';
 export * from './src/app/sharing-rules.ts';
 export { MESSAGES } from './src/messages/catalogs.ts';
 export { createMessageCore, MessageFailure, type TagRenderer, type Worded } from './src/messages/core.ts';

@@ -1,9 +1,9 @@
 // Runs in the page's frame before the page's own scripts, and hands the page exactly one thing: `orvane`.
-import { recordsIn } from '@orvane/shared';
 import { type BridgePrimitives, createBridge } from './bridge.ts';
 import { leaveBrowserHabits } from './browser-habits.ts';
 import { keepFocus } from './kept-focus.ts';
-import type { Heard, PackedAnswer, Road, Told } from './road.ts';
+import { unpackedAnswer } from './packed-answer.ts';
+import type { Heard, Road, Told } from './road.ts';
 
 /** Stands around this script, out of the page's reach. */
 declare const road: Road;
@@ -79,12 +79,7 @@ function bytesOf(base64: string): Uint8Array<ArrayBuffer> {
 async function unpacked(id: number): Promise<unknown> {
   const { text } = unpacking.get(id)!;
   unpacking.delete(id);
-  const { answer, lists = {} }: PackedAnswer = JSON.parse(await text);
-  for (const [name, parts] of Object.entries(lists)) {
-    const list = parts.flatMap((part) => (Array.isArray(part) ? part : recordsIn(part)));
-    Object.assign(answer as object, { [name]: list });
-  }
-  return answer;
+  return unpackedAnswer(JSON.parse(await text));
 }
 
 /** Takes half as long as a `Response` does. */

@@ -1,7 +1,5 @@
 // The road between the browser's documents and the main process: JSON text in both directions.
 
-import type { Columns } from '@orvane/shared';
-
 /** What a document is given to speak with, by name around its script. */
 export interface Road {
   /** Sends one `Told` as JSON text. */
@@ -17,12 +15,6 @@ export type Told =
   | { kind: 'textMenu'; x: number; y: number }
   | { kind: 'menu'; id: number }
   | { kind: 'ready' };
-
-export interface PackedAnswer {
-  answer: unknown;
-  /** The long lists of the answer by name, some entries at a time: in columns, or as they are. */
-  lists?: Record<string, (Columns | unknown[])[]>;
-}
 
 export type Heard =
   | { kind: 'answer'; id: number; answer?: unknown }

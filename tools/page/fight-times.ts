@@ -9,7 +9,7 @@ import { lookAtList, painted, shown, watchWork } from './page-work.ts';
 const STEPS = 300;
 const STEPS_WALKED = 40;
 /** So many fill a window. Others are drawn when they come near it. */
-const STEPS_SEEN = 12;
+const STEPS_SEEN = 8;
 
 const MATCH = 'main > :not([hidden]) ul li button';
 const TAB = '[role="tab"][id$="-tab-battle"]';

@@ -1,36 +1,31 @@
 import { gunzipSync } from 'node:zlib';
-import { recordsIn } from '@orvane/shared';
 import { expect, test } from 'vitest';
-import type { PackedAnswer } from '../../bridge/road.ts';
-import { answerWords, jsonParts } from './answer-words.ts';
+import { unpackedAnswer } from '../../bridge/packed-answer.ts';
+import { answerWords } from './answer-words.ts';
 
-test('an answer in pieces is the same again', () => {
+async function unpacked(answer: object): Promise<unknown> {
+  const parts = (await answerWords(answer)) as Exclude<Awaited<ReturnType<typeof answerWords>>, string>;
+  expect(parts.map(({ isLast }) => isLast)).toEqual(parts.map((_, at) => at === parts.length - 1));
+  const packed = Buffer.from(parts.map((part) => part.packed).join(''), 'base64');
+  return unpackedAnswer(JSON.parse(gunzipSync(packed).toString()));
+}
+
+test('a long answer is the same again', async () => {
   const long = Array.from({ length: 2100 }, (_, at) => ({ at, name: `"${at % 7}"`, text: `${at}` }));
+  const unit = { hp: 1, none: undefined, buffs: [undefined, { count: 1 }] };
+  const steps = Array.from({ length: 450 }, (_, at) => ({ at, units: Array(8).fill(unit), text: '高さ' }));
   const answers = [
     { a: undefined, 'ü"': 1, long, last: [undefined, 1] },
     { long, other: long.map(({ at }) => (at === 1500 ? { at } : { at, none: undefined })) },
     { numbers: Array(501).fill(undefined), total: 600 },
+    { log: { steps, none: undefined }, state: 'ready' },
   ];
-  for (const record of answers) {
-    const { answer, lists }: PackedAnswer = JSON.parse([...jsonParts(record)].join(''));
-    for (const [name, parts] of Object.entries(lists!)) {
-      const list = parts.flatMap((part) => (Array.isArray(part) ? part : recordsIn(part)));
-      Object.assign(answer as object, { [name]: list });
-    }
-    expect(answer).toEqual(JSON.parse(JSON.stringify(record)));
-  }
+  for (const answer of answers) expect(await unpacked(answer)).toEqual(JSON.parse(JSON.stringify(answer)));
 });
 
-test('a long list is packed once, and fails like any other answer when it has no JSON form', async () => {
+test('a long answer is packed once, and fails like any other when it has no JSON form', async () => {
   const answer = { list: Array(501).fill('高さ') };
-  const words = answerWords(answer);
-  expect(answerWords(answer)).toBe(words);
-  const parts = (await words) as Exclude<Awaited<typeof words>, string>;
-  const packed = parts.map((part) => part.packed).join('');
-  expect(JSON.parse(gunzipSync(Buffer.from(packed, 'base64')).toString())).toEqual({
-    answer: {},
-    lists: { list: [answer.list] },
-  });
+  expect(answerWords(answer)).toBe(answerWords(answer));
   await expect(answerWords({ list: Array(501).fill(1n) })).rejects.toThrow('BigInt');
   expect(() => answerWords(1n)).toThrow('BigInt');
   expect([answerWords(undefined), answerWords(null)]).toEqual(['', ',"answer":null']);

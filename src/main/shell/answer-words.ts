@@ -1,13 +1,13 @@
-// Words the answers to the page. Long ones are packed, the longest in short steps, so that they hold up nothing else.
+// Words the answers to the page. Long ones are packed, in short steps, so that they hold up nothing else.
 import { buffer } from 'node:stream/consumers';
-import { createGzip, gzipSync } from 'node:zlib';
-import { columnsOf } from '@orvane/shared';
+import { createGzip } from 'node:zlib';
+import { columnsOf, holdsMore, mergedText } from '@orvane/shared';
 import type { Heard } from '../../bridge/road.ts';
 
-/** The browser takes longer over each letter than packing does: from here on it pays. */
-const LONG_TEXT = 250_000;
-/** An answer with a longer list than this is worded in steps. */
+/** A list longer than this is written in columns. */
 const LONG_LIST = 500;
+/** An answer that holds more is merged: the browser takes longer over each letter than that does. */
+const MANY_RECORDS = 4000;
 const ENTRIES_AT_ONCE = 1000;
 const FASTEST = { level: 1 };
 
@@ -21,10 +21,10 @@ const wordedBefore = new WeakMap<object, Promise<Part[]>>();
 
 /** The answer's member of the message that takes it to the page, or its parts. Throws when it has no JSON form. */
 export function answerWords(answer: unknown): string | Part[] | Promise<Part[]> {
-  if (hasLongList(answer)) return wordedBefore.getOrInsertComputed(answer, () => packInSteps(answer));
+  if (hasLongList(answer) || holdsMore(answer, MANY_RECORDS))
+    return wordedBefore.getOrInsertComputed(answer, () => packInSteps(answer));
   const text = JSON.stringify(answer);
-  if (text === undefined) return '';
-  return text.length < LONG_TEXT ? `,"answer":${text}` : partsOf(gzipSync(`{"answer":${text}}`, FASTEST));
+  return text === undefined ? '' : `,"answer":${text}`;
 }
 
 function partsOf(bytes: Buffer): Part[] {
@@ -50,6 +50,10 @@ async function packInSteps(answer: object): Promise<Part[]> {
   const gzip = createGzip(FASTEST);
   const packed = buffer(gzip);
   const write = function* () {
+    if (!hasLongList(answer)) {
+      gzip.write(yield* mergedText(answer));
+      return;
+    }
     for (const text of jsonParts(answer)) {
       gzip.write(text);
       yield;
@@ -60,8 +64,8 @@ async function packInSteps(answer: object): Promise<Part[]> {
   return partsOf(await packed);
 }
 
-/** The JSON form of a `PackedAnswer`, piece by piece. */
-export function* jsonParts(answer: object): Generator<string, void> {
+/** The JSON form of a `PackedAnswer` with its long lists, piece by piece. */
+function* jsonParts(answer: object): Generator<string, void> {
   const members = Object.entries(answer);
   const short = members.filter(([, value]) => !isLongList(value));
   yield `{"answer":${JSON.stringify(Object.fromEntries(short))},"lists":{`;

@@ -30,7 +30,7 @@ import { Who } from './Who.tsx';
 import './turns.css';
 
 /** Steps that are drawn with the selected one. Below it, they fill the window. */
-const BELOW = 12;
+const BELOW = 8;
 /** Above it, they hold it in its place at the lower edge of the window. */
 const ABOVE = 20;
 
