@@ -44,6 +44,7 @@ test('a Chinese figure stays with its counter, and a date with its words', () =>
   ]);
   expect(seen(joinText('放弃回合中位数', 'zh-CN'))).toBe('放弃回|合中位数');
   expect(joinText('12月31日', 'ja')).toBe('12月31日');
+  expect(seen(joinText('効果耐性と対処方法', 'ja'))).toBe('効|果耐性と対処方|法');
 });
 
 test('dates and spans of time stay whole, but a span over two days may part', () => {

@@ -41,9 +41,15 @@ function joinCounters(text: string): string {
   return text.replace(COUNTED, (counted) => counted.split(WITHIN_COUNTED).join(JOINER));
 }
 
+/** The browser breaks Japanese between phrases, and takes these words for two. */
+function joinWords(text: string): string {
+  return text.replace(/効(?=果)|方(?=法)/g, `$&${JOINER}`);
+}
+
 /** A message in its language, with what belongs together kept on one line. */
 export function joinText(text: string, locale: InterfaceLocale): string {
   if (locale === 'ko') return joinParticles(text);
+  if (locale === 'ja') return joinWords(text);
   return locale.startsWith('zh') ? joinCounters(text) : text;
 }
 
