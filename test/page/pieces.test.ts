@@ -72,6 +72,26 @@ test('a tip opens where the mouse rests, and the next one at once', async () => 
   await page.clock.resume();
 });
 
+test('what a key scrolls under the resting mouse opens no tip until the mouse moves', async () => {
+  const { x, y } = (await page.locator('#word').boundingBox())!;
+  const scroll = (by: number) =>
+    page.evaluate((top) => {
+      let scroller = document.querySelector('#word')!.parentElement!;
+      while (scroller.scrollHeight <= scroller.clientHeight) scroller = scroller.parentElement!;
+      scroller.scrollBy(0, top);
+    }, by);
+  await scroll(300);
+  await page.mouse.move(x + 5, y + 5);
+  await page.keyboard.press('ArrowUp');
+  await scroll(-300);
+  await page.locator('#word:hover').waitFor();
+  await page.waitForTimeout(300);
+  expect(await shown()).toBeNull();
+  await page.mouse.move(x + 6, y + 5);
+  await page.locator('.tip').waitFor();
+  expect(await shown()).toBe(WORD);
+});
+
 test('a click pins a tip until the next one, a click elsewhere or Escape', async () => {
   await page.click('#word');
   await page.hover('#debuff');

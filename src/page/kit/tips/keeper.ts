@@ -53,6 +53,8 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   let tip: OpenTip | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closedAt = 0;
+  /** A key was the last thing the player used: what scrolls under the mouse since then was not pointed at. */
+  let mouseRests = false;
   const watcher = new MutationObserver(follow);
 
   function show(next: OpenTip): void {
@@ -90,6 +92,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   }
 
   function pointerOver({ pointerType, target }: PointerEvent): void {
+    if (mouseRests) return;
     const trigger = pointerType === 'mouse' ? triggerOf(target) : null;
     if (trigger === null || trigger === tip?.trigger) return;
     clearTimeout(timer);
@@ -97,6 +100,12 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
     const scanning = tip !== null || (closedAt > 0 && performance.now() - closedAt < SCAN_WINDOW_MS);
     if (scanning) open(trigger, false);
     else timer = setTimeout(open, HOVER_INTENT_MS, trigger, false);
+  }
+
+  function pointerMove(event: PointerEvent): void {
+    if (!mouseRests) return;
+    mouseRests = false;
+    pointerOver(event);
   }
 
   function pointerOut({ pointerType, target, relatedTarget }: PointerEvent): void {
@@ -129,6 +138,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   }
 
   function keyDown({ key }: KeyboardEvent): void {
+    mouseRests = true;
     if (key === 'Escape') close();
   }
 
@@ -142,6 +152,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
   const hearing = new AbortController();
   const { signal } = hearing;
   document.addEventListener('pointerover', pointerOver, { signal });
+  document.addEventListener('pointermove', pointerMove, { signal });
   document.addEventListener('pointerout', pointerOut, { signal });
   document.addEventListener('click', click, { signal });
   document.addEventListener('focusin', focusIn, { signal });
