@@ -50,6 +50,7 @@ test('a Chinese figure stays with its counter, and a date with its words', () =>
 test('dates and spans of time stay whole, but a span over two days may part', () => {
   expect(seen(wholeDate('2026-11-18'))).toBe('2026-|11-|18');
   expect(seen(wholeTimes('12月31日(木) 20:59～21:17'))).toBe('12月31日(木) 20:59|～|21:17');
+  expect(seen(wholeTimes('Fri, Jan 1, 07:50 PM–08:03 PM'))).toBe('Fri, Jan 1, 07:50_PM|–|08:03_PM');
   expect(seen(wholeTimes('1월 1일 (금) 오후 06:21–오후 06:34'))).toBe('1월 1일 (금) 오후_06:21|–|오후_06:34');
   expect(seen(wholeTimes('1月1日週五 下午06:21–下午06:34'))).toBe('1月1日週五 下午06:21|–|下午06:34');
   expect(seen(wholeTimes('12月31日(木) 23:59～1月1日(金) 00:17'))).toBe(

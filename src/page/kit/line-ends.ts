@@ -68,5 +68,5 @@ export function wholeDate(date: string): string {
 export function wholeTimes(when: string): string {
   return when
     .replace(/ ?[–～] ?(?=(오[전후] |[上下]午)?\d\d:)/g, `${JOINER}$&${JOINER}`)
-    .replace(/(?<=오[전후]) /g, '\u00A0');
+    .replace(/(?<=오[전후]) | (?=[AP]M)/g, '\u00A0');
 }
