@@ -357,6 +357,23 @@ test('the selected row stays clear of the board above it, and opening a fight sc
   expect(row!.bottom).toBeLessThanOrEqual(860);
 });
 
+test('what a filter shows or hides above the selected row moves it nowhere', async () => {
+  const { page, settled } = window;
+  await openFight(shortFight().matchId);
+  await page.focus('.step-controls [type="range"]');
+  await page.keyboard.press('End');
+  await settled();
+  for (let step = 0; step < 12; step += 1) await page.keyboard.press('ArrowUp');
+  const places: number[] = [];
+  for (let turn = 0; turn < 3; turn += 1) {
+    await page.getByText('chance events only').click();
+    await settled();
+    places.push((await page.locator('.step[data-selected]').boundingBox())!.y);
+  }
+  expect(places[1]).toBeCloseTo(places[0]!, 0);
+  expect(places[2]).toBeCloseTo(places[0]!, 0);
+});
+
 test('what has the focus stays clear of the board, also on the way back through the steps', async () => {
   const { page } = window;
   await openFight(shortFight().matchId);

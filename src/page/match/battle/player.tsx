@@ -49,6 +49,8 @@ function Player({ log }: { log: BattleLogView }) {
   const [wantsChances, setWantsChances] = useState(false);
   const [showHidden, setShowHidden] = useState(false);
   const moved = useRef(false);
+  /** Where the selected row was in sight, in px from the top, when the player chose which steps and effects are shown. */
+  const held = useRef<number | null>(null);
   const rows = useRef(new Map<number, HTMLElement>());
   const board = useRef<HTMLDivElement>(null);
   const edge = useRef<HTMLLIElement>(null);
@@ -80,9 +82,26 @@ function Player({ log }: { log: BattleLogView }) {
     return () => clearTimeout(again);
   }, [selected]);
 
+  // What comes or goes above the selected row moves it nowhere.
+  useLayoutEffect(() => {
+    const row = rows.current.get(selected);
+    if (held.current !== null && row !== undefined)
+      row.closest('.pane')?.scrollBy(0, row.getBoundingClientRect().top - held.current);
+    held.current = null;
+  });
+
+  function hold(): void {
+    const top = rows.current.get(selected)?.getBoundingClientRect().top ?? -1;
+    held.current = top >= 0 && top < innerHeight ? top : null;
+  }
   function filterChances(on: boolean): void {
+    hold();
     setWantsChances(on);
     if (on && !chances.includes(selected)) go(nearest(chances, selected));
+  }
+  function filterEffects(on: boolean): void {
+    hold();
+    setShowHidden(on);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -129,7 +148,7 @@ function Player({ log }: { log: BattleLogView }) {
             hasChances={chances.length > 0}
             onChanceOnly={filterChances}
             showHidden={showHidden}
-            onShowHidden={setShowHidden}
+            onShowHidden={filterEffects}
           />
           <div ref={board} className="battle-board" data-stuck={stuck || undefined}>
             <GaugeTrack step={step} log={log} focus={focus} names={names} />
