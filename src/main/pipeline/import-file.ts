@@ -141,6 +141,7 @@ class CaptureFile {
   readonly #ended = Promise.withResolvers<null>();
   #handle: FileHandle | null = null;
   #isReading = false;
+  #isClosed = false;
   size = 0;
   /** Why the file could not be read, or not to its end. */
   failure: string | null = null;
@@ -149,6 +150,8 @@ class CaptureFile {
     this.#path = path;
     this.#piece = new Uint8Array(pieceBytes);
     signal?.addEventListener('abort', () => this.#ended.resolve(null), { once: true });
+    // An import that waited for another may begin when all are ended.
+    if (signal?.aborted) this.#ended.resolve(null);
   }
 
   /**
@@ -167,6 +170,10 @@ class CaptureFile {
         // A pipe that nobody writes to would hold up every later import, and the end of the application.
         if (!file.isFile()) throw new Error('it is not a file');
         this.#handle = await open(this.#path);
+        if (this.#isClosed) {
+          await this.#handle.close();
+          return null;
+        }
         this.size = file.size;
       }
       const { bytesRead } = await this.#handle.read(this.#piece);
@@ -181,6 +188,7 @@ class CaptureFile {
 
   /** A file that was only read has nothing to lose when this fails. */
   async close(): Promise<void> {
+    this.#isClosed = true;
     const closed = this.#handle?.close().catch(() => {});
     if (!this.#isReading) await closed;
   }
