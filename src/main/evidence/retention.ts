@@ -60,7 +60,7 @@ export function applyEvidenceRetention(
   return atOnce(retainEvidence(store, policy, log, nowMs, options));
 }
 
-/** As `applyEvidenceRetention`, with a step between the two questions that take long. */
+/** As `applyEvidenceRetention`, in two steps: the slices of matches, and the files that nothing names. */
 export function* retainEvidence(
   store: Store,
   policy: RetentionPolicy,
@@ -73,21 +73,23 @@ export function* retainEvidence(
   let removed = 0;
   try {
     const counted = mode === 'keep-all' ? [] : countedSlices(store);
-    yield;
     const plausibleMs = plausibleNow(counted, nowMs);
     const retired = retiredSlices(counted, policy, plausibleMs);
     const cutoff = sweepCutoff(counted, policy, plausibleMs);
+    if (retired.length > 0 && !drift) {
+      // Before anybody else has a turn, who could store such a match anew.
+      store.driver.transaction(() => {
+        for (const slice of retired) if (retire(retention, slice)) removed += 1;
+      });
+    }
+    yield;
     const unnamed = unnamedFiles(store, cutoff, nowMs - UNNAMED_MIN_AGE_MS);
-    const due = retired.length + unnamed.length;
-    if (due === 0) return 0;
     if (drift) {
       // What no longer fits the protocol may need its slices once a newer one is there.
-      log('info', 'evidence.retention-paused', { reason: 'drift', mode, due });
+      const due = retired.length + unnamed.length;
+      if (due > 0) log('info', 'evidence.retention-paused', { reason: 'drift', mode, due });
       return 0;
     }
-    store.driver.transaction(() => {
-      for (const slice of retired) if (retire(retention, slice)) removed += 1;
-    });
     for (const file of unnamed) if (sweep(retention, file)) removed += 1;
   } catch (error) {
     log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
