@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { atOnce } from '@orvane/capture';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
@@ -10,7 +11,7 @@ import {
 } from '../pipeline/test-pipeline.ts';
 import { FightBackfill } from './fight-backfill.ts';
 import { readFight } from './fight-reading.ts';
-import { type FightContext, refreshMatchFight, summariseMatchFight } from './fights.ts';
+import { type FightContext, readMatchFight, refreshMatchFight, summariseMatchFight } from './fights.ts';
 import { outdatedSchemas } from './test-starts.ts';
 
 let at: TestPipeline;
@@ -109,6 +110,25 @@ test('a summary stands when only a newer protocol cannot read the fight', () => 
   rmSync(pathOf(damaged));
   expect(summariseMatchFight(context, damaged)).toBe('no-evidence');
   expect(summariseMatchFight(context, '1')).toBeNull();
+});
+
+test('a fight that was read while its match was stored anew gives way to what the better slice tells', async () => {
+  await using other = openPipeline();
+  const { store, dataDir, pipeline } = other;
+  const [matchId] = matchIds as [string];
+  const slice = readFileSync(pathOf(matchId));
+  const poor = join(dataDir, 'poor.pcapng');
+  writeFileSync(
+    poor,
+    without(slice, (packet) => packet === packetBlocks(slice).length >> 1),
+  );
+  await pipeline.runFile(poor);
+  const reading = readMatchFight({ ...context, store }, matchId);
+  reading.next();
+  expect((await pipeline.runFile(SAMPLE)).matches[0]).toMatchObject({ matchId, status: 'updated' });
+  expect(summariseMatchFight({ ...context, store }, matchId)).toBe('summarised');
+  expect(atOnce(reading)()).toBe('summarised');
+  expect(store.fightState(matchId)!.state).toBe('summarised');
 });
 
 test('every fight is read again after a new revision, but no answer is lost to a slice that is gone', async () => {

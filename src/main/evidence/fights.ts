@@ -23,8 +23,19 @@ export function summariseMatchFight(context: FightContext, matchId: string): Sto
   return atOnce(readMatchFight(context, matchId))();
 }
 
-/** Reads a match's fight in short steps, and gives what stores it. */
+/** Reads a match's fight in short steps, and gives what stores it: what was read, unless the match has a new slice by then. */
 export function* readMatchFight(context: FightContext, matchId: string): Generator<void, () => Stored> {
+  const { store } = context;
+  const before = store.recordedSlice(matchId);
+  const storeFight = yield* readStoredSlice(context, matchId);
+  return () => {
+    const now = store.recordedSlice(matchId);
+    const isNew = now !== null && (now.sha256 !== before?.sha256 || now.bytes !== before.bytes);
+    return isNew ? summariseMatchFight(context, matchId) : storeFight();
+  };
+}
+
+function* readStoredSlice(context: FightContext, matchId: string): Generator<void, () => Stored> {
   const { store, log, revision = FIGHT_REVISION } = context;
   const match = store.getMatch(matchId);
   if (match === null) return () => null;
