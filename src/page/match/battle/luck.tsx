@@ -90,7 +90,7 @@ export function LuckRow({ side, l, log, names }: LuckRowProps) {
         <span className="luck__count">{t('board.luck.resisted', { n: l.effectsResisted })}</span>
         {l.effectsEvaded > 0 && (
           <>
-            {' · '}
+            {'\u00A0· '}
             <span className="luck__count">{t('board.luck.evaded', { n: l.effectsEvaded })}</span>
           </>
         )}
