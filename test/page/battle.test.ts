@@ -408,6 +408,29 @@ test('a new barrier leaves a unit its name, also in a narrow window', async () =
   expect(name!.width).toBeGreaterThan(24);
 });
 
+test('the small board cuts no figure of a unit in a narrow window', async () => {
+  const { page, settled } = window;
+  const log = shortFight();
+  await page.setViewportSize({ width: 960, height: 860 });
+  await openFight(log.matchId);
+  await page.focus('.step-controls [type="range"]');
+  await page.keyboard.press('End');
+  await page.locator('.battle-board[data-stuck]').waitFor();
+  const cut = new Set<string>();
+  for (const _ of log.steps.slice(10)) {
+    await page.keyboard.press('ArrowUp');
+    const figures = await page
+      .locator('[data-stuck] .unit-plate__figures')
+      .evaluateAll((all) =>
+        all.filter((line) => line.scrollWidth > line.clientWidth).map((line) => line.textContent),
+      );
+    for (const figure of figures) cut.add(figure);
+  }
+  await settled();
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect([...cut]).toEqual([]);
+});
+
 test('there is room for a scrollbar before a fight is long enough for one', async () => {
   const { page } = window;
   // The browser of the tests has no scrollbars of its own.
