@@ -23,7 +23,7 @@ export function summariseMatchFight(context: FightContext, matchId: string): Sto
   return atOnce(readMatchFight(context, matchId))();
 }
 
-/** Reads a match's fight in short steps, and gives what stores it: what was read, unless the match has a new slice by then. */
+/** Reads a match's fight in short steps, and gives what stores it. A slice that is newer by then is read instead. */
 export function* readMatchFight(context: FightContext, matchId: string): Generator<void, () => Stored> {
   const { store } = context;
   const before = store.recordedSlice(matchId);

@@ -29,8 +29,8 @@ export function ratingTimeline({ driver }: StoreContext): RatingPoint[] {
 const PAGE = 1_000;
 
 /**
- * The sightings of a span of time, without its end, as they are stored, page by page: most ratings stand there twice, once more for the
- * match that they belong to. What has no time is left out.
+ * The sightings of a span of time, without its end, as they are stored, page by page: most ratings stand there twice,
+ * once more for the match that they belong to. What has no time is left out.
  */
 export function* ratingSightings(
   { driver }: StoreContext,
