@@ -374,6 +374,34 @@ test('what a filter shows or hides above the selected row moves it nowhere', asy
   expect(places[2]).toBeCloseTo(places[0]!, 0);
 });
 
+/** Runs in the page: switches the filter at places further and further down, and counts the frames with an empty turn. */
+async function filterOnTheWay(): Promise<number> {
+  const pane = document.querySelector('.pane:has(.match)')!;
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  let empty = 0;
+  for (let top = 2000; top < pane.scrollHeight; top += 1.5 * pane.clientHeight) {
+    pane.scrollTop = top;
+    await painted();
+    document.querySelector<HTMLElement>('.step-controls [type="checkbox"]')!.click();
+    await painted();
+    const far = [...document.querySelectorAll('.turn[data-far]')].map((turn) => turn.getBoundingClientRect());
+    if (far.some((place) => place.bottom > 0 && place.top < innerHeight)) empty += 1;
+  }
+  return empty;
+}
+
+test('a filter brings no turn into sight that is not drawn yet', async () => {
+  const { page } = window;
+  const log = structuredClone(shortFight());
+  const played = log.steps.slice(1, -1);
+  for (let index = log.steps.length; index < 300; index += 1)
+    log.steps.push({ ...played[index % played.length]!, index });
+  answerFight = () => ({ log, unavailable: null });
+  await openFight(log.matchId);
+  answerFight = recorded;
+  expect(await page.evaluate(filterOnTheWay)).toBe(0);
+});
+
 test('what has the focus stays clear of the board, also on the way back through the steps', async () => {
   const { page } = window;
   await openFight(shortFight().matchId);

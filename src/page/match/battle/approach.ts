@@ -20,8 +20,18 @@ export function watchApproach(): Watch {
     });
     if (seen.length === 0) return;
     flushSync(() => {
-      for (const [, onNear] of seen) onNear();
+      for (const [element, onNear] of seen) {
+        waiting.delete(element);
+        onNear();
+      }
     });
+    // They may need less room than was thought, and let others into sight.
+    drawSeen();
+  }
+
+  /** A filter brings turns into sight without any scrolling. */
+  function drawFiltered(): void {
+    requestAnimationFrame(drawSeen);
   }
 
   function drawNear(entries: readonly IntersectionObserverEntry[]): void {
@@ -31,9 +41,11 @@ export function watchApproach(): Watch {
   function start(pane: Element | null): IntersectionObserver {
     const begun = new IntersectionObserver(drawNear, { root: pane, rootMargin: '100% 0px' });
     pane?.addEventListener('scroll', drawSeen, { passive: true });
+    pane?.addEventListener('change', drawFiltered);
     stop = () => {
       begun.disconnect();
       pane?.removeEventListener('scroll', drawSeen);
+      pane?.removeEventListener('change', drawFiltered);
     };
     return begun;
   }
