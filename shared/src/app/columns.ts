@@ -24,6 +24,8 @@ export function columnsOf(list: readonly unknown[]): Columns | null {
   const [first] = list;
   if (!list.every(isRecord)) return null;
   const names = Object.keys(first ?? {});
+  // A field of this name cannot be set like others.
+  if (names.includes('__proto__')) return null;
   const areAlike = list.every((record) => {
     const own = Object.keys(record);
     return own.length === names.length && own.every((name, at) => name === names[at]);

@@ -67,7 +67,10 @@ function placeOf(places: Map<string, number>, text: string): number {
 }
 
 function isWhole(value: unknown): value is Whole {
-  return typeof value === 'object' && value !== null && !('toJSON' in value);
+  // A field of the second name cannot be set like others: its record is written as it is.
+  return (
+    typeof value === 'object' && value !== null && !('toJSON' in value) && !Object.hasOwn(value, '__proto__')
+  );
 }
 
 /** Whether there are more records and lists in a value than this. */
