@@ -1,5 +1,4 @@
 // The work that stored matches leave for later: slices to decode again, and values that older rows lack.
-
 import { resolve } from 'node:path';
 import { atOnce } from '@orvane/capture';
 import type { SessionMatch, TeamName } from '@orvane/engine';

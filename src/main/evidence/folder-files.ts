@@ -1,5 +1,4 @@
 // What lies in the evidence folder, and which files the store names.
-
 import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 import { atOnce } from '@orvane/capture';

@@ -129,6 +129,7 @@ function forgetTraffic(session: SessionState): void {
   session.flowNotes.clear();
   session.openPackets.clear();
   session.decoded.frames = [];
+  session.decoded.bytes = 0;
 }
 
 function createState(options: SessionOptions): SessionState {
