@@ -87,17 +87,18 @@ export function holdsMore(value: unknown, most: number): value is Whole {
 /** Equal records are the same one afterwards: nobody may change any of them. */
 export function unmerged({ forms, records }: Merged): unknown {
   const made: unknown[] = [];
-  for (const [form, ...values] of records) {
-    const [names, kinds] = forms[form as number]!;
-    for (let at = 0; at < values.length; at++)
-      if (kinds[at] === RECORD) values[at] = made[values[at] as number];
-    made.push(names === null ? values : recordOf(names, kinds, values));
+  // One plain loop: a page runs this once, before any of it has been compiled.
+  for (const values of records) {
+    const [names, kinds] = forms[values[0] as number]!;
+    const list: unknown[] = [];
+    const record: Record<string, unknown> = {};
+    for (let at = 0; at < kinds.length; at++) {
+      const kind = kinds[at];
+      const value = kind === RECORD ? made[values[at + 1] as number] : values[at + 1];
+      if (names === null) list.push(value);
+      else if (kind !== NOTHING) record[names[at]!] = value;
+    }
+    made.push(names === null ? list : record);
   }
   return made.at(-1);
-}
-
-function recordOf(names: readonly string[], kinds: string, values: readonly unknown[]): unknown {
-  const record: Record<string, unknown> = {};
-  for (let at = 0; at < names.length; at++) if (kinds[at] !== NOTHING) record[names[at]!] = values[at];
-  return record;
 }
