@@ -5,7 +5,7 @@ import { type Columns, type Merged, recordsIn, unmerged } from '@orvane/shared';
 export type PackedAnswer = { answer: unknown; lists: Record<string, (Columns | unknown[])[]> } | Merged;
 
 export function unpackedAnswer(packed: PackedAnswer): unknown {
-  if ('records' in packed) return unmerged(packed);
+  if (!('lists' in packed)) return unmerged(packed);
   const { answer, lists } = packed;
   for (const [name, parts] of Object.entries(lists)) {
     const list = parts.flatMap((part) => (Array.isArray(part) ? part : recordsIn(part)));

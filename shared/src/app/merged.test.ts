@@ -10,7 +10,7 @@ function textOf(value: object): string {
   }
 }
 
-test('what is merged is the same again, and equal records stand there once', async () => {
+test('what is merged is the same again, and only what changes is written anew', async () => {
   const unit = fc.record({ hp: fc.nat(3), none: fc.constant(undefined), at: fc.constant(new Date(0)) });
   const step = fc.record({ units: fc.array(fc.option(unit)), rest: fc.jsonValue({ maxDepth: 5 }) });
   await fc.assert(

@@ -1,21 +1,13 @@
-// Writes what tells the same again and again, as a fight does at each of its steps, so that equal records stand there once.
+// Writes what tells nearly the same again and again, as a fight does at each of its steps, by what has changed.
 
-/** A record or list with all in it. */
-export interface Merged {
-  forms: readonly Form[];
-  /** Each begins with the place of its form. What stands in a record comes before it, and the whole comes last. */
-  records: readonly (readonly unknown[])[];
-}
+/** A record or list with all in it: what stands in a record comes before it, and the whole comes last. */
+export type Merged = readonly Entry[];
 
-/** The names of a record's fields, null for a list, and for each value a letter that says what stands for it. */
-type Form = readonly [names: readonly string[] | null, kinds: string];
-
-/** The value itself. */
-const VALUE = 'v';
-/** The place of another record. */
-const RECORD = 'r';
-/** Null, for what is undefined: no such field is in a record's JSON form. */
-const NOTHING = 'n';
+/**
+ * A record begins with the place of one that it is like, or with its own names; a list begins with null. All that is
+ * different follows: the place of each field, and its value. From -1 downwards, the value is the place of a record.
+ */
+type Entry = readonly [like: number | readonly string[] | null, ...changes: unknown[]];
 
 type Whole = Readonly<Record<string, unknown>> | readonly unknown[];
 
@@ -24,46 +16,41 @@ const STEP_DEPTH = 3;
 
 /** Gives the JSON text of a `Merged`. */
 export function* mergedText(whole: Whole): Generator<void, string> {
-  const forms = new Map<string, number>();
-  const records = new Map<string, number>();
+  const texts: string[] = [];
+  const placed = new Map<Whole, number>();
+  const places = new Map<string, number>();
+  /** The last record of the same names, and the last one with the same first value too: mostly its id. */
+  const latest = new Map<string, { place: number; fields: readonly string[] }>();
 
-  function add(part: Whole, values: readonly unknown[], kinds: string): number {
-    const names = Array.isArray(part) ? 'null' : JSON.stringify(Object.keys(part));
-    return placeOf(records, JSON.stringify([placeOf(forms, `[${names},"${kinds}"]`), ...values]));
+  function add(names: string | null, fields: readonly string[]): number {
+    const place = texts.length;
+    const kin = names + fields[0]!;
+    const like = names === null ? undefined : (latest.get(kin) ?? latest.get(names));
+    const changes = like === undefined ? fields : fields.filter((field, at) => field !== like.fields[at]);
+    texts.push(`[${[like?.place ?? `${names}`, ...changes].join()}]`);
+    if (names !== null) for (const key of [kin, names]) latest.set(key, { place, fields });
+    return place;
   }
   function place(part: Whole): number {
-    let kinds = '';
-    const values: unknown[] = Object.values(part);
-    for (let at = 0; at < values.length; at++) {
-      const value = values[at];
-      const holds = isWhole(value);
-      kinds += holds ? RECORD : value === undefined ? NOTHING : VALUE;
-      if (holds) values[at] = place(value);
-    }
-    return add(part, values, kinds);
+    return placed.getOrInsertComputed(part, () => {
+      const isList = Array.isArray(part);
+      const members = Object.entries(part).filter(([, value]) => isList || value !== undefined);
+      const names = isList ? null : JSON.stringify(members.map(([name]) => name));
+      const fields = members.map(([, value], at) =>
+        isWhole(value) ? `${~at},${place(value)}` : `${at},${JSON.stringify(value) ?? null}`,
+      );
+      return places.getOrInsertComputed(`${names}${fields.join()}`, () => add(names, fields));
+    });
   }
-  function* placeInSteps(part: Whole, depth: number): Generator<void, number> {
+  function* placeInSteps(part: Whole, depth: number): Generator<void> {
     yield;
-    if (depth === 0) return place(part);
-    let kinds = '';
-    const values: unknown[] = [];
-    for (const value of Object.values(part)) {
-      const holds = isWhole(value);
-      kinds += holds ? RECORD : value === undefined ? NOTHING : VALUE;
-      values.push(holds ? yield* placeInSteps(value, depth - 1) : value);
-    }
-    return add(part, values, kinds);
+    if (depth > 0)
+      for (const value of Object.values(part)) if (isWhole(value)) yield* placeInSteps(value, depth - 1);
+    place(part);
   }
 
   yield* placeInSteps(whole, STEP_DEPTH);
-  return `{"forms":[${[...forms.keys()].join()}],"records":[${[...records.keys()].join()}]}`;
-}
-
-function placeOf(places: Map<string, number>, text: string): number {
-  const known = places.get(text);
-  if (known !== undefined) return known;
-  places.set(text, places.size);
-  return places.size - 1;
+  return `[${texts.join()}]`;
 }
 
 function isWhole(value: unknown): value is Whole {
@@ -85,20 +72,24 @@ export function holdsMore(value: unknown, most: number): value is Whole {
 }
 
 /** Equal records are the same one afterwards: nobody may change any of them. */
-export function unmerged({ forms, records }: Merged): unknown {
-  const made: unknown[] = [];
+export function unmerged(merged: Merged): unknown {
+  const made: (Record<string, unknown> | unknown[])[] = [];
+  const shapes: (readonly string[] | null)[] = [];
   // One plain loop: a page runs this once, before any of it has been compiled.
-  for (const values of records) {
-    const [names, kinds] = forms[values[0] as number]!;
+  for (const entry of merged) {
+    const [like] = entry;
+    const isLike = typeof like === 'number';
+    const names = isLike ? shapes[like]! : like;
+    const record: Record<string, unknown> = isLike ? { ...(made[like] as Record<string, unknown>) } : {};
     const list: unknown[] = [];
-    const record: Record<string, unknown> = {};
-    for (let at = 0; at < kinds.length; at++) {
-      const kind = kinds[at];
-      const value = kind === RECORD ? made[values[at + 1] as number] : values[at + 1];
+    for (let at = 1; at < entry.length; at += 2) {
+      const field = entry[at] as number;
+      const value = field < 0 ? made[entry[at + 1] as number] : entry[at + 1];
       if (names === null) list.push(value);
-      else if (kind !== NOTHING) record[names[at]!] = value;
+      else record[names[field < 0 ? ~field : field]!] = value;
     }
     made.push(names === null ? list : record);
+    shapes.push(names);
   }
   return made.at(-1);
 }
