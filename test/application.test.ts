@@ -1,5 +1,5 @@
 // Drives the real application, with a hidden window, as the player and the system do.
-import { type ChildProcess, execFileSync, fork } from 'node:child_process';
+import { type ChildProcess, execFileSync, fork, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -40,9 +40,17 @@ interface Message {
   [field: string]: unknown;
 }
 
-/** A launch of the application. Its questions are answered from a list of buttons. */
-function launch(dataDir: string, { args = [], answers = [] }: { args?: string[]; answers?: string[] } = {}) {
+interface LaunchPlan {
+  args?: string[];
+  /** Buttons, for its questions. */
+  answers?: string[];
+  /** A program that starts it, with arguments of its own. */
+  through?: { execPath: string; execArgv: string[] };
+}
+
+function launch(dataDir: string, { args = [], answers = [], through }: LaunchPlan = {}) {
   const child = fork(PROGRAM, [`--data-dir=${dataDir}`, ...args], {
+    ...through,
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
   });
   running.add(child);
@@ -253,13 +261,38 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     [join(made('file', { blocked: '' }), 'blocked', 'data'), [], 1, /data directory .*blocked/],
   ];
   if (process.platform === 'linux')
-    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied)/]);
+    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied).*Change the rights/]);
   await Promise.all(
     refusals.map(async ([dataDir, args, code, content]) => {
       const app = launch(dataDir, { args });
       const box = await app.hear('box');
       expect([box.title, await app.ended]).toEqual(['Orvane could not start', code]);
       expect(box.content).toMatch(content);
+    }),
+  );
+});
+
+test('a disk that is full, or may only be read, is told with what to do', async ({ skip }) => {
+  const isAllowed = spawnSync('unshare', ['--mount', 'mount', '-t', 'tmpfs', 'none', top]).status === 0;
+  if (!isAllowed) skip('mounting needs root on Linux');
+  const full = 'The disk is full. Make room on it, then try again.';
+  const disks = {
+    // What finds no room: the lock, the memory that SQLite shares, the database.
+    'size=4k': full,
+    'size=40k': full,
+    'size=200k': full,
+    ro: /Orvane may not read or write its files \(.*read-only.*\)\. Change the rights/i,
+  };
+  await Promise.all(
+    Object.entries(disks).map(async ([options, reason]) => {
+      const disk = join(top, options);
+      mkdirSync(disk);
+      const mount = `mount -t tmpfs -o ${options} none '${disk}' && exec "$0" "$@"`;
+      const execArgv = ['--mount', 'sh', '-c', mount, process.execPath];
+      const app = launch(disk, { through: { execPath: 'unshare', execArgv } });
+      const { content } = await app.hear('box');
+      expect([content, await app.ended]).toEqual([expect.stringMatching(reason), 1]);
+      expect(content).toContain(`Could not open the data directory ${disk}: `);
     }),
   );
 });

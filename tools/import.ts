@@ -13,8 +13,10 @@ import {
   count,
   type ImportResult,
   type IngestStatus,
+  textOf,
 } from '@orvane/shared';
 import { Store } from '@orvane/store';
+import { startupFailureText } from '../src/main/app/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import type { RecordContext } from '../src/main/data/context.ts';
 import { getMatch } from '../src/main/data/matches.ts';
@@ -199,10 +201,12 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
 class Trouble extends Error {}
 
 async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
-  const protocol = orTrouble(loadProtocol, (detail) => english('dialog.startup.damaged', { detail }));
-  const unopened = (reason: string) => english('dialog.startup.dataDirectory', { dataDir, reason });
+  const protocol = orTrouble(loadProtocol, (cause) =>
+    english('dialog.startup.damaged', { detail: errorMessage(cause) }),
+  );
+  const unopened = (cause: unknown) => textOf(startupFailureText(cause, dataDir));
   const claim = claimInstance(dataDir, () => {});
-  if (claim.state === 'refused') throw new Trouble(unopened(claim.problem));
+  if (claim.state === 'refused') throw new Trouble(unopened(claim.cause));
   if (claim.state === 'second') {
     throw new Trouble(
       `Orvane is at work in ${dataDir}. Close it first, or name another folder: --data-dir=DIR`,
@@ -233,11 +237,11 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   }
 }
 
-function orTrouble<Result>(work: () => Result, words: (reason: string) => string): Result {
+function orTrouble<Result>(work: () => Result, words: (cause: unknown) => string): Result {
   try {
     return work();
   } catch (error) {
-    throw new Trouble(words(errorMessage(error)));
+    throw new Trouble(words(error));
   }
 }
 

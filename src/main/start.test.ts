@@ -8,7 +8,11 @@ import { start } from './start.ts';
 
 test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
   const second = (isLeaving: boolean): InstanceClaim => ({ state: 'second', isLeaving, summon() {} });
-  const claims: InstanceClaim[] = [second(true), second(true), { state: 'refused', problem: 'mine' }];
+  const claims: InstanceClaim[] = [
+    second(true),
+    second(true),
+    { state: 'refused', cause: new Error('mine') },
+  ];
   const boxes: string[] = [];
   const shell = {
     systemLanguages: () => [],

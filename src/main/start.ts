@@ -1,7 +1,7 @@
 // A launch of the application, from its command line to its exit code.
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { APP_NAME, type CodedMessage, coded, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
+import { APP_NAME, type CodedMessage, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
 import { dataDirRefusal } from './app/data-directory.ts';
 import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
 import { localeRefusal, preStoreUi } from './app/locale.ts';
@@ -43,7 +43,8 @@ export async function start({
   const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
   const claim = await claimWhenLeft(() => shell.claimInstance(dataDir, () => application.bringForward()));
   if (claim.state === 'refused') {
-    await tell(shell, launch, coded('dialog.startup.lock', { dataDir, problem: claim.problem }));
+    const { lockFailureText } = await import('./app/start-failures.ts');
+    await tell(shell, launch, lockFailureText(claim.cause, dataDir));
     return 1;
   }
   if (claim.state === 'second') {

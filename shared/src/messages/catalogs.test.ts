@@ -30,7 +30,7 @@ const KEYS_BY_NAMESPACE = {
   dialog: 35,
   drift: 5,
   enum: 86,
-  error: 9,
+  error: 12,
   export: 25,
   format: 57,
   history: 27,

@@ -1,8 +1,9 @@
 // Why the application cannot start on its data directory, in words that say what to do.
 import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { DATABASE_FILE, StoreError } from '@orvane/store';
+import { StoreError } from '@orvane/store';
 import { ShellError } from '../shell/shell.ts';
+import { databaseTrouble, writeTrouble } from './record-trouble.ts';
 
 /** The application's own files are at fault, and not the player's. */
 class DamagedInstallError extends Error {
@@ -23,17 +24,15 @@ export function startupFailureText(cause: unknown, dataDir: string): CodedMessag
   if (cause instanceof DamagedInstallError) return coded('dialog.startup.damaged', { detail: cause.message });
   return coded('dialog.startup.dataDirectory', {
     dataDir,
-    reason: storeRefusal(cause) ?? damagedRecord(cause) ?? errorMessage(cause),
+    reason: storeRefusal(cause) ?? databaseTrouble(cause) ?? writeTrouble(cause) ?? errorMessage(cause),
   });
 }
 
-/** SQLite's codes for a file that is damaged, or is no database at all. */
-const DAMAGED = [11, 26];
-
-function damagedRecord(cause: unknown): string | null {
-  const { errcode } = cause as { errcode?: number };
-  if (errcode === undefined || !DAMAGED.includes(errcode & 0xff)) return null;
-  return `${DATABASE_FILE} is damaged (${errorMessage(cause)}). Put back a copy of it from your backup, or move it out of this directory to begin a new record.`;
+/** Why a data directory cannot be kept to one process. */
+export function lockFailureText(cause: unknown, dataDir: string): CodedMessage {
+  const reason = writeTrouble(cause);
+  if (reason !== null) return coded('dialog.startup.dataDirectory', { dataDir, reason });
+  return coded('dialog.startup.lock', { dataDir, problem: errorMessage(cause) });
 }
 
 export function storeRefusal(cause: unknown): CodedMessage | null {

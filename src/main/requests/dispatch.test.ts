@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite';
 import { CodedError, coded, IPC_ERROR_PREFIX } from '@orvane/shared';
 import { expect, it } from 'vitest';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
@@ -101,6 +102,19 @@ it('a request that differs in anything from what its channel takes is refused', 
     expect(await refusal(channel, ...payload), `${channel} ${JSON.stringify(payload)}`).toBe(text);
 });
 
+/** SQLite's failure to read a file that is no database. */
+function damagedDatabase(): unknown {
+  const database = new DatabaseSync(import.meta.filename, { readOnly: true });
+  try {
+    database.exec('PRAGMA user_version');
+    return null;
+  } catch (error) {
+    return error;
+  } finally {
+    database.close();
+  }
+}
+
 it('a failure reaches the page in its own words, and the boss fights keep theirs', async () => {
   lines.length = 0;
   cosmoLines.length = 0;
@@ -108,6 +122,10 @@ it('a failure reaches the page in its own words, and the boss fights keep theirs
   expect(await refusal('settings.get')).toBe('The new update feed was not confirmed.');
   failure = new TypeError('');
   expect(await refusal('catalog.info')).toBe('TypeError');
+  failure = damagedDatabase();
+  expect(await refusal('matches.list')).toMatch(
+    /^orvane\.sqlite is damaged \(file is .*\)\. Put back a copy/,
+  );
   failure = new CosmoUnavailableError();
   expect(await refusal('cosmo.bosses')).toContain('not open');
   failure = new Error('attempt 77 of Ann');
@@ -116,6 +134,11 @@ it('a failure reaches the page in its own words, and the boss fights keep theirs
   expect(lines).toEqual([
     ['info', 'ipc.rejected', { channel: 'settings.get', code: 'error.feed-not-confirmed' }],
     ['warn', 'ipc.rejected', { channel: 'catalog.info', code: 'error.unexpected', error: 'TypeError' }],
+    [
+      'warn',
+      'ipc.rejected',
+      { channel: 'matches.list', code: 'error.record.damaged', error: 'file is not a database' },
+    ],
   ]);
   expect(cosmoLines).toEqual([
     ['warn', 'cosmo.ipc-rejected', { channel: 'cosmo.bosses', code: 'store-unavailable' }],

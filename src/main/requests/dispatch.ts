@@ -11,6 +11,7 @@ import {
   type IpcChannel,
   type RequestOf,
 } from '@orvane/shared';
+import { databaseTrouble } from '../app/record-trouble.ts';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { REQUEST_DECODERS } from './decoders.ts';
@@ -51,8 +52,9 @@ function isCosmo(channel: Channel): channel is CosmoIpcChannel {
 function refuse(channel: IpcChannel, error: unknown, log: Log): CodedMessage {
   const words = rejectionOf(channel, error);
   const { code } = words;
-  if (code === 'error.unexpected') log('warn', 'ipc.rejected', { channel, code, error: errorDetail(error) });
-  else log(code === 'error.invalid-request' ? 'warn' : 'info', 'ipc.rejected', { channel, code });
+  const isMeant = error instanceof CodedError || error instanceof IpcValidationError;
+  if (isMeant) log(code === 'error.invalid-request' ? 'warn' : 'info', 'ipc.rejected', { channel, code });
+  else log('warn', 'ipc.rejected', { channel, code, error: errorDetail(error) });
   return words;
 }
 
@@ -60,7 +62,7 @@ export function rejectionOf(channel: Channel, error: unknown): CodedMessage {
   if (error instanceof CodedError) return error.coded;
   if (error instanceof IpcValidationError)
     return error.coded ?? coded('error.invalid-request', { channel, detail: error.detail });
-  return coded('error.unexpected', { detail: errorDetail(error) });
+  return databaseTrouble(error) ?? coded('error.unexpected', { detail: errorDetail(error) });
 }
 
 function errorDetail(error: unknown): string {

@@ -126,7 +126,7 @@ function makeProfile(profile: string): void {
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     removeForeignLock(profile);
   } catch (error) {
-    const problem = `Orvane cannot keep its window's files in ${profile}: ${(error as Error).message}`;
+    const problem = `Orvane cannot keep its window's files in ${profile} (${(error as Error).message}). See that you may write there and that the disk has room, then start Orvane again.`;
     throw new ShellError('browser-failed', problem, { cause: error });
   }
 }

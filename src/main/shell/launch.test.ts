@@ -92,7 +92,7 @@ test('the lock is free again when it is released, and a directory that cannot ho
   if (again.state === 'first') again.release();
   writeFileSync(join(folder, 'file'), '');
   const refused = claimInstance(join(folder, 'file'), () => undefined);
-  expect(refused).toEqual({ state: 'refused', problem: expect.stringContaining('ENOTDIR') });
+  expect(refused).toMatchObject({ state: 'refused', cause: { code: 'ENOTDIR' } });
 });
 
 test('a launch that is only looking keeps no other from the lock', async () => {

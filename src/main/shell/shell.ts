@@ -31,7 +31,7 @@ export type InstanceClaim =
   /** Another process has the directory; `summon` asks it to come forward. */
   | { state: 'second'; isLeaving: boolean; summon(): void }
   /** The directory cannot hold the lock. */
-  | { state: 'refused'; problem: string };
+  | { state: 'refused'; cause: unknown };
 
 /** What is answered to a request of the page for one of its files. */
 export interface ServedFile {

@@ -1,6 +1,14 @@
 // Keeps a data directory to one process. The lock is SQLite's own on a file, which the system lifts with the
 // process however it ends; a second launch is heard through a file that it leaves beside the lock.
-import { existsSync, mkdirSync, rmSync, unwatchFile, utimesSync, watchFile, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  unlinkSync,
+  unwatchFile,
+  utimesSync,
+  watchFile,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { InstanceClaim } from './shell.ts';
@@ -24,7 +32,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     lock = new DatabaseSync(join(folder, LOCK), { timeout: PATIENCE_MS });
     lock.exec('BEGIN EXCLUSIVE');
-    rmSync(leaving, { force: true });
+    if (existsSync(leaving)) unlinkSync(leaving);
   } catch (error) {
     lock?.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY)
@@ -37,7 +45,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
           utimesSync(summons, new Date(), new Date());
         },
       };
-    return { state: 'refused', problem: error instanceof Error ? error.message : String(error) };
+    return { state: 'refused', cause: error };
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
     // The clock may have been put back since the last one.

@@ -271,7 +271,9 @@ test('a folder that cannot hold the files of the window is named', async () => {
   await expect(openWindow(options, programs)).rejects.toMatchObject({
     name: 'ShellError',
     code: 'browser-failed',
-    message: expect.stringMatching(/^Orvane cannot keep its window's files in .*: E\w+/),
+    message: expect.stringMatching(
+      /^Orvane cannot keep its window's files in .* \(E\w+: .*\)\. See that you may write/,
+    ),
   });
 });
 
