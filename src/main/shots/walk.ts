@@ -58,6 +58,7 @@ async function pictureRating(walker: Walker): Promise<void> {
   await walker.picture('rating-point');
   await walker.openTip(`${marked('hero')} ${marked('figure', 'next')}`);
   await walker.picture('rating-next');
+  await walker.reveal(marked('table', 'sessions'));
   await walker.hover(`${marked('table', 'sessions')} ${marked('session')}`);
   await walker.picture('rating-session');
 }
