@@ -51,6 +51,11 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   expect(await page.locator('.field', { has: days }).getByText(words).isVisible()).toBe(true);
   expect([await days.inputValue(), await days.getAttribute('aria-invalid')]).toEqual(['', 'true']);
 
+  // Another choice does not take the refused number out of sight.
+  await page.getByLabel('Keep every evidence slice').check();
+  await save.click();
+  await page.locator('.field', { has: days }).getByText(words).waitFor();
+  await page.getByLabel('Keep slices for a number of days').check();
   await days.fill('30');
   await save.click();
   await page.getByText('Settings saved.').waitFor();

@@ -166,6 +166,24 @@ test('a window that broke can be started again, without the application noticing
   expect(asked).toEqual(expect.arrayContaining(first));
 });
 
+test('the rating is drawn at its whole width from the first frame on', async () => {
+  await start();
+  await page.evaluate(() => {
+    const widths = new Set<string | null>();
+    const look = () => {
+      const chart = document.querySelector('[data-chart="rating"] svg');
+      if (chart !== null) widths.add(chart.getAttribute('width'));
+    };
+    new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
+    Object.assign(globalThis, { widths });
+  });
+  await go('rating');
+  await window.settled();
+  const widths = await page.evaluate(() => [...(Reflect.get(globalThis, 'widths') as Set<string>)]);
+  const room = await page.locator('[data-chart="rating"]').evaluate((chart) => chart.clientWidth);
+  expect(widths).toEqual([String(room)]);
+});
+
 test('nothing is told or exported of matches that have yet to be read', async () => {
   const preview = await sample.answer('share.preview');
   const whole = Promise.withResolvers<unknown>();

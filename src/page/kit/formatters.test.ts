@@ -1,4 +1,5 @@
 import { ENGLISH_STATE, type InterfaceLocale, type Locale, setActiveLocale } from '@orvane/shared';
+import * as fc from 'fast-check';
 import { beforeEach, describe, expect, it, test } from 'vitest';
 import {
   compareText,
@@ -25,6 +26,7 @@ import {
   formatSpan,
   formatStarLink,
   formatWhen,
+  graphemes,
   HOUR,
   joinSentences,
   listSeparators,
@@ -79,6 +81,16 @@ test.each([
   ['firstGrapheme', [firstGrapheme('e\u0301x'), firstGrapheme('')], ['e\u0301', '']],
 ])('%s', (_, text, expected) => {
   expect(text).toEqual(expected);
+});
+
+test('characters are those that the platform finds', () => {
+  const platform = new Intl.Segmenter('en', { granularity: 'grapheme' });
+  const pieces = fc.constantFrom(...'a 한星ゕ\u3099\u0301\u1100\u1161\u11a8\r\n\u200d\ufe0f👩🇰🇷');
+  fc.assert(
+    fc.property(fc.string({ unit: pieces }), (text) => {
+      expect([...graphemes(text)]).toEqual(Array.from(platform.segment(text), ({ segment }) => segment));
+    }),
+  );
 });
 
 test('byte sizes step at 1,024', () => {

@@ -1,6 +1,6 @@
 // The rating as a line through each play session, with a mark for every match.
 import { mark, type RatingPoint, type TierMark } from '@orvane/shared';
-import { type MouseEvent, memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, memo, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { formatDelta, formatWhen } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
@@ -19,7 +19,6 @@ import { formatCountdown } from './rating-model.ts';
 import './RatingChart.css';
 
 const MIN_WIDTH = 360;
-const FIRST_WIDTH = 800;
 const TIP_WIDTH = 256;
 const TIP_LEAD = 80;
 
@@ -31,9 +30,17 @@ export interface RatingChartProps {
   onOpenMatch?(matchId: string): void;
 }
 
-export function RatingChart({ points, tiers, focus = null, onOpenMatch }: RatingChartProps) {
+export function RatingChart(props: RatingChartProps) {
   const frame = useRef<HTMLDivElement>(null);
   const width = useWidth(frame);
+  return (
+    <div className="rating-chart" {...mark('chart', 'rating')} ref={frame}>
+      {width !== null && <Drawing {...props} width={width} />}
+    </div>
+  );
+}
+
+function Drawing({ points, tiers, focus = null, onOpenMatch, width }: RatingChartProps & { width: number }) {
   const { layout, xs } = useChartLayout(points, tiers, width, focus);
   const [hover, setHover] = useState<number | null>(null);
   const hovered = hover === null ? undefined : layout.plotted[hover];
@@ -43,7 +50,7 @@ export function RatingChart({ points, tiers, focus = null, onOpenMatch }: Rating
     if (xs.length > 0) setHover(nearestIndex(xs, clientX - currentTarget.getBoundingClientRect().left));
   };
   return (
-    <div className="rating-chart" {...mark('chart', 'rating')} ref={frame}>
+    <>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the table beside the chart opens every match by keyboard */}
       <svg
         width={width}
@@ -66,17 +73,20 @@ export function RatingChart({ points, tiers, focus = null, onOpenMatch }: Rating
       </svg>
       {hovered !== undefined && <HoverTip layout={layout} hovered={hovered} width={width} />}
       <Legend sessions={layout.bands.length > 1} />
-    </div>
+    </>
   );
 }
 
-function useWidth(frame: RefObject<HTMLDivElement | null>): number {
-  const [width, setWidth] = useState(FIRST_WIDTH);
-  useEffect(() => {
+/** Null until the frame stands in the page: thousands of points are laid out only once. */
+function useWidth(frame: RefObject<HTMLDivElement | null>): number | null {
+  const [width, setWidth] = useState<number | null>(null);
+  useLayoutEffect(() => {
     if (frame.current === null) return;
+    const fill = (room: number) => setWidth(Math.max(MIN_WIDTH, Math.floor(room)));
+    fill(frame.current.getBoundingClientRect().width);
     const observer = new ResizeObserver(([entry]) => {
       const room = entry?.contentRect.width ?? 0;
-      if (room > 0) setWidth(Math.max(MIN_WIDTH, Math.floor(room)));
+      if (room > 0) fill(room);
     });
     observer.observe(frame.current);
     return () => observer.disconnect();

@@ -19,6 +19,8 @@ export interface RetentionSectionProps {
 export function RetentionSection({ policy, onEdit, refused, refusal }: RetentionSectionProps) {
   const { days, count } = policy;
   const error = (name: typeof refused) => (refused === name ? refusal : null);
+  // A number is refused whatever the mode, and the player has to find it.
+  const isShown = (mode: RetentionPolicy['mode']) => policy.mode === mode || mode === `keep-${refused}`;
   const numbers = {
     'keep-all': undefined,
     'keep-days': (
@@ -50,7 +52,7 @@ export function RetentionSection({ policy, onEdit, refused, refusal }: Retention
           value: mode,
           label: t(`settings.retention.${mode}.label`),
           help: t(`settings.retention.${mode}.help`),
-          more: policy.mode === mode ? numbers[mode] : undefined,
+          more: isShown(mode) ? numbers[mode] : undefined,
         }))}
       />
       <p className="help">{t('settings.retention.rules')}</p>

@@ -10,8 +10,15 @@ export function compareText(a: string, b: string): number {
 
 let segmenter: Intl.Segmenter | null = null;
 
+/** Letters that never join with one another. The platform takes long to part a text, and most have no others. */
+const APART = /^[ -~\u4E00-\u9FFF\uAC00-\uD7A3]*$/;
+
 /** The characters of a text as a reader counts them. */
 export function* graphemes(text: string): Generator<string, void> {
+  if (APART.test(text)) {
+    yield* text;
+    return;
+  }
   segmenter ??= new Intl.Segmenter('en', { granularity: 'grapheme' });
   for (const { segment } of segmenter.segment(text)) yield segment;
 }
