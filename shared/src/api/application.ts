@@ -15,6 +15,8 @@ export interface CaptureCounters {
   matchesNotStored: number;
   /** Of those, the ones that lost their evidence slice too. */
   matchesNotKept: number;
+  /** Closed matches that nothing on the disk has yet; they are in none of the other counts. */
+  matchesWaiting: number;
   matchesUnidentified: number;
 }
 

@@ -1,21 +1,25 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
 import { basename } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import { holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
+import { type EvidenceSliceWrite, holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
+import type { UnsavedMatch } from './unsaved-matches.ts';
 
 type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
 export function onMatchClosed(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
   const { log, store } = context;
-  const { match } = event;
+  const { key, match } = event;
   const { matchId } = match;
+  const slice = run.unwrittenSlices.get(key) ?? null;
+  run.unwrittenSlices.delete(key);
   if (matchId === null) {
     keepUnidentified(context, run, event);
+    if (slice !== null) closeAgain(context, run, event, { slice, counter: 'matchesUnidentified' });
     tell(context, run, event, null, null);
     return;
   }
@@ -26,11 +30,11 @@ export function onMatchClosed(context: PipelineContext, run: RunRecord, event: M
       return { previous, ingest: store.ingest(match) };
     },
     done: ({ previous, ingest }) => {
-      followStored(context, run, event, ingest, previous);
+      followStored(context, run, event, slice, ingest, previous);
       tell(context, run, event, ingest, null);
     },
     failed: (error) => {
-      keepUnstored(context, run, event, matchId, error);
+      keepUnstored(context, run, event, slice, matchId, error);
       tell(context, run, event, null, error);
     },
   });
@@ -100,37 +104,80 @@ function storedSlice({ store }: PipelineContext, matchId: string): string | null
 function keepUnstored(
   context: PipelineContext,
   run: RunRecord,
-  { key, match }: MatchClosed,
+  event: MatchClosed,
+  slice: EvidenceSliceWrite | null,
   matchId: string,
   error: string,
 ): void {
+  const { log, status } = context;
+  const { key, match } = event;
+  const isLive = run.kind === 'live';
   const evidenceKept = match.evidence.path !== null;
-  run.counters.matchesNotStored += 1;
-  if (!evidenceKept) run.counters.matchesNotKept += 1;
-  context.log('error', 'ingest.failed', { key, matchId, error, evidenceKept });
+  log('error', 'ingest.failed', { key, matchId, error, evidenceKept });
   const params = { match: matchId, error };
-  run.addWarning(coded(evidenceKept ? 'import.not-stored' : 'import.not-stored-lost', params));
-  keepPending(context, run, match, 'not-stored', error);
-  if (run.kind === 'live') {
+  const countNotStored = () => {
+    run.counters.matchesNotStored += 1;
+    if (!evidenceKept) run.counters.matchesNotKept += 1;
+    run.addWarning(coded(evidenceKept ? 'import.not-stored' : 'import.not-stored-lost', params));
     const notice = evidenceKept ? 'pipeline.not-stored' : 'pipeline.not-stored-lost';
-    context.status.noticeIngest(coded(notice, params));
+    if (isLive) status.noticeIngest(coded(notice, params));
+  };
+  if (isLive && !evidenceKept) {
+    status.noticeIngest(coded('pipeline.not-stored-waiting', params));
+    closeAgain(context, run, event, { slice, lose: countNotStored });
+    return;
   }
+  countNotStored();
+  keepPending(context, run, match, 'not-stored', error);
+  if (isLive) closeAgain(context, run, event, { slice, counter: 'matchesNotStored' });
+}
+
+interface Unsaved {
+  /** What could not be written. */
+  slice: EvidenceSliceWrite | null;
+  /** Where the match is counted until then. */
+  counter?: 'matchesImported' | 'matchesNotStored' | 'matchesUnidentified';
+  lose?: UnsavedMatch['lose'];
+}
+
+/** Lets a live match close once more when the disk may have room, as if for the first time. */
+function closeAgain(
+  context: PipelineContext,
+  run: RunRecord,
+  event: MatchClosed,
+  { slice, counter, lose = null }: Unsaved,
+): void {
+  const { evidence, store, unsaved } = context;
+  const { match } = event;
+  const retry = () => {
+    const path = slice === null ? match.evidence.path : evidence.write(slice);
+    if (path !== null) store.forgetPendingSlice(path);
+    if (counter !== undefined) run.counters[counter] -= 1;
+    onMatchClosed(context, run, { ...event, match: { ...match, evidence: { ...match.evidence, path } } });
+  };
+  unsaved.add({ matchId: match.matchId, bytes: slice?.bytes.length ?? 0, retry, lose });
 }
 
 function followStored(
   context: PipelineContext,
   run: RunRecord,
-  { key, match, closeReason }: MatchClosed,
+  event: MatchClosed,
+  slice: EvidenceSliceWrite | null,
   ingest: IngestResult,
   previous: string | null,
 ): void {
+  const { key, match, closeReason } = event;
   const { status, matchId, issues, contentHash } = ingest;
   if (run.kind === 'live') context.status.noticeIngest(null);
   else run.results.push({ matchId, status });
   context.log('info', 'ingest', { key, matchId, status, issues, contentHash });
   context.evidence.tidy(match, ingest, previous);
 
-  if (status === 'imported' || status === 'updated') run.counters.matchesImported += 1;
+  if (status === 'imported' || status === 'updated') {
+    run.counters.matchesImported += 1;
+    // The store takes the slice of a copy for a match that has none.
+    if (slice !== null) closeAgain(context, run, event, { slice, counter: 'matchesImported' });
+  }
   if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchId }));
   if (status !== 'duplicate') {
     if (run.kind === 'live') context.changes.announce(status, matchId);

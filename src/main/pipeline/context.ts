@@ -9,6 +9,7 @@ import type { EvidenceFolder } from './evidence-folder.ts';
 import type { Listeners } from './listeners.ts';
 import type { StatusBoard } from './status.ts';
 import type { CosmoOptions } from './types.ts';
+import type { UnsavedMatches } from './unsaved-matches.ts';
 
 export interface PipelineContext {
   log: Log;
@@ -24,5 +25,6 @@ export interface PipelineContext {
   status: StatusBoard;
   drift: DriftRecord;
   evidence: EvidenceFolder;
+  unsaved: UnsavedMatches;
   changes: MatchChanges;
 }

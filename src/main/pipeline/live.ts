@@ -135,7 +135,8 @@ export class LiveControl {
       failure ??= failureOf(error);
     }
     await this.#context.changes.told;
-    const last = status.counters();
+    // A match can still be stored, which its run counts.
+    const last = Object.assign(run.record.counters, { restarts: supervisor.status().restarts });
     status.counters = () => last;
     this.#live = null;
     status.set(failure === null ? 'idle' : 'failed', {

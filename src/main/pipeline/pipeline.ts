@@ -1,9 +1,9 @@
 // Turns capture bytes into stored matches: live from the network, or from files.
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { SchemaSet } from '@orvane/capture';
+import { atOnce, type SchemaSet } from '@orvane/capture';
 import type { CaptureStatus, DriftStatus, ImportResult } from '@orvane/shared';
-import { EVIDENCE_DIR } from '@orvane/store';
+import { EVIDENCE_DIR, inSteps } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
 import { MatchChanges, type Preparation } from './changes.ts';
@@ -14,7 +14,9 @@ import { importFile } from './import-file.ts';
 import { Listeners, type PipelineListener } from './listeners.ts';
 import { LiveControl } from './live.ts';
 import { StatusBoard } from './status.ts';
+import { takeAll } from './take-all.ts';
 import type { ImportOptions, PipelineEvents, PipelineOptions } from './types.ts';
+import { UnsavedMatches } from './unsaved-matches.ts';
 
 const LOGS_DIR = 'logs';
 const DEFAULT_CHUNK_BYTES = 65_536;
@@ -46,6 +48,7 @@ export class Pipeline {
 
     const { log } = this.logger;
     const listeners = new Listeners(log);
+    const status = new StatusBoard(log, listeners, monotonicNow);
     this.#context = {
       log,
       store,
@@ -57,9 +60,10 @@ export class Pipeline {
       now,
       monotonicNow,
       listeners,
-      status: new StatusBoard(log, listeners, monotonicNow),
+      status,
       drift: new DriftRecord(log, listeners, store, now),
       evidence: new EvidenceFolder(dataDir, store, log),
+      unsaved: new UnsavedMatches(log, status),
       changes: new MatchChanges(listeners, log),
     };
     const { captureFactory: factory = createCaptureFactory(), silenceTimerMs = DEFAULT_SILENCE_TIMER_MS } =
@@ -112,9 +116,9 @@ export class Pipeline {
     return this.#live.stop();
   }
 
-  /** Stores what the live capture holds before this process is ended from outside. */
+  /** Stores what only the memory has before this process is ended from outside. */
   flushSync(): void {
-    this.#live.flushSync();
+    takeAll([() => this.#live.flushSync(), () => atOnce(this.#context.unsaved.retry())]);
   }
 
   /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */
@@ -131,7 +135,10 @@ export class Pipeline {
   async #close(): Promise<void> {
     await this.#live.stop();
     await this.#imports;
-    await this.#context.changes.told;
+    const { changes, unsaved } = this.#context;
+    await inSteps(unsaved.retry());
+    unsaved.close();
+    await changes.told;
     this.logger.log('info', 'pipeline.closed');
     this.logger.close();
   }

@@ -1,4 +1,5 @@
 // What one run of the pipeline has brought so far, and the way of its finds into the store.
+import type { EvidenceSliceWrite } from '@orvane/engine';
 import { type CaptureCounters, type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import type { SqliteDriver } from '@orvane/store';
 import { zeroCounters } from './status.ts';
@@ -13,6 +14,8 @@ export class RunRecord {
   /** What the store answered to each match. */
   readonly results: ImportResult['matches'] = [];
   readonly warnings: CodedMessage[] = [];
+  /** Slices of live matches that could not be written, by the match's key, until the match is closed. */
+  readonly unwrittenSlices = new Map<string, EvidenceSliceWrite>();
   /** Ends that no match took. */
   orphans = 0;
   /** Warnings about single frames and streams. */

@@ -11,7 +11,13 @@ import {
   schemaVersionOf,
   ticksToMilliseconds,
 } from '@orvane/capture';
-import { type PveSink, PveTracker, Session, type SessionEvent } from '@orvane/engine';
+import {
+  type EvidenceSliceWrite,
+  type PveSink,
+  PveTracker,
+  Session,
+  type SessionEvent,
+} from '@orvane/engine';
 import type { PipelineContext } from './context.ts';
 import { RunRecord } from './run-record.ts';
 import { onSessionEvent } from './session-events.ts';
@@ -69,17 +75,27 @@ export class PipelineRun {
   }
 
   #newSession(): Session {
-    const { catalogs, evidence, store, session } = this.#context;
+    const { catalogs, store, session } = this.#context;
     this.#tracker = this.#newTracker();
     return new Session({
       schema: this.#schema,
       catalogs,
       source: this.record.source,
-      writeEvidence: evidence.write,
+      writeEvidence: (slice) => this.#writeEvidence(slice),
       knownSelfUids: () => store.knownSelfUids(),
       claimer: this.#tracker,
       ...session,
     });
+  }
+
+  /** A slice that cannot be written has its match's closing to wait for. An import can be repeated from its file. */
+  #writeEvidence(slice: EvidenceSliceWrite): string {
+    try {
+      return this.#context.evidence.write(slice);
+    } catch (error) {
+      if (this.record.kind === 'live') this.record.unwrittenSlices.set(slice.matchKey, slice);
+      throw error;
+    }
   }
 
   /** A protocol generation without the packets of the boss fights costs the attempts, never the ranked matches. */

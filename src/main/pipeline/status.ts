@@ -18,6 +18,7 @@ export function zeroCounters(): CaptureCounters {
     restarts: 0,
     matchesNotStored: 0,
     matchesNotKept: 0,
+    matchesWaiting: 0,
     matchesUnidentified: 0,
   };
 }
@@ -25,6 +26,8 @@ export function zeroCounters(): CaptureCounters {
 export class StatusBoard {
   /** The counters of the live run, or of the last one. */
   counters: () => CaptureCounters = zeroCounters;
+  /** Matches of any run that only the memory has. */
+  matchesWaiting: () => number = () => 0;
   readonly #log: Log;
   readonly #listeners: Listeners;
   readonly #monotonicNow: () => number;
@@ -55,7 +58,7 @@ export class StatusBoard {
       state: this.#state,
       interfaceId: this.#interfaceId,
       startedAt: this.#startedAt,
-      counters: { ...this.counters() },
+      counters: { ...this.counters(), matchesWaiting: this.matchesWaiting() },
       lastError: this.#lastError,
     };
   }
@@ -70,12 +73,12 @@ export class StatusBoard {
       const error = this.#lastError?.text ?? null;
       this.#log('info', 'capture.state', { from, to: state, iface: this.#interfaceId, error });
     }
-    this.#publish();
+    this.publish();
   }
 
   /** Tells the listeners the status, unless they heard it a moment ago: then this one is left out. */
   refresh(): void {
-    if (this.#monotonicNow() - this.#publishedAt >= STATUS_THROTTLE_MS) this.#publish();
+    if (this.#monotonicNow() - this.#publishedAt >= STATUS_THROTTLE_MS) this.publish();
   }
 
   /** Shows that a match could not be stored, or no longer does. Trouble with the capture itself stays in front. */
@@ -90,7 +93,7 @@ export class StatusBoard {
     this.#ingestNotice = null;
   }
 
-  #publish(): void {
+  publish(): void {
     this.#publishedAt = this.#monotonicNow();
     this.#listeners.emit('status', this.current());
   }

@@ -12,6 +12,7 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const count = (name: keyof CaptureCounters) =>
     counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
   const notStored = counters?.matchesNotStored ?? 0;
+  const waiting = counters?.matchesWaiting ?? 0;
   const unidentified = counters?.matchesUnidentified ?? 0;
   return (
     <Section title={t('capture.now.title')}>
@@ -29,6 +30,11 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
           <Readout label={t('capture.now.frames')}>{count('frames')}</Readout>
           <Readout label={t('capture.now.open')}>{count('matchesOpen')}</Readout>
           <Readout label={t('capture.now.imported')}>{count('matchesImported')}</Readout>
+          {waiting > 0 && (
+            <Readout label={t('capture.now.waiting')} data-wide="">
+              {t('capture.now.waitingValue', { n: waiting })}
+            </Readout>
+          )}
           {notStored > 0 && (
             <Readout label={t('capture.now.notStored')} data-wide="">
               {notStoredText(notStored, counters?.matchesNotKept ?? 0)}
