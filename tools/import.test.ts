@@ -82,6 +82,32 @@ test('one line tells why the data folder cannot be used', () => {
   ]);
 });
 
+/** Runs the command as if files of the application were broken. */
+function runWithBroken(files: RegExp) {
+  const script = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { readFileSync } = fs;
+    fs.readFileSync = (path, ...rest) => (${files}.test(path) ? '{' : readFileSync(path, ...rest));
+    syncBuiltinESMExports();`;
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(script)}`, SCRIPT];
+  return spawnSync(process.execPath, args, { encoding: 'utf8' });
+}
+
+test('a broken file of the application costs what is read with it, and no more', () => {
+  const protocol = runWithBroken(/protocol\/schema\.json$/);
+  expect([protocol.status, protocol.stdout]).toEqual([1, '']);
+  expect(protocol.stderr).toMatch(/^Orvane's own files are damaged or missing; install Orvane again\. .*\n$/);
+
+  const { status, stdout } = runWithBroken(/(units|stats\/data\/catalog)\.json$/);
+  expect([status, stdout.match(/^! Matches are \w+ without|^! The names of/gm)]).toEqual([
+    0,
+    ['! The names of', '! Matches are stored without', '! Matches are read without'],
+  ]);
+  expect(stdout).toMatch(/^ {2}You +#\d+(, #\d+){3}; without #\d+\n.*\n {2}stored$/m);
+  expect(stdout).toContain('5 matches stored.');
+});
+
 /** Records the game from this computer's own network. */
 async function startCapture(name: string) {
   const folder = join(dataDir, name);
