@@ -236,6 +236,20 @@ test('a fault that nobody caught ends the application in good order, and is told
   expect(log.at(-1)).toContain('pipeline.closed');
 });
 
+test('a browser that fails is replaced, and the log tells of it', async () => {
+  const dataDir = join(top, 'replaced');
+  const app = launch(dataDir);
+  await app.hear('page');
+  const browser = execFileSync('ps', ['-A', '-o', 'pid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .find((line) => line.includes(`--user-data-dir=${dataDir}`) && !line.includes('--type='));
+  process.kill(Number.parseInt(browser!, 10), 'SIGKILL');
+  const log = join(dataDir, 'logs', 'pipeline.jsonl');
+  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toContain('"window.failed"'), PATIENCE);
+  await vi.waitFor(async () => expect(await app.evaluate('orvane.app.info()')).toBeTruthy(), PATIENCE);
+  expect(await app.close()).toBe(0);
+});
+
 test('a start that cannot be says why in a box, and with its exit code', async () => {
   const made = (name: string, files: Record<string, string | Uint8Array>) => {
     const dataDir = join(top, name);

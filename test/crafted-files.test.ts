@@ -78,7 +78,9 @@ test.each<[string, () => void]>([
     'frames that announce far more than they hold',
     () => {
       const frame = boastfulFrame();
-      for (let n = 0; n < 5_000; n++) expect(() => decompressLz4Frame(frame)).toThrow('frameSize_wrong');
+      const { arrayBuffers } = process.memoryUsage();
+      for (let n = 0; n < 10; n++) expect(() => decompressLz4Frame(frame)).toThrow('frameSize_wrong');
+      expect(process.memoryUsage().arrayBuffers - arrayBuffers).toBeLessThan(2e6);
     },
   ],
   [
@@ -87,15 +89,15 @@ test.each<[string, () => void]>([
       const flow: Flow = { ipVersion: 4, src: '10.0.0.2', dst: '10.0.0.1', sport: 9301, dport: 50_000 };
       const framer = new Framer();
       const run = new Uint8Array(1400).fill(0xdd);
-      for (let n = 0; n < 40_000; n++) framer.feed(flow, run, 0n);
+      for (let n = 0; n < 80_000; n++) framer.feed(flow, run, 0n);
       expect(framer.pendingBytes(flow)).toBe(1);
     },
   ],
   [
     'a fight with ever new units and Nova Force uses',
     () => {
-      const log = buildBattleLog(crowdedFight(2000), schema)!;
-      expect(log.actions).toHaveLength(4000);
+      const log = buildBattleLog(crowdedFight(16_000), schema)!;
+      expect(log.actions).toHaveLength(32_000);
       expect(log.issues).toContain('More than 256 units fight: the others are left out');
       const fight = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
       expect(fight.units).toHaveLength(256);
@@ -175,7 +177,7 @@ test.each<[string, () => void]>([
   const before = process.cpuUsage();
   work();
   const { user, system } = process.cpuUsage(before);
-  expect((user + system) / 1e6).toBeLessThan(8);
+  expect((user + system) / 1e6).toBeLessThan(10);
 });
 
 test('a data pack with very many keys or levels is judged like any other', () => {

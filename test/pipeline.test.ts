@@ -85,15 +85,15 @@ test('a capture file gives its matches, each with a slice that other programs re
   expect(evidence()).toHaveLength(ids.length);
 });
 
-test('of many warnings the first hundred are told, and every stray end is kept once', async () => {
-  const activities = Array.from({ length: 150 }, () => ({ kind: 'stray-end' }) as const);
+test('of many warnings the first hundred are told, and of many stray ends the first thousand are kept once', async () => {
+  const activities = Array.from({ length: 1_050 }, () => ({ kind: 'stray-end' }) as const);
   const path = join(dataDir, 'strays.pcapng');
   writeCapture(playEvening({ activities }), path);
   for (const _ of ['first', 'again']) {
     const { warnings, warningsCapped } = await pipeline.runFile(path);
     expect([warnings.length, warningsCapped]).toEqual([101, true]);
     expect(warnings.slice(-2).map(({ code }) => code)).toEqual(['import.engine', 'import.more-in-log']);
-    expect(store.driver.prepare('SELECT count(*) AS strays FROM orphans').get()).toEqual({ strays: 150 });
+    expect(store.driver.prepare('SELECT count(*) AS strays FROM orphans').get()).toEqual({ strays: 1_000 });
   }
 });
 

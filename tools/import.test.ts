@@ -1,12 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { on, once } from 'node:events';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
-import { DATABASE_FILE, openDriver } from '@orvane/store';
-import { afterAll, expect, test, vi } from 'vitest';
+import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
+import { afterAll, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
 
@@ -59,53 +59,115 @@ test('a file that was not read whole makes the command fail', () => {
 });
 
 test('one line tells why the data folder cannot be used', () => {
-  const claim = claimInstance(dataDir, () => {});
-  const busy = run();
-  if (claim.state === 'first') claim.release();
-  const file = join(dataDir, 'file');
+  const [busy, damaged, locked, file] = ['busy', 'damaged', 'locked', 'file'].map((name) =>
+    join(dataDir, name),
+  ) as [string, string, string, string];
+  for (const folder of [damaged, locked]) Store.open({ dataDir: folder }).close();
+  writeFileSync(join(damaged, DATABASE_FILE), 'no database');
   writeFileSync(file, '');
-  const outcomes = [busy, run(`--data-dir=${file}`)].map(({ status, stdout, stderr }) => [
-    status,
-    stdout,
-    stderr,
-  ]);
+  const claim = claimInstance(busy, () => {});
+  const lock = openDriver(join(locked, DATABASE_FILE));
+  lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+  const outcomes = [busy, damaged, locked, file].map((folder) => {
+    const { status, stdout, stderr } = run(`--data-dir=${folder}`);
+    return [status, stdout, stderr];
+  });
+  lock.close();
+  if (claim.state === 'first') claim.release();
   expect(outcomes).toEqual([
     [1, '', expect.stringMatching(/^Orvane is at work in .*\. Close it first.*\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: orvane\.sqlite is damaged .*\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: database is locked\n$/)],
     [1, '', expect.stringMatching(/^Could not open .*: ENOTDIR.*\n$/)],
   ]);
 });
 
-test.skipIf(process.getuid?.() !== 0)(
-  'a live capture tells of a match that it cannot store, and stores the one in play when its terminal is closed',
-  async () => {
-    const folder = join(dataDir, 'live');
-    const capture = spawn(process.execPath, [SCRIPT, '--live=lo', `--data-dir=${folder}`], {
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
-    const ended = once(capture, 'exit');
-    const logged = (file: string, text: string) =>
-      vi.waitFor(() => expect(readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text), 20_000);
-    for await (const [text] of on(capture.stdout, 'data')) if (String(text).includes('Recording')) break;
-    await logged('dumpcap.log', 'File: -');
-    const live = { port: 9310 + 3 * (process.pid % 20), speed: Number.POSITIVE_INFINITY };
+/** Runs the command as if files of the application were broken. */
+function runWithBroken(files: RegExp) {
+  const script = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { readFileSync } = fs;
+    fs.readFileSync = (path, ...rest) => (${files}.test(path) ? '{' : readFileSync(path, ...rest));
+    syncBuiltinESMExports();`;
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(script)}`, SCRIPT];
+  return spawnSync(process.execPath, args, { encoding: 'utf8' });
+}
+
+test('a broken file of the application costs what is read with it, and no more', () => {
+  const protocol = runWithBroken(/protocol\/schema\.json$/);
+  expect([protocol.status, protocol.stdout]).toEqual([1, '']);
+  expect(protocol.stderr).toMatch(/^Orvane's own files are damaged or missing; install Orvane again\. .*\n$/);
+
+  const { status, stdout } = runWithBroken(/(units|stats\/data\/catalog)\.json$/);
+  expect([status, stdout.match(/^! Matches are \w+ without|^! The names of/gm)]).toEqual([
+    0,
+    ['! The names of', '! Matches are stored without', '! Matches are read without'],
+  ]);
+  expect(stdout).toMatch(/^ {2}You +#\d+(, #\d+){3}; without #\d+\n.*\n {2}stored$/m);
+  expect(stdout).toContain('5 matches stored.');
+});
+
+/** Records the game from this computer's own network. */
+async function startCapture(name: string) {
+  const folder = join(dataDir, name);
+  const capture = spawn(process.execPath, [SCRIPT, '--live=lo', `--data-dir=${folder}`], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const ended = once(capture, 'exit');
+  const lines = createInterface({ input: capture.stdout })[Symbol.asyncIterator]();
+  const line = async (): Promise<string> => {
+    const { value, done } = await lines.next();
+    if (done) throw new Error('The capture has ended');
+    return value || line();
+  };
+  const logged = (file: string, text: string) =>
+    vi.waitFor(() => expect(readFileSync(join(folder, 'logs', file), 'utf8')).toContain(text), 20_000);
+  const killProgram = () => {
+    const { pid } = JSON.parse(readFileSync(join(folder, 'logs/dumpcap.pid'), 'utf8'));
+    process.kill(pid, 'SIGKILL');
+  };
+  while (!(await line()).startsWith('Recording'));
+  await logged('dumpcap.log', 'File: -');
+  return { folder, capture, ended, line, logged, killProgram };
+}
+
+const NETWORK = { port: 9310 + 3 * (process.pid % 20), speed: Number.POSITIVE_INFINITY };
+
+describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
+  test('tells when it is interrupted and goes on, and of a match that it cannot store', async () => {
+    const { capture, ended, line, killProgram } = await startCapture('told');
+    killProgram();
+    expect(await line()).toBe('! Dumpcap exited (signal SIGKILL); restarting in 1 s.');
+    expect(await line()).toBe('Recording goes on.');
 
     // Nothing but its start and its end names a match.
     const nameless = playScenario('match', { seed: 3, start: Date.now() });
     for (const frame of nameless.frames) frame.captured = ![1609, 612].includes(frame.packetId);
-    const told = once(createInterface(capture.stdout), 'line');
-    await playLive(nameless, live);
-    expect(await told).toEqual([expect.stringMatching(/^! .* not stored: no match id could be read/)]);
+    const told = line();
+    await playLive(nameless, NETWORK);
+    expect(await told).toMatch(/^! .* not stored: no match id could be read/);
+    capture.kill('SIGINT');
+    expect(await ended).toEqual([0, null]);
+  });
 
+  test.each<[string, (capture: Awaited<ReturnType<typeof startCapture>>) => void]>([
+    ['its terminal is closed', ({ capture }) => capture.kill('SIGHUP')],
+    // It notices once it has something to tell.
+    ['nobody reads on what it prints', ({ killProgram }) => killProgram()],
+  ])('stores the match in play when %s', async (when, end) => {
+    const run = await startCapture(when);
+    const { folder, capture, ended, logged } = run;
     const played = playScenario('match', { start: Date.now() });
     const half = played.frames[played.frames.length >> 1];
     await playLive(played, {
-      ...live,
+      ...NETWORK,
       before: async (frame) => {
         if (frame !== half) return;
         await logged('pipeline.jsonl', `"in-battle","matchId":"${played.matches[0]!.matchId}"`);
         capture.stdout.destroy();
         capture.stderr.destroy();
-        capture.kill('SIGHUP');
+        end(run);
         await ended;
       },
     });
@@ -115,5 +177,5 @@ test.skipIf(process.getuid?.() !== 0)(
     const ids = history.prepare<{ match_id: bigint }>('SELECT match_id FROM matches').all();
     history.close();
     expect(ids.map(({ match_id }) => BigInt(match_id))).toContain(played.matches[0]!.matchId);
-  },
-);
+  });
+});

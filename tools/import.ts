@@ -15,6 +15,7 @@ import {
   type IngestStatus,
   textOf,
 } from '@orvane/shared';
+import { statCatalogProblem } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { startupFailureText } from '../src/main/app/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
@@ -217,6 +218,8 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   const pipeline = orTrouble(() => new Pipeline({ dataDir, store, schemas, catalogs }), unopened);
   const printer = new Printer(store, json);
   if (namesProblem !== null) printer.note(`! Matches are stored without names: ${namesProblem}`);
+  if (statCatalogProblem !== null)
+    printer.note(`! Matches are read without stat sheets: ${statCatalogProblem}`);
   try {
     const { log } = pipeline.logger;
     try {

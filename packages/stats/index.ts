@@ -12,7 +12,13 @@ export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
 export { blowsFuse } from './src/builds/rows.ts';
 export type { Band, ChampionBuildCard, Gates, PatternDoc, SetContext } from './src/builds/types.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
-export { BUILT_IN_STAT_CATALOG, statCatalog, statCatalogErrors, useStatCatalog } from './src/catalog.ts';
+export {
+  BUILT_IN_STAT_CATALOG,
+  statCatalog,
+  statCatalogErrors,
+  statCatalogProblem,
+  useStatCatalog,
+} from './src/catalog.ts';
 export {
   accountFlats,
   contributionLedger,

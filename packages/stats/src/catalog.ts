@@ -8,8 +8,33 @@ export const CATALOG_VERSION = 1;
 
 export const BUILT_IN_STAT_CATALOG = new URL('../data/catalog.json', import.meta.url);
 
+const NO_CATALOG: StatCatalog = {
+  version: CATALOG_VERSION,
+  revision: '',
+  sourceHashes: {},
+  characters: {},
+  favorStatsPerLevel: [],
+  potentials: {},
+  equipment: { items: {}, sets: {} },
+};
+
+/** Why the built-in catalog cannot be used; null when it can. Without one, matches are shown without stat sheets. */
+export let statCatalogProblem: string | null = null;
+
 /** The built-in catalog, until a data pack's takes its place at start. */
-export let statCatalog: StatCatalog = JSON.parse(readFileSync(BUILT_IN_STAT_CATALOG, 'utf8'));
+export let statCatalog: StatCatalog = readBuiltIn();
+
+function readBuiltIn(): StatCatalog {
+  try {
+    const catalog = JSON.parse(readFileSync(BUILT_IN_STAT_CATALOG, 'utf8'));
+    const [error = null] = statCatalogErrors(catalog);
+    statCatalogProblem = error;
+    return error === null ? catalog : NO_CATALOG;
+  } catch (error) {
+    statCatalogProblem = (error as Error).message;
+    return NO_CATALOG;
+  }
+}
 
 /** Puts a catalog in force that `statCatalogErrors` has found usable. */
 export function useStatCatalog(catalog: StatCatalog): void {

@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { openDriver } from './driver.ts';
 import { applyMigrations } from './migration-runner.ts';
@@ -68,3 +69,26 @@ test.each<[does: string, prepare: (dataDir: string) => void, files: string[]]>([
   },
   120_000,
 );
+
+/** Asks for a new key every few milliseconds, at the same instants as the other processes. */
+const KEYS_SCRIPT = `
+  import { join } from 'node:path';
+  import { loadIdentityKey } from ${JSON.stringify(new URL('./identity.ts', import.meta.url))};
+  const [folder, start, count] = process.argv.slice(1);
+  const keys = [];
+  for (let n = 0; n < count; n++) {
+    while (performance.timeOrigin + performance.now() < Number(start) + 5 * n);
+    keys.push(Buffer.from(loadIdentityKey(join(folder, 'key-' + n), { databaseExists: false })).toString('hex'));
+  }
+  console.log(keys.join());`;
+
+test('several processes that make a key at the same moment all have the same one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-keys-'));
+  const args = ['--input-type=module', '-e', KEYS_SCRIPT, folder, `${Date.now() + 1_000}`, '400'];
+  const runs = await Promise.all(
+    Array.from({ length: PROCESSES }, () => promisify(execFile)(process.execPath, args)),
+  );
+  const [first, ...others] = runs.map(({ stdout }) => stdout);
+  expect(others).toEqual(others.map(() => first));
+  rmSync(folder, { recursive: true });
+});

@@ -1,8 +1,11 @@
 // Opens what the application runs on: the player's own record, or sample data.
 import { pathToFileURL } from 'node:url';
+import { errorMessage } from '@orvane/capture';
 import { type CatalogFolders, catalogDataPresent, createCatalog, type PackSources } from '@orvane/catalog';
+import { statCatalogProblem } from '@orvane/stats';
 import type { Store } from '@orvane/store';
 import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
 import { openCosmoFixture } from '../cosmo/fixture.ts';
 import { NO_LOCAL_LOG } from '../cosmo/log.ts';
 import type { CosmoSource } from '../cosmo/source.ts';
@@ -53,29 +56,40 @@ export function openData(options: DataLaunch): OpenedData {
   const icons = servePictures(folders);
   return options.launch.fixture
     ? { ...openSampleData(options, folders), icons }
-    : { ...openRecord(options, folders), icons };
+    : { ...openRecord(options, catalog), icons };
 }
 
 type Data = Omit<OpenedData, 'icons'>;
 
-function openRecord(options: DataLaunch, folders: CatalogFolders | null): Data {
-  const view =
-    folders === null ? emptyCatalogView() : ownFile(() => createCatalogView(createCatalog('en', folders)));
+function openRecord(options: DataLaunch, folders: CatalogFolders): Data {
+  const { view, problem } = openCatalog(folders);
   const { source, attempts, store, pipeline, share, closing } = openPlayerRecord({
     ...options,
     view,
     gameNames: pathToFileURL(`${options.gameData.protocolDir}/`),
   });
+  const { log } = pipeline.logger;
+  if (problem !== null) log('error', 'catalog.unreadable', { error: problem });
+  if (statCatalogProblem !== null) log('error', 'stats.unreadable', { error: statCatalogProblem });
   return {
     source,
     store,
     share,
     closing,
     cosmo: attempts.cosmo,
-    log: pipeline.logger.log,
+    log,
     cosmoLog: attempts.log.log,
     flush: () => pipeline.flushSync(),
   };
+}
+
+/** Matches are recorded also without names and pictures: units and gear then go by their ids. */
+function openCatalog(folders: CatalogFolders): { view: CatalogView; problem: string | null } {
+  try {
+    return { view: createCatalogView(createCatalog('en', folders)), problem: null };
+  } catch (error) {
+    return { view: emptyCatalogView(), problem: errorMessage(error) };
+  }
 }
 
 function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | null): Data {

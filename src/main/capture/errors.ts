@@ -83,7 +83,7 @@ export function captureText(error: unknown): CaptureWords | string {
 export function describeExit({ error, signal, code, stderrTail }: ExitInfo): string {
   if (error !== null) return error;
   if (signal !== null) return `signal ${signal}`;
-  const complaint = code === 0 ? null : complaintOf(stderrTail.slice(stderrTail.lastIndexOf(LOG_HEADER) + 1));
+  const complaint = complaintOf(stderrTail.slice(stderrTail.lastIndexOf(LOG_HEADER) + 1));
   return `code ${code ?? 'unknown'}${complaint === null ? '' : `: ${complaint}`}`;
 }
 

@@ -252,13 +252,23 @@ test('a first child that cannot start is the caller’s failure', async () => {
 
 test('an exit is told with what the capture program complained of in that run', async () => {
   const exits: string[] = [];
+  const runs = [
+    [1, "Capturing on 'en0'\ndumpcap: You do not have permission to capture on device en0.\nmore"],
+    [0, 'File: -\ndumpcap: The network adapter en0 is no longer attached.\nPackets captured: 0'],
+    [1, ''],
+  ] as const;
+  const script = runs.map(([code, words], run) => `${run}) echo "${words}" >&2; exit ${code};;`);
   const supervisor = scripted(
-    `if [ -e "$0.once" ]; then exit 1; fi; touch "$0.once"
-     printf "Capturing on 'en0'\\ndumpcap: You do not have permission to capture on device \\"en0\\".\\nmore\\n" >&2; exit 1`,
-    { restart: { initialDelayMs: 1, giveUpAfter: 2 } },
+    `run=$(cat "$0.runs" 2> /dev/null || echo 0); echo $((run + 1)) > "$0.runs"
+     case $run in ${script.join('\n')} esac`,
+    { restart: { initialDelayMs: 1, giveUpAfter: runs.length } },
   );
   supervisor.on('exited', ({ exit }) => exits.push(describeExit(exit)));
   await supervisor.start();
   await read(supervisor);
-  expect(exits).toEqual(['code 1: dumpcap: You do not have permission to capture on device "en0"', 'code 1']);
+  expect(exits).toEqual([
+    'code 1: dumpcap: You do not have permission to capture on device en0',
+    'code 0: dumpcap: The network adapter en0 is no longer attached',
+    'code 1',
+  ]);
 });

@@ -142,11 +142,14 @@ test.each([
     Buffer.concat(first === 'nano' ? [inNanoseconds(cut), second] : [cut, inNanoseconds(second)]),
   );
   await at.pipeline.runFile(path);
-  const closed = at.store.driver
-    .prepare<{ closed_at: string }>('SELECT closed_at FROM matches ORDER BY closed_at')
-    .all()
-    .map(({ closed_at }) => closed_at.slice(0, 10));
-  expect(closed).toEqual(['2026-11-18', '2026-11-19']);
+  const stored = at.store.driver
+    .prepare<{ closed_at: string; warnings: string }>(
+      'SELECT closed_at, warnings FROM matches ORDER BY closed_at',
+    )
+    .all();
+  expect(stored.map(({ closed_at }) => closed_at.slice(0, 10))).toEqual(['2026-11-18', '2026-11-19']);
+  // No slice was cut out of both captures.
+  expect(stored.map(({ warnings }) => warnings.includes('evidence slice'))).toEqual([false, false]);
 });
 
 test('a capture that repeats itself wrongly without end leaves room in the log', async () => {

@@ -70,12 +70,15 @@ test('a second launch calls the first window, which goes within a second when it
   // On a computer that is busy with other things the launch was slow, too.
   expect(performance.now() - killed).toBeLessThan(Math.max(1_000, opened / 2));
 
-  const next = launch(dataDir);
-  expect(await next.line()).toBe('open');
-  next.child.kill('SIGTERM');
-  expect(await next.line()).toBe('closed');
-  expect(await once(next.child, 'exit')).toEqual([0, null]);
-  expect(windowProcesses(dataDir)).toBe(0);
+  // The second is what a terminal that is closed sends.
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
+    const next = launch(dataDir);
+    expect(await next.line()).toBe('open');
+    next.child.kill(signal);
+    expect(await next.line()).toBe('closed');
+    expect(await once(next.child, 'exit')).toEqual([0, null]);
+    expect(windowProcesses(dataDir)).toBe(0);
+  }
 }, 120_000);
 
 test('the lock is free again when it is released, and a directory that cannot hold it says why', () => {

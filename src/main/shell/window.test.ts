@@ -5,10 +5,11 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { EventContract, EventName } from '@orvane/shared';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, expectTypeOf, test, vi } from 'vitest';
 import { findBrowsers, isFile } from './find-browser.ts';
-import type { ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
+import type { AppWindow, ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
 import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import type { LifeOptions } from './window-life.ts';
@@ -143,6 +144,11 @@ test('the page asks and hears', async () => {
   window.push('matches:changed', { reason: 'reset', matchIds: [] });
   expect(await inPage('seen')).toEqual([drift]);
   expect(await inPage('picture.naturalWidth')).toBe(40);
+});
+
+test('nothing can be pushed that the page does not know', () => {
+  type Known = [EventName, EventContract[EventName]];
+  expectTypeOf<AppWindow['push']>().parameters.toEqualTypeOf<Known>();
 });
 
 test('a file of the page is asked for with its query, which tells a development server what to make of it', async () => {
