@@ -1,6 +1,15 @@
 // The rating as a line through each play session, with a mark for every match.
 import { mark, type RatingPoint, type TierMark } from '@orvane/shared';
-import { type MouseEvent, memo, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  memo,
+  type RefObject,
+  useDeferredValue,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { formatDelta, formatWhen } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
@@ -32,7 +41,8 @@ export interface RatingChartProps {
 
 export function RatingChart(props: RatingChartProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const width = useWidth(frame);
+  // Years of matches take a while to draw, and what stands above comes first.
+  const width = useDeferredValue(useWidth(frame));
   return (
     <div className="rating-chart" {...mark('chart', 'rating')} ref={frame}>
       {width !== null && <Drawing {...props} width={width} />}
