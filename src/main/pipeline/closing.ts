@@ -4,6 +4,7 @@ import { errorMessage } from '@orvane/capture';
 import { holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
+import { storeRefusal } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
@@ -29,8 +30,8 @@ export function onMatchClosed(context: PipelineContext, run: RunRecord, event: M
       followStored(context, run, event, ingest, previous);
       tell(context, run, event, ingest, null);
     },
-    failed: (error) => {
-      keepUnstored(context, run, event, matchId, error);
+    failed: (error, cause) => {
+      keepUnstored(context, run, event, matchId, error, cause);
       tell(context, run, event, null, error);
     },
   });
@@ -103,12 +104,13 @@ function keepUnstored(
   { key, match }: MatchClosed,
   matchId: string,
   error: string,
+  cause: unknown,
 ): void {
   const evidenceKept = match.evidence.path !== null;
   run.counters.matchesNotStored += 1;
   if (!evidenceKept) run.counters.matchesNotKept += 1;
   context.log('error', 'ingest.failed', { key, matchId, error, evidenceKept });
-  const params = { match: matchId, error };
+  const params = { match: matchId, error: storeRefusal(cause) ?? error };
   run.addWarning(coded(evidenceKept ? 'import.not-stored' : 'import.not-stored-lost', params));
   keepPending(context, run, match, 'not-stored', error);
   if (run.kind === 'live') {
