@@ -12,6 +12,7 @@ import { join } from 'node:path';
 import { encodePcapng, PcapngFeeder } from '@orvane/capture';
 import { expect, test, vi } from 'vitest';
 import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
+import { BackgroundPass } from '../evidence/background-pass.ts';
 import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
 import type { PipelineEvents } from './types.ts';
 
@@ -262,6 +263,27 @@ test('imports from a drive that never answers hold up no end', async () => {
   const running = [at.pipeline.runFile(SAMPLE), at.pipeline.runFile(SAMPLE)];
   at.pipeline.endImports();
   for (const { matches } of await Promise.all(running)) expect(matches).toEqual([]);
+});
+
+test('work in the background goes on while an import waits for its drive', async () => {
+  await using at = openPipeline();
+  const file = await open(SAMPLE);
+  const read = file.read.bind(file);
+  const hangs = Promise.withResolvers<void>();
+  vi.spyOn(file, 'read')
+    .mockImplementationOnce(read)
+    .mockImplementationOnce(() => {
+      hangs.resolve();
+      return new Promise<never>(() => {});
+    });
+  vi.mocked(open).mockResolvedValueOnce(file);
+  const running = at.pipeline.runFile(SAMPLE);
+  await hangs.promise;
+  const passed = vi.fn(function* () {});
+  new BackgroundPass(passed, { pauseMs: 0, failed: expect.unreachable }).start();
+  await vi.waitFor(() => expect(passed).toHaveBeenCalledOnce());
+  at.pipeline.endImports();
+  expect((await running).matches).toHaveLength(5);
 });
 
 test('a file that opens only after its import was ended is closed', async () => {
