@@ -155,7 +155,7 @@ test.each([
   ['identity-key-mismatch', (path: string) => sql(path, "UPDATE settings SET value = 'another'")],
 ])(
   'without a store (%s) the page learns why, nothing is lost, and erasing everything helps',
-  (failure, spoil) => {
+  async (failure, spoil) => {
     using before = openTestSource();
     before.source.close();
     spoil(join(before.dataDir, 'local-only/cosmo.sqlite'));
@@ -169,7 +169,7 @@ test.each([
       source.attempt('1'),
       source.rederive({ schema: () => null }),
     ]).toEqual([[], { attempts: [], nextBefore: null, total: 0 }, null, null]);
-    expect(source.battleLog('1').unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
+    expect((await source.battleLog('1')).unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
     source.sink.attempt(first);
     source.applyRetention();
     expect(source.health().notRecorded).toBe(1);
@@ -213,7 +213,7 @@ test('a database that another program has locked is left alone', () => {
   expect(again.source.health().available).toBe(true);
 });
 
-test('old frames go when the player says so, but not while the protocol may have changed', () => {
+test('old frames go when the player says so, but not while the protocol may have changed', async () => {
   let drift = true;
   using at = openTestSource({ drift: () => drift });
   const { source } = at;
@@ -224,5 +224,5 @@ test('old frames go when the player says so, but not while the protocol may have
   source.applyRetention();
   expect(source.health().framesPruned).toBe(2);
   expect(at.logged().at(-1)).toMatchObject({ event: 'cosmo.pruned', attempts: 2 });
-  expect(source.battleLog('2').unavailable?.code).toBe('battlelog.unavailable.cosmo.pruned');
+  expect((await source.battleLog('2')).unavailable?.code).toBe('battlelog.unavailable.cosmo.pruned');
 });
