@@ -75,12 +75,12 @@ test('a capture with matches and boss attempts fills both stores, and each keeps
   writeCapture(played, path);
   const first = await importFile(path);
   expect(first.matches.map(({ status }) => status)).toEqual(['imported', 'imported']);
-  expect(first.tally).toEqual({ read: 2, added: 2, notKept: 0 });
+  expect(first.tally).toEqual({ read: 2, added: 2, notKept: 0, failed: 0 });
   const told = source.attempts().attempts.map(({ battleUid, outcome, score }) => [battleUid, outcome, score]);
   expect(told.reverse()).toEqual(
     played.attempts.map(({ battleUid, outcome, score }) => [`${battleUid}`, outcome, score]),
   );
-  expect((await importFile(path)).tally).toEqual({ read: 2, added: 0, notKept: 0 });
+  expect((await importFile(path)).tally).toEqual({ read: 2, added: 0, notKept: 0, failed: 0 });
   expect(source.health()).toMatchObject({ attempts: 2, orphans: { refused: 1 } });
   rmSync(path);
 
@@ -109,7 +109,7 @@ test('a boss that is erased during an import does not come back with it', async 
     source.erase({ ...boss, token: answer.state === 'confirm' ? answer.token : '' });
   });
   expect(erased).toBeGreaterThan(0);
-  expect(tally).toEqual({ read: 40, added: 20 + erased, notKept: 20 - erased });
+  expect(tally).toEqual({ read: 40, added: 20 + erased, notKept: 20 - erased, failed: 0 });
   expect(source.bosses().map(({ raidGroup, attempts }) => [raidGroup, attempts])).toEqual([[10544, 20]]);
 });
 
@@ -129,6 +129,6 @@ test('an attempt played live and imported later is one row', async ({ skip }) =>
 
   const path = join(dataDir, 'evening.pcapng');
   writeCapture(played, path);
-  expect((await importFile(path)).tally).toEqual({ read: 1, added: 0, notKept: 0 });
+  expect((await importFile(path)).tally).toEqual({ read: 1, added: 0, notKept: 0, failed: 0 });
   expect(source.attempts().total).toBe(1);
 });

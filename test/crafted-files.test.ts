@@ -73,6 +73,14 @@ function boastfulFrame(): Uint8Array {
   return new Uint8Array([...whole.subarray(0, 15), 0, 0, 0, 0]);
 }
 
+function attempt(work: () => void): void {
+  try {
+    work();
+  } catch {
+    // What matters is how long it took.
+  }
+}
+
 test.each<[string, () => void]>([
   [
     'frames that announce far more than they hold',
@@ -110,21 +118,29 @@ test.each<[string, () => void]>([
   [
     "the turns of a match's record that unfold to far more than they bring",
     () => {
-      const events = new BattleEvents(schema);
-      const read = (packet: Uint8Array) => {
-        const frame = { packetId: 608, sequence: 1n, compressed: true, body: lz4Frame(packet) };
-        events.read(frame as FrameEvent, { nonFiniteFloats: 0 });
-      };
-      const junk = new Uint8Array(2 * 1024 * 1024);
-      for (let n = 0; n < 5; n++) expect(() => read(junk)).toThrow(`decoded 1/${junk.length} bytes`);
-      const turn = game.encode(608, [[{ 0: 1n, 1: 'UnitDead' }]]);
-      expect(() => read(turn)).toThrow('The turns before it are longer than any fight');
+      const damaged = lz4Frame(new Uint8Array(250_000), { checksum: true }).with(-1, 0);
+      const deaths = (count: number) =>
+        lz4Frame(
+          game.encode(608, [Array.from({ length: count }, (_, id) => ({ 0: BigInt(id), 1: 'UnitDead' }))]),
+        );
+      const board = ['SKILL_END', Array.from({ length: 10_000 }, (_, id) => ({ 1: id }))];
+      const crowded = lz4Frame(game.encode(608, [[{ 0: 1n, 1: 'DoSkill', 4: { 8: [board] } }]]));
+      for (const body of [lz4Frame(new Uint8Array(2 * 1024 * 1024)), damaged, deaths(5_000), crowded]) {
+        const events = new BattleEvents(schema);
+        const read = (body: Uint8Array) => () => {
+          const frame = { packetId: 608, sequence: 1n, compressed: true, body };
+          events.read(frame as FrameEvent, { nonFiniteFloats: 0 });
+        };
+        for (let n = 0; n < 30_000; n++) attempt(read(body));
+        expect(read(deaths(1))).toThrow('The turns before it are longer than any fight');
+        expect(events.finish().length).toBeLessThan(10_000);
+      }
     },
   ],
   [
     'the packets of a fight that unfold to far more than they bring',
     () => {
-      const fields = Array.from({ length: 60_000 }, (_, id) => ({ 0: BigInt(id + 1), 1: 'UnitDead' }));
+      const fields = Array.from({ length: 4_000 }, (_, id) => ({ 0: BigInt(id + 1), 1: 'UnitDead' }));
       const body = xorTransform(game.encode(608, [fields]));
       const frame = { packetId: 608, compressed: false, body, flowKey: 'a', arrivalTicks: 0n };
       const frames = Array.from({ length: 1000 }, (_, sequence) => ({
@@ -132,7 +148,7 @@ test.each<[string, () => void]>([
         sequence: BigInt(sequence),
       }));
       expect(buildBattleLog(frames, schema)!.issues).toEqual([
-        "The fight's packets hold more than 8 MB: the later ones are left out",
+        'The fight is longer than any real one: its later packets are left out',
       ]);
     },
   ],
@@ -150,7 +166,7 @@ test.each<[string, () => void]>([
           arrivalTicks: 0n,
         };
       });
-      expect(buildBattleLog(frames, schema)!.undecodable).toHaveLength(5);
+      expect(buildBattleLog(frames, schema)!.undecodable).toHaveLength(33);
     },
   ],
   [

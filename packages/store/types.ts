@@ -285,12 +285,8 @@ export interface OpponentRecord extends Opponent {
   fielded: { templateId: number; count: number }[];
 }
 
-export interface StoreCounts {
+export interface StoreTotals {
   matches: number;
-  complete: number;
-  unfinished: number;
-  held: number;
-  conflicts: number;
   players: number;
   orphans: number;
   ratingObservations: number;
@@ -298,6 +294,13 @@ export interface StoreCounts {
   evidenceFiles: number;
   historyEntries: number;
   historyEntriesUidless: number;
+}
+
+export interface StoreCounts extends StoreTotals {
+  complete: number;
+  unfinished: number;
+  held: number;
+  conflicts: number;
 }
 
 // ---- Statistics, all over the qualifying matches. ----

@@ -25,7 +25,7 @@ let browser: Browser;
 let window: OpenedPage;
 const complaints: string[] = [];
 const recorded = (matchId: string) => record.source.battleLog(matchId);
-let answerFight: (matchId: string) => BattleLogResult = recorded;
+let answerFight: (matchId: string) => BattleLogResult | Promise<BattleLogResult> = recorded;
 
 beforeAll(async () => {
   season = await recordSeason(MATCHES);
@@ -205,7 +205,7 @@ test('every figure of a fight is that of the battle log', async () => {
   expect(matches).toHaveLength(MATCHES);
   let compared = 0;
   for (const { matchId } of matches) {
-    const { log, unavailable } = record.source.battleLog(matchId);
+    const { log, unavailable } = await recorded(matchId);
     await openFight(matchId);
     if (log === null) {
       await window.page.getByText(unavailable.text).waitFor();
@@ -228,8 +228,9 @@ test('every figure of a fight is that of the battle log', async () => {
 }, 120_000);
 
 /** The shortest fight that can be shown. */
-function shortFight(): BattleLogView {
-  const logs = record.source.listMatches({}).matches.map(({ matchId }) => recorded(matchId).log);
+async function shortFight(): Promise<BattleLogView> {
+  const { matches } = record.source.listMatches({});
+  const logs = await Promise.all(matches.map(async ({ matchId }) => (await recorded(matchId)).log));
   return logs.filter((log) => log !== null).sort((a, b) => a.steps.length - b.steps.length)[0]!;
 }
 
@@ -253,7 +254,7 @@ const readBoard = () => ({
 });
 
 test('the keyboard alone walks a fight, filters it and opens every breakdown', async () => {
-  const log = shortFight();
+  const log = await shortFight();
   const { page } = window;
   await openFight(log.matchId);
   await page.focus(TAB);
@@ -309,7 +310,7 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
 }, 60_000);
 
 test('a step that is reached also says what its tips explain', async () => {
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   const step = window.page.locator('.step[data-kind="skill"]').first();
   await step.locator('.step__press').focus();
   const explained = await step.locator('.step-skill [data-tip]').getAttribute('data-tip-meta');
@@ -321,7 +322,7 @@ test('a step that is reached also says what its tips explain', async () => {
 });
 
 test('one key moves the slider one step, and a filter that is turned on goes to the next chance', async () => {
-  const log = shortFight();
+  const log = await shortFight();
   const { page } = window;
   await openFight(log.matchId);
   const selected = async () => (await page.evaluate(readBoard)).step;
@@ -339,7 +340,7 @@ test('one key moves the slider one step, and a filter that is turned on goes to 
 
 test('the selected row stays clear of the board above it, and opening a fight scrolls nothing', async () => {
   const { page } = window;
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   const scrolled = () => page.evaluate(() => document.querySelector('.pane:not([hidden])')!.scrollTop);
   expect(await scrolled()).toBe(0);
   await page.focus('.step-controls [type="range"]');
@@ -359,7 +360,7 @@ test('the selected row stays clear of the board above it, and opening a fight sc
 
 test('what a filter shows or hides above the selected row moves it nowhere', async () => {
   const { page, settled } = window;
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   await page.focus('.step-controls [type="range"]');
   await page.keyboard.press('End');
   await settled();
@@ -392,7 +393,7 @@ async function filterOnTheWay(): Promise<number> {
 
 test('a filter brings no turn into sight that is not drawn yet', async () => {
   const { page } = window;
-  const log = structuredClone(shortFight());
+  const log = structuredClone(await shortFight());
   const played = log.steps.slice(1, -1);
   for (let index = log.steps.length; index < 300; index += 1)
     log.steps.push({ ...played[index % played.length]!, index });
@@ -404,7 +405,7 @@ test('a filter brings no turn into sight that is not drawn yet', async () => {
 
 test('what has the focus stays clear of the board, also on the way back through the steps', async () => {
   const { page } = window;
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   await page.locator('.step__press').last().focus();
   const hidden: string[] = [];
   for (let back = 0; back < 30; back += 1) {
@@ -423,7 +424,7 @@ test('what has the focus stays clear of the board, also on the way back through 
 
 test('a new barrier leaves a unit its name, also in a narrow window', async () => {
   const { page } = window;
-  const log = structuredClone(shortFight());
+  const log = structuredClone(await shortFight());
   log.steps[1]!.board.self.units[0]!.barrier = 1312;
   answerFight = () => ({ log, unavailable: null });
   await page.setViewportSize({ width: 960, height: 860 });
@@ -438,7 +439,7 @@ test('a new barrier leaves a unit its name, also in a narrow window', async () =
 
 test('the small board cuts no figure of a unit in a narrow window', async () => {
   const { page, settled } = window;
-  const log = shortFight();
+  const log = await shortFight();
   await page.setViewportSize({ width: 960, height: 860 });
   await openFight(log.matchId);
   await page.focus('.step-controls [type="range"]');
@@ -465,7 +466,7 @@ test('there is room for a scrollbar before a fight is long enough for one', asyn
   const scrollbars = await page.addStyleTag({
     content: '.pane { scrollbar-color: auto !important } .pane::-webkit-scrollbar { width: 15px }',
   });
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   await page.locator('[role="tab"][id$="-tab-summary"]').click();
   const reading = await page.evaluate(async (tab) => {
     document.querySelector<HTMLElement>(tab)!.click();
@@ -478,7 +479,7 @@ test('there is room for a scrollbar before a fight is long enough for one', asyn
 });
 
 test('a fight that cannot be shown says why, and an unplaced one takes no side', async () => {
-  const log = shortFight();
+  const log = await shortFight();
   const shown = async (answer: typeof answerFight) => {
     answerFight = answer;
     await openFight(log.matchId);
@@ -502,6 +503,6 @@ test('a fight that cannot be shown says why, and an unplaced one takes no side',
 
 test.each(['dark', 'light'] as const)('the %s theme has no accessibility fault', async (colorScheme) => {
   await window.page.emulateMedia({ colorScheme });
-  await openFight(shortFight().matchId);
+  await openFight((await shortFight()).matchId);
   expect(await accessibilityFaults(window.page)).toEqual([]);
 });

@@ -34,6 +34,7 @@ const QUESTIONS = {
   'all statistics': (source: StoreDataSource) => source.stats({}),
   'the rating timeline': (source: StoreDataSource) => source.ratingTimeline(),
   'all opponents': (source: StoreDataSource) => source.listOpponents(),
+  'the diagnostics': (source: StoreDataSource) => source.diagnosticsReport([]),
   'a build comparison': async (source: StoreDataSource) => {
     const matchId = await newest(source);
     const [unit] = source.getMatch(matchId)!.sides.opponent.units;

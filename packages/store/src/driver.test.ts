@@ -102,3 +102,25 @@ test('a locked or full database says so by its code and keeps what it holds', ()
   driver.transaction(() => insert.run('small'));
   expect(count()).toBe(2);
 });
+
+test('a write fails when its file is lost, and never because a network drive tells little of it', () => {
+  let look: () => { ino: number; birthtimeMs: number } | undefined = () => ({ ino: 7, birthtimeMs: 70 });
+  const opened = openDriver(join(folder, 'test.sqlite'), () => look());
+  const insert = () => opened.prepare('INSERT INTO notes (text) VALUES (1)').run();
+  const gone = expect.objectContaining({ code: 'database-gone' });
+  look = () => undefined;
+  expect(insert).toThrow(gone);
+  look = () => ({ ino: 8, birthtimeMs: 80 });
+  expect(insert).toThrow(gone);
+  expect(() => opened.transaction(() => {})).toThrow(gone);
+  look = () => ({ ino: 8, birthtimeMs: 70 });
+  insert();
+  look = () => ({ ino: 7, birthtimeMs: 80 });
+  insert();
+  look = () => {
+    throw new Error('the drive does not answer');
+  };
+  insert();
+  expect(count()).toBe(3);
+  opened.close();
+});

@@ -1,6 +1,8 @@
 // One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
 import { randomInt } from 'node:crypto';
+import { type Stats, statSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { StoreError } from './errors.ts';
 
 /** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
 export type SqlValue = null | number | bigint | string | Uint8Array;
@@ -25,25 +27,36 @@ const LOG_PAGES = 1000;
 const SQLITE_BUSY = 5;
 
 /** Opens the database at a path, or a private one at ":memory:"; a file that is absent is created. */
-export function openDriver(path: string): SqliteDriver {
-  return new SqliteDriver(path);
+export function openDriver(path: string, lookAt = markOf): SqliteDriver {
+  return new SqliteDriver(path, lookAt);
+}
+
+/** What tells a file from others; undefined when there is none. */
+type FileMark = Pick<Stats, 'ino' | 'birthtimeMs'> | undefined;
+
+function markOf(path: string): FileMark {
+  return statSync(path, { throwIfNoEntry: false });
 }
 
 export class SqliteDriver {
   readonly #database: DatabaseSync;
+  readonly #look: () => FileMark;
+  readonly #mark: FileMark;
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
   #visitor: Visitor = () => null;
   #depth = 0;
   /** With so many pages in the log, the next write begins another. */
   #logLimit = Number.POSITIVE_INFINITY;
 
-  constructor(path: string) {
+  constructor(path: string, lookAt: typeof markOf) {
     this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     // What a question sorts or gathers on its way never reaches the disk.
     this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
     this.#database.function('visit', { varargs: true }, (...values) => {
       return (this.#visitor(...(values as never[])) as SqlValue | undefined) ?? null;
     });
+    this.#look = () => lookAt(path);
+    this.#mark = this.#look();
   }
 
   exec(sql: string): void {
@@ -159,8 +172,14 @@ export class SqliteDriver {
 
   /** The first write of a connection begins a log, so that a copy made of the closed database before is told apart. */
   #beforeWrite(): void {
-    if (this.#depth > 0 || this.#logLimit === Number.POSITIVE_INFINITY || this.#pagesInLog() < this.#logLimit)
-      return;
+    if (this.#depth > 0) return;
+    if (this.#isGone()) {
+      throw new StoreError(
+        'Database was moved or deleted while Orvane was running; put the data directory back, then start Orvane again',
+        'database-gone',
+      );
+    }
+    if (this.#logLimit === Number.POSITIVE_INFINITY || this.#pagesInLog() < this.#logLimit) return;
     try {
       this.renewLog();
     } catch (error) {
@@ -169,6 +188,18 @@ export class SqliteDriver {
     }
     // More than none when others read: then the next try waits.
     this.#logLimit = this.#pagesInLog() + LOG_PAGES;
+  }
+
+  /** Most systems let an open file be moved or deleted: SQLite would write on, and nobody would find it again. */
+  #isGone(): boolean {
+    try {
+      const now = this.#look();
+      // Some network drives number a file anew, others know no time of birth: another file differs in both.
+      return now?.ino !== this.#mark?.ino && now?.birthtimeMs !== this.#mark?.birthtimeMs;
+    } catch {
+      // What cannot be looked at may well be there.
+      return false;
+    }
   }
 
   #pagesInLog(): number {

@@ -1,4 +1,4 @@
-// The one error type of the stores. Failures that a start-up reports to the player carry a code.
+// The one error type of the stores. Failures that the player is told of carry a code.
 
 export type StoreErrorCode =
   | 'identity-key-missing'
@@ -7,7 +7,8 @@ export type StoreErrorCode =
   | 'identity-key-mismatch'
   | 'migration-unknown'
   | 'migration-missing'
-  | 'pre-migration-copy';
+  | 'pre-migration-copy'
+  | 'database-gone';
 
 export class StoreError extends Error {
   override readonly name = 'StoreError';

@@ -28,6 +28,7 @@ import type {
   StatsScope,
   StatsWeeks,
   StoreCounts,
+  StoreTotals,
   UnitBuildRef,
   UnitBuilds,
   UnitStats,
@@ -53,7 +54,7 @@ import * as observations from './observations.ts';
 import { type OrphanInput, recordOrphan } from './orphans.ts';
 import * as rankHistory from './rank-history.ts';
 import { compositionStats } from './read/composition-statistics.ts';
-import { counts, matchCount } from './read/counts.ts';
+import { matchCount, readCounts, totals } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
 import * as fights from './read/fights.ts';
@@ -291,8 +292,17 @@ export class Store {
     return findUnitBuild(this.#context, query);
   }
 
+  totals(): StoreTotals {
+    return totals(this.#context);
+  }
+
   counts(): StoreCounts {
-    return counts(this.#context);
+    return atOnce(this.readCounts());
+  }
+
+  /** As `counts`, in short steps. */
+  readCounts(): Generator<void, StoreCounts> {
+    return readCounts(this.#context);
   }
 
   matchCount(): number {
@@ -412,8 +422,9 @@ export class Store {
     return upkeep.hasMatch(this.#context, matchId);
   }
 
-  heldByDriftCount(): number {
-    return upkeep.heldByDriftCount(this.#context);
+  /** In short steps. */
+  countHeldByDrift(): Generator<void, number> {
+    return upkeep.countHeldByDrift(this.#context);
   }
 
   recordPendingSlice(input: upkeep.PendingSliceInput): { inserted: boolean } {

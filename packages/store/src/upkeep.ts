@@ -13,7 +13,7 @@ import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
 import { listLimit } from './limits.ts';
-import { matchPages } from './read/match-pages.ts';
+import { countMatches, matchPages } from './read/match-pages.ts';
 
 export interface BackfillCandidate {
   matchId: string;
@@ -99,12 +99,12 @@ export function listRedecodeCandidates({ driver, dataDir }: StoreContext, limit 
 }
 
 /** The matches held because the traffic no longer fitted the protocol, not only for a lost start. */
-export function heldByDriftCount({ driver }: StoreContext): number {
-  return driver
-    .prepare<{ count: number }>(
-      `SELECT count(*) AS count FROM matches WHERE status = 'held' AND ${HAS_DRIFT}`,
-    )
-    .get()!.count;
+export function* countHeldByDrift({ driver }: StoreContext): Generator<void, number> {
+  const { held } = yield* countMatches<{ held: number }>(
+    driver,
+    `count(*) FILTER (WHERE status = 'held' AND ${HAS_DRIFT}) AS held`,
+  );
+  return held;
 }
 
 // ---- The match's own frame count, which older rows lack. ----

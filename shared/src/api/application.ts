@@ -60,6 +60,7 @@ export interface CosmoImportTally {
   read: number;
   added: number;
   notKept: number;
+  failed: number;
 }
 
 export interface ImportResult {

@@ -1,7 +1,7 @@
 // Why the player's record cannot be read or written, in words that say what to do.
 import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { DATABASE_FILE } from '@orvane/store';
+import { DATABASE_FILE, StoreError } from '@orvane/store';
 
 type ErrorCode = string | number | undefined;
 
@@ -19,7 +19,7 @@ interface SystemError {
 
 export function databaseTrouble(cause: unknown): CodedMessage | null {
   const errcode = (cause as SystemError | null)?.errcode;
-  if (errcode === undefined) return null;
+  if (errcode === undefined) return storeRefusal(cause);
   if (!DAMAGED.includes(errcode & 0xff)) return writeTrouble(cause);
   return coded('error.record.damaged', { file: DATABASE_FILE, detail: errorMessage(cause) });
 }
@@ -30,4 +30,13 @@ export function writeTrouble(cause: unknown): CodedMessage | null {
     [code, errcode, errcode & 0xff].some((one) => codes.includes(one));
   if (isAmong(DISK_FULL)) return coded('error.record.disk-full');
   return isAmong(NO_ACCESS) ? coded('error.record.no-access', { detail: errorMessage(cause) }) : null;
+}
+
+/** What a store itself has to say. */
+export function storeRefusal(cause: unknown): CodedMessage | null {
+  if (!(cause instanceof StoreError) || cause.code === null) return null;
+  const { reason, ...params } = cause.params;
+  const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);
+  if (reason !== undefined) texts.push(['detail', String(reason)]);
+  return coded(`dialog.store.${cause.code}`, Object.fromEntries(texts));
 }

@@ -1,7 +1,12 @@
 // Reads the fight of a stored match back from its evidence slice, or tells why that cannot be done.
 import { existsSync, readFileSync } from 'node:fs';
 import { collectCaptureFrames, errorMessage, type SchemaSet } from '@orvane/capture';
-import { type BattleLogRecord, buildBattleLog, type TeamName, type UndecodablePacket } from '@orvane/engine';
+import {
+  type BattleLogRecord,
+  readBattleLog as readLog,
+  type TeamName,
+  type UndecodablePacket,
+} from '@orvane/engine';
 import {
   type BattleLogResult,
   type CodedMessage,
@@ -19,7 +24,7 @@ import {
   type SliceFault,
   sliceMismatch,
 } from '../evidence/slices.ts';
-import { type BattleLogContext, buildBattleLogView } from './view.ts';
+import { type BattleLogContext, shapeBattleLog } from './view.ts';
 
 /** What is stored of a match whose fight is asked for. */
 export interface BattleLogSource extends Pick<BattleLogContext, 'skillLevelOf' | 'speedOf'> {
@@ -39,17 +44,18 @@ interface SliceReading {
   hasGaps: boolean;
 }
 
-export function readBattleLog(
+/** In short steps. */
+export function* readBattleLog(
   source: BattleLogSource,
   schemas: SchemaSet,
   view: CatalogView,
-): BattleLogResult {
+): Generator<void, BattleLogResult> {
   const { evidencePath, warnings = [], recorded = null, ...match } = source;
   if (evidencePath === null) return unavailable('battlelog.unavailable.noSlice');
   if (!existsSync(evidencePath)) return unavailable('battlelog.unavailable.notOnDisk');
   let reading: SliceReading;
   try {
-    reading = readSlice(readFileSync(evidencePath), recorded, schemas);
+    reading = yield* readSlice(readFileSync(evidencePath), recorded, schemas);
   } catch (error) {
     const code = error instanceof SliceDamagedError ? 'damaged' : 'unreadable';
     return unavailable(`battlelog.unavailable.${code}`, { detail: errorMessage(error) });
@@ -67,7 +73,7 @@ export function readBattleLog(
     const { packetId, error } = lost;
     return unavailable('battlelog.unavailable.undecodable', { packet: `${packetId}`, detail: error });
   }
-  const fight = buildBattleLogView(log, { ...match, view });
+  const fight = yield* shapeBattleLog(log, { ...match, view });
   const issues: CodedMessage[] = [];
   if (fault) issues.push(coded('battlelog.issue.damaged', { detail: fault.reason }));
   if (hasGaps) issues.push(coded('battlelog.issue.gaps'));
@@ -79,14 +85,18 @@ function unavailable(code: MessageKey, params?: CodedParams): BattleLogResult {
   return { log: null, unavailable: coded(code, params) };
 }
 
-function readSlice(slice: Uint8Array, recorded: RecordedSlice | null, schemas: SchemaSet): SliceReading {
+function* readSlice(
+  slice: Uint8Array,
+  recorded: RecordedSlice | null,
+  schemas: SchemaSet,
+): Generator<void, SliceReading> {
   const mismatch = sliceMismatch(slice, recorded);
   if (mismatch !== null) throw new SliceDamagedError(mismatch);
   const capture = collectCaptureFrames(slice, { strict: false });
   const fault = pcapngFault(capture);
   if (fault?.empty) throw new SliceDamagedError(fault.reason);
   return {
-    log: buildBattleLog(capture.frames, schemas.forCapture(slice)),
+    log: yield* readLog(capture.frames, schemas.forCapture(slice)),
     fault,
     hasGaps: capture.warnings.length + capture.frameWarnings.length > 0,
   };

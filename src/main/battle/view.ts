@@ -1,4 +1,5 @@
 // Shapes a fight for the page: its steps, its totals, and the names and pictures of everything in it.
+import { atOnce } from '@orvane/capture';
 import { type BattleLogRecord, summarizeLuck, type TeamName } from '@orvane/engine';
 import { type BattleLogView, coded, type SideName, type UnitInfo } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -31,6 +32,14 @@ export interface BattleLogContext {
 }
 
 export function buildBattleLogView(log: BattleLogRecord, context: BattleLogContext): BattleLogView {
+  return atOnce(shapeBattleLog(log, context));
+}
+
+/** As `buildBattleLogView`, in short steps. */
+export function* shapeBattleLog(
+  log: BattleLogRecord,
+  context: BattleLogContext,
+): Generator<void, BattleLogView> {
   const { matchId, selfTeam = null, view, foe = 'opponent', pveEnd = null } = context;
   const sideOf = sidesFor(selfTeam);
   const tones = new Map<number, boolean | null>();
@@ -38,7 +47,7 @@ export function buildBattleLogView(log: BattleLogRecord, context: BattleLogConte
     tones.getOrInsertComputed(buffId, () => view.buff(buffId)?.positive ?? null);
   const luck = summarizeLuck(log, { buffPositive });
   const blocks = breakSkillBlocks(log);
-  const told = tellSteps(log, { view, sideOf, blocks, luck: luck.events, pveEnd });
+  const told = yield* tellSteps(log, { view, sideOf, blocks, luck: luck.events, pveEnd });
   const { steps } = told;
   const templates = new Map(log.units.map(({ unitId, templateId }) => [unitId, templateId]));
   const skillLevel = (unitId: number, skillId: number) => {

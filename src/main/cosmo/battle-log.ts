@@ -1,10 +1,10 @@
 // Reads the fight of an attempt back from the frames it keeps, or tells why that cannot be done.
 import { errorMessage, type ProtocolSchema } from '@orvane/capture';
 import type { CosmoStoredAttempt } from '@orvane/cosmo';
-import { type BattleLogRecord, buildBattleLog, type HeldFrame, PID_BATTLE_START_NOT } from '@orvane/engine';
+import { type BattleLogRecord, type HeldFrame, PID_BATTLE_START_NOT, readBattleLog } from '@orvane/engine';
 import { type BattleLogResult, type CodedParams, coded, type MessageKey } from '@orvane/shared';
 import { lostFight } from '../battle/read.ts';
-import { buildBattleLogView } from '../battle/view.ts';
+import { shapeBattleLog } from '../battle/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 
 export interface CosmoBattleLogInput {
@@ -17,29 +17,34 @@ export interface CosmoBattleLogInput {
   fixtureLog?: BattleLogRecord | null;
 }
 
-export function readCosmoBattleLog(input: CosmoBattleLogInput): BattleLogResult {
+/** In short steps. */
+export function* readCosmoBattleLog(input: CosmoBattleLogInput): Generator<void, BattleLogResult> {
   const { attempt, frames, schema, view, fixtureLog } = input;
   if (attempt === null) return unavailable('gone');
-  if (fixtureLog !== undefined) return show(fixtureLog, attempt, view);
+  if (fixtureLog !== undefined) return yield* show(fixtureLog, attempt, view);
   if (attempt.framesPrunedAt !== null) return unavailable('pruned');
   if (!frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT)) return unavailable('noFight');
   if (schema === null) return unavailable('noSchema', { version: attempt.schemaVersion ?? '?' });
   let log: BattleLogRecord | null;
   try {
-    log = buildBattleLog(frames, schema, { mode: 'pve' });
+    log = yield* readBattleLog(frames, schema, { mode: 'pve' });
   } catch (error) {
     return unavailable('unreadable', { detail: errorMessage(error) });
   }
-  return show(log, attempt, view);
+  return yield* show(log, attempt, view);
 }
 
-function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: CatalogView): BattleLogResult {
+function* show(
+  log: BattleLogRecord | null,
+  attempt: CosmoStoredAttempt,
+  view: CatalogView,
+): Generator<void, BattleLogResult> {
   if (log === null) return unavailable('noFight');
   const lost = lostFight(log);
   if (lost !== null) return unavailable('undecodable', { packet: `${lost.packetId}`, detail: lost.error });
   const { battleUid, outcome, retreatTurn, turns, units } = attempt;
   const templates = new Map(units.map(({ battleUnitId, templateId }) => [battleUnitId, templateId]));
-  const fight = buildBattleLogView(log, {
+  const fight = yield* shapeBattleLog(log, {
     matchId: battleUid,
     selfTeam: 'Ateam',
     view,

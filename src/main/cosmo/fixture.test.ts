@@ -39,9 +39,9 @@ describe('the sample attempts', () => {
     expect(source.settings()).toMatchObject({ sectionEnabled: true, recording: true });
   });
 
-  it('have a fight, cut where the player gave up and won where the boss fell', () => {
+  it('have a fight, cut where the player gave up and won where the boss fell', async () => {
     for (const { battleUid, status, outcome, raidGroup, turns } of rows) {
-      const { log, unavailable } = source.battleLog(battleUid);
+      const { log, unavailable } = await source.battleLog(battleUid);
       if (status !== 'complete' || raidGroup === 90099) {
         expect(unavailable?.code).toBe('battlelog.unavailable.cosmo.noFight');
         continue;
@@ -60,8 +60,8 @@ describe('the sample attempts', () => {
       if (outcome === 'wiped') expect(opponent.unitsDown).toBe(0);
     }
     const [first] = rows;
-    expect(source.battleLog(first!.battleUid)).toEqual(source.battleLog(first!.battleUid));
-    expect(source.battleLog('1').unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
+    expect(await source.battleLog(first!.battleUid)).toEqual(await source.battleLog(first!.battleUid));
+    expect((await source.battleLog('1')).unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
   });
 
   it('tell the best scores that the game would tell', () => {
@@ -84,7 +84,7 @@ it('a seed and a moment fix everything, and another seed changes it', () => {
   for (const fixture of fixtures) fixture.dispose();
 });
 
-it('what was erased does not come back', () => {
+it('what was erased does not come back', async () => {
   const fixture = open();
   const { source } = fixture;
   const [{ battleUid }] = allAttempts(fixture) as [CosmoAttemptRow];
@@ -92,7 +92,7 @@ it('what was erased does not come back', () => {
   if (asked.state !== 'confirm') throw new Error('erased without a question');
   expect(source.erase({ scope: 'all', token: asked.token })).toMatchObject({ state: 'erased' });
   expect(source.attempts()).toMatchObject({ total: 0 });
-  expect(source.battleLog(battleUid).unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
+  expect((await source.battleLog(battleUid)).unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
   fixture.dispose();
 });
 

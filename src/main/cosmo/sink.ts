@@ -69,7 +69,7 @@ export class CosmoSink implements PveSink {
 
   beginImport(): CosmoImport {
     const start = this.#generation;
-    const tally: CosmoImportTally = { read: 0, added: 0, notKept: 0 };
+    const tally: CosmoImportTally = { read: 0, added: 0, notKept: 0, failed: 0 };
     let open = true;
     this.#openImports += 1;
     const erased = (mode: string, raidGroups: readonly (number | null)[]): boolean => {
@@ -89,6 +89,7 @@ export class CosmoSink implements PveSink {
           tally.read += 1;
           if (status === 'imported' || status === 'updated' || status === 'merged') tally.added += 1;
           if (status === 'not-recorded') tally.notKept += 1;
+          if (status === 'failed') tally.failed += 1;
         },
         info: (info) => {
           const raidGroups = info.records.map(({ raidGroup }) => raidGroup);

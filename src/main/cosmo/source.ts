@@ -26,7 +26,7 @@ import type {
   CosmoSettings,
   CosmoSettingsPatch,
 } from '@orvane/shared';
-import { listPreMigrationCopies } from '@orvane/store';
+import { inSteps, listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { readCosmoBattleLog } from './battle-log.ts';
@@ -136,16 +136,17 @@ export class CosmoSource {
     return stored && attemptInfo(stored, this.#names(), this.#options.raids);
   }
 
-  battleLog(battleUid: string): BattleLogResult {
+  battleLog(battleUid: string): Promise<BattleLogResult> {
     const { schema, fixtureLog } = this.#options;
     const attempt = this.#store?.attempt(battleUid) ?? null;
-    return readCosmoBattleLog({
+    const reading = readCosmoBattleLog({
       attempt,
       frames: (attempt && this.#store?.frames(battleUid)) ?? [],
       schema: (attempt && schema?.(attempt.schemaVersion)) ?? null,
       view: this.#view(),
       ...(fixtureLog && { fixtureLog: fixtureLog(battleUid) }),
     });
+    return inSteps(reading);
   }
 
   health(): CosmoHealth {

@@ -6,11 +6,12 @@ import { readBattleLog } from '../battle/read.ts';
 import { skillLevelsOf, speedFactsOf } from '../battle/unit-facts.ts';
 import type { RecordContext } from './context.ts';
 
-export function battleLog(
+/** In short steps. */
+export function* battleLog(
   { store, view }: RecordContext,
   matchId: string,
   schemas: SchemaSet,
-): BattleLogResult {
+): Generator<void, BattleLogResult> {
   const match = store.getMatch(matchId);
   if (match === null) {
     return { log: null, unavailable: coded('battlelog.unavailable.noMatch', { id: matchId }) };
@@ -18,7 +19,7 @@ export function battleLog(
   const { selfTeam, sides, mode, rotation, capture } = match;
   const shown = view();
   const units = [...sides.self.units, ...sides.opponent.units];
-  return readBattleLog(
+  return yield* readBattleLog(
     {
       matchId,
       selfTeam,

@@ -48,8 +48,8 @@ test('stored matches are told of, and every screen answers over them', async () 
       .toSorted(),
   );
   const [first] = ids;
-  expect(source.battleLog(first!).log?.steps.length).toBeGreaterThan(10);
-  expect(source.battleLog('1').unavailable?.code).toBe('battlelog.unavailable.noMatch');
+  expect((await source.battleLog(first!)).log?.steps.length).toBeGreaterThan(10);
+  expect((await source.battleLog('1')).unavailable?.code).toBe('battlelog.unavailable.noMatch');
   expect((await source.stats({})).population.qualifying).toBe(5);
   expect((await source.builds()).denominators).toMatchObject({ counted: 5, units: 40 });
   const { points, latest } = await source.ratingTimeline();

@@ -121,8 +121,8 @@ export class StoreDataSource implements DataSource {
     return getMatch(this.#context, matchId);
   }
 
-  battleLog(matchId: string): BattleLogResult {
-    return battleLog(this.#context, matchId, this.#options.pipeline.schemas);
+  battleLog(matchId: string): Promise<BattleLogResult> {
+    return inSteps(battleLog(this.#context, matchId, this.#options.pipeline.schemas));
   }
 
   ratingTimeline(): Promise<RatingTimeline> {

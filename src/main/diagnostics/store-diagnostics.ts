@@ -34,23 +34,20 @@ export function createDiagnostics(context: StoreDiagnostics): Diagnostics {
       diagnosticsReport({
         diagnostics: await snapshot(context, redact),
         kind: 'pipeline',
-        ownLines: ownLines(context),
+        ownLines: await ownLines(context),
         extraLines,
         redact,
       }),
   };
 }
 
-/** What looks at every match has turns of its own. */
 async function snapshot(
   { store, pipeline, runtime, view }: StoreDiagnostics,
   redact: Redact,
 ): Promise<DataDiagnostics> {
   const { version, build, versions, platform, arch } = runtime;
-  const { matches, players, orphans } = store.counts();
-  await setImmediate();
-  const drift = redactDrift(pipeline.driftState(), redact);
-  await setImmediate();
+  const { matches, players, orphans } = store.totals();
+  const drift = redactDrift(await inSteps(pipeline.driftState()), redact);
   const evidence = await inSteps(readEvidenceUsage(store));
   const capture = pipeline.status();
   const { lastError } = capture;
@@ -75,9 +72,11 @@ function redactDrift(drift: DriftStatus, redact: Redact): DriftStatus {
   return { ...drift, reasons: drift.reasons.map(redact) };
 }
 
-function ownLines({ store, pipeline, runtime, settings }: StoreDiagnostics): string[] {
+async function ownLines({ store, pipeline, runtime, settings }: StoreDiagnostics): Promise<string[]> {
   const { current } = store.migrations;
-  const { matches, complete, unfinished, held, conflicts } = store.counts();
+  const { matches, complete, unfinished, held, conflicts } = await inSteps(store.readCounts());
+  // What looks at every fight has a turn of its own.
+  await setImmediate();
   const { states, belowRevision } = store.fightProjectionCounts(FIGHT_REVISION);
   const { exports, uploads } = store.shareTotals();
   const file = pipeline.logger.file();

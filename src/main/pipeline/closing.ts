@@ -4,6 +4,7 @@ import { errorMessage } from '@orvane/capture';
 import { type EvidenceSliceWrite, holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
+import { storeRefusal } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
@@ -33,8 +34,8 @@ export function onMatchClosed(context: PipelineContext, run: RunRecord, event: M
       followStored(context, run, event, slice, ingest, previous);
       tell(context, run, event, ingest, null);
     },
-    failed: (error) => {
-      keepUnstored(context, run, event, slice, matchId, error);
+    failed: (error, cause) => {
+      keepUnstored(context, run, event, slice, matchId, error, cause);
       tell(context, run, event, null, error);
     },
   });
@@ -108,13 +109,14 @@ function keepUnstored(
   slice: EvidenceSliceWrite | null,
   matchId: string,
   error: string,
+  cause: unknown,
 ): void {
   const { log, status } = context;
   const { key, match } = event;
   const isLive = run.kind === 'live';
   const evidenceKept = match.evidence.path !== null;
   log('error', 'ingest.failed', { key, matchId, error, evidenceKept });
-  const params = { match: matchId, error };
+  const params = { match: matchId, error: storeRefusal(cause) ?? error };
   const countNotStored = () => {
     run.counters.matchesNotStored += 1;
     if (!evidenceKept) run.counters.matchesNotKept += 1;

@@ -1,4 +1,5 @@
 // Remembers that the traffic no longer fitted the protocol: from the first report on, until the application ends.
+import { atOnce } from '@orvane/capture';
 import type { DriftReport } from '@orvane/engine';
 import type { DriftStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
@@ -32,8 +33,13 @@ export class DriftRecord {
   }
 
   current(): DriftStatus {
+    return atOnce(this.read());
+  }
+
+  /** As `current`, in short steps. */
+  *read(): Generator<void, DriftStatus> {
     try {
-      const heldMatches = this.#store.heldByDriftCount();
+      const heldMatches = yield* this.#store.countHeldByDrift();
       this.#counts = { heldMatches, unidentifiedMatches: this.#store.pendingSliceCounts().unidentified };
     } catch {
       // The last counts stand in while the database is busy.

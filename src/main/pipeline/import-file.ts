@@ -33,7 +33,7 @@ export async function importFile(
     }
     const schema = first === null ? context.schemas.latest : context.schemas.forCapture(first);
     const run = new PipelineRun(context, 'file', name, schema, options.cosmoSink);
-    const cutBytes = await answering(() => decode(context, run, file, first, chunkBytes, options));
+    const cutBytes = await decode(context, run, file, first, chunkBytes, options);
     const end = endOf(run, file, cutBytes);
     const result = answer(path, run.record, end.fatal);
     log('info', 'import.finished', {
@@ -86,19 +86,20 @@ function* decodeInSteps(run: PipelineRun, piece: Uint8Array, chunkBytes: number)
   }
 }
 
-/** Takes all steps, and stores what they find. Others have their turn in between, until the import is ended. */
-async function inTurns(
-  run: PipelineRun,
-  steps: Iterable<void>,
-  signal: AbortSignal | undefined,
-): Promise<void> {
-  let turn = performance.now();
-  for (const _ of steps) {
-    if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
+/**
+ * Takes all steps, and stores what they find. Others have their turn in between, until the import is ended. Work in the
+ * background waits for this, but not for the next piece: a drive may never bring it.
+ */
+function inTurns(run: PipelineRun, steps: Iterable<void>, signal: AbortSignal | undefined): Promise<void> {
+  return answering(async () => {
+    let turn = performance.now();
+    for (const _ of steps) {
+      if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
+      await storeInTurn(run);
+      turn = performance.now();
+    }
     await storeInTurn(run);
-    turn = performance.now();
-  }
-  await storeInTurn(run);
+  });
 }
 
 /** Storing a match takes a turn of its own. */

@@ -80,8 +80,9 @@ export class Pipeline {
     return this.#context.drift.active;
   }
 
-  driftState(): DriftStatus {
-    return this.#context.drift.current();
+  /** In short steps. */
+  driftState(): Generator<void, DriftStatus> {
+    return this.#context.drift.read();
   }
 
   /** Adds a listener and returns what removes it. */

@@ -28,8 +28,11 @@ test('the status is told twice a second at most, but a change at once', () => {
 
 test('drift is remembered from its first report on, in twenty reasons', () => {
   const listeners = new Listeners(vi.fn());
-  const heldByDriftCount = vi.fn(() => 3);
-  const store = { heldByDriftCount, pendingSliceCounts: () => ({ unidentified: 1 }) } as unknown as Store;
+  const countHeldByDrift = vi.fn(function* () {
+    yield;
+    return 3;
+  });
+  const store = { countHeldByDrift, pendingSliceCounts: () => ({ unidentified: 1 }) } as unknown as Store;
   const drift = new DriftRecord(vi.fn(), listeners, store, () => 0);
   const told: DriftStatus[] = [];
   listeners.on('drift', (status) => told.push(status));
@@ -41,7 +44,7 @@ test('drift is remembered from its first report on, in twenty reasons', () => {
   const reasons = Array.from({ length: 25 }, (_, place) => `reason ${place}`);
   report('shape-gate', null, reasons);
   report('unknown-enum', '2026-11-18T20:00:00.000Z', ['one more']);
-  heldByDriftCount.mockImplementation(() => {
+  countHeldByDrift.mockImplementation(() => {
     throw new Error('database is locked');
   });
   drift.refresh();

@@ -7,10 +7,10 @@ export interface StoreWrite<Result> {
   write(): Result;
   /** Called once the record is safe. */
   done(result: Result): void;
-  failed(error: string): void;
+  failed(error: string, cause: unknown): void;
 }
 
-type Outcome = { result: unknown } | { error: string };
+type Outcome = { result: unknown } | { cause: unknown };
 
 export class StoreWrites {
   readonly #driver: SqliteDriver;
@@ -40,7 +40,7 @@ export class StoreWrites {
         writes.map((write) => {
           this.#driver.exec('SAVEPOINT one_write');
           const outcome = attempt(write);
-          if ('error' in outcome) this.#driver.exec('ROLLBACK TO one_write');
+          if ('cause' in outcome) this.#driver.exec('ROLLBACK TO one_write');
           this.#driver.exec('RELEASE one_write');
           return outcome;
         }),
@@ -58,12 +58,12 @@ export function writeNow<Result>(write: StoreWrite<Result>): void {
 function attempt(write: StoreWrite<unknown>): Outcome {
   try {
     return { result: write.write() };
-  } catch (error) {
-    return { error: errorMessage(error) };
+  } catch (cause) {
+    return { cause };
   }
 }
 
 function settle(write: StoreWrite<unknown>, outcome: Outcome): void {
-  if ('error' in outcome) write.failed(outcome.error);
+  if ('cause' in outcome) write.failed(errorMessage(outcome.cause), outcome.cause);
   else write.done(outcome.result);
 }

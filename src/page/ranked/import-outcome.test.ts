@@ -16,7 +16,7 @@ const result = (parts: Partial<ImportResult>): ImportResult => ({
 
 const unreadable = coded('import.unreadable', { error: 'permission denied' });
 const cutShort = coded('import.cut-short');
-const cosmo = { read: 3, added: 2, notKept: 0 };
+const cosmo = { read: 3, added: 2, notKept: 0, failed: 0 };
 
 test.each<[string, Partial<ImportResult>, string | null, string | null, string[]]>([
   [
@@ -57,17 +57,24 @@ test.each<[string, Partial<ImportResult>, string | null, string | null, string[]
   ],
   [
     'boss attempts beside a match',
-    { matches: matches(1), cosmo: { read: 1, added: 0, notKept: 0 } },
+    { matches: matches(1), cosmo: { read: 1, added: 0, notKept: 0, failed: 0 } },
     'Imported: imported 1. 1 Cosmo Gate attempt read: nothing new.',
     null,
     [],
   ],
   [
     'boss attempts that are not kept',
-    { cosmo: { read: 1, added: 0, notKept: 1 } },
+    { cosmo: { read: 1, added: 0, notKept: 1, failed: 0 } },
     'No ranked match in that file. 1 Cosmo Gate attempt read but not kept: “Keep my Cosmo Gate attempts” is off in Settings.',
     null,
     [],
+  ],
+  [
+    'boss attempts that could not be stored',
+    { cosmo: { read: 2, added: 1, notKept: 0, failed: 1 } },
+    '1 Cosmo Gate attempt read: 1 new or updated.',
+    'No match was imported from that file, with 1 warning:',
+    ['1 Cosmo Gate attempt could not be stored'],
   ],
 ])('%s', (_, parts, toast, title, details) => {
   const outcome = importOutcome(result(parts));

@@ -39,9 +39,13 @@ export function importOutcome(result: ImportResult | ImportCancelled): ImportOut
 
 function rankedOutcome(result: ImportResult): ImportOutcome {
   const { matches, fatal, warningsCapped: capped = false } = result;
-  const own = result.warnings.filter((warning) => fatal === undefined || !sameCoded(warning, fatal));
+  const own = result.warnings
+    .filter((warning) => fatal === undefined || !sameCoded(warning, fatal))
+    .map(formatCoded);
+  const failed = result.cosmo?.failed ?? 0;
+  if (failed > 0) own.unshift(t('history.import.cosmoFailed', { n: failed }));
   const warnings = capped ? own.slice(0, -1) : own;
-  const details = warnings.slice(0, LISTED_WARNINGS).map(formatCoded);
+  const details = warnings.slice(0, LISTED_WARNINGS);
   const more = warnings.length - details.length;
   if (more > 0)
     details.push(
@@ -88,8 +92,8 @@ function matchesRead(matches: ImportResult['matches']): string {
 
 function cosmoSentence(tally: CosmoImportTally | undefined): string | null {
   if (tally === undefined) return null;
-  const { read, added, notKept } = tally;
-  const kept = read - notKept;
+  const { read, added, notKept, failed } = tally;
+  const kept = read - notKept - failed;
   const sentences = [
     kept > 0 ? t('history.import.cosmo', { read: kept, added }) : null,
     notKept > 0 ? t('history.import.cosmoNotKept', { n: notKept }) : null,

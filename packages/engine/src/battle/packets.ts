@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   at,
   type Decoded,
-  decodeTransportBody,
+  type DecodedObject,
   errorMessage,
   type NonFiniteCounter,
   orderedValues,
@@ -12,8 +12,8 @@ import {
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
-import { MAX_FIGHT_BYTES } from '../match/battle-events.ts';
-import { decodeKnownFrame } from '../match/readers.ts';
+import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
+import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unfolding } from '../match/unfolding.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_SELECT_SKILL_REQ,
@@ -96,12 +96,11 @@ export function* collectPackets(
   const selections = new Map<string, RawSelection>();
   const novas = new Map<string, NovaUse>();
   const actions = new Map<bigint, KeptAction>();
-  let bytes = 0;
+  const unfolding = new Unfolding(MAX_TURN_BYTES);
   for (const frame of frames) {
     if (!isBattleFrame(frame) || outside.has(frame)) continue;
-    if (bytes > MAX_FIGHT_BYTES) {
-      const most = MAX_FIGHT_BYTES / 1024 / 1024;
-      addIssue(remarks.issues, `The fight's packets hold more than ${most} MB: the later ones are left out`);
+    if (unfolding.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
+      addIssue(remarks.issues, 'The fight is longer than any real one: its later packets are left out');
       break;
     }
     const { packetId } = frame;
@@ -109,12 +108,14 @@ export function* collectPackets(
     const isSelection = SELECTION_PACKET_IDS.has(packetId);
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
     yield;
-    let decoded: ReturnType<typeof decodeKnownFrame>;
+    if (packetClassForId(schema, packetId) === null) continue;
+    let body: Uint8Array;
+    let packet: DecodedObject | null;
     try {
-      decoded = decodeKnownFrame(frame, schema, remarks.nonFinite);
+      body = unfolding.bodyOf(frame);
+      packet = decodeKnownBody(packetId, body, schema, remarks.nonFinite);
     } catch (error) {
       const why = errorMessage(error);
-      bytes += unfoldedBytes(frame);
       if (isSelection) {
         addIssue(
           remarks.issues,
@@ -125,9 +126,6 @@ export function* collectPackets(
       }
       continue;
     }
-    const [packet, body] = decoded;
-    if (packet === null) continue;
-    bytes += body.length;
     if (isSelection) {
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
@@ -147,15 +145,6 @@ export function* collectPackets(
     serverFlows,
     leftOut: outside.size,
   };
-}
-
-/** How long a packet is that cannot be read: finding that out takes as long as reading it. */
-function unfoldedBytes(frame: BattleFrame): number {
-  try {
-    return decodeTransportBody(frame).length;
-  } catch {
-    return frame.body.length;
-  }
 }
 
 /** Keeps the first copy of every action; a copy with other content is lost. */

@@ -4,7 +4,6 @@ import {
   at,
   type Decoded,
   DecodeError,
-  decodeTransportBody,
   elementType,
   enumValues,
   type FieldKind,
@@ -21,18 +20,19 @@ import { JsonText, keepListText } from '../json-text.ts';
 import type { BattleEventRecord } from '../types.ts';
 import { NotWritable, objectWriter, type Write } from './numbered-text.ts';
 import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts';
+import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unfolding } from './unfolding.ts';
 
 /** Room for the events of most battles. */
 const USUAL_BYTES = 1 << 19;
 
-/** Twenty times what a long fight holds. Frames unfold to far more than they bring, and all of it is read and kept. */
-export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
+/** Some ten times what the longest fights come to. */
+const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 
 export class BattleEvents {
   readonly #schema: ProtocolSchema;
   readonly #records: BattleEventRecord[] = [];
   readonly #text = new JsonText(USUAL_BYTES);
-  #bytesRead = 0;
+  readonly #unfolding = new Unfolding(MAX_TURN_BYTES);
 
   constructor(schema: ProtocolSchema) {
     this.#schema = schema;
@@ -41,11 +41,11 @@ export class BattleEvents {
 
   /** Adds the events of a turn packet, or none of them when it fails to decode. */
   read(frame: FrameEvent, counter: NonFiniteCounter): void {
-    if (this.#bytesRead > MAX_FIGHT_BYTES)
-      throw new DecodeError('The turns before it are longer than any fight');
-    const body = decodeTransportBody(frame);
-    this.#bytesRead += body.length;
     const text = this.#text;
+    const isTooLong = this.#records.length > MAX_FIGHT_ACTIONS || text.length > MAX_TEXT_BYTES;
+    if (isTooLong || this.#unfolding.isTooLong)
+      throw new DecodeError('The turns before it are longer than any fight');
+    const body = this.#unfolding.bodyOf(frame);
     const start = text.length;
     try {
       for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);

@@ -4,7 +4,6 @@ import {
   type Decoded,
   type DecodedObject,
   DecodeError,
-  decodeTransportBody,
   enumName,
   errorMessage,
   type FrameEvent,
@@ -37,7 +36,7 @@ import type {
   SideRecord,
   TeamName,
 } from '../types.ts';
-import { BattleEvents, MAX_FIGHT_BYTES } from './battle-events.ts';
+import { BattleEvents } from './battle-events.ts';
 import { enrichMatch, LOOKUP_SOURCE, MATCH_FORMAT } from './lookups.ts';
 import {
   battleEndMatchId,
@@ -54,6 +53,7 @@ import {
   sideUid,
   streamOrder,
 } from './readers.ts';
+import { Unfolding } from './unfolding.ts';
 
 const PID_DRAFT_SNAPSHOT = 1628;
 const PID_PRE_BAN_REQ = 1629;
@@ -117,8 +117,8 @@ interface Findings {
   rotation: DecodedMatch['rotation_evidence'];
   failures: DecodedMatch['capture']['decode_failures'];
   counter: NonFiniteCounter;
-  /** What the packets outside the turns have unfolded to. */
-  bytesRead: number;
+  /** Of the packets outside the turns. */
+  unfolding: Unfolding;
 }
 
 type Side = SideRecord | RawRecord;
@@ -283,7 +283,7 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
     rotation: { verified: false, scope: 'observed-list-only', observations: [], issues: [] },
     failures: [],
     counter: { nonFiniteFloats: 0 },
-    bytesRead: 0,
+    unfolding: new Unfolding(),
   };
   for (const frame of frames) {
     if (!ALLOWLIST.has(frame.packetId)) continue;
@@ -320,11 +320,9 @@ function decodeWithinLimit(
   found: Findings,
   schema: ProtocolSchema,
 ): DecodedObject | null {
-  if (found.bytesRead > MAX_FIGHT_BYTES && frame !== battle.start && frame !== battle.end)
+  if (found.unfolding.isTooLong && frame !== battle.start && frame !== battle.end)
     throw new DecodeError('The packets before it are longer than any match');
-  const body = decodeTransportBody(frame);
-  found.bytesRead += body.length;
-  return decodeKnownBody(frame.packetId, body, schema, found.counter);
+  return decodeKnownBody(frame.packetId, found.unfolding.bodyOf(frame), schema, found.counter);
 }
 
 function isDraftRequest(packetId: number): boolean {

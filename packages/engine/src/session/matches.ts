@@ -5,7 +5,7 @@ import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 
 /** No match brings nearly as much, with its lobby window. */
 const MAX_MATCH_FRAMES = 32_768;
-const MAX_MATCH_BYTES = 64 * 1024 * 1024;
+const MAX_MATCH_BYTES = 16 * 1024 * 1024;
 
 /** When the battle began, as far as the capture shows; null for a match that never reached it. */
 export function battleStart(match: TrackedMatch): bigint | null {

@@ -1,30 +1,39 @@
 // How much the store holds.
-import type { StoreCounts } from '../../types.ts';
+import type { StoreCounts, StoreTotals } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
+import { countMatches } from './match-pages.ts';
 
 /** The number of stored matches alone, which every page of the history tells. */
 export function matchCount({ driver }: StoreContext): number {
   return driver.prepare<{ count: number }>('SELECT count(*) AS count FROM matches').get()!.count;
 }
 
-export function counts({ driver }: StoreContext): StoreCounts {
+/** What no match has to be looked at for. */
+export function totals({ driver }: StoreContext): StoreTotals {
   const row = driver
-    .prepare<StoreCounts>(
+    .prepare<StoreTotals>(
       `SELECT
-         count(*) AS matches,
-         count(*) FILTER (WHERE status = 'complete') AS complete,
-         count(*) FILTER (WHERE status = 'unfinished') AS unfinished,
-         count(*) FILTER (WHERE status = 'held') AS held,
-         count(*) FILTER (WHERE conflict = 1) AS conflicts,
+         (SELECT count(*) FROM matches) AS matches,
          (SELECT count(*) FROM players) AS players,
          (SELECT count(*) FROM orphans) AS orphans,
          (SELECT count(*) FROM rating_observations) AS ratingObservations,
          (SELECT count(*) FROM rotation_weeks) AS rotationWeeks,
          (SELECT count(*) FROM evidence_files) AS evidenceFiles,
          (SELECT count(*) FROM history_entries) AS historyEntries,
-         (SELECT count(*) FROM history_entries WHERE uid IS NULL) AS historyEntriesUidless
-       FROM matches`,
+         (SELECT count(*) FROM history_entries WHERE uid IS NULL) AS historyEntriesUidless`,
     )
     .get()!;
   return { ...row };
+}
+
+/** In short steps. */
+export function* readCounts(context: StoreContext): Generator<void, StoreCounts> {
+  const states = yield* countMatches<Record<'complete' | 'unfinished' | 'held' | 'conflicts', number>>(
+    context.driver,
+    `count(*) FILTER (WHERE status = 'complete') AS complete,
+     count(*) FILTER (WHERE status = 'unfinished') AS unfinished,
+     count(*) FILTER (WHERE status = 'held') AS held,
+     count(*) FILTER (WHERE conflict = 1) AS conflicts`,
+  );
+  return { ...totals(context), ...states };
 }

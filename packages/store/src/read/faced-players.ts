@@ -22,7 +22,7 @@ export type FacedPlayer = [...Facts, ...templateIds: number[]];
 
 export const FACED_PLAYERS: WeekReading<FacedPlayer[]> = {
   setting: 'week_faced.',
-  revision: 1,
+  revision: 2,
   read: readFacedPlayers,
   write: JSON.stringify,
 };

@@ -1,5 +1,7 @@
 // What the matches against each player come to. That of past weeks is kept together, as there are tens of thousands.
+import { randomUUID } from 'node:crypto';
 import type { StoreContext } from '../context.ts';
+import { getSetting, setSetting } from '../settings.ts';
 import { FACED_PLAYERS, type FacedPlayer, PAST_FACED } from './faced-players.ts';
 import { keepPast, keptPast, newestWeek } from './kept-past.ts';
 import { factsIn, readWeeks } from './kept-weeks.ts';
@@ -21,7 +23,6 @@ export type FacedSum = [
 
 /** Where the units begin. */
 const UNITS = 9;
-/** The text of so many players is read at once. */
 const PLAYERS_AT_ONCE = 2_000;
 
 type FacedSums = Map<string, FacedSum>;
@@ -31,7 +32,7 @@ export function* readFaced(context: StoreContext): Generator<void, FacedSums> {
   const version = recordVersion(context.driver);
   const until = newestWeek(context.driver);
   const kept = keptPast(context, PAST_FACED);
-  const past = kept && (yield* sumsIn(kept.text));
+  const past = kept && (yield* sumsIn(context, kept.text));
   const faced: FacedSums = past ?? new Map();
   const [newest = [], ...others] = yield* readWeeks(context, FACED_PLAYERS, past && kept!.until);
   for (const players of others) {
@@ -39,8 +40,8 @@ export function* readFaced(context: StoreContext): Generator<void, FacedSums> {
     yield;
   }
   if (until !== null && (past === null || others.length > 0)) {
-    const text = yield* textOf(faced);
     try {
+      const text = yield* keepSums(context, faced);
       // What was stored since may be missing in it.
       if (recordVersion(context.driver) === version) keepPast(context, PAST_FACED, { until, text });
     } catch {
@@ -90,23 +91,31 @@ export function fieldedUnits(sum: FacedSum): { templateId: number; count: number
   return units.sort((a, b) => b.count - a.count || a.templateId - b.templateId);
 }
 
-// ---- As text. ----
+// ---- As texts, none of which takes long to read. ----
 
-function* textOf(faced: FacedSums): Generator<void, string> {
+/** What belongs together begins with the same name. */
+const partKey = (part: number) => `past_faced_part.${part}`;
+
+/** Gives the name of the parts, and their number. */
+function* keepSums(context: StoreContext, faced: FacedSums): Generator<void, string> {
+  const name = randomUUID();
   const sums = [...faced.values()];
-  const lines: string[] = [];
-  for (let from = 0; from === 0 || from < sums.length; from += PLAYERS_AT_ONCE) {
-    lines.push(JSON.stringify(sums.slice(from, from + PLAYERS_AT_ONCE)));
+  let part = 0;
+  for (let from = 0; from < sums.length; from += PLAYERS_AT_ONCE) {
+    setSetting(context, partKey(part++), name + JSON.stringify(sums.slice(from, from + PLAYERS_AT_ONCE)));
     yield;
   }
-  return lines.join('\n');
+  return `${name} ${part}`;
 }
 
-/** Null for a damaged text. */
-function* sumsIn(text: string): Generator<void, FacedSums | null> {
+/** Null when a part is damaged, or was written for another past. */
+function* sumsIn(context: StoreContext, text: string): Generator<void, FacedSums | null> {
+  const [name = '', parts] = text.split(' ');
+  if (parts === undefined) return null;
   const faced: FacedSums = new Map();
-  for (const line of text.split('\n')) {
-    const sums = factsIn<FacedSum[]>(line);
+  for (let part = 0; part < Number(parts); part++) {
+    const kept = getSetting(context, partKey(part));
+    const sums = kept?.startsWith(name) ? factsIn<FacedSum[]>(kept.slice(name.length)) : null;
     if (sums === null) return null;
     for (const sum of sums) faced.set(sum[0], sum);
     yield;

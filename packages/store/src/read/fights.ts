@@ -66,19 +66,18 @@ export function listFightsToRefresh(
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {
   const current = checkedRevision(revision);
-  const states: FightProjectionCounts['states'] = {
-    summarised: 0,
-    'no-evidence': 0,
-    'no-fight': 0,
-    unreadable: 0,
-    pending: 0,
-  };
-  const rows = driver
-    .prepare<{ state: FightOutcome | null; count: number }>(
-      `SELECT state, count(*) AS count FROM matches LEFT JOIN match_fight_state USING (match_id) GROUP BY state`,
+  // Grouping them by their state would sort all fights.
+  const states = driver
+    .prepare<FightProjectionCounts['states']>(
+      `SELECT
+         count(*) FILTER (WHERE state = 'summarised') AS summarised,
+         count(*) FILTER (WHERE state = 'no-evidence') AS "no-evidence",
+         count(*) FILTER (WHERE state = 'no-fight') AS "no-fight",
+         count(*) FILTER (WHERE state = 'unreadable') AS unreadable,
+         (SELECT count(*) FROM matches) - count(*) AS pending
+       FROM match_fight_state`,
     )
-    .all();
-  for (const row of rows) states[row.state ?? 'pending'] = row.count;
+    .get()!;
   const totals = driver
     .prepare<Omit<FightProjectionCounts, 'states'>>(
       `SELECT
@@ -89,7 +88,7 @@ export function fightProjectionCounts({ driver }: StoreContext, revision: number
        FROM match_fight_state`,
     )
     .get(current)!;
-  return { states, ...totals };
+  return { states: { ...states }, ...totals };
 }
 
 // ---- The fight of one match. ----

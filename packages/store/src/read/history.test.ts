@@ -266,11 +266,8 @@ test('the counts of a store', () => {
   expect(new Set(Object.values(store.counts()))).toEqual(new Set([0]));
   store.ingest(sessionMatch());
   store.ingest(sessionMatch({ matchId: '2', status: 'unfinished', winner: null }));
-  expect(store.counts()).toMatchObject({
-    matches: 2,
-    complete: 1,
-    unfinished: 1,
-    players: 2,
-    rotationWeeks: 1,
-  });
+  const counts = { matches: 2, complete: 1, unfinished: 1, players: 2, rotationWeeks: 1 };
+  expect(store.counts()).toMatchObject(counts);
+  store.driver.exec('UPDATE matches SET started_at = NULL WHERE match_id = 2');
+  expect(store.counts()).toMatchObject(counts);
 });

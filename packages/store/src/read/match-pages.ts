@@ -25,3 +25,19 @@ export function* matchPages(driver: SqliteDriver, size: number): Generator<Match
   }
   yield { where: 'started_at IS NULL', params: [] };
 }
+
+const COUNTED_AT_ONCE = 5_000;
+
+/** What the columns count over all matches. Each step looks at some of them. */
+export function* countMatches<Counts extends Record<string, number>>(
+  driver: SqliteDriver,
+  columns: string,
+): Generator<void, Counts> {
+  const sums: Record<string, number> = {};
+  for (const { where, params } of matchPages(driver, COUNTED_AT_ONCE)) {
+    const counts = driver.prepare<Counts>(`SELECT ${columns} FROM matches WHERE ${where}`).get(...params)!;
+    for (const name in counts) sums[name] = (sums[name] ?? 0) + counts[name]!;
+    yield;
+  }
+  return sums as Counts;
+}

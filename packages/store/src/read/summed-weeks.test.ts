@@ -101,13 +101,18 @@ test('the opponents of past weeks are kept too, until one of their matches chang
   const record = () =>
     store.opponentRecords().map(({ matches, firstSeen }) => [matches, firstSeen.slice(11, 16)])[0];
   const kept = (value: string) =>
-    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE '%_faced.%'`);
+    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE '%_faced%'`);
   expect(record()).toEqual([12, '18:00']);
   kept("replace(value, 'T18:00', 'T17:00')");
   expect(record()).toEqual([12, '17:00']);
   store.driver.exec('UPDATE matches SET self_team = NULL, self_attribution = NULL WHERE match_id = 3');
   expect(record()).toEqual([11, '18:00']);
   kept("'damaged'");
+  expect(record()).toEqual([11, '18:00']);
+  // A part that was written for another past.
+  store.driver.exec(
+    "UPDATE settings SET value = hex(randomblob(18)) || '[]' WHERE key LIKE 'past_faced_part.%'",
+  );
   expect(record()).toEqual([11, '18:00']);
   expect([...store.sumUpPastWeeks()]).toHaveLength(1);
 });
@@ -139,7 +144,11 @@ test('what is kept of all past weeks together follows every change of them', () 
   ];
   for (const change of changes) {
     allAnswers();
-    expect(kept()).toEqual([expect.stringContaining('past_faced.'), expect.stringContaining('past_sums.')]);
+    expect(kept()).toEqual([
+      expect.stringContaining('past_faced.'),
+      'past_faced_part.0',
+      expect.stringContaining('past_sums.'),
+    ]);
     change();
     const found = allAnswers();
     store.driver.exec("DELETE FROM settings WHERE key LIKE 'past_%' OR key LIKE 'week_%'");

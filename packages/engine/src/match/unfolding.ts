@@ -1,0 +1,30 @@
+// Unfolds the packets of a match, up to what any match holds: crafted ones unfold to far more than they bring, and all
+// of it is read and kept.
+import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane/capture';
+
+/** Some ten times what the longest fights hold. */
+export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
+export const MAX_FIGHT_ACTIONS = 4096;
+/** Each packet of a fight is read in one go. */
+export const MAX_TURN_BYTES = 256 * 1024;
+
+export class Unfolding {
+  readonly #longest: number;
+  #bytes = 0;
+
+  constructor(longest = MAX_BODY_BYTES) {
+    this.#longest = longest;
+  }
+
+  get isTooLong(): boolean {
+    return this.#bytes > MAX_FIGHT_BYTES;
+  }
+
+  bodyOf(packet: EncodedPacket): Uint8Array {
+    // What is too long, or turns out to be damaged at its very end, has taken as much work as the longest.
+    this.#bytes += this.#longest;
+    const body = decodeTransportBody(packet, this.#longest);
+    this.#bytes += body.length - this.#longest;
+    return body;
+  }
+}
