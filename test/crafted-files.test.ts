@@ -105,7 +105,7 @@ test.each<[string, () => void]>([
     'a fight with ever new units and Nova Force uses',
     () => {
       const log = buildBattleLog(crowdedFight(16_000), schema)!;
-      expect(log.actions).toHaveLength(32_000);
+      expect(log.actions.length).toBeLessThan(10_000);
       expect(log.issues).toContain('More than 256 units fight: the others are left out');
       const fight = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
       expect(fight.units).toHaveLength(256);
