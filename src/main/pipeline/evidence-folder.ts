@@ -1,6 +1,6 @@
 // Keeps the evidence folder in step with the store: writes the slices of closed matches, and removes those that no
 // stored match names any longer.
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
 import { sha256Hex } from '@orvane/stats/canonical-json';
@@ -38,6 +38,7 @@ export class EvidenceFolder {
       path = this.#pathOf(`${stem}-${n}`);
     }
     this.#reusedSlices.delete(path);
+    this.#makeFolder();
     writeFileAtomic(path, bytes, process.platform, this.#log);
     this.#log('info', 'evidence.written', {
       file: basename(path),
@@ -48,6 +49,12 @@ export class EvidenceFolder {
     });
     return path;
   };
+
+  /** A player may delete it to make room. Without the database beside it, the whole data directory is away. */
+  #makeFolder(): void {
+    const folder = join(this.#dataDir, EVIDENCE_DIR);
+    if (!existsSync(folder) && existsSync(this.#store.databasePath)) mkdirSync(folder, { mode: 0o700 });
+  }
 
   #pathOf(stem: string): string {
     return join(this.#dataDir, EVIDENCE_DIR, `${stem}.pcapng`);
