@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Listeners } from './listeners.ts';
 import { StatusBoard } from './status.ts';
 import { UnsavedMatches } from './unsaved-matches.ts';
@@ -27,4 +27,28 @@ test('twenty matches are kept, or fewer large ones; the oldest is lost first, al
   expect(status.current().counters.matchesWaiting).toBe(3);
   matches.close();
   expect(lost.slice(-3)).toEqual(['20', '21', 'large']);
+});
+
+test('a round that a locked database cuts short leaves the matches in their order', () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
+  onTestFinished(() => clock.mockRestore());
+  const log = vi.fn();
+  const matches = new UnsavedMatches(log, new StatusBoard(log, new Listeners(log), () => 0));
+  onTestFinished(() => matches.close());
+  const tried: string[] = [];
+  let isLocked = true;
+  for (const matchId of ['1', '2', '3']) {
+    const retry = () => {
+      tried.push(matchId);
+      if (!isLocked) return;
+      now += 1000;
+      throw new Error('database is locked');
+    };
+    matches.add({ matchId, bytes: 0, retry, lose: null });
+  }
+  for (const _ of matches.retry());
+  isLocked = false;
+  for (const _ of matches.retry());
+  expect(tried).toEqual(['1', '1', '2', '3']);
 });

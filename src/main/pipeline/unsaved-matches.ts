@@ -52,21 +52,26 @@ export class UnsavedMatches {
     match.lose();
   }
 
-  /** Tries each match once, a match a step. */
+  /** Tries each match once, a match a step. They keep their order. */
   *retry(): Generator<void, void> {
     if (this.#matches.size === 0) return;
     const start = performance.now();
+    let isPatient = true;
     for (const match of [...this.#matches]) {
       // Another round can have had it, or all was given up.
       if (!this.#matches.delete(match)) continue;
+      if (!isPatient) {
+        this.#matches.add(match);
+        continue;
+      }
       try {
         match.retry();
       } catch (error) {
         this.#matches.add(match);
         this.#log('warn', 'match.retry-failed', { matchId: match.matchId, error: errorMessage(error) });
-        if (performance.now() - start > PATIENCE_MS) break;
+        isPatient = performance.now() - start <= PATIENCE_MS;
       }
-      yield;
+      if (isPatient) yield;
     }
     this.#status.publish();
   }
