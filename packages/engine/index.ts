@@ -32,5 +32,5 @@ export { PveTracker } from './src/pve/tracker.ts';
 export type * from './src/pve/types.ts';
 export { type HoldKind, holdKind } from './src/session/holds.ts';
 export { Session } from './src/session/session.ts';
-export { EVIDENCE_SLICE_INCOMPLETE } from './src/session/slices.ts';
+export { EVIDENCE_SLICE_INCOMPLETE, warningsWithSlice } from './src/session/slices.ts';
 export type * from './src/types.ts';

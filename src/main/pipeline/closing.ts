@@ -1,18 +1,30 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
+import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { errorMessage } from '@orvane/capture';
-import { type EvidenceSliceWrite, holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
+import {
+  type EvidenceSliceWrite,
+  holdKind,
+  type SessionEvent,
+  type SessionMatch,
+  warningsWithSlice,
+} from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
 import { storeRefusal } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
-import type { UnsavedMatch } from './unsaved-matches.ts';
 
 type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
-export function onMatchClosed(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
+/** `wasImported` is for a match that this run has stored before, without its slice. */
+export function onMatchClosed(
+  context: PipelineContext,
+  run: RunRecord,
+  event: MatchClosed,
+  wasImported = false,
+): void {
   const { log, store } = context;
   const { key, match } = event;
   const { matchId } = match;
@@ -31,6 +43,8 @@ export function onMatchClosed(context: PipelineContext, run: RunRecord, event: M
       return { previous, ingest: store.ingest(match) };
     },
     done: ({ previous, ingest }) => {
+      // An import can have brought the slice by now.
+      if (wasImported || isNews(ingest)) run.counters.matchesImported += 1;
       followStored(context, run, event, slice, ingest, previous);
       tell(context, run, event, ingest, null);
     },
@@ -39,6 +53,10 @@ export function onMatchClosed(context: PipelineContext, run: RunRecord, event: M
       tell(context, run, event, null, error);
     },
   });
+}
+
+function isNews({ status }: IngestResult): boolean {
+  return status === 'imported' || status === 'updated';
 }
 
 function tell(
@@ -114,22 +132,26 @@ function keepUnstored(
   const { log, status } = context;
   const { key, match } = event;
   const isLive = run.kind === 'live';
-  const evidenceKept = match.evidence.path !== null;
-  log('error', 'ingest.failed', { key, matchId, error, evidenceKept });
+  const hasSlice = match.evidence.path !== null;
+  log('error', 'ingest.failed', { key, matchId, error, evidenceKept: hasSlice });
   const params = { match: matchId, error: storeRefusal(cause) ?? error };
-  const countNotStored = () => {
+  const countNotStored = (evidenceKept: boolean) => {
     run.counters.matchesNotStored += 1;
     if (!evidenceKept) run.counters.matchesNotKept += 1;
     run.addWarning(coded(evidenceKept ? 'import.not-stored' : 'import.not-stored-lost', params));
     const notice = evidenceKept ? 'pipeline.not-stored' : 'pipeline.not-stored-lost';
     if (isLive) status.noticeIngest(coded(notice, params));
   };
-  if (isLive && !evidenceKept) {
+  if (isLive && !hasSlice) {
     status.noticeIngest(coded('pipeline.not-stored-waiting', params));
-    closeAgain(context, run, event, { slice, lose: countNotStored });
+    const lose = (evidenceKept: boolean) => {
+      if (!evidenceKept) log('error', 'match.lost', { matchId });
+      countNotStored(evidenceKept);
+    };
+    closeAgain(context, run, event, { slice, lose });
     return;
   }
-  countNotStored();
+  countNotStored(hasSlice);
   keepPending(context, run, match, 'not-stored', error);
   if (isLive) closeAgain(context, run, event, { slice, counter: 'matchesNotStored' });
 }
@@ -139,7 +161,8 @@ interface Unsaved {
   slice: EvidenceSliceWrite | null;
   /** Where the match is counted until then. */
   counter?: 'matchesImported' | 'matchesNotStored' | 'matchesUnidentified';
-  lose?: UnsavedMatch['lose'];
+  /** Hears whether the slice at least could be written since. */
+  lose?: ((evidenceKept: boolean) => void) | null;
 }
 
 /** Lets a live match close once more when the disk may have room, as if for the first time. */
@@ -150,14 +173,25 @@ function closeAgain(
   { slice, counter, lose = null }: Unsaved,
 ): void {
   const { evidence, store, unsaved } = context;
-  const { match } = event;
+  let { match } = event;
   const retry = () => {
-    const path = slice === null ? match.evidence.path : evidence.write(slice);
+    let { path } = match.evidence;
+    // An earlier try can have written it.
+    if (slice !== null && (path === null || !existsSync(path))) {
+      path = evidence.write(slice);
+      const warnings = warningsWithSlice(match.warnings);
+      match = { ...match, warnings, evidence: { ...match.evidence, path } };
+    }
     if (path !== null) store.forgetPendingSlice(path);
     if (counter !== undefined) run.counters[counter] -= 1;
-    onMatchClosed(context, run, { ...event, match: { ...match, evidence: { ...match.evidence, path } } });
+    onMatchClosed(context, run, { ...event, match }, counter === 'matchesImported');
   };
-  unsaved.add({ matchId: match.matchId, bytes: slice?.bytes.length ?? 0, retry, lose });
+  unsaved.add({
+    matchId: match.matchId,
+    bytes: slice?.bytes.length ?? 0,
+    retry,
+    lose: lose && (() => lose(match.evidence.path !== null)),
+  });
 }
 
 function followStored(
@@ -175,11 +209,9 @@ function followStored(
   context.log('info', 'ingest', { key, matchId, status, issues, contentHash });
   context.evidence.tidy(match, ingest, previous);
 
-  if (status === 'imported' || status === 'updated') {
-    run.counters.matchesImported += 1;
-    // The store takes the slice of a copy for a match that has none.
-    if (slice !== null) closeAgain(context, run, event, { slice, counter: 'matchesImported' });
-  }
+  // The store takes the slice of a copy for a match that has none.
+  if (slice !== null && isNews(ingest))
+    closeAgain(context, run, event, { slice, counter: 'matchesImported' });
   if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchId }));
   if (status !== 'duplicate') {
     if (run.kind === 'live') context.changes.announce(status, matchId);

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -383,6 +384,9 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   await tryAgain(pipeline);
   await vi.waitFor(() => expect(changed.size).toBe(5), PATIENCE_MS);
   for (const id of changed) expect(existsSync(store.committedSlice(id)!.path)).toBe(true);
+  // Nothing tells any more that it could not be written.
+  const tellsSo = "SELECT match_id FROM matches WHERE warnings LIKE '%not written%'";
+  expect(store.driver.prepare(tellsSo).all()).toEqual([]);
   expect(readdirSync(slices)).toHaveLength(5);
   expect(store.listPendingSlices()).toEqual([]);
   const { counters, lastError } = pipeline.status();
@@ -406,6 +410,41 @@ test('a deleted evidence folder is made anew, but none where the data directory 
   await pipeline.runFile(SAMPLE);
   expect(existsSync(slices)).toBe(false);
   renameSync(`${store.databasePath}-moved`, store.databasePath);
+});
+
+test('a stored match whose slice an import brings first still counts once', async () => {
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline } = at;
+  const slices = join(at.dataDir, 'evidence');
+  rmdirSync(slices);
+  writeFileSync(slices, '');
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesImported).toBe(5), PATIENCE_MS);
+  rmSync(slices);
+  await pipeline.runFile(SAMPLE);
+  pipeline.flushSync();
+  expect(pipeline.status().counters).toMatchObject({ matchesImported: 5, matchesWaiting: 0 });
+  expect(readdirSync(slices)).toHaveLength(5);
+});
+
+test('a match whose slice alone could be written in the end is not told as lost', async () => {
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, dataDir } = at;
+  await pipeline.runLive('eth0');
+  renameSync(dataDir, `${dataDir}-moved`);
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  // Another disk and back: the database is not the file that was opened.
+  cpSync(`${dataDir}-moved`, dataDir, { recursive: true });
+  await pipeline.close();
+  rmSync(`${dataDir}-moved`, { recursive: true });
+  const { counters, lastError } = pipeline.status();
+  expect(counters).toMatchObject({ matchesWaiting: 0, matchesNotStored: 5, matchesNotKept: 0 });
+  expect(lastError?.code).toBe('pipeline.not-stored');
+  expect(readdirSync(join(dataDir, 'evidence'))).toHaveLength(5);
 });
 
 test('trouble with the capture stays in front of a match that was not stored', async () => {

@@ -17,7 +17,7 @@ export interface UnsavedMatch {
   bytes: number;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
   retry(): void;
-  /** Tells that the match is lost; null when only its place here would be. */
+  /** Tells what becomes of the match without another try; null when that has been told. */
   lose: (() => void) | null;
 }
 
@@ -47,9 +47,7 @@ export class UnsavedMatches {
 
   #giveUp(match: UnsavedMatch): void {
     this.#matches.delete(match);
-    if (match.lose === null) return;
-    this.#log('error', 'match.lost', { matchId: match.matchId });
-    match.lose();
+    match.lose?.();
   }
 
   /** Tries each match once, a match a step. They keep their order. */

@@ -20,6 +20,12 @@ import type { LeftOut } from './window.ts';
 
 /** How the warning of a slice that lacks packets begins. */
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';
+const NOT_WRITTEN = /^evidence slice for \S+ not written: /;
+
+/** The warnings about a match that hold on once it has got a slice after all. */
+export function warningsWithSlice(warnings: readonly string[]): string[] {
+  return warnings.filter((text) => !NOT_WRITTEN.test(text));
+}
 
 /** Selects the packets of a match's slice, warning of those that are lost. */
 export function sliceJob(

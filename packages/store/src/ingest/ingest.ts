@@ -5,6 +5,7 @@ import {
   type SessionMatch,
   type TeamName,
   ValueError,
+  warningsWithSlice,
 } from '@orvane/engine';
 import { rememberVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
@@ -188,8 +189,8 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
     .prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?')
     .run(matchId, stored.evidence_path);
   driver
-    .prepare('UPDATE matches SET evidence_path = ?, updated_at = ? WHERE match_id = ?')
-    .run(path, now, matchId);
+    .prepare('UPDATE matches SET evidence_path = ?, warnings = ?, updated_at = ? WHERE match_id = ?')
+    .run(path, JSON.stringify(warningsWithSlice(textList(stored.warnings))), now, matchId);
   driver.prepare("DELETE FROM match_fight_state WHERE match_id = ? AND state <> 'summarised'").run(matchId);
   recordSlice(context, matchId, path, evidence, now, undefined);
   return true;
