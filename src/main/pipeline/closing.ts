@@ -187,6 +187,7 @@ function closeAgain(
     onMatchClosed(context, run, { ...event, match }, counter === 'matchesImported');
   };
   unsaved.add({
+    kind: 'match',
     matchId: match.matchId,
     bytes: slice?.bytes.length ?? 0,
     retry,

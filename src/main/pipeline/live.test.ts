@@ -394,6 +394,27 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   expect(counters).toMatchObject({ matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 });
 });
 
+test('an evening that was stored late has the ratings and results of one that was stored at once', async () => {
+  const record = async (isAway: boolean) => {
+    const { capture, factory } = scripted();
+    await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+    const { pipeline, store, dataDir } = at;
+    await pipeline.runLive('eth0');
+    if (isAway) renameSync(dataDir, `${dataDir}-away`);
+    capture.write(sample);
+    await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
+    await pipeline.stop();
+    expect(store.matchCount()).toBe(isAway ? 0 : 5);
+    if (isAway) renameSync(`${dataDir}-away`, dataDir);
+    pipeline.flushSync();
+    const tables = ['rating_observations', 'rotation_observations', 'rotation_weeks', 'history_entries'];
+    return tables.map((table) => store.driver.prepare(`SELECT * FROM ${table}`).all());
+  };
+  const rows = await record(false);
+  expect(rows.every(({ length }) => length > 0)).toBe(true);
+  expect(await record(true)).toEqual(rows);
+});
+
 test('a deleted evidence folder is made anew, but none where the data directory is away', async () => {
   const { capture, factory } = scripted();
   await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });

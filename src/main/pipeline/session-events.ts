@@ -1,11 +1,13 @@
 // Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
 import type { LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
 import { coded } from '@orvane/shared';
+import { databaseTrouble } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 
+const SQLITE_BUSY = 5;
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
 /** What an import tells of single frames and streams, lest a bad capture push everything else out of the log. */
@@ -43,18 +45,25 @@ export function onSessionEvent(context: PipelineContext, run: RunRecord, event: 
 // ---- What the lobby showed. ----
 
 function onObservation(
-  { log, store }: PipelineContext,
+  { log, store, unsaved }: PipelineContext,
   run: RunRecord,
   { kind, at, matchKey, matchId, serverPort, packetId, ...seen }: LobbyObservation,
 ): void {
   const fields = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
   const source = run.kind === 'live' ? 'live-lobby' : 'import-lobby';
-  const record = (event: string, write: () => LogFields, more: LogFields = {}) =>
+  const record = (event: string, write: () => LogFields, more: LogFields = {}) => {
+    const done = (answer: LogFields) => log('info', event, { ...fields, ...more, ...answer });
     run.store({
       write,
-      done: (answer) => log('info', event, { ...fields, ...more, ...answer }),
-      failed: (error) => log('error', 'lobby.record-failed', { ...fields, error }),
+      done,
+      failed: (error, cause) => {
+        log('error', 'lobby.record-failed', { ...fields, error });
+        if (run.kind === 'file' || !mayPass(cause)) return;
+        const retry = () => done(write());
+        unsaved.add({ kind: 'observation', matchId, bytes: 0, retry, lose: null });
+      },
     });
+  };
 
   if (kind === 'rotation-list') {
     if (seen.entries === null) return;
@@ -92,6 +101,12 @@ function onObservation(
     const write = () => (entries.length === 0 ? none : { ...store.recordHistoryEntries(entries) });
     record('lobby.rank-history', write, { entriesInAck: seen.entriesInAck });
   }
+}
+
+/** Whether the disk or a lock refused it, and not the store for what it says. */
+function mayPass(cause: unknown): boolean {
+  const { errcode = 0 } = cause as { errcode?: number };
+  return (errcode & 0xff) === SQLITE_BUSY || databaseTrouble(cause) !== null;
 }
 
 function safeInteger(value: unknown): number | null {

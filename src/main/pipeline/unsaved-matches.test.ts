@@ -10,6 +10,7 @@ test('twenty matches are kept, or fewer large ones; the oldest is lost first, al
   const lost: string[] = [];
   const keep = (matchId: string, bytes: number) =>
     matches.add({
+      kind: 'match',
       matchId,
       bytes,
       retry: () => {
@@ -45,7 +46,7 @@ test('a round that a locked database cuts short leaves the matches in their orde
       now += 1000;
       throw new Error('database is locked');
     };
-    matches.add({ matchId, bytes: 0, retry, lose: null });
+    matches.add({ kind: 'match', matchId, bytes: 0, retry, lose: null });
   }
   for (const _ of matches.retry());
   isLocked = false;

@@ -1,4 +1,5 @@
-// Keeps live matches that the disk did not take, and tries again while the application runs.
+// Keeps live matches that the disk did not take, and what the lobby showed beside them, and tries again while the
+// application runs.
 import { errorMessage } from '@orvane/capture';
 import { inSteps } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
@@ -7,12 +8,14 @@ import type { StatusBoard } from './status.ts';
 const RETRY_MS = 10_000;
 /** How long tries may fail before the rest is left for later: a locked database takes a second to refuse a match. */
 const PATIENCE_MS = 500;
-const MAX_MATCHES = 20;
+const MOST = { match: 20, observation: 500 };
 /** Enough for any one match. */
 const MAX_BYTES = 128 * 1024 * 1024;
 
 export interface UnsavedMatch {
+  /** Of an observation, the match that it was made in, if any. */
   matchId: string | null;
+  kind: keyof typeof MOST;
   /** What its evidence slice takes of the memory. */
   bytes: number;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
@@ -37,10 +40,14 @@ export class UnsavedMatches {
 
   add(match: UnsavedMatch): void {
     this.#matches.add(match);
-    for (const oldest of this.#matches) {
-      const bytes = [...this.#matches].reduce((sum, kept) => sum + kept.bytes, 0);
-      if (this.#matches.size <= MAX_MATCHES && bytes <= MAX_BYTES) break;
+    const alike = [...this.#matches].filter(({ kind }) => kind === match.kind);
+    let left = alike.length;
+    let bytes = alike.reduce((sum, kept) => sum + kept.bytes, 0);
+    for (const oldest of alike) {
+      if (left <= MOST[match.kind] && bytes <= MAX_BYTES) break;
       this.#giveUp(oldest);
+      left -= 1;
+      bytes -= oldest.bytes;
     }
     this.#status.publish();
   }
@@ -66,7 +73,9 @@ export class UnsavedMatches {
         match.retry();
       } catch (error) {
         this.#matches.add(match);
-        this.#log('warn', 'match.retry-failed', { matchId: match.matchId, error: errorMessage(error) });
+        const { kind, matchId } = match;
+        if (kind === 'match')
+          this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
         isPatient = performance.now() - start <= PATIENCE_MS;
       }
       if (isPatient) yield;
