@@ -275,7 +275,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     [join(made('file', { blocked: '' }), 'blocked', 'data'), [], 1, /data directory .*blocked/],
   ];
   if (process.platform === 'linux')
-    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied).*Change the rights/]);
+    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied).*Change the permissions/]);
   await Promise.all(
     refusals.map(async ([dataDir, args, code, content]) => {
       const app = launch(dataDir, { args });
@@ -295,7 +295,7 @@ test('a disk that is full, or may only be read, is told with what to do', async 
     'size=4k': full,
     'size=40k': full,
     'size=200k': full,
-    ro: /Orvane may not read or write its files \(.*read-only.*\)\. Change the rights/i,
+    ro: /Orvane may not read or write its files \(.*read-only.*\)\. Change the permissions/i,
   };
   await Promise.all(
     Object.entries(disks).map(async ([options, reason]) => {

@@ -10,7 +10,8 @@ export interface SharedFacts {
   matchPictures: readonly string[];
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
-  cosmoSection: boolean;
+  /** Null until it is known whether the section is on. */
+  cosmoSection: boolean | null;
   setCosmoSection(on: boolean): void;
 }
 
@@ -28,7 +29,7 @@ export function useSharedFacts(): SharedFacts {
   // An event is newer than any answer that was asked for before it: what the events said stays.
   const [capture, setCapture] = useState<CaptureStatus | null>(null);
   const [drift, setDrift] = useState<DriftStatus | null>(null);
-  const [cosmoSection, setSection] = useState(false);
+  const [cosmoSection, setSection] = useState<boolean | null>(null);
 
   const newestSection = useRef(0);
   const setCosmoSection = useCallback((on: boolean) => {
@@ -41,7 +42,7 @@ export function useSharedFacts(): SharedFacts {
     orvane()
       .cosmo.settings.get()
       .then(({ sectionEnabled }) => mine === newestSection.current && setSection(sectionEnabled))
-      .catch(() => undefined);
+      .catch(() => setSection((known) => known ?? false));
   }, []);
 
   useEffect(() => {

@@ -15,7 +15,7 @@ import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { accessibilityFaults } from './accessibility.ts';
 import { type RecordedSeason, recordSeason } from './recorded-season.ts';
 
-const MATCHES = 4;
+const MATCHES = 20;
 const TAB = '[role="tab"][id$="-tab-battle"]';
 
 const sample = sampleAnswers();
@@ -24,6 +24,8 @@ let record: PlayerRecord;
 let browser: Browser;
 let window: OpenedPage;
 const complaints: string[] = [];
+/** The match that the first row of the history opens. */
+let opened: string;
 const recorded = (matchId: string) => record.source.battleLog(matchId);
 let answerFight: (matchId: string) => BattleLogResult | Promise<BattleLogResult> = recorded;
 
@@ -34,8 +36,8 @@ beforeAll(async () => {
   window = await openPage(browser, {
     answer: (channel, request) => {
       if (channel === 'matches.list') return record.source.listMatches(request as never);
-      if (channel === 'matches.get') return record.source.getMatch((request as { matchId: string }).matchId);
-      if (channel === 'matches.battleLog') return answerFight((request as { matchId: string }).matchId);
+      if (channel === 'matches.get') return record.source.getMatch(opened);
+      if (channel === 'matches.battleLog') return answerFight(opened);
       return sample.answer(channel, request as never);
     },
   });
@@ -51,8 +53,8 @@ async function openFight(matchId: string): Promise<void> {
   const { page, settled } = window;
   await page.click('[data-rail] [data-screen="history"]');
   await settled();
-  const ids = record.source.listMatches({}).matches.map((match) => match.matchId);
-  await page.locator('.history-row button').nth(ids.indexOf(matchId)).click();
+  opened = matchId;
+  await page.locator('.history-row button').first().click();
   await page.locator(TAB).click();
   await settled();
   // The steps follow in the background.

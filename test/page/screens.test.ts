@@ -64,6 +64,49 @@ test.each(SCREENS)('%s', async (screen) => {
   });
 });
 
+/** Runs in the page: writes down what moves up or down by itself. */
+function watchMoves(): void {
+  const moves: string[] = [];
+  const observer = new PerformanceObserver((list) => {
+    for (const { sources } of list.getEntries() as LayoutShift[])
+      for (const { node, previousRect: before, currentRect: after } of sources)
+        if (before.y !== after.y) moves.push(`${node?.textContent?.slice(0, 40)}: ${before.y} to ${after.y}`);
+  });
+  observer.observe({ type: 'layout-shift' });
+  Object.assign(globalThis, { takeMoves: () => moves.splice(0) });
+}
+
+interface LayoutShift extends PerformanceEntry {
+  sources: { node: Node | null; previousRect: DOMRect; currentRect: DOMRect }[];
+}
+
+test.each(['en', 'ko'] as const)(
+  'what loads moves nothing that already stands there (%s)',
+  async (language) => {
+    const answers = sampleAnswers({ localeOverride: { data: language, ui: language } });
+    const slow = await openPage(browser, {
+      width: NARROW.width,
+      answer: async (channel, request) => {
+        await new Promise((resolve) => setTimeout(resolve, 30));
+        return answers.answer(channel, request as never);
+      },
+    });
+    await slow.page.locator('.history-row').first().waitFor();
+    await slow.settled();
+    await slow.page.evaluate(watchMoves);
+    const moved: Record<string, string[]> = {};
+    for (const screen of SCREENS.filter((name) => !name.startsWith('cosmo'))) {
+      await goToScreen(slow, screen);
+      const moves: string[] = await slow.page.evaluate('takeMoves()');
+      if (moves.length > 0) moved[screen] = moves;
+    }
+    await slow.close();
+    answers.close();
+    expect(moved).toEqual({});
+  },
+  60_000,
+);
+
 test('a text that bypasses the catalogs is found, also between translated ones', async () => {
   await page.evaluate(() => {
     const line = document.createElement('p');

@@ -87,6 +87,20 @@ test('a list that could not be read does not say that it is still loading', asyn
   }
 });
 
+test('no button of the rail makes way for others that come after it', async () => {
+  const settings = await sample.answer('cosmo.settings.get');
+  const late = Promise.withResolvers<unknown>();
+  await start({ 'cosmo.settings.get': () => late.promise });
+  const buttons = page.locator('[data-rail] [data-screen]');
+  const places = () =>
+    buttons.evaluateAll((all) => all.map((one) => `${one.textContent} at ${one.getBoundingClientRect().y}`));
+  await buttons.first().waitFor();
+  const before = await places();
+  late.resolve({ ...settings, sectionEnabled: true });
+  await page.locator('[data-screen="cosmo-bosses"]').waitFor();
+  expect(await places()).toEqual(expect.arrayContaining(before));
+});
+
 test('an event is never overwritten by an answer that was asked for before it', async () => {
   const capture = await sample.answer('capture.status');
   const late = Promise.withResolvers<unknown>();

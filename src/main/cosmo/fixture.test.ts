@@ -1,5 +1,6 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { createCatalog, loadRaids } from '@orvane/catalog';
 import { CosmoStore } from '@orvane/cosmo';
 import type { CosmoAttemptRow } from '@orvane/shared';
@@ -97,23 +98,26 @@ it('what was erased does not come back', async () => {
 });
 
 describe('the folder', () => {
-  const folders = () => readdirSync(tmpdir()).filter((name) => name.startsWith('orvane-cosmo-fixture-'));
+  // Other programs make and remove such folders in the common place.
+  const own = mkdtempSync(join(tmpdir(), 'orvane-fixture-test-'));
   afterEach(() => {
     vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+    rmSync(own, { recursive: true });
   });
 
   it('goes with the fixture, and also when it cannot be filled', () => {
+    vi.stubEnv('TMPDIR', own);
     const fixture = open();
-    expect(existsSync(fixture.directory)).toBe(true);
+    expect(readdirSync(own)).toHaveLength(1);
     fixture.source.close();
     fixture.dispose();
     expect(existsSync(fixture.directory)).toBe(false);
 
-    const before = folders();
     vi.spyOn(CosmoStore.prototype, 'ingestInfo').mockImplementation(() => {
       throw new Error('the disk is full');
     });
     expect(() => open()).toThrow('the disk is full');
-    expect(folders()).toEqual(before);
+    expect(readdirSync(own)).toEqual([]);
   });
 });

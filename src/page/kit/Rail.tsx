@@ -27,8 +27,8 @@ export interface RailProps {
   capture: CaptureStatus | null;
   /** The window shows sample data. */
   fixture: boolean;
-  /** The Cosmo Gate section is on. */
-  cosmo?: boolean;
+  /** The Cosmo Gate section is on. Null until that is known: what stands below it would have to make way. */
+  cosmo: boolean | null;
   onNavigate(screen: RailScreen): void;
 }
 
@@ -53,15 +53,16 @@ const TONES: Readonly<Record<CaptureState, string>> = {
   stopping: 'hold',
 };
 
-export function Rail({ current, capture, fixture, cosmo = false, onNavigate }: RailProps) {
+export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps) {
   const state = capture?.state ?? 'unavailable';
+  const groups = { ranked: true, cosmo, app: cosmo !== null };
   const adapter = state === 'capturing' ? (capture?.interfaceId ?? null) : null;
   return (
     <nav className="rail" data-rail="" aria-label={t('nav.screens.aria')}>
       <p className="rail__name" data-verbatim="">
         {APP_NAME}
       </p>
-      {GROUPS.filter(({ group }) => group !== 'cosmo' || cosmo).map(({ group, screens }) => (
+      {GROUPS.filter(({ group }) => groups[group]).map(({ group, screens }) => (
         <div key={group} className="rail__group">
           <h2>{groupHeading(group)}</h2>
           {screens.map((screen) => (

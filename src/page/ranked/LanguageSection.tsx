@@ -124,7 +124,7 @@ function PreviewNotice({ locale }: { locale: UiLocale }) {
 const englishWords = () => catalogText('en', PREVIEW_NOTICE) ?? '';
 
 function useOwnWords(locale: UiLocale): string | null {
-  const [loaded, setLoaded] = useState<UiLocale | null>(null);
+  const [, setLoaded] = useState<UiLocale | null>(null);
   useEffect(() => {
     // Without its texts the notice is there in English.
     loadCatalog(locale).then(
@@ -132,5 +132,5 @@ function useOwnWords(locale: UiLocale): string | null {
       () => undefined,
     );
   }, [locale]);
-  return loaded === locale ? catalogText(locale, PREVIEW_NOTICE) : null;
+  return catalogText(locale, PREVIEW_NOTICE);
 }

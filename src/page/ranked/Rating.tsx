@@ -99,6 +99,7 @@ function Observed({ timeline, table, focus, onFocus, onOpenMatch }: ObservedProp
               points={ladder.points}
               tiers={timeline.tiers}
               focus={focused}
+              several={focused === null && sessions.filter(({ charted }) => charted > 0).length > 1}
               onOpenMatch={onOpenMatch}
             />
           </>

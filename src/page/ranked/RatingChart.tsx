@@ -36,21 +36,26 @@ export interface RatingChartProps {
   tiers: readonly TierMark[];
   /** The index of the session that is drawn alone. */
   focus?: number | null;
+  /** Whether several sessions stand beside each other. */
+  several: boolean;
   onOpenMatch?(matchId: string): void;
 }
 
-export function RatingChart(props: RatingChartProps) {
+export function RatingChart({ several, ...props }: RatingChartProps) {
   const frame = useRef<HTMLDivElement>(null);
   // Years of matches take a while to draw, and what stands above comes first.
   const width = useDeferredValue(useWidth(frame));
   return (
     <div className="rating-chart" {...mark('chart', 'rating')} ref={frame}>
-      {width !== null && <Drawing {...props} width={width} />}
+      <div className="rating-chart__drawing">{width !== null && <Drawing {...props} width={width} />}</div>
+      <Legend sessions={several} />
     </div>
   );
 }
 
-function Drawing({ points, tiers, focus = null, onOpenMatch, width }: RatingChartProps & { width: number }) {
+type DrawingProps = Omit<RatingChartProps, 'several'> & { width: number };
+
+function Drawing({ points, tiers, focus = null, onOpenMatch, width }: DrawingProps) {
   const { layout, xs } = useChartLayout(points, tiers, width, focus);
   const [hover, setHover] = useState<number | null>(null);
   const hovered = hover === null ? undefined : layout.plotted[hover];
@@ -82,7 +87,6 @@ function Drawing({ points, tiers, focus = null, onOpenMatch, width }: RatingChar
         )}
       </svg>
       {hovered !== undefined && <HoverTip layout={layout} hovered={hovered} width={width} />}
-      <Legend sessions={layout.bands.length > 1} />
     </>
   );
 }

@@ -30,7 +30,7 @@ import './Settings.css';
 export interface SettingsScreenProps {
   /** Says so in words that are asked for when they are drawn: a new language may still be on its way. */
   onSaved(say: () => string): void;
-  /** What stands below the draft and saves by itself. */
+  /** What saves by itself. It stands below the draft, and would make way for it if it came first. */
   children?: ReactNode;
 }
 
@@ -66,7 +66,7 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
           onSaved={onSaved}
         />
       )}
-      {children}
+      {(data !== null || error !== null) && children}
     </div>
   );
 }

@@ -71,6 +71,8 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
     }
   }
 
+  // What it says depends on the answers, and takes more or less room with them.
+  if (known === null && settings.error === null) return null;
   const totals = status === null ? null : uploadTotals(status);
   const waits = known === null || busy === 'sharing';
   return (

@@ -29,9 +29,13 @@ export function watchApproach(): Watch {
     drawSeen();
   }
 
-  /** A filter brings turns into sight without any scrolling. */
-  function drawFiltered(): void {
-    requestAnimationFrame(drawSeen);
+  /** A filter brings turns into sight without any scrolling. Only after its layout does the pane keep its place. */
+  function drawFiltered({ currentTarget }: Event): void {
+    const laidOut = new ResizeObserver(() => {
+      laidOut.disconnect();
+      drawSeen();
+    });
+    laidOut.observe(currentTarget as Element);
   }
 
   function drawNear(entries: readonly IntersectionObserverEntry[]): void {
