@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { profileFolder, startBrowser } from './browser-process.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { claimInstance } from './single-instance.ts';
@@ -44,6 +44,8 @@ function options(name: string, onAsked = () => {}): LifeOptions {
 function launch(dataDir: string): { child: ChildProcess; line: () => Promise<string> } {
   const program = fileURLToPath(new URL('./launch.fixture.ts', import.meta.url));
   const child = spawn(process.execPath, [program, dataDir], { stdio: ['ignore', 'pipe', 'inherit'] });
+  // One that is left over would keep the whole run from its end.
+  onTestFinished(() => void child.kill('SIGKILL'));
   const lines = createInterface({ input: child.stdout! })[Symbol.asyncIterator]();
   return { child, line: async () => (await lines.next()).value ?? '' };
 }

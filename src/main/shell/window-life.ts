@@ -10,9 +10,10 @@ import { browserScript } from './browser-scripts.ts';
 import { followConsole } from './console-lines.ts';
 import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
 import { orFailurePage } from './failure-page.ts';
-import type { ServedFile, WindowOptions } from './shell.ts';
+import { type ServedFile, ShellError, type WindowOptions } from './shell.ts';
 import { attachTab, followDocuments, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
 
+const SHOW_TIMEOUT_MS = 30_000;
 const BINDING = 'orvaneTell';
 const CALL_PART = 'function (name, ...values) { return part[name](...values); }';
 
@@ -79,7 +80,11 @@ async function furnish(
   const documents = followDocuments(tab);
   const road = new PageRoad(tab, documents, event);
   const ready = Promise.withResolvers<void>();
+  // It may fail when nobody waits for it any more.
+  ready.promise.catch(() => undefined);
   browser.ended.then(() => ready.reject(new Error('The browser ended before it showed the window')));
+  const late = `The browser did not show the window within ${SHOW_TIMEOUT_MS / 1000} s`;
+  setTimeout(() => ready.reject(new ShellError('browser-failed', late)), SHOW_TIMEOUT_MS).unref();
 
   tab.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
     const fromPage = executionContextId === documents.page;
@@ -124,9 +129,9 @@ async function furnish(
     tab.call('Log.enable', {}),
     tab.call('Runtime.addBinding', { name: BINDING }),
     tab.call('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(BINDING, event, bridge) }),
-    tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }),
-    ready.promise,
   ]);
+  // On a busy computer, a document that was asked for at once could begin without all this.
+  await Promise.all([tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }), ready.promise]);
   // There is nothing to go back to.
   await tab.call('Page.resetNavigationHistory', {});
   closeStrayWindows(browser, tab);
