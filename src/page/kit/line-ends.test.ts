@@ -5,6 +5,7 @@ import {
   joinParticles,
   joinPieces,
   joinText,
+  wholeCounts,
   wholeDate,
   wholeTimes,
 } from './line-ends.ts';
@@ -56,6 +57,11 @@ test('dates and spans of time stay whole, but a span over two days may part', ()
   expect(seen(wholeTimes('12月31日(木) 23:59～1月1日(金) 00:17'))).toBe(
     '12月31日(木) 23:59～1月1日(金) 00:17',
   );
+});
+
+test('a figure stays with the word that it counts', () => {
+  expect(seen(wholeCounts('2 – 1, 1 undecided'))).toBe('2 – 1, 1_undecided');
+  expect(seen(wholeCounts('53건, 그중 대전 52건'))).toBe('53건, 그중 대전 52건');
 });
 
 test('a line of facts ends after a point, and not inside a short fact', () => {

@@ -70,3 +70,8 @@ export function wholeTimes(when: string): string {
     .replace(/ ?[–～] ?(?=(오[전후] |[上下]午)?\d\d:)/g, `${JOINER}$&${JOINER}`)
     .replace(/(?<=오[전후]) | (?=[AP]M)/g, '\u00A0');
 }
+
+/** A figure stays with the word that it counts. */
+export function wholeCounts(text: string): string {
+  return text.replace(/(?<=\d) (?=\p{L})/gu, '\u00A0');
+}

@@ -3,7 +3,7 @@ import { mark, type RatingTimeline, type TierMark } from '@orvane/shared';
 import { formatDelta } from '../kit/formatters.ts';
 import { formatWinRate, recordLabel } from '../kit/labels.ts';
 import { useNow } from '../kit/layout.tsx';
-import { wholeTimes } from '../kit/line-ends.ts';
+import { wholeCounts, wholeTimes } from '../kit/line-ends.ts';
 import { rich, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText } from '../kit/terms.ts';
@@ -65,7 +65,7 @@ export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: n
           {formatDelta(first === undefined ? null : latest.rating - first.rating)}
         </Readout>
         <Readout label={t('rating.hero.observed')}>
-          {t('rating.hero.observedCount', { points: points.length, matches: onMatches })}
+          {wholeCounts(t('rating.hero.observedCount', { points: points.length, matches: onMatches }))}
         </Readout>
         <Readout
           label={t('rating.hero.winRate')}
