@@ -5,7 +5,6 @@ import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 import { playerFacts, recordLabel } from '../kit/labels.ts';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
-import { wholeCounts } from '../kit/line-ends.ts';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { Rows } from '../kit/Rows.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -120,7 +119,7 @@ export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProp
         {note !== null && <TagChips tags={note.tags} small />}
       </div>
       <FieldedStrip units={opponent.mostFielded} />
-      <Figure value={wholeCounts(record)} label={t('opponents.row.record')} />
+      <Figure value={record} label={t('opponents.row.record')} />
       <span className="opponent-row__figure">
         {rich(
           'opponents.row.matches',
