@@ -9,7 +9,7 @@ import { promisify } from 'node:util';
 /** What the bundler answers: the script, and when each of the files in it was last changed. */
 export interface Bundle {
   code: string;
-  inputs: Record<string, number>;
+  inputs: [path: string, changed: number][];
 }
 
 const BUNDLER = fileURLToPath(new URL('./bundle.ts', import.meta.url));
@@ -30,9 +30,7 @@ export async function browserScript(entry: URL, kept = KEPT): Promise<string> {
 async function keptBundle(file: string): Promise<Bundle | null> {
   try {
     const bundle = JSON.parse(await readFile(file, 'utf8')) as Bundle;
-    const fresh = Object.entries(bundle.inputs).map(
-      async ([input, changed]) => (await stat(input)).mtimeMs === changed,
-    );
+    const fresh = bundle.inputs.map(async ([input, changed]) => (await stat(input)).mtimeMs === changed);
     return (await Promise.all(fresh)).every(Boolean) ? bundle : null;
   } catch {
     return null; // Nothing is kept yet, or a file in it has gone: both mean a new bundle.

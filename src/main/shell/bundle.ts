@@ -16,8 +16,6 @@ const built = await build({
 const [chunk] = (built as Rolldown.RolldownOutput).output;
 const bundle: Bundle = {
   code: chunk.code,
-  inputs: Object.fromEntries(
-    chunk.moduleIds.filter((id) => !id.startsWith('\0')).map((id) => [id, statSync(id).mtimeMs]),
-  ),
+  inputs: chunk.moduleIds.filter((id) => !id.startsWith('\0')).map((id) => [id, statSync(id).mtimeMs]),
 };
 process.stdout.write(JSON.stringify(bundle));

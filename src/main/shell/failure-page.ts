@@ -10,7 +10,8 @@ export function orFailurePage(serve: Serve, onFailure: (problem: string) => void
     let problem = 'Its file is missing.';
     try {
       const page = await serve(path);
-      if (page) return page;
+      if (page !== null && page.body.length > 0) return page;
+      if (page !== null) problem = 'Its file is empty.';
     } catch (error) {
       problem = error instanceof Error ? error.message : String(error);
     }
