@@ -47,6 +47,22 @@ test('thousands of opponents scroll to the last one, with only some of them draw
   await page.locator('li[aria-posinset="1"]').waitFor();
 });
 
+test('a record fits its column in a narrow window, also with matches that were not decided', async () => {
+  const { page } = window;
+  await page.setViewportSize({ width: 960, height: 800 });
+  const lines = await page
+    .locator('.opponent-row__figure .strong, .opponent-row__record > *')
+    .evaluateAll((parts) =>
+      parts.map((part) => {
+        const words = document.createRange();
+        words.selectNodeContents(part);
+        return [part.textContent, words.getClientRects().length];
+      }),
+    );
+  expect(lines.join()).toContain('undecided');
+  expect(lines.filter(([, count]) => count !== 1)).toEqual([]);
+});
+
 test('what is typed while a note is saved stays, and the tidied tags come back', async () => {
   const { page } = window;
   await page.locator('.opponent-row').first().click();

@@ -117,7 +117,12 @@ async function rightClick(selector: string): Promise<void> {
   const place = await inPage(`document.querySelector('${selector}').getBoundingClientRect().toJSON()`);
   const { x, y } = place as { x: number; y: number };
   const page = await window.life.call('pagePlace');
-  const at = { x: page.x + x + 5, y: page.y + y + 5, button: 'right' as 'left', clickCount: 1 };
+  await rightClickAt(page.x + x + 5, page.y + y + 5);
+}
+
+/** A point of the whole window. */
+async function rightClickAt(x: number, y: number): Promise<void> {
+  const at = { x, y, button: 'right' as 'left', clickCount: 1 };
   await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
   await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
 }
@@ -271,6 +276,14 @@ test('neither keys nor a right click show the browser behind the window', async 
   await soon(async () => expect(await inPage('seen.length')).toBeGreaterThan(2));
   expect(await inPage(left)).toContainEqual(['contextmenu', true]);
   expect(await inPage(left)).toContainEqual(['keydown', true]);
+
+  window.setMenu([{ label: 'File', items: [{ label: 'Quit', role: 'quit' }] }], 'en');
+  const once = '{ once: true }';
+  await inWindow(
+    `addEventListener('contextmenu', (event) => { stopped = event.defaultPrevented; }, ${once})`,
+  );
+  await rightClickAt(15, 10);
+  await soon(async () => expect(await inWindow('stopped')).toBe(true));
 });
 
 test('a folder that cannot hold the files of the window is named', async () => {

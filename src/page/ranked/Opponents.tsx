@@ -5,6 +5,7 @@ import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 import { playerFacts, recordLabel } from '../kit/labels.ts';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
+import { wholeCounts } from '../kit/line-ends.ts';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { Rows } from '../kit/Rows.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -78,8 +79,8 @@ interface OpponentRowProps extends OpponentsScreenProps {
 }
 
 export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
-  const { displayName, note, lastRating } = opponent;
-  const record = recordLabel(opponent.wins, opponent.losses, opponent.undecided);
+  const { displayName, note, lastRating, wins, losses, undecided } = opponent;
+  const record = recordLabel(wins, losses, undecided);
   const name =
     displayName === null
       ? t('opponents.row.ariaUnnamed', { record, lastSeen })
@@ -119,7 +120,13 @@ export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProp
         {note !== null && <TagChips tags={note.tags} small />}
       </div>
       <FieldedStrip units={opponent.mostFielded} />
-      <Figure value={record} label={t('opponents.row.record')} />
+      <span className="opponent-row__figure">
+        <span className="strong">{recordLabel(wins, losses, 0)}</span>
+        <span className="opponent-row__record small dim dots">
+          <span>{t('opponents.row.record')}</span>
+          {undecided > 0 && <span>{wholeCounts(t('stats.record.undecided', { n: undecided }))}</span>}
+        </span>
+      </span>
       <span className="opponent-row__figure">
         {rich(
           'opponents.row.matches',
@@ -131,12 +138,3 @@ export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProp
     </button>
   );
 });
-
-function Figure({ value, label }: { value: string; label: string }) {
-  return (
-    <span className="opponent-row__figure">
-      <span className="strong">{value}</span>
-      <span className="small dim">{label}</span>
-    </span>
-  );
-}
