@@ -2,6 +2,8 @@
 import { type Channel, coded } from '@orvane/shared';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { serveFolder } from '../../src/main/shell/served-folder.ts';
+import { builtPage } from '../../tools/page/built-page.ts';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 
@@ -51,6 +53,20 @@ test('a plain browser tab is told that it is not the window', async () => {
   await tab.page.getByText('This page is not running inside Orvane.').waitFor();
   expect(await tab.page.locator('nav').count()).toBe(0);
   await tab.close();
+});
+
+test('a page that does not start says what to do, in time', async () => {
+  const files = serveFolder(await builtPage());
+  const tab = await openPage(browser, {
+    answer: () => null,
+    files: (path) => (path.endsWith('.js') ? null : files(path)),
+  });
+  const words = tab.page.getByText('Press F5 to try again.');
+  expect(await words.isVisible()).toBe(false);
+  await tab.page.evaluate(() => document.getAnimations().map((waiting) => waiting.finish()));
+  expect(await words.isVisible()).toBe(true);
+  await tab.close();
+  expect(await page.getByText('Press F5').isVisible()).toBe(false);
 });
 
 test('the page starts at History, and every failure of a start-up request is one line', async () => {
