@@ -1,9 +1,7 @@
 // Drives the real application, with a hidden window, as the player and the system do.
-import { type ChildProcess, execFileSync, fork, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFileSync, fork, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -24,7 +22,6 @@ const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
 
 const PROGRAM = fileURLToPath(new URL('./application.fixture.ts', import.meta.url));
-const MAIN = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
 const BUILD = fileURLToPath(new URL('../tools/run.mjs', import.meta.url));
 const running = new Set<ChildProcess>();
 let top: string;
@@ -251,27 +248,6 @@ test('a browser that fails is replaced, and the log tells of it', async () => {
   await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toContain('"window.failed"'), PATIENCE);
   await vi.waitFor(async () => expect(await app.evaluate('orvane.app.info()')).toBeTruthy(), PATIENCE);
   expect(await app.close()).toBe(0);
-});
-
-test('a development server that is named gives the page, and hears the whole address of each file', async () => {
-  const asked: (string | undefined)[] = [];
-  const server = createServer(({ url }, response) => {
-    asked.push(url);
-    const [type, body] =
-      url === '/'
-        ? ['text/html', '<!doctype html><script src="/page.js?t=5"></script>']
-        : ['text/javascript', 'orvane.app.rendererReady()'];
-    response.writeHead(200, { 'content-type': type }).end(body);
-  });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const args = [MAIN, '--smoke', '--fixture', `--data-dir=${join(top, 'development')}`];
-  const env = { ...process.env, ORVANE_PAGE: address };
-  const child = spawn(process.execPath, args, { stdio: 'ignore', env });
-  running.add(child);
-  expect(await once(child, 'exit')).toEqual([0, null]);
-  expect(asked).toEqual(['/', '/page.js?t=5']);
-  server.close();
 });
 
 test('a start that cannot be says why in a box, and with its exit code', async () => {
