@@ -33,7 +33,7 @@ const shell: Shell = {
     });
     return window;
   },
-  showErrorBox: async (title, content) => {
+  showErrorBox: async ({ title, content }) => {
     tell({ kind: 'box', title, content });
     return true;
   },

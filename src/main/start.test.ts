@@ -17,7 +17,7 @@ test('a launch waits for one that is about to leave the data directory, and for 
   const shell = {
     systemLanguages: () => [],
     claimInstance: () => claims.shift()!,
-    async showErrorBox(_title, content) {
+    async showErrorBox({ content }) {
       boxes.push(content);
       return true;
     },

@@ -1,7 +1,14 @@
 // A launch of the application, from its command line to its exit code.
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { APP_NAME, type CodedMessage, ENGLISH_STATE, setActiveLocale, textOf } from '@orvane/shared';
+import {
+  APP_NAME,
+  activeLocale,
+  type CodedMessage,
+  ENGLISH_STATE,
+  setActiveLocale,
+  textOf,
+} from '@orvane/shared';
 import { dataDirRefusal } from './app/data-directory.ts';
 import { type LaunchOptions, parseLaunchOptions } from './app/launch-options.ts';
 import { localeRefusal, preStoreUi } from './app/locale.ts';
@@ -80,5 +87,5 @@ async function tell(
   else console.error(textOf(reason));
   if (!launch.captureAllowed) return;
   const box = startFailureBox(reason);
-  await shell.showErrorBox(title ?? box.title, box.content);
+  await shell.showErrorBox({ title: title ?? box.title, content: box.content, language: activeLocale().ui });
 }

@@ -24,6 +24,6 @@ export function createShell(named: string | null = null): Shell {
       if (found.length > 0) return openWindow(options, found);
       throw new ShellError('browser-missing', MISSING);
     },
-    showErrorBox: (title, content) => showErrorBox(programs(), title, content),
+    showErrorBox: (message) => showErrorBox(programs(), message),
   };
 }

@@ -6,23 +6,32 @@ import { openWindow } from './window.ts';
 
 test('a message before there is a window is shown until it is read', async () => {
   const programs = findBrowsers({ ...thisUser, isFile }, null);
-  let shown = '';
+  const shown: unknown[] = [];
   const read: typeof openWindow = async (options, found) => {
     const window = await openWindow({ ...options, hidden: true }, found);
     const ask = window.ask.bind(window);
     window.ask = async (question) => {
-      shown = String(question.message);
       const answer = ask(question);
-      await window.life.call('focusPage');
+      const seen = '[document.documentElement.lang, document.querySelector("dialog").innerText]';
+      const { tab } = window.life;
+      const evaluate = { expression: seen, returnByValue: true } as Parameters<
+        typeof tab.call<'Runtime.evaluate'>
+      >[1];
+      shown.push((await tab.call('Runtime.evaluate', evaluate)).result.value);
       await window.page.press('Escape');
       return answer;
     };
     return window;
   };
-  expect(await showInBrowser(programs, 'Orvane could not start', 'The disk is full.', read)).toBe(true);
-  expect(shown).toBe('The disk is full.');
-  expect(await showInBrowser([], 'title', 'no browser')).toBe(false);
-  expect(await showInBrowser(['/gone'], 'title', 'no such browser')).toBe(false);
+  const message = {
+    title: 'Orvane could not start',
+    content: '디스크가 꽉 찼습니다.\n공간을 비우세요.',
+    language: 'ko',
+  };
+  expect(await showInBrowser(programs, message, read)).toBe(true);
+  expect(shown).toEqual([['ko', expect.stringContaining(message.content)]]);
+  expect(await showInBrowser([], message)).toBe(false);
+  expect(await showInBrowser(['/gone'], message)).toBe(false);
 });
 
 test.each(['win32', 'darwin'])('on %s no text of a message is part of a script', (platform) => {

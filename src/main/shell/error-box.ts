@@ -3,23 +3,19 @@ import { spawnSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { BoxMessage } from './shell.ts';
 import { openWindow } from './window.ts';
 
 const SIZE = { width: 560, height: 300 };
 
 /** In a small window of a browser, else by a program of the system. False when neither could show it. */
-export async function showErrorBox(
-  programs: readonly string[],
-  title: string,
-  content: string,
-): Promise<boolean> {
-  return (await showInBrowser(programs, title, content)) || showBySystem(process.platform, title, content);
+export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<boolean> {
+  return (await showInBrowser(programs, message)) || showBySystem(process.platform, message);
 }
 
 export async function showInBrowser(
   programs: readonly string[],
-  title: string,
-  content: string,
+  { title, content, language }: BoxMessage,
   open = openWindow,
 ): Promise<boolean> {
   if (programs.length === 0) return false;
@@ -35,6 +31,7 @@ export async function showInBrowser(
   };
   try {
     const window = await open({ title, ...SIZE, profile, ...nothing }, programs);
+    window.setMenu([], language);
     await window.ask({ title, message: content, buttons: ['OK'], default: 0, cancel: 0 });
     await window.close();
     return true;
@@ -74,7 +71,7 @@ export function systemBoxes(platform: string, title: string, content: string): S
   ];
 }
 
-function showBySystem(platform: string, title: string, content: string): boolean {
+function showBySystem(platform: string, { title, content }: BoxMessage): boolean {
   return systemBoxes(platform, title, content).some(({ program, args, env }) => {
     const { error, status } = spawnSync(program, args, {
       env: { ...process.env, ...env },

@@ -16,7 +16,14 @@ export interface Shell {
   /** Opens the application's window. Rejects with a `ShellError` when no browser can show it. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
   /** Shows a message before there is a window, and waits until it is read. False when nothing can show it. */
-  showErrorBox(title: string, content: string): Promise<boolean>;
+  showErrorBox(message: BoxMessage): Promise<boolean>;
+}
+
+export interface BoxMessage {
+  title: string;
+  content: string;
+  /** Of both, as "zh-TW". */
+  language: string;
 }
 
 /**

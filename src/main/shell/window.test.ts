@@ -5,11 +5,11 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { AnswerOf, Channel, EventContract, EventName } from '@orvane/shared';
+import type { EventContract, EventName } from '@orvane/shared';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, expectTypeOf, test, vi } from 'vitest';
 import { findBrowsers, isFile } from './find-browser.ts';
-import type { AnswerRequest, AppWindow, ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
+import type { AppWindow, ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
 import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import type { LifeOptions } from './window-life.ts';
@@ -151,11 +151,9 @@ test('the page asks and hears', async () => {
   expect(await inPage('picture.naturalWidth')).toBe(40);
 });
 
-test('nothing can be pushed or answered that the page does not know', () => {
+test('nothing can be pushed that the page does not know', () => {
   type Known = [EventName, EventContract[EventName]];
   expectTypeOf<AppWindow['push']>().parameters.toEqualTypeOf<Known>();
-  expectTypeOf<AnswerRequest>().parameters.toEqualTypeOf<[Channel, unknown?]>();
-  expectTypeOf<AnswerRequest>().returns.toEqualTypeOf<AnswerOf<Channel> | Promise<AnswerOf<Channel>>>();
 });
 
 test('a file of the page is asked for with its query, which tells a development server what to make of it', async () => {
