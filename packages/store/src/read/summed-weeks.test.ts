@@ -190,8 +190,10 @@ test('an answer shows one state of the store, whatever another process stores wh
   expect(units.rows[0]?.fielded).toBe(units.denominators.qualifying);
   const compositions = store.compositionStats();
   expect(compositions.denominators.complete).toBe(compositions.denominators.qualifying);
-  const bans = store.banStats().denominators;
-  expect(bans.preBan.complete).toBe(bans.qualifying);
+  for (const scope of [{}, { weekOf: PAST_WEEK }]) {
+    const bans = store.banStats(scope).denominators;
+    expect(bans.preBan.complete).toBe(bans.qualifying);
+  }
   const picks = store.firstPickStats().denominators;
   expect(picks.observed + picks.unknown).toBe(picks.qualifying);
   const fights = store.fightStats({ side: 'both' }).denominators;
