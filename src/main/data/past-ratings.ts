@@ -86,38 +86,33 @@ function* textOf(moments: readonly RatingSighting[]): Generator<void, string> {
   return lines.join('\n');
 }
 
-/** Null for a damaged text. */
-function* momentsIn(text: string): Generator<void, RatingSighting[] | null> {
+function* momentsIn(text: string): Generator<void, RatingSighting[]> {
   const moments: RatingSighting[] = [];
   for (const line of text.split('\n')) {
-    try {
-      const { names, moments: some } = JSON.parse(line) as Line;
-      for (const [
+    const { names, moments: some } = JSON.parse(line) as Line;
+    for (const [
+      observedAt,
+      rating,
+      matchId,
+      sourcePacket,
+      sequence,
+      ofMatch,
+      selfWon,
+      connection,
+      account,
+    ] of some) {
+      moments.push({
+        id: 0,
         observedAt,
         rating,
         matchId,
         sourcePacket,
         sequence,
-        ofMatch,
+        connection: names[connection] ?? null,
+        ofMatch: ofMatch === 1,
         selfWon,
-        connection,
-        account,
-      ] of some) {
-        moments.push({
-          id: 0,
-          observedAt,
-          rating,
-          matchId,
-          sourcePacket,
-          sequence,
-          connection: names[connection] ?? null,
-          ofMatch: ofMatch === 1,
-          selfWon,
-          account: names[account] ?? null,
-        });
-      }
-    } catch {
-      return null;
+        account: names[account] ?? null,
+      });
     }
     yield;
   }

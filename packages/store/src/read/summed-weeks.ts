@@ -12,7 +12,6 @@ import {
   type PastReading,
 } from './kept-past.ts';
 import {
-  factsIn,
   keepFacts,
   keptText,
   type MatchWeek,
@@ -40,8 +39,8 @@ function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
   const weeks = known.getOrInsertComputed(context.driver, () => new Map());
   const last = weeks.get(week.weekOf);
   if (last?.text === text) return last.sums;
-  const sums = factsIn<WeekSums>(text);
-  if (sums !== null) weeks.set(week.weekOf, { text, sums });
+  const sums: WeekSums = JSON.parse(text);
+  weeks.set(week.weekOf, { text, sums });
   return sums;
 }
 
@@ -110,8 +109,7 @@ function keptJoined(context: StoreContext): { until: string; past: JoinedSums } 
   const { until, text } = kept;
   const last = knownPast.get(context.driver);
   if (last?.text === text) return { until, past: last.past };
-  const past = factsIn<JoinedSums>(text);
-  if (past === null) return null;
+  const past: JoinedSums = JSON.parse(text);
   knownPast.set(context.driver, { text, past });
   return { until, past };
 }
