@@ -1,5 +1,5 @@
 // Keeps the ratings of past weeks with what their sightings told together, as reading these anew takes long.
-import { PAST_RATINGS, type Store } from '@orvane/store';
+import { PAST_RATINGS, type Store, wholeText, withChecksum } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import { RatingMoments } from './rating-moments.ts';
 
@@ -80,16 +80,19 @@ function* textOf(moments: readonly RatingSighting[]): Generator<void, string> {
         account,
       ];
     });
-    lines.push(JSON.stringify({ names: [...names.keys()], moments: line }));
+    lines.push(withChecksum(JSON.stringify({ names: [...names.keys()], moments: line })));
     yield;
   }
   return lines.join('\n');
 }
 
-function* momentsIn(text: string): Generator<void, RatingSighting[]> {
+/** Null for a damaged text. */
+function* momentsIn(text: string): Generator<void, RatingSighting[] | null> {
   const moments: RatingSighting[] = [];
   for (const line of text.split('\n')) {
-    const { names, moments: some } = JSON.parse(line) as Line;
+    const whole = wholeText(line);
+    if (whole === null) return null;
+    const { names, moments: some } = JSON.parse(whole) as Line;
     for (const [
       observedAt,
       rating,

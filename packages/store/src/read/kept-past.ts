@@ -2,7 +2,6 @@
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { setSetting } from '../settings.ts';
-import { wholeText, withChecksum } from './checksums.ts';
 
 /** Something that is made from all matches before a week, or from what was seen before it. */
 export interface PastReading {
@@ -27,7 +26,7 @@ export function newestWeek(driver: SqliteDriver): string | null {
     .weekOf;
 }
 
-/** As it was written; null when nothing whole is kept, or something in it has changed since. */
+/** As it was written; null when nothing is kept, or something in it has changed since. */
 export function keptPast({ driver }: StoreContext, reading: PastReading): KeptPast | null {
   const row = driver
     .prepare<{ key: string; value: string }>(
@@ -39,15 +38,14 @@ export function keptPast({ driver }: StoreContext, reading: PastReading): KeptPa
   // The newest matches were deleted.
   if (until > (newestWeek(driver) ?? '')) return null;
   const stamp = stampOf(driver, reading, until);
-  const text = row.value.startsWith(stamp) ? wholeText(row.value.slice(stamp.length)) : null;
-  return text === null ? null : { until, text };
+  return row.value.startsWith(stamp) ? { until, text: row.value.slice(stamp.length) } : null;
 }
 
 export function keepPast(context: StoreContext, reading: PastReading, { until, text }: KeptPast): void {
   const { driver } = context;
   driver.transaction(() => {
     driver.prepare('DELETE FROM settings WHERE key > ? AND key < ?').run(...keysOf(reading.setting));
-    setSetting(context, reading.setting + until, stampOf(driver, reading, until) + withChecksum(text));
+    setSetting(context, reading.setting + until, stampOf(driver, reading, until) + text);
   });
 }
 

@@ -2,6 +2,7 @@
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { wholeText, withChecksum } from './checksums.ts';
 import { FACED_PLAYERS, PAST_FACED } from './faced-players.ts';
 import {
   forgetPastSql,
@@ -109,7 +110,9 @@ function keptJoined(context: StoreContext): { until: string; past: JoinedSums } 
   const { until, text } = kept;
   const last = knownPast.get(context.driver);
   if (last?.text === text) return { until, past: last.past };
-  const past: JoinedSums = JSON.parse(text);
+  const whole = wholeText(text);
+  if (whole === null) return null;
+  const past: JoinedSums = JSON.parse(whole);
   knownPast.set(context.driver, { text, past });
   return { until, past };
 }
@@ -145,7 +148,7 @@ function allSums(context: StoreContext): readonly JoinedSums[] {
           // What another program stored in the meantime may be missing in them.
           if (othersVersion(driver) !== version) return;
           for (const [week, summed] of fresh) keepFacts(context, SUMS, week, summed);
-          keepPast(context, PAST_SUMS, { until: newest, text: writeTables(past) });
+          keepPast(context, PAST_SUMS, { until: newest, text: withChecksum(writeTables(past)) });
         });
       }
     } catch {
