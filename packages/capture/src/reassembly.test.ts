@@ -323,6 +323,25 @@ test('a connection whose FINs came early waits for what is missing before them',
   expect(feed({ seq: 8000, data: 'b', at: 10 })).toEqual(['7 b']);
 });
 
+test('an answer of which nothing had come when both sides closed is waited for, too', () => {
+  const { feed, clock, tcp } = listener();
+  const closed = (isn: number, at: number) => {
+    feed({ ...SYN, seq: isn, at });
+    feed({ ...SYN_ACK, seq: isn, ack: isn + 1, at });
+    feed({ seq: isn + 1, data: 'ask', flags: TCP_FIN | TCP_ACK, at });
+    return feed({ ...SERVER, seq: isn + 7, flags: TCP_FIN | TCP_ACK, at });
+  };
+  expect(closed(9, 0)).toEqual([]);
+  expect(feed({ ...SERVER, seq: 10, data: 'answer' })).toEqual([
+    'server 0 answer',
+    'fin at 3',
+    'server fin at 6',
+  ]);
+  expect(closed(5000, 1)).toEqual([]);
+  expect(clock(6.1)).toEqual(['fin at 6']);
+  expect(tcp.retained()).toMatchObject({ flows: 0, connections: 0, synSequences: 0 });
+});
+
 test("a keep-alive's one old byte is no conflict", () => {
   const { feed, tcp } = listener();
   feed({ seq: 0, data: 'abc' });

@@ -458,8 +458,17 @@ export class TcpFeeder {
   /** Ends a connection with both FINs unless bytes before one of them are still missing. */
   #endIfWhole(names: Names, now: bigint, into: ChainEvent[]): void {
     const { fins } = this.#book.connections.get(names.connectionKey) ?? {};
-    for (const [flowKey, fin] of fins ?? []) if (this.#flows.get(flowKey)?.lacks(fin)) return;
+    const isOpen = this.#flows.has(names.key) || this.#flows.has(names.reverseKey);
+    for (const [flowKey, fin] of fins ?? []) if (isOpen && this.#lacks(flowKey, fin)) return;
     this.#expireConnection(names, 'fin', now, into);
+  }
+
+  /** Whether bytes before a position are missing. Of a flow that has not begun, its SYN tells where they would. */
+  #lacks(flowKey: string, position: number): boolean {
+    const flow = this.#flows.get(flowKey);
+    if (flow !== undefined) return flow.lacks(position);
+    const syn = this.#book.syns.get(flowKey);
+    return syn !== undefined && signedDistance(position, syn.isn + 1) > 0;
   }
 
   #endOverdueClosings(now: bigint, interfaceId: number, into: ChainEvent[]): void {

@@ -196,11 +196,14 @@ test('a cut slice reads as valid TCP without the cut bytes', async () => {
 });
 
 test('a packet whose length was left for the network card is cut like any other', () => {
-  const sent = ipv4Packet({ seq: 0, payload: text('keep, cut and keep') });
-  sent.fill(0, 2, 4);
-  const [packet] = cutPackets([captured(ethernet(sent))], [{ ...CUT, seq: 4, length: 5 }]).packets;
-  const { payload } = parseTcp(packet!.bytes, 1)!;
-  expect(new TextDecoder().decode(payload)).toBe('keep and keep');
+  // The second is still longer than its header could tell.
+  for (const rest of [' and keep', ' and keep'.repeat(10_000)]) {
+    const sent = ipv4Packet({ seq: 0, payload: text(`keep, cut${rest}`) });
+    sent.fill(0, 2, 4);
+    const [packet] = cutPackets([captured(ethernet(sent))], [{ ...CUT, seq: 4, length: 5 }]).packets;
+    const { payload } = parseTcp(packet!.bytes, 1)!;
+    expect(new TextDecoder().decode(payload)).toBe(`keep${rest}`);
+  }
 });
 
 test('rewritten packets have lengths and checksums that tshark accepts', () => {

@@ -49,6 +49,22 @@ test('the pseudonym of an account depends on the install alone', () => {
   );
 });
 
+test('a copy that is put back after a crash is what it was, whatever log lies beside it', () => {
+  using at = openTestStore();
+  const { databasePath } = at.store;
+  at.store.close();
+  const copy = readFileSync(databasePath);
+  const crashed = CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
+  crashed.setSettings({ recording: true });
+  const log = readFileSync(`${databasePath}-wal`);
+  crashed.close();
+  writeFileSync(databasePath, copy);
+  writeFileSync(`${databasePath}-wal`, log);
+  const store = CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
+  expect(store.settings()).toMatchObject({ recording: false });
+  store.close();
+});
+
 test('an older database is copied, and keeps its fights when it is migrated', () => {
   using at = openTestStore();
   const { databasePath } = at.store;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -107,7 +107,7 @@ test('a copy that cannot be made stops the migration and leaves nothing half-mad
     }),
   );
   expect(appliedMigrations(driver)).toEqual([1]);
-  expect(existsSync(join(folder, 'orvane.pre-migration-1.partial.sqlite'))).toBe(false);
+  expect(readdirSync(folder).filter((name) => name.includes('partial'))).toEqual([]);
 });
 
 /** Brings a new database to a migration, so that rows of that time can be put in. */

@@ -4,7 +4,7 @@ import { availableParallelism } from 'node:os';
 import type { Worker } from 'node:worker_threads';
 import { type BuildsReport, coded } from '@orvane/shared';
 import { equipSetContext, statCatalog } from '@orvane/stats';
-import { RECORD_READING } from '@orvane/store';
+import { RECORD_READING, wholeText, withChecksum } from '@orvane/store';
 import { ALL_PLAYERS } from '@orvane/store/builds';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { startReader } from '../reports/build-threads.ts';
@@ -61,7 +61,8 @@ export class BuildReports {
     const version = store.recordVersion;
     const reading = await this.#readAll();
     try {
-      if (store.recordVersion === version) store.setSetting(RECORD_READING, stamp + JSON.stringify(reading));
+      if (store.recordVersion === version)
+        store.setSetting(RECORD_READING, stamp + withChecksum(JSON.stringify(reading)));
     } catch {
       // A locked database or a full disk takes nothing from the answer.
     }
@@ -85,11 +86,8 @@ export class BuildReports {
 
 /** Null for a damaged one, and for one that was made otherwise. */
 function readingIn(kept: string | null, stamp: string): BuildReading | null {
-  try {
-    return kept?.startsWith(stamp) ? JSON.parse(kept.slice(stamp.length)) : null;
-  } catch {
-    return null;
-  }
+  const text = kept?.startsWith(stamp) ? wholeText(kept.slice(stamp.length)) : null;
+  return text === null ? null : JSON.parse(text);
 }
 
 /** Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. */

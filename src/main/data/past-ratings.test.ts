@@ -41,6 +41,10 @@ test('ratings of past weeks are kept with their sightings joined, until one of t
     () => driver.exec('UPDATE rating_observations SET rating = 3001 WHERE match_id = 1'),
     () => driver.exec('DELETE FROM rating_observations WHERE match_id = 1'),
     () => driver.exec(`UPDATE settings SET value = substr(value, 1, 60) WHERE key LIKE '${PAST_RATINGS}%'`),
+    () =>
+      driver.exec(
+        `UPDATE settings SET value = replace(value, '3005', '3006') WHERE key LIKE '${PAST_RATINGS}%'`,
+      ),
     () => play('4', '2026-10-06T18:00:00.000Z', 3030),
     // Nobody knows yet whose rating that is.
     () => see(at('13:00'), 2000, 77n),

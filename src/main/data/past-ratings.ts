@@ -1,5 +1,5 @@
 // Keeps the ratings of past weeks with what their sightings told together, as reading these anew takes long.
-import { PAST_RATINGS, type Store } from '@orvane/store';
+import { PAST_RATINGS, type Store, wholeText, withChecksum } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import { RatingMoments } from './rating-moments.ts';
 
@@ -80,7 +80,7 @@ function* textOf(moments: readonly RatingSighting[]): Generator<void, string> {
         account,
       ];
     });
-    lines.push(JSON.stringify({ names: [...names.keys()], moments: line }));
+    lines.push(withChecksum(JSON.stringify({ names: [...names.keys()], moments: line })));
     yield;
   }
   return lines.join('\n');
@@ -90,34 +90,32 @@ function* textOf(moments: readonly RatingSighting[]): Generator<void, string> {
 function* momentsIn(text: string): Generator<void, RatingSighting[] | null> {
   const moments: RatingSighting[] = [];
   for (const line of text.split('\n')) {
-    try {
-      const { names, moments: some } = JSON.parse(line) as Line;
-      for (const [
+    const whole = wholeText(line);
+    if (whole === null) return null;
+    const { names, moments: some } = JSON.parse(whole) as Line;
+    for (const [
+      observedAt,
+      rating,
+      matchId,
+      sourcePacket,
+      sequence,
+      ofMatch,
+      selfWon,
+      connection,
+      account,
+    ] of some) {
+      moments.push({
+        id: 0,
         observedAt,
         rating,
         matchId,
         sourcePacket,
         sequence,
-        ofMatch,
+        connection: names[connection] ?? null,
+        ofMatch: ofMatch === 1,
         selfWon,
-        connection,
-        account,
-      ] of some) {
-        moments.push({
-          id: 0,
-          observedAt,
-          rating,
-          matchId,
-          sourcePacket,
-          sequence,
-          connection: names[connection] ?? null,
-          ofMatch: ofMatch === 1,
-          selfWon,
-          account: names[account] ?? null,
-        });
-      }
-    } catch {
-      return null;
+        account: names[account] ?? null,
+      });
     }
     yield;
   }

@@ -1,6 +1,7 @@
 import { createCatalog } from '@orvane/catalog';
 import { RECORD_READING } from '@orvane/store';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { rewritten } from '../../../packages/store/src/fixtures.ts';
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
@@ -66,9 +67,9 @@ test('what was read of all builds is kept until the record changes, and made ane
     (await new BuildReports({ store, view: () => view }, equipment).get()).denominators.units;
   expect(await units()).toBe(40);
   const kept = store.getSetting(RECORD_READING)!;
-  store.setSetting(RECORD_READING, kept.replace('"units":40', '"units":41'));
+  store.setSetting(RECORD_READING, rewritten(kept, '"units":40', '"units":41'));
   expect(await units()).toBe(41);
-  store.setSetting(RECORD_READING, kept.slice(0, -9));
+  store.setSetting(RECORD_READING, kept.replace('"units":40', '"unitz":40'));
   expect(await units()).toBe(40);
   store.setOpponentNote('0'.repeat(64), { note: 'Bans first.', tags: [] });
   expect(store.getSetting(RECORD_READING)).toBeNull();

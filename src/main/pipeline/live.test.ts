@@ -527,6 +527,13 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
       }),
   ],
   [
+    'in the next packet',
+    (session) =>
+      vi.spyOn(session, 'feed').mockImplementationOnce(() => {
+        throw new Error('a fault');
+      }),
+  ],
+  [
     'in the last events of a capture',
     (session) => {
       const { feed } = session;
@@ -543,12 +550,14 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   await using at = openPipeline(options);
   const { pipeline } = at;
   await pipeline.runLive('eth0');
-  for (let fed = 0; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
+  let fed = 0;
+  for (; at.logged('match.updated').every(({ reason }) => reason !== 'in-battle'); fed += 8192) {
     capture.write(sample.subarray(fed, fed + 8192));
     await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(fed + 8192), PATIENCE_MS);
   }
   spoil(Session.prototype);
   monotonic = 10_000;
+  if (when.includes('next')) capture.write(sample.subarray(fed, fed + 8192));
   if (when.includes('last')) void pipeline.stop();
   await vi.waitFor(() => expect(pipeline.status().state).toBe('failed'), PATIENCE_MS);
   expect(pipeline.status().lastError?.text).toContain('a fault');

@@ -21,19 +21,22 @@ export interface ShareReading {
   tallies: ChampionTally[];
 }
 
+/** All that is read is one state of the store: a match that changes meanwhile would be counted without its builds. */
 export function readShare(driver: SqliteDriver, catalog: SetContext, share: PlayerShare): ShareReading {
-  const champions = new ChampionTallies(catalog);
-  const pages = newestBuilds(driver, share);
-  for (;;) {
-    const page = pages.next();
-    if (page.done) {
-      const unknown = share.reader === 0 ? unknownPotentials(driver) : 0;
-      return { reach: { ...page.value, unknownPotentials: unknown }, tallies: champions.tallies() };
+  return driver.snapshot(() => {
+    const champions = new ChampionTallies(catalog);
+    const pages = newestBuilds(driver, share);
+    for (;;) {
+      const page = pages.next();
+      if (page.done) {
+        const unknown = share.reader === 0 ? unknownPotentials(driver) : 0;
+        return { reach: { ...page.value, unknownPotentials: unknown }, tallies: champions.tallies() };
+      }
+      for (const build of page.value) {
+        champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
+      }
     }
-    for (const build of page.value) {
-      champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
-    }
-  }
+  });
 }
 
 export function joinShares([first, ...others]: readonly ShareReading[], catalog: SetContext): BuildReading {

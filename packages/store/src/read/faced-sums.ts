@@ -2,9 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import type { StoreContext } from '../context.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { wholeText, withChecksum } from './checksums.ts';
 import { FACED_PLAYERS, type FacedPlayer, PAST_FACED } from './faced-players.ts';
 import { keepPast, keptPast, newestWeek } from './kept-past.ts';
-import { factsIn, readWeeks } from './kept-weeks.ts';
+import { readWeeks } from './kept-weeks.ts';
 import { recordVersion } from './unchanged.ts';
 
 /** A short list, like that of one match. Each fielded unit comes last, with the number of matches behind it. */
@@ -102,7 +103,8 @@ function* keepSums(context: StoreContext, faced: FacedSums): Generator<void, str
   const sums = [...faced.values()];
   let part = 0;
   for (let from = 0; from < sums.length; from += PLAYERS_AT_ONCE) {
-    setSetting(context, partKey(part++), name + JSON.stringify(sums.slice(from, from + PLAYERS_AT_ONCE)));
+    const text = JSON.stringify(sums.slice(from, from + PLAYERS_AT_ONCE));
+    setSetting(context, partKey(part++), `${name} ${withChecksum(text)}`);
     yield;
   }
   return `${name} ${part}`;
@@ -115,9 +117,9 @@ function* sumsIn(context: StoreContext, text: string): Generator<void, FacedSums
   const faced: FacedSums = new Map();
   for (let part = 0; part < Number(parts); part++) {
     const kept = getSetting(context, partKey(part));
-    const sums = kept?.startsWith(name) ? factsIn<FacedSum[]>(kept.slice(name.length)) : null;
-    if (sums === null) return null;
-    for (const sum of sums) faced.set(sum[0], sum);
+    const text = kept?.startsWith(`${name} `) ? wholeText(kept.slice(name.length + 1)) : null;
+    if (text === null) return null;
+    for (const sum of JSON.parse(text) as FacedSum[]) faced.set(sum[0], sum);
     yield;
   }
   return faced;

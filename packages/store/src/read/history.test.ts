@@ -1,7 +1,9 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../fixtures.ts';
-import type { Store } from '../store.ts';
+import { Store } from '../store.ts';
 
 let store: Store;
 beforeEach(() => {
@@ -207,6 +209,24 @@ describe('a match', () => {
     expect(none.map((id) => store.getMatch(id))).toEqual(none.map(() => null));
     expect(store.getMatch(BigInt(matchId))).toEqual(match());
   });
+});
+
+test('a match is read in one state, whatever another connection makes of it meanwhile', () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-match-'));
+  const [reader, writer] = [Store.open({ dataDir }), Store.open({ dataDir })];
+  reader.ingest(sessionMatch());
+  const before = reader.getMatch(matchId);
+  const { prepare } = reader.driver;
+  let queries = 0;
+  vi.spyOn(reader.driver, 'prepare').mockImplementation((sql) => {
+    if (++queries === 2) writer.driver.exec('DELETE FROM match_units');
+    return prepare.call(reader.driver, sql) as never;
+  });
+  expect(reader.getMatch(matchId)).toEqual(before);
+  expect(reader.getMatch(matchId)).not.toEqual(before);
+  reader.close();
+  writer.close();
+  rmSync(dataDir, { recursive: true });
 });
 
 test('the newest build of a unit is that of another match', () => {

@@ -2,6 +2,7 @@
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { wholeText, withChecksum } from './checksums.ts';
 
 /** Something that is read from the matches of one week, and has a JSON form. */
 export interface WeekReading<Facts> {
@@ -36,21 +37,12 @@ export function matchWeeks(driver: SqliteDriver): MatchWeek[] {
 /** Begins what still holds: a new match changes the number, and any other change deletes what is kept. */
 const stampOf = ({ revision }: Kept, { matches }: MatchWeek) => `${revision} ${matches} `;
 
-/** As it was written; null when nothing is kept, or the week has changed since. */
+/** As it was written; null when nothing whole is kept, or the week has changed since. */
 export function keptText(context: StoreContext, reading: Kept, week: MatchWeek): string | null {
   if (week.weekOf === null) return null;
   const stamp = stampOf(reading, week);
   const kept = getSetting(context, reading.setting + week.weekOf);
-  return kept?.startsWith(stamp) ? kept.slice(stamp.length) : null;
-}
-
-/** Null for a damaged text, which is then worked out anew like an absent one. */
-export function factsIn<Facts>(kept: string | null): Facts | null {
-  try {
-    return kept ? JSON.parse(kept) : null;
-  } catch {
-    return null;
-  }
+  return kept?.startsWith(stamp) ? wholeText(kept.slice(stamp.length)) : null;
 }
 
 export function keepFacts<Facts>(
@@ -59,7 +51,11 @@ export function keepFacts<Facts>(
   week: MatchWeek,
   facts: Facts,
 ): void {
-  setSetting(context, reading.setting + week.weekOf, stampOf(reading, week) + reading.write(facts));
+  setSetting(
+    context,
+    reading.setting + week.weekOf,
+    stampOf(reading, week) + withChecksum(reading.write(facts)),
+  );
 }
 
 /** False when there is nothing to do. */
@@ -96,7 +92,8 @@ export function* readWeeks<Facts>(
   if (newest) found.push(reading.read(driver, newest.weekOf));
   for (const week of past) {
     yield;
-    let facts = factsIn<Facts>(keptText(context, reading, week));
+    const kept = keptText(context, reading, week);
+    let facts: Facts | null = kept === null ? null : JSON.parse(kept);
     if (facts === null && week.weekOf !== null && mayKeep) {
       try {
         facts = driver.transaction(() => {

@@ -131,7 +131,15 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
 
 // ---- One match. ----
 
+/** A thread may ask for it while the main process stores it anew. */
 export function getMatch(
+  context: Pick<StoreContext, 'driver' | 'dataDir'>,
+  matchId: string | SqlInteger,
+): MatchDetail | null {
+  return context.driver.snapshot(() => readMatch(context, matchId));
+}
+
+function readMatch(
   { driver, dataDir }: Pick<StoreContext, 'driver' | 'dataDir'>,
   matchId: string | SqlInteger,
 ): MatchDetail | null {

@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { memoryStore, sessionMatch } from '../fixtures.ts';
+import { memoryStore, rewritten, sessionMatch } from '../fixtures.ts';
 import { Store } from '../store.ts';
+import { withChecksum } from './checksums.ts';
 import { fightUnit } from './fight-fixtures.ts';
 
 const PAST_WEEK = '2026-09-20T19:00:00.000Z';
@@ -44,6 +45,14 @@ function keptWeeks({ driver }: Store): string[] {
     .map(({ key }) => key.slice('week_sums.'.length));
 }
 
+/** Has some settings keep something else than was read. */
+function rewrite(store: Store, keys: string, read: string, other: string): void {
+  const settings = store.driver.prepare<{ key: string; value: string }>(
+    'SELECT key, value FROM settings WHERE key LIKE ?',
+  );
+  for (const { key, value } of settings.all(keys)) store.setSetting(key, rewritten(value, read, other));
+}
+
 test('a past week is summed up as soon as a fight of another one is recorded', () => {
   const store = filledStore();
   expect(keptWeeks(store)).toEqual([PAST_WEEK]);
@@ -78,7 +87,7 @@ test('kept sums are read instead of the matches until one of these or its fight 
       .fightStats({ side: 'self' })
       .rows.reduce((sum, { fights, avgDamage }) => Math.round(sum + fights * avgDamage), 0);
   expect(damage()).toBe(110);
-  store.driver.exec(`UPDATE settings SET value = replace(value, '"damage":100', '"damage":500')`);
+  rewrite(store, '%_sums.%', '"damage":100', '"damage":500');
   expect(damage()).toBe(510);
   recordFight(store, '200', 20);
   expect(damage()).toBe(520);
@@ -100,18 +109,16 @@ test('the opponents of past weeks are kept too, until one of their matches chang
   const store = filledStore();
   const record = () =>
     store.opponentRecords().map(({ matches, firstSeen }) => [matches, firstSeen.slice(11, 16)])[0];
-  const kept = (value: string) =>
-    store.driver.exec(`UPDATE settings SET value = ${value} WHERE key LIKE '%_faced%'`);
   expect(record()).toEqual([12, '18:00']);
-  kept("replace(value, 'T18:00', 'T17:00')");
+  rewrite(store, '%_faced%', 'T18:00', 'T17:00');
   expect(record()).toEqual([12, '17:00']);
   store.driver.exec('UPDATE matches SET self_team = NULL, self_attribution = NULL WHERE match_id = 3');
   expect(record()).toEqual([11, '18:00']);
-  kept("'damaged'");
+  store.driver.exec("UPDATE settings SET value = 'damaged' WHERE key LIKE '%_faced%'");
   expect(record()).toEqual([11, '18:00']);
   // A part that was written for another past.
   store.driver.exec(
-    "UPDATE settings SET value = hex(randomblob(18)) || '[]' WHERE key LIKE 'past_faced_part.%'",
+    `UPDATE settings SET value = hex(randomblob(18)) || ' ${withChecksum('[]')}' WHERE key LIKE 'past_faced_part.%'`,
   );
   expect(record()).toEqual([11, '18:00']);
   expect([...store.sumUpPastWeeks()]).toHaveLength(1);
@@ -159,8 +166,13 @@ test('what is kept of all past weeks together follows every change of them', () 
 test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);
-  for (const left of ['500', "instr(value, '{') - 1"]) {
-    store.driver.exec(`UPDATE settings SET value = substr(value, 1, ${left}) WHERE key LIKE '%_sums.%'`);
+  for (const left of [
+    'substr(value, 1, 500)',
+    "substr(value, 1, instr(value, '{') - 1)",
+    // It can still be read, but not as what it was.
+    `replace(value, '"units"', '"unitz"')`,
+  ]) {
+    store.driver.exec(`UPDATE settings SET value = ${left} WHERE key LIKE '%_sums.%'`);
     expect(answers(store)).toEqual(before);
     expect(answers(store)).toEqual(before);
   }
@@ -190,8 +202,10 @@ test('an answer shows one state of the store, whatever another process stores wh
   expect(units.rows[0]?.fielded).toBe(units.denominators.qualifying);
   const compositions = store.compositionStats();
   expect(compositions.denominators.complete).toBe(compositions.denominators.qualifying);
-  const bans = store.banStats().denominators;
-  expect(bans.preBan.complete).toBe(bans.qualifying);
+  for (const scope of [{}, { weekOf: PAST_WEEK }]) {
+    const bans = store.banStats(scope).denominators;
+    expect(bans.preBan.complete).toBe(bans.qualifying);
+  }
   const picks = store.firstPickStats().denominators;
   expect(picks.observed + picks.unknown).toBe(picks.qualifying);
   const fights = store.fightStats({ side: 'both' }).denominators;

@@ -2,6 +2,7 @@
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { wholeText, withChecksum } from './checksums.ts';
 import { FACED_PLAYERS, PAST_FACED } from './faced-players.ts';
 import {
   forgetPastSql,
@@ -12,7 +13,6 @@ import {
   type PastReading,
 } from './kept-past.ts';
 import {
-  factsIn,
   keepFacts,
   keptText,
   type MatchWeek,
@@ -40,8 +40,8 @@ function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
   const weeks = known.getOrInsertComputed(context.driver, () => new Map());
   const last = weeks.get(week.weekOf);
   if (last?.text === text) return last.sums;
-  const sums = factsIn<WeekSums>(text);
-  if (sums !== null) weeks.set(week.weekOf, { text, sums });
+  const sums: WeekSums = JSON.parse(text);
+  weeks.set(week.weekOf, { text, sums });
   return sums;
 }
 
@@ -110,8 +110,9 @@ function keptJoined(context: StoreContext): { until: string; past: JoinedSums } 
   const { until, text } = kept;
   const last = knownPast.get(context.driver);
   if (last?.text === text) return { until, past: last.past };
-  const past = factsIn<JoinedSums>(text);
-  if (past === null) return null;
+  const whole = wholeText(text);
+  if (whole === null) return null;
+  const past: JoinedSums = JSON.parse(whole);
   knownPast.set(context.driver, { text, past });
   return { until, past };
 }
@@ -147,7 +148,7 @@ function allSums(context: StoreContext): readonly JoinedSums[] {
           // What another program stored in the meantime may be missing in them.
           if (othersVersion(driver) !== version) return;
           for (const [week, summed] of fresh) keepFacts(context, SUMS, week, summed);
-          keepPast(context, PAST_SUMS, { until: newest, text: writeTables(past) });
+          keepPast(context, PAST_SUMS, { until: newest, text: withChecksum(writeTables(past)) });
         });
       }
     } catch {
