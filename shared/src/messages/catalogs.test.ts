@@ -30,7 +30,7 @@ const KEYS_BY_NAMESPACE = {
   dialog: 36,
   drift: 5,
   enum: 86,
-  error: 12,
+  error: 18,
   export: 25,
   format: 57,
   history: 28,

@@ -142,7 +142,7 @@ export class LiveControl {
     status.set(failure === null ? 'idle' : 'failed', {
       interfaceId: null,
       startedAt: null,
-      lastError: failure,
+      lastError: failure ?? status.ingestNotice,
     });
   }
 
@@ -181,7 +181,7 @@ export class LiveControl {
     await live.started;
     if (this.#live !== live) return status.current();
     if (live.supervisor !== null) {
-      if (status.state !== 'failed') status.set('stopping', { lastError: null });
+      if (status.state !== 'failed') status.set('stopping', { lastError: status.ingestNotice });
       const { graceful, escalation, exit } = await live.supervisor.stop();
       log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
     }

@@ -13,6 +13,8 @@ test('twenty matches are kept, or fewer large ones; the oldest is lost first, al
       kind: 'match',
       matchId,
       bytes,
+      missing: 'all',
+      reason: null,
       retry: () => {
         throw new Error('no space left on device');
       },
@@ -46,7 +48,7 @@ test('a round that a locked database cuts short leaves the matches in their orde
       now += 1000;
       throw new Error('database is locked');
     };
-    matches.add({ kind: 'match', matchId, bytes: 0, retry, lose: null });
+    matches.add({ kind: 'match', matchId, bytes: 0, missing: 'all', reason: null, retry, lose() {} });
   }
   for (const _ of matches.retry());
   isLocked = false;

@@ -2,6 +2,7 @@
 // application runs.
 import { errorMessage } from '@orvane/capture';
 import { inSteps } from '@orvane/store';
+import { troubleInShort } from '../app/record-trouble.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { StatusBoard } from './status.ts';
 
@@ -18,10 +19,14 @@ export interface UnsavedMatch {
   kind: keyof typeof MOST;
   /** What its evidence slice takes of the memory. */
   bytes: number;
+  /** What the disk does not have of it. The player hears that it waits when that is all. */
+  missing: 'all' | 'record' | 'slice';
+  /** Why it waits, as the log was told last. */
+  reason: string | null;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
   retry(): void;
-  /** Tells what becomes of the match without another try; null when that has been told. */
-  lose: (() => void) | null;
+  /** Saves what takes no more than a moment, and tells what becomes of the match without another try. */
+  lose(): void;
 }
 
 export class UnsavedMatches {
@@ -34,7 +39,7 @@ export class UnsavedMatches {
   constructor(log: Log, status: StatusBoard) {
     this.#log = log;
     this.#status = status;
-    status.matchesWaiting = () => [...this.#matches].filter(({ lose }) => lose !== null).length;
+    status.matchesWaiting = () => [...this.#matches].filter(({ missing }) => missing === 'all').length;
     this.#timer = setInterval(() => void inSteps(this.retry()), RETRY_MS).unref();
   }
 
@@ -52,9 +57,15 @@ export class UnsavedMatches {
     this.#status.publish();
   }
 
+  /** The store has a better copy of this match than those whose slices wait. */
+  forgetSlices(matchId: string): void {
+    for (const match of this.#matches)
+      if (match.matchId === matchId && match.missing === 'slice') this.#matches.delete(match);
+  }
+
   #giveUp(match: UnsavedMatch): void {
     this.#matches.delete(match);
-    match.lose?.();
+    match.lose();
   }
 
   /** Tries each match once, a match a step. They keep their order. */
@@ -74,8 +85,10 @@ export class UnsavedMatches {
       } catch (error) {
         this.#matches.add(match);
         const { kind, matchId } = match;
-        if (kind === 'match')
+        const reason = troubleInShort(error).text;
+        if (kind === 'match' && reason !== match.reason)
           this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
+        match.reason = reason;
         isPatient = performance.now() - start <= PATIENCE_MS;
       }
       if (isPatient) yield;
