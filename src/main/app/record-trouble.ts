@@ -43,9 +43,14 @@ export function writeTrouble(cause: unknown): CodedMessage | null {
   return trouble === 'no-access' ? coded('error.record.no-access', { detail: errorMessage(cause) }) : null;
 }
 
-/** The same in a few words within a sentence. What has no words here is for the log. */
+/** A few words for within a sentence; what has none here is for the log alone. */
 export function troubleInShort(cause: unknown): CodedMessage {
-  return storeRefusal(cause) ?? coded(`error.reason.${troubleOf(cause) ?? 'other'}`);
+  return knownTrouble(cause) ?? coded('error.reason.other');
+}
+
+export function knownTrouble(cause: unknown): CodedMessage | null {
+  const trouble = troubleOf(cause);
+  return storeRefusal(cause) ?? (trouble && coded(`error.reason.${trouble}`));
 }
 
 /** What a store itself has to say. */
