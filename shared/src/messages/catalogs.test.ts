@@ -27,7 +27,7 @@ const KEYS_BY_NAMESPACE = {
   cosmo: 163,
   coverage: 24,
   diagnostics: 59,
-  dialog: 36,
+  dialog: 40,
   drift: 5,
   enum: 86,
   error: 18,

@@ -153,11 +153,10 @@ function keepUnstored(
   const matchId = String(match.matchId);
   const isLive = run.kind === 'live';
   const hasSlice = match.evidence.path !== null;
-  const trouble = troubleInShort(cause);
-  const reason = trouble.text;
-  if (reason !== earlier?.reason)
+  const reason = troubleInShort(cause);
+  if (reason.text !== earlier?.reason?.text)
     log('error', 'ingest.failed', { key, matchId, error, evidenceKept: hasSlice });
-  const params = { match: matchId, error: trouble };
+  const params = { match: matchId, error: reason };
   const countNotStored = (evidenceKept: boolean) => {
     run.counters.matchesNotStored += 1;
     if (!evidenceKept) run.counters.matchesNotKept += 1;
@@ -182,7 +181,7 @@ interface Unsaved extends Pick<UnsavedMatch, 'missing'> {
   /** What could not be written. */
   slice: EvidenceSliceWrite | null;
   /** Why, as the log was told. */
-  reason?: string | null;
+  reason?: CodedMessage | null;
   /** Where the match is counted until then. */
   counter?: 'matchesImported' | 'matchesNotStored' | 'matchesUnidentified' | null;
   /** Hears at the end whether the slice at least could be written. */
@@ -225,7 +224,7 @@ function closeAgain(
       onMatchClosed(context, run, { ...event, match }, { missing, wasImported, reason: waiting.reason });
     },
     lose() {
-      let error = waiting.reason;
+      let error = waiting.reason?.text;
       let isKept = false;
       try {
         // From a slice, the next start stores the match.

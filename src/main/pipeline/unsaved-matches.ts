@@ -1,6 +1,7 @@
 // Keeps live matches that the disk did not take, and what the lobby showed beside them, and tries again while the
 // application runs.
 import { errorMessage } from '@orvane/capture';
+import type { CodedMessage } from '@orvane/shared';
 import { inSteps } from '@orvane/store';
 import { troubleInShort } from '../app/record-trouble.ts';
 import type { Log } from '../log/json-lines.ts';
@@ -22,7 +23,7 @@ export interface UnsavedMatch {
   /** What the disk does not have of it. The player hears that it waits when that is all. */
   missing: 'all' | 'record' | 'slice';
   /** Why it waits, as the log was told last. */
-  reason: string | null;
+  reason: CodedMessage | null;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
   retry(): void;
   /** Saves what takes no more than a moment, and tells what becomes of the match without another try. */
@@ -39,7 +40,7 @@ export class UnsavedMatches {
   constructor(log: Log, status: StatusBoard) {
     this.#log = log;
     this.#status = status;
-    status.matchesWaiting = () => [...this.#matches].filter(({ missing }) => missing === 'all').length;
+    status.matchesWaiting = () => this.onlyHere().length;
     this.#timer = setInterval(() => void inSteps(this.retry()), RETRY_MS).unref();
   }
 
@@ -55,6 +56,11 @@ export class UnsavedMatches {
       bytes -= oldest.bytes;
     }
     this.#status.publish();
+  }
+
+  /** Those that end with this process. */
+  onlyHere(): UnsavedMatch[] {
+    return [...this.#matches].filter(({ missing }) => missing === 'all');
   }
 
   /** The store has a better copy of this match than those whose slices wait. */
@@ -85,8 +91,8 @@ export class UnsavedMatches {
       } catch (error) {
         this.#matches.add(match);
         const { kind, matchId } = match;
-        const reason = troubleInShort(error).text;
-        if (kind === 'match' && reason !== match.reason)
+        const reason = troubleInShort(error);
+        if (kind === 'match' && reason.text !== match.reason?.text)
           this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
         match.reason = reason;
         isPatient = performance.now() - start <= PATIENCE_MS;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { showInBrowser, systemBoxes } from './error-box.ts';
+import { askInBrowser, systemBoxes } from './error-box.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
@@ -19,10 +19,18 @@ test('a message before there is a window is shown until it is read', async () =>
     };
     return window;
   };
-  expect(await showInBrowser(programs, 'Orvane could not start', 'The disk is full.', read)).toBe(true);
-  expect(shown).toBe('The disk is full.');
-  expect(await showInBrowser([], 'title', 'no browser')).toBe(false);
-  expect(await showInBrowser(['/gone'], 'title', 'no such browser')).toBe(false);
+  const message = 'The disk is full.';
+  const question = {
+    title: 'Orvane could not start',
+    message,
+    buttons: ['OK', 'Cancel'],
+    default: 0,
+    cancel: 1,
+  };
+  expect(await askInBrowser(programs, question, undefined, read)).toBe(1);
+  expect(shown).toBe(message);
+  expect(await askInBrowser([], question)).toBe(null);
+  expect(await askInBrowser(['/gone'], question)).toBe(null);
 });
 
 test.each(['win32', 'darwin'])('on %s no text of a message is part of a script', (platform) => {
