@@ -236,6 +236,7 @@ function closeAgain(
       const lost = missing === 'slice' ? 'evidence.lost' : 'match.lost';
       if (!isKept) log('error', lost, { key: event.key, matchId, error });
       lose?.(isKept);
+      return !isKept && missing !== 'slice';
     },
   };
   unsaved.add(waiting);

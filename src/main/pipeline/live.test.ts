@@ -445,6 +445,27 @@ test('of matches that stay refused, the log tells once, and again when the reaso
   ).toHaveLength(5);
 });
 
+test.each(['the log', 'the terminal'])('%s tells which matches were lost at the end', async (teller) => {
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => said.mockRestore());
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, store, dataDir } = at;
+  const logs = join(dataDir, 'logs');
+  store.driver.exec('PRAGMA max_page_count = 1');
+  for (const folder of [join(dataDir, 'evidence'), ...(teller === 'the log' ? [] : [logs])]) {
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, '');
+  }
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  await pipeline.close();
+  expect(pipeline.status().counters).toMatchObject({ matchesWaiting: 0, matchesNotKept: 5 });
+  if (teller === 'the log') expect(at.logged('match.lost')).toHaveLength(5);
+  else expect(said.mock.calls).toEqual([[expect.stringMatching(/^Lost,.* matches (\d+, ){4}\d+$/)]]);
+});
+
 test('of two copies of a match, the better one wins also when neither slice could be written', async () => {
   const clean = captureBytes(playScenario('match'));
   const other = captureBytes(playScenario('match', { seed: 7 }));

@@ -97,7 +97,8 @@ export class LiveControl {
     live.run = run;
     this.#wire(supervisor, run);
     await supervisor.start();
-    status.set('capturing', { interfaceId, startedAt: new Date(now()).toISOString(), lastError: null });
+    const startedAt = new Date(now()).toISOString();
+    status.set('capturing', { interfaceId, startedAt, lastError: status.ingestNotice });
     live.loop = this.#follow(run, supervisor);
   }
 

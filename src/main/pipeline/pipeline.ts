@@ -147,7 +147,10 @@ export class Pipeline {
     await this.#imports;
     const { changes, unsaved } = this.#context;
     await inSteps(unsaved.retry());
-    unsaved.close();
+    const lost = unsaved.close().map(({ matchId }) => matchId);
+    // A full disk takes no line of the log either.
+    if (lost.length > 0 && this.logger.file().failingSince !== null)
+      console.error(`Lost, as they could not be stored: matches ${lost.join(', ')}`);
     await changes.told;
     this.logger.log('info', 'pipeline.closed');
     this.logger.close();

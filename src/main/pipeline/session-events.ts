@@ -60,7 +60,7 @@ function onObservation(
         // What the store refuses for what it says, it refuses again.
         if (run.kind === 'file' || databaseTrouble(cause) === null) return;
         const retry = () => done(write());
-        const kept = { missing: 'record' as const, reason: null, retry, lose() {} };
+        const kept = { missing: 'record' as const, reason: null, retry, lose: () => false };
         unsaved.add({ kind: 'observation', matchId, bytes: 0, ...kept });
       },
     });

@@ -18,7 +18,7 @@ test('twenty matches are kept, or fewer large ones; the oldest is lost first, al
       retry: () => {
         throw new Error('no space left on device');
       },
-      lose: () => lost.push(matchId),
+      lose: () => lost.push(matchId) > 0,
     });
   for (let n = 1; n <= 20; n++) keep(`${n}`, 1000);
   for (const _ of matches.retry());
@@ -38,7 +38,7 @@ test('a round that a locked database cuts short leaves the matches in their orde
   onTestFinished(() => clock.mockRestore());
   const log = vi.fn();
   const matches = new UnsavedMatches(log, new StatusBoard(log, new Listeners(log), () => 0));
-  onTestFinished(() => matches.close());
+  onTestFinished(() => void matches.close());
   const tried: string[] = [];
   let isLocked = true;
   for (const matchId of ['1', '2', '3']) {
@@ -48,7 +48,7 @@ test('a round that a locked database cuts short leaves the matches in their orde
       now += 1000;
       throw new Error('database is locked');
     };
-    matches.add({ kind: 'match', matchId, bytes: 0, missing: 'all', reason: null, retry, lose() {} });
+    matches.add({ kind: 'match', matchId, bytes: 0, missing: 'all', reason: null, retry, lose: () => true });
   }
   for (const _ of matches.retry());
   isLocked = false;

@@ -26,8 +26,8 @@ export interface UnsavedMatch {
   reason: CodedMessage | null;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
   retry(): void;
-  /** Saves what takes no more than a moment, and tells what becomes of the match without another try. */
-  lose(): void;
+  /** Saves what takes no more than a moment, and tells what becomes of the match without another try. True for a lost one. */
+  lose(): boolean;
 }
 
 export class UnsavedMatches {
@@ -69,9 +69,9 @@ export class UnsavedMatches {
       if (match.matchId === matchId && match.missing === 'slice') this.#matches.delete(match);
   }
 
-  #giveUp(match: UnsavedMatch): void {
+  #giveUp(match: UnsavedMatch): boolean {
     this.#matches.delete(match);
-    match.lose();
+    return match.lose();
   }
 
   /** Tries each match once, a match a step. They keep their order. */
@@ -102,9 +102,9 @@ export class UnsavedMatches {
     this.#status.publish();
   }
 
-  /** Gives up what is left, as the store is about to close. */
-  close(): void {
+  /** Gives up what is left, as the store is about to close; answers the matches that are lost with it. */
+  close(): UnsavedMatch[] {
     clearInterval(this.#timer);
-    for (const match of this.#matches) this.#giveUp(match);
+    return [...this.#matches].filter((match) => this.#giveUp(match));
   }
 }
