@@ -445,6 +445,28 @@ test('of matches that stay refused, the log tells once, and again when the reaso
   ).toHaveLength(5);
 });
 
+test('a match is stored as soon as the store has room, and its slice when the folder has', async () => {
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, store, dataDir } = at;
+  const slices = join(dataDir, 'evidence');
+  rmdirSync(slices);
+  writeFileSync(slices, '');
+  store.driver.exec('PRAGMA max_page_count = 1');
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  store.driver.exec('PRAGMA max_page_count = 1000000');
+  const counted = { matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 };
+  pipeline.flushSync();
+  expect(store.matchCount()).toBe(5);
+  expect(pipeline.status()).toMatchObject({ lastError: null, counters: counted });
+  rmSync(slices);
+  pipeline.flushSync();
+  expect(readdirSync(slices)).toHaveLength(5);
+  expect(pipeline.status().counters).toMatchObject(counted);
+});
+
 test.each(['the log', 'the terminal'])('%s tells which matches were lost at the end', async (teller) => {
   const said = vi.spyOn(console, 'error').mockReturnValue();
   onTestFinished(() => said.mockRestore());

@@ -86,6 +86,7 @@ export class UnsavedMatches {
         this.#matches.add(match);
         continue;
       }
+      const others = this.#matches.size;
       try {
         match.retry();
       } catch (error) {
@@ -95,8 +96,8 @@ export class UnsavedMatches {
         if (kind === 'match' && reason.text !== match.reason?.text)
           this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
         match.reason = reason;
-        isPatient = performance.now() - start <= PATIENCE_MS;
       }
+      if (this.#matches.size > others) isPatient = performance.now() - start <= PATIENCE_MS;
       if (isPatient) yield;
     }
     this.#status.publish();
