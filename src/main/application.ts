@@ -86,7 +86,7 @@ export class Application {
     this.#services?.installUpdate();
   }
 
-  /** Resolves once everything is closed. `onClosing` is called when the player has no more to do with it. */
+  /** Resolves once everything is closed. `onClosing` is called when there is no window any more to bring forward. */
   async run(onClosing: () => void): Promise<ApplicationEnd> {
     const stopHearing = this.#options.shell.onEnding((ending) => {
       if (ending === 'session') this.#services?.flush();

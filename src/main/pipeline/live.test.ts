@@ -461,6 +461,9 @@ test('a match is stored as soon as the store has room, and its slice when the fo
   pipeline.flushSync();
   expect(store.matchCount()).toBe(5);
   expect(pipeline.status()).toMatchObject({ lastError: null, counters: counted });
+  for (let round = 1; round <= 3; round++) pipeline.flushSync();
+  expect(at.logged('match.retry-failed')).toHaveLength(5);
+  expect(at.logged('evidence.temporary-left')).toEqual([]);
   rmSync(slices);
   pipeline.flushSync();
   expect(readdirSync(slices)).toHaveLength(5);
@@ -530,24 +533,31 @@ test('of two copies of a match, the better one wins also when neither slice coul
 });
 
 test('an evening that was stored late has the ratings and results of one that was stored at once', async () => {
-  const record = async (isAway: boolean) => {
+  const record = async (refusal: 'moved' | 'quota' | null) => {
     const { capture, factory } = scripted();
     await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
     const { pipeline, store, dataDir } = at;
     await pipeline.runLive('eth0');
-    if (isAway) renameSync(dataDir, `${dataDir}-away`);
+    if (refusal === 'moved') renameSync(dataDir, `${dataDir}-away`);
+    const writes = vi.spyOn(store.driver, 'transaction');
+    if (refusal === 'quota')
+      writes.mockImplementation(() => {
+        throw Object.assign(new Error('disk I/O error'), { errcode: 778 });
+      });
     capture.write(sample);
     await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
     await pipeline.stop();
-    expect(store.matchCount()).toBe(isAway ? 0 : 5);
-    if (isAway) renameSync(`${dataDir}-away`, dataDir);
+    expect(store.matchCount()).toBe(refusal === null ? 5 : 0);
+    writes.mockRestore();
+    if (refusal === 'moved') renameSync(`${dataDir}-away`, dataDir);
     pipeline.flushSync();
     const tables = ['rating_observations', 'rotation_observations', 'rotation_weeks', 'history_entries'];
     return tables.map((table) => store.driver.prepare(`SELECT * FROM ${table}`).all());
   };
-  const rows = await record(false);
+  const rows = await record(null);
   expect(rows.every(({ length }) => length > 0)).toBe(true);
-  expect(await record(true)).toEqual(rows);
+  expect(await record('moved')).toEqual(rows);
+  expect(await record('quota')).toEqual(rows);
 });
 
 test('a deleted evidence folder is made anew, but none where the data directory is away', async () => {

@@ -7,6 +7,8 @@ import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 
+/** A full quota comes as this, too. */
+const SQLITE_IOERR = 10;
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
 /** What an import tells of single frames and streams, lest a bad capture push everything else out of the log. */
@@ -57,8 +59,7 @@ function onObservation(
       done,
       failed: (error, cause) => {
         log('error', 'lobby.record-failed', { ...fields, error });
-        // What the store refuses for what it says, it refuses again.
-        if (run.kind === 'file' || databaseTrouble(cause) === null) return;
+        if (run.kind === 'file' || !mayPass(cause)) return;
         const retry = () => done(write());
         const kept = { missing: 'record' as const, reason: null, retry, lose: () => false };
         unsaved.add({ kind: 'observation', matchId, bytes: 0, ...kept });
@@ -102,6 +103,12 @@ function onObservation(
     const write = () => (entries.length === 0 ? none : { ...store.recordHistoryEntries(entries) });
     record('lobby.rank-history', write, { entriesInAck: seen.entriesInAck });
   }
+}
+
+/** Whether the disk or a lock refused it, and not the store for what it says. */
+function mayPass(cause: unknown): boolean {
+  const { errcode = 0 } = cause as { errcode?: number };
+  return (errcode & 0xff) === SQLITE_IOERR || databaseTrouble(cause) !== null;
 }
 
 function safeInteger(value: unknown): number | null {

@@ -29,6 +29,12 @@ test('a message before there is a window is shown until it is read', async () =>
   };
   expect(await askInBrowser(programs, question, undefined, read)).toBe(1);
   expect(shown).toBe(message);
+  const end = new AbortController();
+  const takenBack: typeof openWindow = async (options, found) => {
+    setTimeout(() => end.abort(), 200);
+    return openWindow({ ...options, hidden: true }, found);
+  };
+  expect(await askInBrowser(programs, question, end.signal, takenBack)).toBe(null);
   expect(await askInBrowser([], question)).toBe(null);
   expect(await askInBrowser(['/gone'], question)).toBe(null);
 });
