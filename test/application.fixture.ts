@@ -37,6 +37,7 @@ const shell: Shell = {
     tell({ kind: 'box', title, content });
     return true;
   },
+  ask,
 };
 
 /** The test answers with the label of a button, or closes the box. */

@@ -1,7 +1,7 @@
 // Drives the real application, with a hidden window, as the player and the system do.
 import { type ChildProcess, execFileSync, fork, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -268,7 +268,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
       made('damaged', { 'orvane.sqlite': 'x'.repeat(5000), 'identity.key': new Uint8Array(32) }),
       [],
       1,
-      /orvane.sqlite is damaged \(file is not a database\)\. Put back a copy/,
+      /orvane.sqlite is damaged\. Put back a copy/,
     ],
     [made('lost-key', { 'orvane.sqlite': '' }), [], 1, /no identity key; restore its original key/],
     [other, [], 1, /does not match the database; restore the matching private backup/],
@@ -373,18 +373,8 @@ test('a capture and a long import end within five seconds when the application i
   const dataDir = join(top, 'live');
   const app = launch(dataDir);
   await app.hear('page');
-  const { state, lastError } = await app.evaluate<{ state: string; lastError: unknown }>(
-    "orvane.capture.start('lo')",
-  );
-  if (state === 'unavailable') skip('capturing needs dumpcap');
-  expect([state, lastError]).toEqual(['capturing', null]);
-  const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
-  await vi.waitFor(async () => expect((await counters()).bytes).toBeGreaterThan(0), PATIENCE);
-  await playLive(played, { port: PORT, speed: Infinity });
-  await vi.waitFor(
-    async () => expect((await counters()).frames).toBeGreaterThanOrEqual(played.frames.length),
-    PATIENCE,
-  );
+  const played = await captureMatch(app);
+  if (played === null) return skip('capturing needs dumpcap');
 
   const long = join(top, 'long.pcapng');
   const earlier = playEvening({ activities: [{ kind: 'match' }] });
@@ -408,9 +398,59 @@ test('a capture and a long import end within five seconds when the application i
   );
   store.close();
   expect(await launch(dataDir, { args: ['--smoke'] }).ended).toBe(0);
-
-  async function counters() {
-    return (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))
-      .counters;
-  }
 });
+
+test('who quits while a match cannot be stored is asked, and can still make room for it', async ({
+  skip,
+}) => {
+  if (process.getuid?.() !== 0) skip('capturing needs root');
+  const dataDir = join(top, 'asked');
+  const evidence = join(dataDir, 'evidence');
+  const app = launch(dataDir);
+  await app.hear('page');
+  await vi.waitFor(() => expect(app.questions().length).toBeGreaterThan(0), PATIENCE);
+  const database = join(dataDir, 'orvane.sqlite');
+  const played = await captureMatch(app, () => {
+    renameSync(database, `${database}-away`);
+    renameSync(evidence, `${evidence}-away`);
+    writeFileSync(evidence, '');
+  });
+  if (played === null) return skip('capturing needs dumpcap');
+  app.child.send({ kind: 'close' });
+  const unsaved = () =>
+    app.questions().filter(({ question }) => JSON.stringify(question).includes('not stored'));
+  await vi.waitFor(() => expect(unsaved().length).toBeGreaterThan(1), PATIENCE);
+  expect(unsaved()[0]?.question).toMatchObject({
+    // Other tests may play on this network as well.
+    message: expect.stringMatching(/^\d+ match.* not stored yet: Database was moved/),
+    buttons: ['Try again', 'Close anyway'],
+  });
+  // The test leaves each question unanswered, which is to try again.
+  renameSync(`${database}-away`, database);
+  rmSync(evidence);
+  expect(await app.ended).toBe(0);
+  const store = Store.open({ dataDir });
+  expect(store.listMatches().map(({ matchId }) => matchId)).toContain(String(played.matches[0]!.matchId));
+  store.close();
+});
+
+/** Plays a match before the capturing application; null where nothing can capture. */
+async function captureMatch(app: ReturnType<typeof launch>, beforePlay = () => {}) {
+  const { state, lastError } = await app.evaluate<{ state: string; lastError: unknown }>(
+    "orvane.capture.start('lo')",
+  );
+  if (state === 'unavailable') return null;
+  expect([state, lastError]).toEqual(['capturing', null]);
+  const counters = async () =>
+    (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))
+      .counters;
+  const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
+  await vi.waitFor(async () => expect((await counters()).bytes).toBeGreaterThan(0), PATIENCE);
+  beforePlay();
+  await playLive(played, { port: PORT, speed: Infinity });
+  await vi.waitFor(
+    async () => expect((await counters()).frames).toBeGreaterThanOrEqual(played.frames.length),
+    PATIENCE,
+  );
+  return played;
+}

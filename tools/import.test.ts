@@ -76,8 +76,8 @@ test('one line tells why the data folder cannot be used', () => {
   if (claim.state === 'first') claim.release();
   expect(outcomes).toEqual([
     [1, '', expect.stringMatching(/^Orvane is at work in .*\. Close it first.*\n$/)],
-    [1, '', expect.stringMatching(/^Could not open .*: orvane\.sqlite is damaged .*\n$/)],
-    [1, '', expect.stringMatching(/^Could not open .*: database is locked\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: orvane\.sqlite is damaged\. .*\n$/)],
+    [1, '', expect.stringMatching(/^Could not open .*: Another program has locked the database\. .*\n$/)],
     [1, '', expect.stringMatching(/^Could not open .*: ENOTDIR.*\n$/)],
   ]);
 });

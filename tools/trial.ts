@@ -37,6 +37,7 @@ async function recordMatch(dataDir: string): Promise<void> {
       return window;
     },
     showErrorBox: async () => false,
+    ask: async () => null,
   };
   const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: false, page: servePage() });
   const early = ended.then((code) => {

@@ -1,5 +1,6 @@
 // One life of the application on its data directory: its window, what is behind it, and how both end.
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   APP_NAME,
   activeLocale,
@@ -14,11 +15,11 @@ import type { ReleaseSource } from './app/release-source.ts';
 import { runtimeFacts } from './app/runtime.ts';
 import { cleanFields, type Log, renderEntry } from './log/json-lines.ts';
 import { menuTemplate } from './menu.ts';
-import { type Closing, closeAll } from './quit.ts';
+import { type Closing, closeAll, QUIT_DEADLINE_MS } from './quit.ts';
 import type { Services } from './services.ts';
 import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from './shell/shell.ts';
 import { type HiddenRun, startHiddenRun } from './shots/hidden-run.ts';
-import { startFailureBox } from './words.ts';
+import { startFailureBox, unsavedQuestion } from './words.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
 /** The browser's own files, in the data directory. */
@@ -85,7 +86,7 @@ export class Application {
     this.#services?.installUpdate();
   }
 
-  /** Resolves once everything is closed. `onClosing` is called when the player has no more to do with it. */
+  /** Resolves once everything is closed. `onClosing` is called when there is no window any more to bring forward. */
   async run(onClosing: () => void): Promise<ApplicationEnd> {
     const stopHearing = this.#options.shell.onEnding((ending) => {
       if (ending === 'session') this.#services?.flush();
@@ -105,6 +106,7 @@ export class Application {
     const { code, failure } = await this.#end.promise;
     const isTold = failure !== null && (await this.#tell(failure));
     onClosing();
+    await this.#storeLast();
     const inTime = await closeAll(this.#closing, this.#log);
     stopHearing();
     process.off('uncaughtException', onFault);
@@ -128,6 +130,27 @@ export class Application {
     const { title, content: message } = startFailureBox(failure);
     await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
     return true;
+  }
+
+  /** Lets a player make room for matches that would end with this process. */
+  async #storeLast(): Promise<void> {
+    const { shell, launch } = this.#options;
+    const services = this.#services;
+    if (!launch.captureAllowed || services === null) return;
+    const tryOnce = () =>
+      services.storeLast().catch((error) => {
+        this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
+        return null;
+      });
+    const leftAlone = new AbortController();
+    void this.#leftAlone.promise.then(() => leftAlone.abort());
+    const { signal } = leftAlone;
+    for (;;) {
+      const late = wait(QUIT_DEADLINE_MS, null, { ref: false });
+      const unsaved = await Promise.race([tryOnce(), late, this.#leftAlone.promise]);
+      if (unsaved === null || unsaved === 'left alone') return;
+      if ((await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal)) !== 0) return;
+    }
   }
 
   /** The first end counts: what is asked for after it changes nothing. */

@@ -15,6 +15,7 @@ import type { RuntimeFacts } from './app/runtime.ts';
 import type { Log } from './log/json-lines.ts';
 import { createPackController } from './packs/controller.ts';
 import { activateGameData } from './packs/installed.ts';
+import type { Unsaved } from './pipeline/types.ts';
 import type { Closing } from './quit.ts';
 import { cosmoHandlers } from './requests/cosmo-handlers.ts';
 import { createAnswer } from './requests/dispatch.ts';
@@ -59,6 +60,8 @@ export interface Services {
   log: Log;
   /** Stores at once what a capture holds. */
   flush(): void;
+  /** Stores it in its time, and answers what could not be. */
+  storeLast(): Promise<Unsaved | null>;
   closing: Closing;
   /** Starts the installer of a newer version, if one waits: the last thing that the application does. */
   installUpdate(): void;
@@ -93,7 +96,7 @@ export function openServices(host: ServicesHost): Services {
       : unavailablePacks(gameData.inUse),
     upload: createUpload({ ...host, ...data }),
   };
-  const { closing, icons, log, flush } = data;
+  const { closing, icons, log, flush, storeLast } = data;
   closing.together.controllers = async () => {
     await parts.upload.stop();
     for (const controller of [parts.updater, parts.packs, parts.upload]) controller.dispose();
@@ -106,6 +109,7 @@ export function openServices(host: ServicesHost): Services {
     icons,
     log,
     flush,
+    storeLast,
     closing,
     installUpdate: parts.updater.installOnQuit,
   };

@@ -1,14 +1,17 @@
 // The words of the main process's own menu, dialogs and boxes, from the same catalogs as the page's.
 import {
+  APP_NAME,
   activeLocale,
   type CodedMessage,
   type CodedParams,
+  coded,
   type MessageKey,
   messages,
   PSEUDO_LOCALE,
   UI_LOCALE_STATUS,
 } from '@orvane/shared';
-import type { SaveWords } from './shell/shell.ts';
+import type { Unsaved } from './pipeline/types.ts';
+import type { Question, SaveWords } from './shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
 export type Say = (key: MessageKey, params?: CodedParams) => string;
@@ -38,6 +41,18 @@ export function verbatimLine(say: Say, key: MessageKey, values: Readonly<Record<
 
 export function startFailureBox(content: string | CodedMessage): { title: string; content: string } {
   return { title: t('dialog.startup.title'), content: formatCoded(content) };
+}
+
+/** What is asked before matches end with the application. The first button stores them after all. */
+export function unsavedQuestion({ matches, reason }: Unsaved): Question {
+  return {
+    title: APP_NAME,
+    message: t('dialog.unsaved.message', { n: matches, reason: reason ?? coded('error.reason.other') }),
+    detail: t('dialog.unsaved.detail'),
+    buttons: [t('dialog.unsaved.retry'), t('dialog.unsaved.close')],
+    default: 0,
+    cancel: 0,
+  };
 }
 
 export function importDialogText(): { title: string; captures: string; allFiles: string } {

@@ -12,6 +12,7 @@ import type { CosmoSource } from '../cosmo/source.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf } from '../packs/game-data.ts';
+import type { Unsaved } from '../pipeline/types.ts';
 import type { Closing } from '../quit.ts';
 import type { ShareContext } from '../share/context.ts';
 import { serveFolder } from '../shell/served-folder.ts';
@@ -36,6 +37,8 @@ export interface OpenedData {
   share: ShareContext<Store> | null;
   /** Stores at once what a capture holds. */
   flush(): void;
+  /** Stores it in its time, and answers what could not be. */
+  storeLast(): Promise<Unsaved | null>;
   closing: Closing;
 }
 
@@ -80,6 +83,7 @@ function openRecord(options: DataLaunch, folders: CatalogFolders): Data {
     log,
     cosmoLog: attempts.log.log,
     flush: () => pipeline.flushSync(),
+    storeLast: () => pipeline.storeLast(),
   };
 }
 
@@ -111,6 +115,7 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
     log,
     cosmoLog: NO_LOCAL_LOG.log,
     flush: () => {},
+    storeLast: async () => null,
   };
 }
 

@@ -3,13 +3,18 @@ import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { DATABASE_FILE, StoreError } from '@orvane/store';
 
-type ErrorCode = string | number | undefined;
+type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged';
 
-// Numbers are SQLite's. The second here is for a file that is no database at all.
-const DAMAGED: readonly ErrorCode[] = [11, 26];
-/** Where the last pages of a disk are gone, SQLite tells only that the memory it shares could not grow. */
-const DISK_FULL: readonly ErrorCode[] = ['ENOSPC', 'EDQUOT', 13, 4874];
-const NO_ACCESS: readonly ErrorCode[] = ['EACCES', 'EPERM', 'EROFS', 8, 14];
+/**
+ * The system's codes, and SQLite's numbers. Of the latter, 26 is for a file that is no database at all, and 4874 all that
+ * SQLite tells where the last pages of a disk are gone: the memory it shares could not grow.
+ */
+const SIGNS: Readonly<Record<Trouble, readonly (string | number)[]>> = {
+  'disk-full': ['ENOSPC', 'EDQUOT', 13, 4874],
+  'no-access': ['EACCES', 'EPERM', 'EROFS', 8, 14],
+  locked: [5, 6],
+  damaged: [11, 26],
+};
 
 interface SystemError {
   code?: string;
@@ -17,23 +22,39 @@ interface SystemError {
   errcode?: number;
 }
 
+function troubleOf(cause: unknown): Trouble | null {
+  const { code = '', errcode = 0 } = (cause ?? {}) as SystemError;
+  const kinds = Object.keys(SIGNS) as Trouble[];
+  return (
+    kinds.find((kind) => [code, errcode, errcode & 0xff].some((one) => SIGNS[kind].includes(one))) ?? null
+  );
+}
+
 export function databaseTrouble(cause: unknown): CodedMessage | null {
-  const errcode = (cause as SystemError | null)?.errcode;
-  if (errcode === undefined) return storeRefusal(cause);
-  if (!DAMAGED.includes(errcode & 0xff)) return writeTrouble(cause);
-  return coded('error.record.damaged', { file: DATABASE_FILE, detail: errorMessage(cause) });
+  if ((cause as SystemError | null)?.errcode === undefined) return storeRefusal(cause);
+  const trouble = troubleOf(cause);
+  if (trouble === 'locked') return coded('error.record.locked');
+  return trouble === 'damaged' ? coded('error.record.damaged', { file: DATABASE_FILE }) : writeTrouble(cause);
 }
 
 export function writeTrouble(cause: unknown): CodedMessage | null {
-  const { code, errcode = 0 } = cause as SystemError;
-  const isAmong = (codes: readonly ErrorCode[]) =>
-    [code, errcode, errcode & 0xff].some((one) => codes.includes(one));
-  if (isAmong(DISK_FULL)) return coded('error.record.disk-full');
-  return isAmong(NO_ACCESS) ? coded('error.record.no-access', { detail: errorMessage(cause) }) : null;
+  const trouble = troubleOf(cause);
+  if (trouble === 'disk-full') return coded('error.record.disk-full');
+  return trouble === 'no-access' ? coded('error.record.no-access', { detail: errorMessage(cause) }) : null;
+}
+
+/** A few words for within a sentence; what has none here is for the log alone. */
+export function troubleInShort(cause: unknown): CodedMessage {
+  return knownTrouble(cause) ?? coded('error.reason.other');
+}
+
+export function knownTrouble(cause: unknown): CodedMessage | null {
+  const trouble = troubleOf(cause);
+  return storeRefusal(cause) ?? (trouble && coded(`error.reason.${trouble}`));
 }
 
 /** What a store itself has to say. */
-export function storeRefusal(cause: unknown): CodedMessage | null {
+function storeRefusal(cause: unknown): CodedMessage | null {
   if (!(cause instanceof StoreError) || cause.code === null) return null;
   const { reason, ...params } = cause.params;
   const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);

@@ -21,7 +21,8 @@ export function writeFileAtomic(
   try {
     writeDurably(temporary, bytes, 'w');
   } catch (error) {
-    removeTemporary(temporary, log);
+    // What could not be opened left nothing behind.
+    if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(temporary, log);
     throw error;
   }
   try {

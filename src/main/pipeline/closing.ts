@@ -11,45 +11,60 @@ import {
 } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
-import { storeRefusal } from '../app/record-trouble.ts';
+import { troubleInShort } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
+import type { UnsavedMatch } from './unsaved-matches.ts';
 
 type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
-/** `wasImported` is for a match that this run has stored before, without its slice. */
+/** What an earlier try to store the match came to. */
+interface EarlierTry extends Pick<UnsavedMatch, 'missing' | 'reason'> {
+  /** The match was stored and counted, without its slice. */
+  wasImported: boolean;
+}
+
 export function onMatchClosed(
   context: PipelineContext,
   run: RunRecord,
   event: MatchClosed,
-  wasImported = false,
+  earlier: EarlierTry | null = null,
 ): void {
   const { log, store } = context;
   const { key, match } = event;
   const { matchId } = match;
+  const { path } = match.evidence;
   const slice = run.unwrittenSlices.get(key) ?? null;
   run.unwrittenSlices.delete(key);
   if (matchId === null) {
     keepUnidentified(context, run, event);
-    if (slice !== null) closeAgain(context, run, event, { slice, counter: 'matchesUnidentified' });
+    if (slice !== null) {
+      const counter = 'matchesUnidentified';
+      closeAgain(context, run, event, { slice, missing: 'slice', counter });
+    }
     tell(context, run, event, null, null);
     return;
   }
-  log(match.status === 'complete' ? 'info' : 'warn', 'match.closed', logFields(run, event));
+  if (earlier === null)
+    log(match.status === 'complete' ? 'info' : 'warn', 'match.closed', logFields(run, event));
   run.store({
     write: () => {
       const previous = storedSlice(context, matchId);
-      return { previous, ingest: store.ingest(match) };
+      const ingest = store.driver.transaction(() => {
+        if (earlier?.missing === 'record' && path !== null) store.forgetPendingSlice(path);
+        return store.ingest(match);
+      });
+      return { previous, ingest };
     },
     done: ({ previous, ingest }) => {
       // An import can have brought the slice by now.
-      if (wasImported || isNews(ingest)) run.counters.matchesImported += 1;
+      if (earlier?.wasImported || isNews(ingest)) run.counters.matchesImported += 1;
       followStored(context, run, event, slice, ingest, previous);
       tell(context, run, event, ingest, null);
     },
     failed: (error, cause) => {
-      keepUnstored(context, run, event, slice, matchId, error, cause);
+      keepUnstored(context, run, event, { slice, error, cause, earlier });
       tell(context, run, event, null, error);
     },
   });
@@ -120,21 +135,28 @@ function storedSlice({ store }: PipelineContext, matchId: string): string | null
   }
 }
 
+interface Refusal {
+  slice: EvidenceSliceWrite | null;
+  error: string;
+  cause: unknown;
+  earlier: EarlierTry | null;
+}
+
 function keepUnstored(
   context: PipelineContext,
   run: RunRecord,
   event: MatchClosed,
-  slice: EvidenceSliceWrite | null,
-  matchId: string,
-  error: string,
-  cause: unknown,
+  { slice, error, cause, earlier }: Refusal,
 ): void {
   const { log, status } = context;
   const { key, match } = event;
+  const matchId = String(match.matchId);
   const isLive = run.kind === 'live';
   const hasSlice = match.evidence.path !== null;
-  log('error', 'ingest.failed', { key, matchId, error, evidenceKept: hasSlice });
-  const params = { match: matchId, error: storeRefusal(cause) ?? error };
+  const reason = troubleInShort(cause);
+  if (reason.text !== earlier?.reason?.text)
+    log('error', 'ingest.failed', { key, matchId, error, evidenceKept: hasSlice });
+  const params = { match: matchId, error: reason };
   const countNotStored = (evidenceKept: boolean) => {
     run.counters.matchesNotStored += 1;
     if (!evidenceKept) run.counters.matchesNotKept += 1;
@@ -144,25 +166,26 @@ function keepUnstored(
   };
   if (isLive && !hasSlice) {
     status.noticeIngest(coded('pipeline.not-stored-waiting', params));
-    const lose = (evidenceKept: boolean) => {
-      if (!evidenceKept) log('error', 'match.lost', { matchId });
-      countNotStored(evidenceKept);
-    };
-    closeAgain(context, run, event, { slice, lose });
+    closeAgain(context, run, event, { slice, missing: 'all', reason, lose: countNotStored });
     return;
   }
   countNotStored(hasSlice);
-  keepPending(context, run, match, 'not-stored', error);
-  if (isLive) closeAgain(context, run, event, { slice, counter: 'matchesNotStored' });
+  if (earlier?.missing !== 'record') keepPending(context, run, match, 'not-stored', error);
+  if (isLive) {
+    const counter = 'matchesNotStored';
+    closeAgain(context, run, event, { slice, missing: 'record', reason, counter });
+  }
 }
 
-interface Unsaved {
+interface Unsaved extends Pick<UnsavedMatch, 'missing'> {
   /** What could not be written. */
   slice: EvidenceSliceWrite | null;
+  /** Why, as the log was told. */
+  reason?: CodedMessage | null;
   /** Where the match is counted until then. */
-  counter?: 'matchesImported' | 'matchesNotStored' | 'matchesUnidentified';
-  /** Hears whether the slice at least could be written since. */
-  lose?: ((evidenceKept: boolean) => void) | null;
+  counter?: 'matchesImported' | 'matchesNotStored' | 'matchesUnidentified' | null;
+  /** Hears at the end whether the slice at least could be written. */
+  lose?: (evidenceKept: boolean) => void;
 }
 
 /** Lets a live match close once more when the disk may have room, as if for the first time. */
@@ -170,29 +193,53 @@ function closeAgain(
   context: PipelineContext,
   run: RunRecord,
   event: MatchClosed,
-  { slice, counter, lose = null }: Unsaved,
+  { slice, missing, reason = null, counter = null, lose }: Unsaved,
 ): void {
-  const { evidence, store, unsaved } = context;
+  const { evidence, log, unsaved } = context;
+  const { matchId } = event.match;
   let { match } = event;
-  const retry = () => {
-    let { path } = match.evidence;
+  const writeSlice = () => {
+    const { path } = match.evidence;
     // An earlier try can have written it.
-    if (slice !== null && (path === null || !existsSync(path))) {
-      path = evidence.write(slice);
-      const warnings = warningsWithSlice(match.warnings);
-      match = { ...match, warnings, evidence: { ...match.evidence, path } };
-    }
-    if (path !== null) store.forgetPendingSlice(path);
-    if (counter !== undefined) run.counters[counter] -= 1;
-    onMatchClosed(context, run, { ...event, match }, counter === 'matchesImported');
+    if (slice === null || (path !== null && existsSync(path))) return;
+    const warnings = warningsWithSlice(match.warnings);
+    match = { ...match, warnings, evidence: { ...match.evidence, path: evidence.write(slice) } };
   };
-  unsaved.add({
+  const waiting: UnsavedMatch = {
     kind: 'match',
-    matchId: match.matchId,
+    matchId,
     bytes: slice?.bytes.length ?? 0,
-    retry,
-    lose: lose && (() => lose(match.evidence.path !== null)),
-  });
+    missing,
+    reason,
+    retry() {
+      try {
+        writeSlice();
+      } catch (error) {
+        // The store may have room all the same.
+        if (missing !== 'all' || slice === null) throw error;
+        run.unwrittenSlices.set(event.key, slice);
+      }
+      if (counter !== null) run.counters[counter] -= 1;
+      const wasImported = counter === 'matchesImported';
+      onMatchClosed(context, run, { ...event, match }, { missing, wasImported, reason: waiting.reason });
+    },
+    lose() {
+      let error = waiting.reason?.text;
+      let isKept = false;
+      try {
+        // From a slice, the next start stores the match.
+        writeSlice();
+        isKept = match.evidence.path !== null;
+      } catch (cause) {
+        error = errorMessage(cause);
+      }
+      const lost = missing === 'slice' ? 'evidence.lost' : 'match.lost';
+      if (!isKept) log('error', lost, { key: event.key, matchId, error });
+      lose?.(isKept);
+      return !isKept && missing !== 'slice';
+    },
+  };
+  unsaved.add(waiting);
 }
 
 function followStored(
@@ -210,9 +257,12 @@ function followStored(
   context.log('info', 'ingest', { key, matchId, status, issues, contentHash });
   context.evidence.tidy(match, ingest, previous);
 
-  // The store takes the slice of a copy for a match that has none.
-  if (slice !== null && isNews(ingest))
-    closeAgain(context, run, event, { slice, counter: 'matchesImported' });
+  // The store takes the slice of a copy for a match that has none. Without its slice, a better copy passes for a duplicate.
+  if (slice !== null && status !== 'conflict') {
+    if (status === 'updated') context.unsaved.forgetSlices(matchId);
+    const counter = isNews(ingest) ? 'matchesImported' : null;
+    closeAgain(context, run, event, { slice, missing: 'slice', counter });
+  }
   if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchId }));
   if (status !== 'duplicate') {
     if (run.kind === 'live') context.changes.announce(status, matchId);

@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import { answering, inSteps } from '@orvane/store';
+import { knownTrouble } from '../app/record-trouble.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
@@ -28,8 +29,8 @@ export async function importFile(
   try {
     const first = await file.next();
     if (file.failure !== null) {
-      log('error', 'import.unreadable', { file: name, error: file.failure });
-      return answer(path, null, coded('import.unreadable', { error: file.failure }));
+      log('error', 'import.unreadable', { file: name, error: errorMessage(file.failure) });
+      return answer(path, null, unreadable(file.failure));
     }
     const schema = first === null ? context.schemas.latest : context.schemas.forCapture(first);
     const run = new PipelineRun(context, 'file', name, schema, options.cosmoSink);
@@ -116,10 +117,14 @@ function endOf(
   cutBytes: number,
 ): { fatal: CodedMessage | null; reason: string | null } {
   if (fatal !== null) return { fatal: coded('import.undecodable', { detail: fatal }), reason: fatal };
-  if (failure !== null) return { fatal: coded('import.unreadable', { error: failure }), reason: failure };
+  if (failure !== null) return { fatal: unreadable(failure), reason: errorMessage(failure) };
   if (chain.pcapng.stats.sections === 0)
     return { fatal: coded('import.no-section'), reason: 'no PCAPNG section header was found' };
   return { fatal: cutBytes > 0 ? coded('import.cut-short') : null, reason: null };
+}
+
+function unreadable(failure: Error): CodedMessage {
+  return coded('import.unreadable', { error: knownTrouble(failure) ?? errorMessage(failure) });
 }
 
 function answer(path: string, run: RunRecord | null, fatal: CodedMessage | null): ImportResult {
@@ -145,7 +150,7 @@ class CaptureFile {
   #isClosed = false;
   size = 0;
   /** Why the file could not be read, or not to its end. */
-  failure: string | null = null;
+  failure: Error | null = null;
 
   constructor(path: string, pieceBytes: number, signal: AbortSignal | undefined) {
     this.#path = path;
@@ -180,7 +185,7 @@ class CaptureFile {
       const { bytesRead } = await this.#handle.read(this.#piece);
       return bytesRead === 0 ? null : this.#piece.subarray(0, bytesRead);
     } catch (error) {
-      this.failure = errorMessage(error);
+      this.failure = error as Error;
       return null;
     } finally {
       this.#isReading = false;

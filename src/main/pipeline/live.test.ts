@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import {
   cpSync,
@@ -16,6 +17,7 @@ import { Session } from '@orvane/engine';
 import type { CaptureStatus } from '@orvane/shared';
 import { openDriver } from '@orvane/store';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
 import { adviceWords, captureFailure } from '../capture/errors.ts';
 import { createCaptureFactory } from '../capture/factory.ts';
 import type {
@@ -318,7 +320,9 @@ test('a match that a locked database refuses is told of, kept, and forgotten onc
   expect(course).toEqual([
     'starting',
     'capturing',
-    expect.stringMatching(/: Match \d+ could not be stored \(database is locked\)\. Its evidence is kept/),
+    expect.stringMatching(
+      /: Match \d+ could not be stored \(another program has locked the database\)\. Its evidence is/,
+    ),
     'capturing',
     'stopping',
     'idle',
@@ -394,25 +398,166 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   expect(counters).toMatchObject({ matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 });
 });
 
+test('of matches that stay refused, the log tells once, and again when the reason changes', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, store, dataDir } = at;
+  const events = () => {
+    const lines = readFileSync(join(dataDir, 'logs/pipeline.jsonl'), 'utf8').trim().split('\n');
+    return lines.map((line) => JSON.parse(line).event);
+  };
+  let tries = 0;
+  pipeline.on('match-closed', () => (tries += 1));
+  const tryThrice = async () => {
+    const before = events().length;
+    for (let round = 1; round <= 3; round++) {
+      tries = 0;
+      vi.advanceTimersByTime(10_000);
+      await vi.waitFor(() => expect(tries).toBe(5), PATIENCE_MS);
+      await sleep(0);
+    }
+    return events().slice(before);
+  };
+  store.driver.exec('PRAGMA max_page_count = 1');
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesNotStored).toBe(5), PATIENCE_MS);
+  await pipeline.stop();
+  expect(pipeline.status().lastError?.params?.error).toMatchObject({ code: 'error.reason.disk-full' });
+
+  expect(await tryThrice()).toEqual([]);
+  store.driver.exec('PRAGMA query_only = 1');
+  const refused = await tryThrice();
+  expect(refused.filter((event) => event === 'ingest.failed')).toHaveLength(5);
+  expect(refused.length).toBeLessThanOrEqual(10);
+  expect(pipeline.status().lastError?.params?.error).toMatchObject({ code: 'error.reason.no-access' });
+
+  store.driver.exec('PRAGMA query_only = 0; PRAGMA max_page_count = 1000000');
+  const before = events().length;
+  vi.advanceTimersByTime(10_000);
+  await vi.waitFor(() => expect(store.matchCount()).toBe(5), PATIENCE_MS);
+  expect(
+    events()
+      .slice(before)
+      .filter((event) => event === 'ingest'),
+  ).toHaveLength(5);
+});
+
+test('a match is stored as soon as the store has room, and its slice when the folder has', async () => {
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, store, dataDir } = at;
+  const slices = join(dataDir, 'evidence');
+  rmdirSync(slices);
+  writeFileSync(slices, '');
+  store.driver.exec('PRAGMA max_page_count = 1');
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  store.driver.exec('PRAGMA max_page_count = 1000000');
+  const counted = { matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 };
+  pipeline.flushSync();
+  expect(store.matchCount()).toBe(5);
+  expect(pipeline.status()).toMatchObject({ lastError: null, counters: counted });
+  for (let round = 1; round <= 3; round++) pipeline.flushSync();
+  expect(at.logged('match.retry-failed')).toHaveLength(5);
+  expect(at.logged('evidence.temporary-left')).toEqual([]);
+  rmSync(slices);
+  pipeline.flushSync();
+  expect(readdirSync(slices)).toHaveLength(5);
+  expect(pipeline.status().counters).toMatchObject(counted);
+});
+
+test.each(['the log', 'the terminal'])('%s tells which matches were lost at the end', async (teller) => {
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => said.mockRestore());
+  const { capture, factory } = scripted();
+  await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+  const { pipeline, store, dataDir } = at;
+  const logs = join(dataDir, 'logs');
+  store.driver.exec('PRAGMA max_page_count = 1');
+  for (const folder of [join(dataDir, 'evidence'), ...(teller === 'the log' ? [] : [logs])]) {
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, '');
+  }
+  await pipeline.runLive('eth0');
+  capture.write(sample);
+  await vi.waitFor(() => expect(pipeline.status().counters.matchesWaiting).toBe(5), PATIENCE_MS);
+  await pipeline.close();
+  expect(pipeline.status().counters).toMatchObject({ matchesWaiting: 0, matchesNotKept: 5 });
+  if (teller === 'the log') expect(at.logged('match.lost')).toHaveLength(5);
+  else expect(said.mock.calls).toEqual([[expect.stringMatching(/^Lost,.* matches (\d+, ){4}\d+$/)]]);
+});
+
+test('of two copies of a match, the better one wins also when neither slice could be written', async () => {
+  const clean = captureBytes(playScenario('match'));
+  const other = captureBytes(playScenario('match', { seed: 7 }));
+  const copies = {
+    // The worse copy missed segments, or the request that names the player, who is known by another match.
+    gaps: [captureBytes(playScenario('match'), { lose: 0.02, seed: 3 }), clean],
+    unverified: [other, captureBytes(playScenario('unverified')), clean],
+  };
+  const record = async (captured: Uint8Array[], isRefused: boolean) => {
+    const captures = captured.map((bytes) => {
+      const capture = new ScriptedCapture();
+      capture.write(bytes);
+      return capture;
+    });
+    const { factory } = scripted({ createSupervisor: () => captures.shift()! });
+    await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
+    const { pipeline, store, dataDir } = at;
+    const slices = join(dataDir, 'evidence');
+    if (isRefused) {
+      rmdirSync(slices);
+      writeFileSync(slices, '');
+    }
+    for (const { length } of captured) {
+      await pipeline.runLive('eth0');
+      await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(length), PATIENCE_MS);
+      await pipeline.stop();
+    }
+    if (isRefused) rmSync(slices);
+    pipeline.flushSync();
+    const columns = 'match_id, evidence_path, frames, warnings, issues, evidence_hash, self_attribution';
+    const rows = store.driver.prepare(`SELECT ${columns} FROM matches ORDER BY match_id`).all();
+    expect(readdirSync(slices)).toHaveLength(rows.length);
+    return rows.map(({ evidence_path, ...row }) => {
+      const slice = readFileSync(join(dataDir, String(evidence_path)));
+      return { ...row, slice: createHash('sha256').update(slice).digest('hex') };
+    });
+  };
+  for (const [name, captured] of Object.entries(copies))
+    expect(await record(captured, true), name).toEqual(await record(captured, false));
+});
+
 test('an evening that was stored late has the ratings and results of one that was stored at once', async () => {
-  const record = async (isAway: boolean) => {
+  const record = async (refusal: 'moved' | 'quota' | null) => {
     const { capture, factory } = scripted();
     await using at = openPipeline({ captureFactory: factory, now: evening, silenceTimerMs: null });
     const { pipeline, store, dataDir } = at;
     await pipeline.runLive('eth0');
-    if (isAway) renameSync(dataDir, `${dataDir}-away`);
+    if (refusal === 'moved') renameSync(dataDir, `${dataDir}-away`);
+    const writes = vi.spyOn(store.driver, 'transaction');
+    if (refusal === 'quota')
+      writes.mockImplementation(() => {
+        throw Object.assign(new Error('disk I/O error'), { errcode: 778 });
+      });
     capture.write(sample);
     await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(sample.length), PATIENCE_MS);
     await pipeline.stop();
-    expect(store.matchCount()).toBe(isAway ? 0 : 5);
-    if (isAway) renameSync(`${dataDir}-away`, dataDir);
+    expect(store.matchCount()).toBe(refusal === null ? 5 : 0);
+    writes.mockRestore();
+    if (refusal === 'moved') renameSync(`${dataDir}-away`, dataDir);
     pipeline.flushSync();
     const tables = ['rating_observations', 'rotation_observations', 'rotation_weeks', 'history_entries'];
     return tables.map((table) => store.driver.prepare(`SELECT * FROM ${table}`).all());
   };
-  const rows = await record(false);
+  const rows = await record(null);
   expect(rows.every(({ length }) => length > 0)).toBe(true);
-  expect(await record(true)).toEqual(rows);
+  expect(await record('moved')).toEqual(rows);
+  expect(await record('quota')).toEqual(rows);
 });
 
 test('a deleted evidence folder is made anew, but none where the data directory is away', async () => {

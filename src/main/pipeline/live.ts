@@ -97,7 +97,8 @@ export class LiveControl {
     live.run = run;
     this.#wire(supervisor, run);
     await supervisor.start();
-    status.set('capturing', { interfaceId, startedAt: new Date(now()).toISOString(), lastError: null });
+    const startedAt = new Date(now()).toISOString();
+    status.set('capturing', { interfaceId, startedAt, lastError: status.ingestNotice });
     live.loop = this.#follow(run, supervisor);
   }
 
@@ -142,7 +143,7 @@ export class LiveControl {
     status.set(failure === null ? 'idle' : 'failed', {
       interfaceId: null,
       startedAt: null,
-      lastError: failure,
+      lastError: failure ?? status.ingestNotice,
     });
   }
 
@@ -181,7 +182,7 @@ export class LiveControl {
     await live.started;
     if (this.#live !== live) return status.current();
     if (live.supervisor !== null) {
-      if (status.state !== 'failed') status.set('stopping', { lastError: null });
+      if (status.state !== 'failed') status.set('stopping', { lastError: status.ingestNotice });
       const { graceful, escalation, exit } = await live.supervisor.stop();
       log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
     }

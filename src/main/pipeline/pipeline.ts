@@ -15,7 +15,7 @@ import { Listeners, type PipelineListener } from './listeners.ts';
 import { LiveControl } from './live.ts';
 import { StatusBoard } from './status.ts';
 import { takeAll } from './take-all.ts';
-import type { ImportOptions, PipelineEvents, PipelineOptions } from './types.ts';
+import type { ImportOptions, PipelineEvents, PipelineOptions, Unsaved } from './types.ts';
 import { UnsavedMatches } from './unsaved-matches.ts';
 
 const LOGS_DIR = 'logs';
@@ -122,6 +122,15 @@ export class Pipeline {
     takeAll([() => this.#live.flushSync(), () => atOnce(this.#context.unsaved.retry())]);
   }
 
+  /** Ends the live capture, and tries to store what only the memory has; answers how much of it stays there, and why. */
+  async storeLast(): Promise<Unsaved | null> {
+    await this.#live.stop();
+    const { unsaved } = this.#context;
+    await inSteps(unsaved.retry());
+    const left = unsaved.onlyHere();
+    return left[0] === undefined ? null : { matches: left.length, reason: left[0].reason };
+  }
+
   /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */
   endImports(): void {
     this.#importsEnd.abort();
@@ -138,7 +147,10 @@ export class Pipeline {
     await this.#imports;
     const { changes, unsaved } = this.#context;
     await inSteps(unsaved.retry());
-    unsaved.close();
+    const lost = unsaved.close().map(({ matchId }) => matchId);
+    // A full disk takes no line of the log either.
+    if (lost.length > 0 && this.logger.file().failingSince !== null)
+      console.error(`Lost, as they could not be stored: matches ${lost.join(', ')}`);
     await changes.told;
     this.logger.log('info', 'pipeline.closed');
     this.logger.close();

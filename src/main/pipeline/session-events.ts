@@ -7,7 +7,8 @@ import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 
-const SQLITE_BUSY = 5;
+/** A full quota comes as this, too. */
+const SQLITE_IOERR = 10;
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
 /** What an import tells of single frames and streams, lest a bad capture push everything else out of the log. */
@@ -60,7 +61,8 @@ function onObservation(
         log('error', 'lobby.record-failed', { ...fields, error });
         if (run.kind === 'file' || !mayPass(cause)) return;
         const retry = () => done(write());
-        unsaved.add({ kind: 'observation', matchId, bytes: 0, retry, lose: null });
+        const kept = { missing: 'record' as const, reason: null, retry, lose: () => false };
+        unsaved.add({ kind: 'observation', matchId, bytes: 0, ...kept });
       },
     });
   };
@@ -106,7 +108,7 @@ function onObservation(
 /** Whether the disk or a lock refused it, and not the store for what it says. */
 function mayPass(cause: unknown): boolean {
   const { errcode = 0 } = cause as { errcode?: number };
-  return (errcode & 0xff) === SQLITE_BUSY || databaseTrouble(cause) !== null;
+  return (errcode & 0xff) === SQLITE_IOERR || databaseTrouble(cause) !== null;
 }
 
 function safeInteger(value: unknown): number | null {

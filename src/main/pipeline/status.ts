@@ -88,9 +88,9 @@ export class StatusBoard {
     if (!captureError && !sameNotice(notice, this.#lastError)) this.set(this.#state, { lastError: notice });
   }
 
-  /** A new live run has nothing to tell yet. */
+  /** A new live run has nothing to tell yet, unless matches of an earlier one still wait. */
   forgetNotice(): void {
-    this.#ingestNotice = null;
+    if (this.matchesWaiting() === 0) this.#ingestNotice = null;
   }
 
   publish(): void {

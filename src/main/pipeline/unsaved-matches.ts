@@ -1,7 +1,9 @@
 // Keeps live matches that the disk did not take, and what the lobby showed beside them, and tries again while the
 // application runs.
 import { errorMessage } from '@orvane/capture';
+import type { CodedMessage } from '@orvane/shared';
 import { inSteps } from '@orvane/store';
+import { troubleInShort } from '../app/record-trouble.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { StatusBoard } from './status.ts';
 
@@ -18,10 +20,14 @@ export interface UnsavedMatch {
   kind: keyof typeof MOST;
   /** What its evidence slice takes of the memory. */
   bytes: number;
+  /** What the disk does not have of it. The player hears that it waits when that is all. */
+  missing: 'all' | 'record' | 'slice';
+  /** Why it waits, as the log was told last. */
+  reason: CodedMessage | null;
   /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
   retry(): void;
-  /** Tells what becomes of the match without another try; null when that has been told. */
-  lose: (() => void) | null;
+  /** Saves what takes no more than a moment, and tells what becomes of the match without another try. True for a lost one. */
+  lose(): boolean;
 }
 
 export class UnsavedMatches {
@@ -34,7 +40,7 @@ export class UnsavedMatches {
   constructor(log: Log, status: StatusBoard) {
     this.#log = log;
     this.#status = status;
-    status.matchesWaiting = () => [...this.#matches].filter(({ lose }) => lose !== null).length;
+    status.matchesWaiting = () => this.onlyHere().length;
     this.#timer = setInterval(() => void inSteps(this.retry()), RETRY_MS).unref();
   }
 
@@ -52,9 +58,20 @@ export class UnsavedMatches {
     this.#status.publish();
   }
 
-  #giveUp(match: UnsavedMatch): void {
+  /** Those that end with this process. */
+  onlyHere(): UnsavedMatch[] {
+    return [...this.#matches].filter(({ missing }) => missing === 'all');
+  }
+
+  /** The store has a better copy of this match than those whose slices wait. */
+  forgetSlices(matchId: string): void {
+    for (const match of this.#matches)
+      if (match.matchId === matchId && match.missing === 'slice') this.#matches.delete(match);
+  }
+
+  #giveUp(match: UnsavedMatch): boolean {
     this.#matches.delete(match);
-    match.lose?.();
+    return match.lose();
   }
 
   /** Tries each match once, a match a step. They keep their order. */
@@ -69,23 +86,26 @@ export class UnsavedMatches {
         this.#matches.add(match);
         continue;
       }
+      const others = this.#matches.size;
       try {
         match.retry();
       } catch (error) {
         this.#matches.add(match);
         const { kind, matchId } = match;
-        if (kind === 'match')
+        const reason = troubleInShort(error);
+        if (kind === 'match' && reason.text !== match.reason?.text)
           this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
-        isPatient = performance.now() - start <= PATIENCE_MS;
+        match.reason = reason;
       }
+      if (this.#matches.size > others) isPatient = performance.now() - start <= PATIENCE_MS;
       if (isPatient) yield;
     }
     this.#status.publish();
   }
 
-  /** Gives up what is left, as the store is about to close. */
-  close(): void {
+  /** Gives up what is left, as the store is about to close; answers the matches that are lost with it. */
+  close(): UnsavedMatch[] {
     clearInterval(this.#timer);
-    for (const match of this.#matches) this.#giveUp(match);
+    return [...this.#matches].filter((match) => this.#giveUp(match));
   }
 }

@@ -123,9 +123,7 @@ it('a failure reaches the page in its own words, and the boss fights keep theirs
   failure = new TypeError('');
   expect(await refusal('catalog.info')).toBe('TypeError');
   failure = damagedDatabase();
-  expect(await refusal('matches.list')).toMatch(
-    /^orvane\.sqlite is damaged \(file is .*\)\. Put back a copy/,
-  );
+  expect(await refusal('matches.list')).toMatch(/^orvane\.sqlite is damaged\. Put back a copy/);
   failure = new CosmoUnavailableError();
   expect(await refusal('cosmo.bosses')).toContain('not open');
   failure = new Error('attempt 77 of Ann');

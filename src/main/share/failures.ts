@@ -2,11 +2,12 @@
 import { errorMessage } from '@orvane/capture';
 import { type LeftOut, ShareError } from '@orvane/share';
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
+import { knownTrouble } from '../app/record-trouble.ts';
 
 export function shareFailure(cause: unknown): CodedMessage {
   if (cause instanceof CodedError) return cause.coded;
   const worded = cause instanceof ShareError ? wordShareError(cause) : null;
-  return worded ?? coded('export.failure', { detail: errorMessage(cause) || 'Error' });
+  return worded ?? knownTrouble(cause) ?? coded('export.failure', { detail: errorMessage(cause) || 'Error' });
 }
 
 /** Null for any other failure than one of the share key. */

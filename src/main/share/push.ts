@@ -1,6 +1,7 @@
 // Brings one staged upload to the intake service, and sees to what becomes of it.
 import { BUNDLE_VERSION, CONTRIBUTION_SCHEMA_VERSION } from '@orvane/share';
 import type { ShareRecordInput, Store } from '@orvane/store';
+import { knownTrouble } from '../app/record-trouble.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
 import { type IntakeAction, responseAction, saidOf, UNKNOWN_BUNDLE } from './intake-answers.ts';
@@ -126,7 +127,11 @@ async function record(
       share: shareRow({ share, staging, origin }, staged, manifest.matchIds),
     });
   } catch (error) {
-    const message = stopMessage('not-recorded', { detail: keyFailure(error) ?? scrubbedError(error) });
+    const detail = scrubbedError(error);
+    share.log('warn', 'upload.record-failed', { file: upload.file, error: detail });
+    const message = stopMessage('not-recorded', {
+      detail: keyFailure(error) ?? knownTrouble(error) ?? detail,
+    });
     await staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: message.text });
     throw new UploadStop('error', message);
   }

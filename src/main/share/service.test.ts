@@ -187,6 +187,8 @@ test('the words for the player say what the error says', () => {
   expect(keyFailure(key)?.text).toBe(unreadable);
   expect(keyFailure(new Error('x'))).toBeNull();
   expect(shareFailure(new TypeError('x'))).toMatchObject({ code: 'export.failure', text: 'x' });
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  expect(shareFailure(full)).toEqual({ code: 'error.reason.disk-full', text: 'the disk is full' });
 });
 
 test('a slice is looked for in the evidence folder only, and a busy one is read again', async () => {

@@ -19,6 +19,7 @@ import {
   validateEvidenceManifest,
 } from '@orvane/share';
 import { folderSynced } from '@orvane/store';
+import { knownTrouble } from '../app/record-trouble.ts';
 import { errorCode } from '../evidence/slices.ts';
 import { renameRetrying } from '../evidence/write.ts';
 import type { Log } from '../log/json-lines.ts';
@@ -219,7 +220,7 @@ export class StagingArea {
       rmSync(folder, { recursive: true, force: true });
       const detail = scrubbedError(error);
       this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
-      throw new UploadStop('error', stopMessage('not-staged', { detail }));
+      throw new UploadStop('error', stopMessage('not-staged', { detail: knownTrouble(error) ?? detail }));
     }
   }
 

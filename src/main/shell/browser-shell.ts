@@ -1,6 +1,6 @@
 // The desktop shell that every computer with a browser of the Chromium family has.
 import { onEnding } from './ending.ts';
-import { showErrorBox } from './error-box.ts';
+import { askInBrowser, showErrorBox } from './error-box.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { type Shell, ShellError } from './shell.ts';
 import { claimInstance } from './single-instance.ts';
@@ -25,5 +25,6 @@ export function createShell(named: string | null = null): Shell {
       throw new ShellError('browser-missing', MISSING);
     },
     showErrorBox: (message) => showErrorBox(programs(), message),
+    ask: (question, language, signal) => askInBrowser(programs(), question, language, signal),
   };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { showInBrowser, systemBoxes } from './error-box.ts';
+import { askInBrowser, systemBoxes } from './error-box.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
@@ -23,15 +23,24 @@ test('a message before there is a window is shown until it is read', async () =>
     };
     return window;
   };
-  const message = {
+  const message = '디스크가 꽉 찼습니다.\n공간을 비우세요.';
+  const question = {
     title: 'Orvane could not start',
-    content: '디스크가 꽉 찼습니다.\n공간을 비우세요.',
-    language: 'ko',
+    message,
+    buttons: ['OK', 'Cancel'],
+    default: 0,
+    cancel: 1,
   };
-  expect(await showInBrowser(programs, message, read)).toBe(true);
-  expect(shown).toEqual([['ko', expect.stringContaining(message.content)]]);
-  expect(await showInBrowser([], message)).toBe(false);
-  expect(await showInBrowser(['/gone'], message)).toBe(false);
+  expect(await askInBrowser(programs, question, 'ko', undefined, read)).toBe(1);
+  expect(shown).toEqual([['ko', expect.stringContaining(message)]]);
+  const end = new AbortController();
+  const takenBack: typeof openWindow = async (options, found) => {
+    setTimeout(() => end.abort(), 200);
+    return openWindow({ ...options, hidden: true }, found);
+  };
+  expect(await askInBrowser(programs, question, 'ko', end.signal, takenBack)).toBe(null);
+  expect(await askInBrowser([], question, 'ko')).toBe(null);
+  expect(await askInBrowser(['/gone'], question, 'ko')).toBe(null);
 });
 
 test.each(['win32', 'darwin'])('on %s no text of a message is part of a script', (platform) => {

@@ -1,27 +1,33 @@
-// A message to the player while there is no window of the application to show it in.
+// Messages and questions to the player while there is no window of the application to show them in.
 import { spawnSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { BoxMessage } from './shell.ts';
+import type { BoxMessage, Question } from './shell.ts';
 import { openWindow } from './window.ts';
 
 const SIZE = { width: 560, height: 300 };
 
 /** In a small window of a browser, else by a program of the system. False when neither could show it. */
 export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<boolean> {
-  return (await showInBrowser(programs, message)) || showBySystem(process.platform, message);
+  const { title, content, language } = message;
+  const question = { title, message: content, buttons: ['OK'], default: 0, cancel: 0 };
+  const isShown = (await askInBrowser(programs, question, language)) !== null;
+  return isShown || showBySystem(process.platform, message);
 }
 
-export async function showInBrowser(
+/** The answer is null when no browser could ask, or the signal took the question back. */
+export async function askInBrowser(
   programs: readonly string[],
-  { title, content, language }: BoxMessage,
+  question: Question,
+  language: string,
+  signal?: AbortSignal,
   open = openWindow,
-): Promise<boolean> {
-  if (programs.length === 0) return false;
+): Promise<number | null> {
+  if (programs.length === 0) return null;
   // A full disk may be what the message is about.
   const profile = await mkdtemp(join(tmpdir(), 'orvane-message-')).catch(() => null);
-  if (profile === null) return false;
+  if (profile === null) return null;
   const nothing = {
     page: null,
     assets: () => null,
@@ -30,13 +36,16 @@ export async function showInBrowser(
     onFailure: () => undefined,
   };
   try {
-    const window = await open({ title, ...SIZE, profile, ...nothing }, programs);
+    const window = await open({ title: question.title, ...SIZE, profile, ...nothing }, programs);
     window.setMenu([], language);
-    await window.ask({ title, message: content, buttons: ['OK'], default: 0, cancel: 0 });
+    const takeBack = () => void window.close();
+    signal?.addEventListener('abort', takeBack);
+    if (signal?.aborted) takeBack();
+    const answer = await window.ask(question);
     await window.close();
-    return true;
+    return signal?.aborted ? null : answer;
   } catch {
-    return false; // The system's own program is next, and the caller hears when that fails too.
+    return null; // The system's own program is next, and the caller hears when that fails too.
   } finally {
     // A folder left in the temporary one is no reason to call a message unread that was shown.
     await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);

@@ -17,6 +17,8 @@ export interface Shell {
   openWindow(options: WindowOptions): Promise<AppWindow>;
   /** Shows a message before there is a window, and waits until it is read. False when nothing can show it. */
   showErrorBox(message: BoxMessage): Promise<boolean>;
+  /** Asks once there is no window any more; null when nothing can ask, or the signal took the question back. */
+  ask(question: Question, language: string, signal: AbortSignal): Promise<number | null>;
 }
 
 export interface BoxMessage {
