@@ -43,9 +43,8 @@ const MAX_CONNECTIONS = 1024;
 
 /** Ends the oldest connection when a flood of them would fill the memory. */
 export function capConnections(session: SessionState): void {
-  const { connections } = session;
-  const [oldest] = connections.size > MAX_CONNECTIONS ? connections.values() : [];
-  if (oldest === undefined) return;
+  if (session.connections.size <= MAX_CONNECTIONS) return;
+  const oldest = session.connections.values().next().value!;
   const { match } = oldest;
   if (isLive(match)) closeMatch(session, match, 'connection-expired', match.lastTicks);
   forgetConnection(session, oldest);
