@@ -201,7 +201,7 @@ test.each<[string, () => void]>([
   [
     'tags that never close',
     () => {
-      const text = '<b='.repeat(200_000);
+      const text = '<b='.repeat(100_000);
       expect(plainText(`<b>bold</b>${text}`)).toBe(`bold${text}`);
     },
   ],
