@@ -260,30 +260,49 @@ test('a start that cannot be says why in a box, and with its exit code', async (
   const other = join(top, 'other-key');
   Store.open({ dataDir: other }).close();
   writeFileSync(join(other, 'identity.key'), new Uint8Array(32).fill(7));
+  const busy = join(top, 'busy');
+  Store.open({ dataDir: busy }).close();
+  const lock = new DatabaseSync(join(busy, 'orvane.sqlite'));
+  lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+  const withoutProtocol = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { readFileSync } = fs;
+    fs.readFileSync = (path, ...rest) => readFileSync(/protocol.schema\\.json$/.test(path) ? '/gone' : path, ...rest);
+    syncBuiltinESMExports();`;
+  const execArgv = ['--import', `data:text/javascript,${encodeURIComponent(withoutProtocol)}`];
 
-  const refusals: [dataDir: string, args: string[], code: number, content: string | RegExp][] = [
-    [join(top, 'a'), ['--locale=fr'], 2, /names no locale/],
-    [fileURLToPath(new URL('../records', import.meta.url)), [], 2, /could end up in a commit/],
+  const refusals: [dataDir: string, plan: LaunchPlan, code: number, content: string | RegExp][] = [
+    [join(top, 'a'), { args: ['--locale=fr'] }, 2, /names no locale/],
+    [fileURLToPath(new URL('../records', import.meta.url)), {}, 2, /could end up in a commit/],
+    [busy, {}, 1, /^Could not open the data directory .*: database is locked$/],
+    [
+      join(top, 'b'),
+      { through: { execPath: process.execPath, execArgv } },
+      1,
+      /^Orvane's own files are damaged or missing; install Orvane again\. ENOENT/,
+    ],
     [
       made('damaged', { 'orvane.sqlite': 'x'.repeat(5000), 'identity.key': new Uint8Array(32) }),
-      [],
+      {},
       1,
       /orvane.sqlite is damaged\. Put back a copy/,
     ],
-    [made('lost-key', { 'orvane.sqlite': '' }), [], 1, /no identity key; restore its original key/],
-    [other, [], 1, /does not match the database; restore the matching private backup/],
-    [join(made('file', { blocked: '' }), 'blocked', 'data'), [], 1, /data directory .*blocked/],
+    [made('lost-key', { 'orvane.sqlite': '' }), {}, 1, /no identity key; restore its original key/],
+    [other, {}, 1, /does not match the database; restore the matching private backup/],
+    [join(made('file', { blocked: '' }), 'blocked', 'data'), {}, 1, /data directory .*blocked/],
   ];
   if (process.platform === 'linux')
-    refusals.push(['/sys/orvane', [], 1, /data directory .*(not permitted|denied).*Change the permissions/]);
+    refusals.push(['/sys/orvane', {}, 1, /data directory .*(not permitted|denied).*Change the permissions/]);
   await Promise.all(
-    refusals.map(async ([dataDir, args, code, content]) => {
-      const app = launch(dataDir, { args });
+    refusals.map(async ([dataDir, plan, code, content]) => {
+      const app = launch(dataDir, plan);
       const box = await app.hear('box');
       expect([box.title, await app.ended]).toEqual(['Orvane could not start', code]);
       expect(box.content).toMatch(content);
     }),
   );
+  lock.close();
 });
 
 test('a disk that is full, or may only be read, is told with what to do', async ({ skip }) => {

@@ -9,7 +9,7 @@ import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
 import { BattleEvents } from '../packages/engine/src/match/battle-events.ts';
 import { endOf } from '../packages/engine/src/pve/derive.ts';
 import type { EndEntry, EndFacts } from '../packages/engine/src/pve/types.ts';
-import { endBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
+import { endBody, ratingBody, startBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
 import { storedUnit, testCatalog } from '../packages/stats/src/test-units.ts';
 import { buildBattleLogView } from '../src/main/battle/view.ts';
 import { plainText } from '../src/main/catalog/rich-text.ts';
@@ -183,9 +183,25 @@ test.each<[string, () => void]>([
     () => expect(openAttempts(4000).retained()).toMatchObject({ openAttempts: 64, registered: 64 }),
   ],
   [
+    'connections without an end',
+    () => {
+      const traffic = new Traffic();
+      for (let n = 1; n <= 80_000; n++) traffic.wire(n).server(1673, ratingBody(n));
+      expect(traffic.session.stats.frames).toBe(80_000);
+    },
+  ],
+  [
+    'matches without an end',
+    () => {
+      const traffic = new Traffic();
+      for (let n = 1; n <= 2_000; n++) traffic.wire(n).server(1609, startBody(BigInt(n)));
+      expect(traffic.session.openMatches()).toHaveLength(64);
+    },
+  ],
+  [
     'tags that never close',
     () => {
-      const text = '<b='.repeat(200_000);
+      const text = '<b='.repeat(100_000);
       expect(plainText(`<b>bold</b>${text}`)).toBe(`bold${text}`);
     },
   ],

@@ -56,9 +56,12 @@ test('a match without a rating began with the last one of its own account', () =
   store.ingest(
     sessionMatch({ matchId: '2', startedAt: '2026-09-23T18:20:00.000Z', rating: 2000, players: other }),
   );
-  store.ingest(sessionMatch({ matchId: '3', startedAt: '2026-09-23T18:40:00.000Z', rating: null }));
-  const ratings = listMatches({ ...context, store }, {}).matches.map(({ selfRating }) => selfRating);
-  expect(ratings).toEqual([3000, 2000, 3000]);
+  store.ingest(sessionMatch({ matchId: '3', startedAt: '2026-09-23T21:40:00.000Z', rating: null }));
+  const ratings = (limit: number) =>
+    listMatches({ ...context, store }, { limit }).matches.map(({ selfRating }) => selfRating);
+  expect(ratings(3)).toEqual([3000, 2000, 3000]);
+  // The others lie beyond the page.
+  expect(ratings(1)).toEqual([3000]);
   store.close();
 });
 

@@ -76,12 +76,13 @@ function isNews({ status }: IngestResult): boolean {
 
 function tell(
   { drift, listeners }: PipelineContext,
-  { source }: RunRecord,
+  { kind, source }: RunRecord,
   { key, match, closeReason }: MatchClosed,
   ingest: IngestResult | null,
   error: string | null,
 ): void {
-  drift.refresh();
+  // An import does so for many matches at once: to count what drift held back takes a look at all of it.
+  if (kind === 'live') drift.refresh();
   listeners.emit('match-closed', { source, key, match, closeReason, ingest, error });
 }
 

@@ -54,6 +54,7 @@ export class DriftRecord {
   }
 
   add({ kind, at, matchKey, matchId, flowKey, reasons }: DriftReport): void {
+    const known = this.#kinds.size + this.#reasons.size;
     for (const reason of reasons) {
       if (this.#reasons.size >= DRIFT_REASONS_CAP) break;
       this.#reasons.add(reason);
@@ -68,7 +69,7 @@ export class DriftRecord {
       flowKey,
       reasons: reasons.slice(0, LOGGED_REASONS),
     });
-    this.refresh();
+    if (this.#kinds.size + this.#reasons.size > known) this.refresh();
   }
 
   /** Tells the listeners anew, since a closed match changes the counts. Without drift there is nothing to tell. */

@@ -53,13 +53,17 @@ export async function importFile(
 
 /** Feeds the file to the run and finishes it; answers how many bytes of an unfinished block the file ended with. */
 async function decode(
-  { changes }: PipelineContext,
+  { changes, drift }: PipelineContext,
   run: PipelineRun,
   file: CaptureFile,
   first: Uint8Array | null,
   chunkBytes: number,
   { onProgress, signal }: ImportOptions,
 ): Promise<number> {
+  const tellChanges = async () => {
+    await inSteps(changes.flush());
+    drift.refresh();
+  };
   try {
     for (
       let piece = first;
@@ -67,7 +71,7 @@ async function decode(
       piece = await file.next()
     ) {
       await inTurns(run, decodeInSteps(run, piece, chunkBytes), signal);
-      await inSteps(changes.flush());
+      await tellChanges();
       onProgress?.(run.record.counters.bytes, file.size);
     }
     return run.chain.pcapng.pendingBytes;
@@ -75,7 +79,7 @@ async function decode(
     try {
       await inTurns(run, run.finishInSteps(), signal);
     } finally {
-      await inSteps(changes.flush());
+      await tellChanges();
     }
   }
 }

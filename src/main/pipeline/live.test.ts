@@ -46,7 +46,7 @@ const exit: ExitInfo = {
   failure: null,
   at: '',
   ranMs: 0,
-  stderrTail: '',
+  stderrTail: 'You may not capture on eth0.',
 };
 
 /** A capture program that writes what the test says. */
@@ -191,7 +191,7 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   expect(course).toEqual([
     'starting',
     'capturing',
-    'restarting: Dumpcap exited (code 1); restarting in 2 s.',
+    'restarting: Dumpcap exited (code 1: You may not capture on eth0); restarting in 2 s.',
     'capturing',
     'stopping',
     'idle',

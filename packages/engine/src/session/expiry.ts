@@ -38,6 +38,18 @@ function closeMatchOf(session: SessionState, { match }: TrackedConnection, event
   closeMatch(session, match, 'connection-expired', event.arrivalTicks);
 }
 
+/** Far more than the clients of one computer have. Each match and each rating is held against every open connection. */
+const MAX_CONNECTIONS = 1024;
+
+/** Ends the oldest connection when a flood of them would fill the memory. */
+export function capConnections(session: SessionState): void {
+  if (session.connections.size <= MAX_CONNECTIONS) return;
+  const oldest = session.connections.values().next().value!;
+  const { match } = oldest;
+  if (isLive(match)) closeMatch(session, match, 'connection-expired', match.lastTicks);
+  forgetConnection(session, oldest);
+}
+
 function forgetConnection(session: SessionState, conn: TrackedConnection): void {
   flushHeld(session, conn);
   dropHeadless(session, conn);

@@ -21,6 +21,9 @@ import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from '
 
 // ---- Opening. ----
 
+/** More than the clients of one computer play at once. Each event is held against every open match. */
+const MAX_OPEN_MATCHES = 64;
+
 /** Opens a match with the server frame that began it; `reclaimed` is what the connection had given the lobby. */
 export function openMatch(
   session: SessionState,
@@ -35,6 +38,11 @@ export function openMatch(
   const before = liveOwner(session);
   if (before?.state === 'closed') finish(session, before);
   else if (before !== null) sealWindow(session);
+  const [oldest] = session.matches;
+  if (oldest !== undefined && session.matches.length >= MAX_OPEN_MATCHES) {
+    closeMatch(session, oldest, 'unfinished-timeout', oldest.lastTicks);
+    if (!oldest.finalized) finish(session, oldest);
+  }
 
   const match = newMatch(session, conn, att);
   const carried = carriedQueue(session, conn.key, [...reclaimed, ...held, att]);

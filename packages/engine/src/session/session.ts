@@ -3,7 +3,7 @@ import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
 import { step } from './clock.ts';
 import { giveUpParked } from './ends.ts';
-import { onExpired } from './expiry.ts';
+import { capConnections, onExpired } from './expiry.ts';
 import { closeMatch } from './lifecycle.ts';
 import { finish, flushHeld } from './lobby.ts';
 import { LookBack } from './look-back.ts';
@@ -53,6 +53,7 @@ export class Session {
       case 'frame':
         step(session, event.arrivalTicks, event.interfaceId, event.tsResolution);
         onFrame(session, event);
+        capConnections(session);
         break;
       case 'warning':
         step(session, event.arrivalTicks, event.interfaceId, event.tsResolution);
