@@ -65,6 +65,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   >({
     field: 'attempts',
     pageSize: COSMO_PAGE,
+    rowKey: ({ battleUid }) => battleUid,
     loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,
     list: (page) => orvane().cosmo.attempts({ ...requestOf(filters), ...page }),
   });
