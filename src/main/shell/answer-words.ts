@@ -7,7 +7,7 @@ import type { Heard } from '../../bridge/road.ts';
 /** A list longer than this is written in columns. */
 const LONG_LIST = 500;
 /** An answer that holds more is merged: the browser takes longer over each letter than that does. */
-const MANY_RECORDS = 4000;
+const MANY_RECORDS = 500;
 const ENTRIES_AT_ONCE = 1000;
 const FASTEST = { level: 1 };
 

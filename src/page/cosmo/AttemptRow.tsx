@@ -1,23 +1,26 @@
 // One attempt in a list: how it ended, at which boss, and how far it came.
 import type { CosmoAttemptRow } from '@orvane/shared';
+import { memo } from 'react';
 import { Chip } from '../kit/figures.tsx';
 import { formatClock } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
+import { isSame } from '../kit/same.ts';
 import { tipProps } from '../kit/tips.ts';
 import { CosmoStatusBadge, OutcomeChip, PartyFaces, ScoreText } from './pieces.tsx';
-import { attemptTime, type BossName, formatShare, outcomeLabel, stepAndEx } from './words.ts';
+import { type BossName, formatShare, outcomeLabel, stepAndEx } from './words.ts';
 import './AttemptRow.css';
 
 export interface AttemptRowProps {
   row: CosmoAttemptRow;
   boss: BossName;
-  now: number;
+  /** The time of day, in words. */
+  when: string;
   onOpen(battleUid: string): void;
 }
 
-export function AttemptRow({ row, boss, now, onOpen }: AttemptRowProps) {
+/** Drawn again only when something of it has changed: there may be thousands. */
+export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) => {
   const { battleUid, outcome, gaveUp, damageShareBp, newBest } = row;
-  const when = clockText(attemptTime(row), now);
   const stepEx = stepAndEx(row.step, row.exStage);
   return (
     <li data-attempt="" data-outcome={outcome}>
@@ -55,7 +58,7 @@ export function AttemptRow({ row, boss, now, onOpen }: AttemptRowProps) {
       </button>
     </li>
   );
-}
+}, isSame);
 
 export function clockText(at: number | null, now: number): string {
   return at === null ? t('cosmo.time.unknown') : formatClock(at, now);

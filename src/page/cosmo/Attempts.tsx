@@ -17,7 +17,7 @@ import { useKeptScroll, usePagedRows } from '../kit/paged-rows.ts';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { AttemptRow, clockText } from './AttemptRow.tsx';
 import { LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
-import { foldGiveUps, type Sitting, sittings } from './sittings.ts';
+import { foldGiveUps, groupKeys, type Sitting, sittings } from './sittings.ts';
 import {
   attemptTime,
   type BossName,
@@ -65,6 +65,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   >({
     field: 'attempts',
     pageSize: COSMO_PAGE,
+    rowKey: ({ battleUid }) => battleUid,
     loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,
     list: (page) => orvane().cosmo.attempts({ ...requestOf(filters), ...page }),
   });
@@ -82,9 +83,15 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
 
   const now = useNow();
   const list = useKeptScroll(visible);
-  const known = bosses.data ?? [];
+  const [known] = useState(() => new Map<string, string>());
+  const shown = sittings(rows);
+  const keys = groupKeys(
+    shown.map((sitting) => sitting.rows),
+    known,
+  );
+  const all = bosses.data ?? [];
   const bossOf = (row: CosmoAttemptRow) =>
-    bossName(known.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
+    bossName(all.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
   const filtered = raidGroup !== null || exStage !== null || outcome !== null;
   return (
     <div className="screen-fixed attempts">
@@ -93,7 +100,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
           ? first.error === null && t('cosmo.loading')
           : t('cosmo.attempts.summary', { n: first.data.page.total })}
       </ScreenHeader>
-      <Filters filters={filters} bosses={known} onChange={choose} />
+      <Filters filters={filters} bosses={all} onChange={choose} />
       <div className="screen-fixed__list" {...list}>
         <LocalOnlyLine />
         {health.data !== null && <UnavailableNotice health={health.data} />}
@@ -106,14 +113,8 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}
           />
         )}
-        {sittings(rows).map((sitting) => (
-          <SittingBlock
-            key={sitting.rows[0]?.battleUid}
-            sitting={sitting}
-            bossOf={bossOf}
-            now={now}
-            onOpen={onOpen}
-          />
+        {shown.map((sitting, at) => (
+          <SittingBlock key={keys[at]} sitting={sitting} bossOf={bossOf} now={now} onOpen={onOpen} />
         ))}
         {older !== null && (
           <OlderRows
@@ -216,22 +217,29 @@ interface ListProps {
 }
 
 function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
+  const [known] = useState(() => new Map<string, string>());
+  const lines = foldGiveUps(sitting.rows);
+  const keys = groupKeys(lines, known);
   return (
-    <section>
+    <section style={{ '--lines': lines.length }}>
       <SittingHead sitting={sitting} now={list.now} />
       <ul>
-        {foldGiveUps(sitting.rows).map((rows) => {
+        {lines.map((rows, at) => {
           const [row] = rows;
           if (row === undefined) return null;
           return rows.length === 1 ? (
-            <AttemptRow key={row.battleUid} row={row} boss={list.bossOf(row)} {...list} />
+            <Attempt key={keys[at]} row={row} {...list} />
           ) : (
-            <GiveUpRun key={row.battleUid} rows={rows} {...list} />
+            <GiveUpRun key={keys[at]} rows={rows} {...list} />
           );
         })}
       </ul>
     </section>
   );
+}
+
+function Attempt({ row, bossOf, now, onOpen }: ListProps & { row: CosmoAttemptRow }) {
+  return <AttemptRow row={row} boss={bossOf(row)} when={clockText(attemptTime(row), now)} onOpen={onOpen} />;
 }
 
 function SittingHead({ sitting, now }: { sitting: Sitting; now: number }) {
@@ -270,7 +278,7 @@ function GiveUpRun({ rows, ...list }: ListProps & { rows: readonly CosmoAttemptR
       {open && (
         <ul>
           {rows.map((row) => (
-            <AttemptRow key={row.battleUid} row={row} boss={list.bossOf(row)} {...list} />
+            <Attempt key={row.battleUid} row={row} {...list} />
           ))}
         </ul>
       )}

@@ -1,6 +1,6 @@
 // A list that may hold thousands of rows: only those near the eye are drawn.
 import { observeElementOffset, observeElementRect, useVirtualizer } from '@tanstack/react-virtual';
-import type { ReactNode, RefObject } from 'react';
+import { type ReactNode, type RefObject, useCallback } from 'react';
 
 export interface RowsProps<Item> {
   items: readonly Item[];
@@ -14,11 +14,13 @@ export interface RowsProps<Item> {
 }
 
 export function Rows<Item>({ items, itemKey, height, scroller, className, children }: RowsProps<Item>) {
+  // Each new one makes the list lay out all its rows again, which takes longer than a frame.
+  const getItemKey = useCallback((at: number) => itemKey(items[at]!), [items, itemKey]);
   const view = useVirtualizer({
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => height,
-    getItemKey: (at) => itemKey(items[at]!),
+    getItemKey,
     overscan: 5,
     // While its screen is hidden nothing has a size. What is known stays, so that the list comes back as it was.
     observeElementRect: (instance, report) =>

@@ -12,10 +12,11 @@ export interface PageRequest {
   before?: string;
 }
 
-export interface PagedRowsOptions<F extends string, Page> {
+export interface PagedRowsOptions<F extends string, Row, Page> {
   /** The field of an answer that holds its rows. */
   field: F;
   pageSize: number;
+  rowKey(row: Row): string;
   /** What is listed: another key is another list. */
   loadKey: string;
   list(request: PageRequest): Promise<Page>;
@@ -42,10 +43,11 @@ export interface OlderRows {
 export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row>>({
   field,
   pageSize,
+  rowKey,
   loadKey,
   list,
-}: PagedRowsOptions<F, Page>): PagedRows<Row, Page> {
-  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize));
+}: PagedRowsOptions<F, Row, Page>): PagedRows<Row, Page> {
+  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize, rowKey));
   const [state, dispatch] = useReducer(paging.reducer, paging.initial);
   const [loadingMore, setLoadingMore] = useState(false);
   const newestLoad = useRef(0);
@@ -56,13 +58,28 @@ export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row
     [],
   );
 
-  const first = useAsync(async () => {
+  const first = useAsync<FirstLoad<Page>>(async (show) => {
     const { gen, want } = state;
     newestLoad.current += 1;
     const mine = newestLoad.current;
-    const page = await listNewest<F, Row, Page>(field, list, want, () => mine !== newestLoad.current);
-    return { page, gen };
+    const known = rows;
+    let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
+    const newest: Row[] = [...page[field]];
+    while (newest.length < want && page.nextBefore !== null) {
+      // A new row has not to wait for all those below it.
+      const begun = (paging.joined(newest, known) ?? known).slice(0, want);
+      const soFar = { page: { ...page, [field]: begun }, gen: null };
+      if (mine !== newestLoad.current) return soFar;
+      show(soFar);
+      page = await list({ limit: Math.min(want - newest.length, REQUEST_LIMIT), before: page.nextBefore });
+      newest.push(...page[field]);
+    }
+    return { page: { ...page, [field]: newest }, gen };
   }, loadKey);
+  const firstGen = first.data?.gen;
+  useEffect(() => {
+    if (firstGen !== undefined) dispatch({ type: 'firstShown', gen: firstGen });
+  }, [firstGen]);
   const rows = paging.rows(state, first);
   const { moreAvailable, clickCursor } = paging.view(state, first, loadingMore);
 
@@ -90,27 +107,13 @@ export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row
         }
       : null,
     refresh() {
+      // What is still being loaded would be asked for again.
+      newestLoad.current += 1;
       dispatch({ type: 'reset', shown: rows.length });
       first.reload();
     },
     restart: () => dispatch({ type: 'reset', shown: 0 }),
   };
-}
-
-/** The newest rows in as many requests as it takes; `stale` says that nobody waits for them any more. */
-async function listNewest<F extends string, Row, Page extends ListPage<F, Row>>(
-  field: F,
-  list: (request: PageRequest) => Promise<Page>,
-  want: number,
-  stale: () => boolean,
-): Promise<Page> {
-  let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
-  const rows: Row[] = [...page[field]];
-  while (rows.length < want && page.nextBefore !== null && !stale()) {
-    page = await list({ limit: Math.min(want - rows.length, REQUEST_LIMIT), before: page.nextBefore });
-    rows.push(...page[field]);
-  }
-  return { ...page, [field]: rows };
 }
 
 /** Remembers how far a list was scrolled, for when it is shown again. */

@@ -6,8 +6,8 @@ export type ListPage<F extends string, Row> = Record<F, Row[]> & { nextBefore: s
 
 export interface FirstLoad<Page> {
   page: Page;
-  /** The generation for which the load was started. */
-  gen: number;
+  /** The generation for which the load was started; null while it goes on. */
+  gen: number | null;
 }
 
 export interface PagingState<Row> {
@@ -22,6 +22,7 @@ export interface PagingState<Row> {
 
 export type PagingAction<Page> =
   | { type: 'reset'; shown: number }
+  | { type: 'firstShown'; gen: number | null }
   | { type: 'olderAsked' }
   | { type: 'olderLoaded'; gen: number; page: Page }
   | { type: 'olderFailed'; gen: number; error: string };
@@ -34,7 +35,11 @@ export interface PagingView {
 }
 
 /** The paging of one list, whose pages hold their rows under `field`. */
-export function cursorPaging<F extends string, Row>(field: F, pageSize: number) {
+export function cursorPaging<F extends string, Row>(
+  field: F,
+  pageSize: number,
+  rowKey: (row: Row) => string,
+) {
   type Page = ListPage<F, Row>;
   type First = Pick<AsyncState<FirstLoad<Page>>, 'data' | 'error' | 'loading'>;
   type State = PagingState<Row>;
@@ -50,6 +55,9 @@ export function cursorPaging<F extends string, Row>(field: F, pageSize: number) 
           want: Math.max(pageSize, action.shown),
           olderError: null,
         };
+      case 'firstShown':
+        // Nothing shows them any more: thousands of rows would stay in memory.
+        return state.older === null || state.older.gen === action.gen ? state : { ...state, older: null };
       case 'olderAsked':
         return state.olderError === null ? state : { ...state, olderError: null };
       case 'olderLoaded': {
@@ -79,6 +87,13 @@ export function cursorPaging<F extends string, Row>(field: F, pageSize: number) 
     return older === null ? newest : [...newest, ...older.rows];
   }
 
+  /** The newest rows before those that were known behind them; null when others may lie between. */
+  function joined(newest: readonly Row[], known: readonly Row[]): Row[] | null {
+    const keys = new Set(newest.map(rowKey));
+    const last = known.findLastIndex((row) => keys.has(rowKey(row)));
+    return last === -1 && known.length > 0 ? null : [...newest, ...known.slice(last + 1)];
+  }
+
   function view(state: State, first: First, loadingMore: boolean): PagingView {
     const older = following(state, first);
     const cursor = older === null ? (first.data?.page.nextBefore ?? null) : older.cursor;
@@ -89,5 +104,5 @@ export function cursorPaging<F extends string, Row>(field: F, pageSize: number) 
     };
   }
 
-  return { initial, reducer, rows, view };
+  return { initial, reducer, rows, joined, view };
 }

@@ -16,6 +16,8 @@ import './History.css';
 /** Rows a page, and the least that a reload fetches. */
 const HISTORY_PAGE = 50;
 
+const matchIdOf = ({ matchId }: MatchSummaryView) => matchId;
+
 export interface HistoryScreenProps {
   /** False while a match opened from the list stands before it. */
   visible?: boolean;
@@ -29,6 +31,7 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
   const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
     field: 'matches',
     pageSize: HISTORY_PAGE,
+    rowKey: matchIdOf,
     loadKey: 'history',
     list: (request) => orvane().matches.list(request),
   });
@@ -92,12 +95,7 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
       )}
       <div className="screen-fixed__list" {...list}>
         {rows.length > 0 ? (
-          <Rows
-            items={rows}
-            itemKey={({ matchId }) => matchId}
-            height={HISTORY_ROW_HEIGHT}
-            scroller={list.ref}
-          >
+          <Rows items={rows} itemKey={matchIdOf} height={HISTORY_ROW_HEIGHT} scroller={list.ref}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
         ) : (
