@@ -38,6 +38,7 @@ export function onMatchClosed(
   }
   log(match.status === 'complete' ? 'info' : 'warn', 'match.closed', logFields(run, event));
   run.store({
+    prepare: () => store.prepareIngest(match),
     write: () => {
       const previous = storedSlice(context, matchId);
       return { previous, ingest: store.ingest(match) };

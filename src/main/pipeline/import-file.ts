@@ -8,6 +8,7 @@ import { answering, inSteps } from '@orvane/store';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
+import { takeEach } from './take-all.ts';
 import type { ImportOptions } from './types.ts';
 
 /** How many chunks are read at once. */
@@ -102,11 +103,10 @@ function inTurns(run: PipelineRun, steps: Iterable<void>, signal: AbortSignal | 
   });
 }
 
-/** Storing a match takes a turn of its own. */
+/** Each match takes a turn of its own to be stored. */
 async function storeInTurn(run: PipelineRun): Promise<void> {
   await setImmediate();
-  run.record.flushWrites();
-  await setImmediate();
+  for (const _ of takeEach(run.record.writeSteps())) await setImmediate();
 }
 
 /** Whether the import came to a good end, and if not, why: for the player and for the log. */

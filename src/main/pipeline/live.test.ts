@@ -529,10 +529,10 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   [
     'in the last events of a capture',
     (session) => {
-      const { feed } = session;
-      vi.spyOn(session, 'feed').mockImplementation(function (this: Session, event) {
+      const { feedInSteps } = session;
+      vi.spyOn(session, 'feedInSteps').mockImplementation(function (this: Session, event) {
         if (event.kind === 'expired' && event.reason === 'end') throw new Error('a fault');
-        return feed.call(this, event);
+        return feedInSteps.call(this, event);
       });
     },
   ],

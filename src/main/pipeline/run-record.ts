@@ -40,7 +40,8 @@ export class RunRecord {
     else this.#writes.later(write);
   }
 
-  flushWrites(): void {
-    this.#writes.flush();
+  /** Takes what waits into the store, one transaction a step. */
+  writeSteps(): Generator<() => void> {
+    return this.#writes.steps();
   }
 }
