@@ -47,9 +47,7 @@ export class StoreWrites {
     const areSafe = this.#together(outcomes);
     const writes = this.#waiting.splice(0, outcomes.length || this.#waiting.length);
     // Without a common end each write is tried alone, and tells its own trouble.
-    takeAll(
-      writes.map((write, place) => () => settle(write, areSafe ? outcomes[place]! : attempt(write))),
-    );
+    takeAll(writes.map((write, place) => () => settle(write, areSafe ? outcomes[place]! : attempt(write))));
   }
 
   /** One transaction, in which every write stands or falls alone; false when it came to nothing. */

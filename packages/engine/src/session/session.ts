@@ -46,7 +46,7 @@ export class Session {
   *feedInSteps(event: ChainEvent): Generator<void, readonly SessionEvent[]> {
     const session = this.#state;
     this.#stepTo(event);
-    if (session.closing.length > 0) yield* closeInSteps(session);
+    if (this.#isBehind()) yield* this.#catchUp();
     switch (event.kind) {
       case 'data':
         session.runs?.add(event, session.packets.get(event.packetIndex));
@@ -61,7 +61,7 @@ export class Session {
         onExpired(session, event);
         break;
     }
-    if (session.closing.length > 0) yield* closeInSteps(session);
+    if (this.#isBehind()) yield* this.#catchUp();
     return this.#take();
   }
 
@@ -77,12 +77,24 @@ export class Session {
     }
   }
 
+  #isBehind(): boolean {
+    const { closing, settings } = this.#state;
+    return closing.length > 0 || settings.claimer?.isBehind?.() === true;
+  }
+
+  /** Does what was put off for taking long. */
+  *#catchUp(): Generator<void, void> {
+    const session = this.#state;
+    yield* closeInSteps(session);
+    yield* session.settings.claimer?.catchUp?.() ?? [];
+  }
+
   /** Moves an interface's clock on without an event. */
   advance(nowTicks: bigint, interfaceId = 0, tsResolution: number | null = null): readonly SessionEvent[] {
     const session = this.#state;
     const known = session.clocks.get(interfaceId)?.tsResolution ?? DEFAULT_TS_RESOLUTION;
     step(session, nowTicks, interfaceId, tsResolution ?? known);
-    atOnce(closeInSteps(session));
+    atOnce(this.#catchUp());
     return this.#take();
   }
 
@@ -107,6 +119,7 @@ export class Session {
     for (const end of session.parked) giveUpParked(session, end, 'before the end of the stream');
     forgetTraffic(session);
     session.settings.claimer?.close?.();
+    atOnce(this.#catchUp());
     return this.#take();
   }
 
