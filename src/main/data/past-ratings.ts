@@ -11,6 +11,7 @@ const MOMENTS_AT_ONCE = 5_000;
 export function* readRatingMoments(store: Store): Generator<void, readonly RatingSighting[]> {
   const version = store.recordVersion;
   const kept = store.keptPast(READING);
+  yield;
   const past = kept && (yield* momentsIn(kept.text));
   const newest = store.newestWeek();
   let merged = RatingMoments.after(past ?? []);

@@ -51,7 +51,10 @@ function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
  */
 export function* readKeptSums(context: StoreContext): Generator<void, void> {
   const { driver } = context;
-  if (keptJoined(context)?.until === newestWeek(driver)) return;
+  if (keptJoined(context)?.until === newestWeek(driver)) {
+    yield;
+    return;
+  }
   let mayKeep = true;
   for (const week of matchWeeks(driver).slice(0, -1)) {
     if (keptSums(context, week) === null && mayKeep) {
