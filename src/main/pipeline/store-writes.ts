@@ -20,6 +20,8 @@ type Outcome = { result: unknown } | { cause: unknown };
 export class StoreWrites {
   readonly #driver: SqliteDriver;
   readonly #waiting: StoreWrite<unknown>[] = [];
+  /** Those among them that have yet to be prepared. */
+  readonly #unprepared: StoreWrite<unknown>[] = [];
 
   constructor(driver: SqliteDriver) {
     this.#driver = driver;
@@ -27,6 +29,7 @@ export class StoreWrites {
 
   later<Result>(write: StoreWrite<Result>): void {
     this.#waiting.push(write as StoreWrite<unknown>);
+    if (write.prepare !== undefined) this.#unprepared.push(write as StoreWrite<unknown>);
   }
 
   flush(): void {
@@ -36,8 +39,7 @@ export class StoreWrites {
   /** The same in steps: others can have their turn between two transactions. */
   *steps(): Generator<() => void> {
     while (this.#waiting.length > 0) {
-      const [first] = this.#waiting;
-      if (first?.prepare !== undefined) yield () => prepare(first);
+      for (const write of this.#unprepared.splice(0)) yield () => prepare(write);
       yield () => this.#writeNext();
     }
   }

@@ -71,7 +71,10 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
     fastestTeam: fastestTeams.size === 1 ? (fastest[0]?.team ?? null) : null,
     fits: estimate !== null,
     spread: moverLow === null ? null : moverHigh - moverLow,
-    leaderOptions: leaderOptions(contenders),
+    // Only the page asks for them, and they take longer than all the rest.
+    get leaderOptions() {
+      return leaderOptions(contenders);
+    },
   };
 }
 
