@@ -275,7 +275,7 @@ export class Store {
   }
 
   /** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
-  ratingPlayersKnown(): boolean {
+  ratingPlayersKnown(): Generator<void, boolean> {
     return ratingPlayersKnown(this.#context);
   }
 

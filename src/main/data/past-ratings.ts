@@ -21,15 +21,17 @@ export function* readRatingMoments(store: Store): Generator<void, readonly Ratin
     const moments = merged.inOrder();
     const text = yield* textOf(moments);
     try {
+      const mayKeep = yield* store.ratingPlayersKnown();
       // What was stored since may be missing in it.
-      if (store.recordVersion === version && store.ratingPlayersKnown())
-        store.keepPast(READING, { until: newest, text });
+      if (mayKeep && store.recordVersion === version) store.keepPast(READING, { until: newest, text });
     } catch {
       // A locked database or a full disk takes nothing from the answer.
     }
+    yield;
     merged = RatingMoments.after(moments);
     from = newest;
   }
+  yield;
   yield* addSightings(store, merged, { from, to: '~' });
   return merged.inOrder();
 }
