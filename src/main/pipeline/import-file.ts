@@ -95,7 +95,9 @@ function inTurns(run: PipelineRun, steps: Iterable<void>, signal: AbortSignal | 
   return answering(async () => {
     let turn = performance.now();
     for (const _ of steps) {
-      if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
+      // A match is stored before anything else is read, so that equal files give equal answers at any speed.
+      const mayGoOn = performance.now() - turn < TURN_MS && !run.record.hasMatch;
+      if (mayGoOn || signal?.aborted) continue;
       await storeInTurn(run);
       turn = performance.now();
     }

@@ -32,6 +32,11 @@ export class StoreWrites {
     if (write.prepare !== undefined) this.#unprepared.push(write as StoreWrite<unknown>);
   }
 
+  /** Whether a write waits that takes long. */
+  get hasLong(): boolean {
+    return this.#unprepared.length > 0;
+  }
+
   flush(): void {
     takeAll(this.steps());
   }
