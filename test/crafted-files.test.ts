@@ -15,7 +15,9 @@ import { buildBattleLogView } from '../src/main/battle/view.ts';
 import { plainText } from '../src/main/catalog/rich-text.ts';
 import { emptyCatalogView } from '../src/main/catalog/view.ts';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { playAttempts, recordAttempts } from '../tools/traffic/attempts.ts';
 import { protocolAt, type Value } from '../tools/traffic/encode.ts';
+import { frameOf } from '../tools/traffic/frame.ts';
 import { lz4Frame } from '../tools/traffic/lz4.ts';
 
 const schema = protocol.schemas.latest;
@@ -210,6 +212,32 @@ test.each<[string, () => void]>([
   work();
   const { user, system } = process.cpuUsage(before);
   expect((user + system) / 1e6).toBeLessThan(10);
+});
+
+test('a boss fight with very many hits keeps all that is known besides', () => {
+  const played = playAttempts([{}]);
+  const [whole] = recordAttempts(played).attempts;
+  const end = played.frames.findIndex(({ packetId }) => packetId === 612);
+  const last = played.frames[end]!;
+  const hits = Array.from({ length: 7200 }, () => ({ 3: { 1: 7 } }));
+  const crafted = Array.from({ length: 36 }, (_, index) => {
+    const skill = { 0: 1, 3: 7, 5: hits };
+    const packet = game.encode(608, [[{ 0: BigInt(index) + (1n << 62n), 1: 'DoSkill', 4: skill }]]);
+    const bytes = frameOf(608, last.sequence, true, packet);
+    return { ...last, packetId: 608, compressed: true, packet, bytes };
+  });
+  played.frames.splice(end, 0, ...crafted);
+  const [attempt, ...others] = recordAttempts(played).attempts;
+  expect(others).toEqual([]);
+  const { status, outcome, start } = whole!;
+  // Later by the time that the crafted packets took.
+  const ended = { ...whole!.end, arrivalTicks: expect.any(BigInt) };
+  expect(attempt).toMatchObject({ status, outcome, start, end: ended, warnings: ['truncated'] });
+  expect(attempt!.fight).toMatchObject({ state: 'partial', partial: 'truncated' });
+  const log = buildBattleLog(attempt!.frames, schema, { mode: 'pve' })!;
+  const read = log.actions.flatMap((action) => (action.kind === 'skill' ? action.hits : []));
+  expect(read.length).toBeLessThan(3000);
+  expect(log.issues.filter((issue) => issue.includes('longer than any real one'))).toHaveLength(1);
 });
 
 test('a data pack with very many keys or levels is judged like any other', () => {

@@ -135,7 +135,7 @@ async function longestTurn(dataDir: string): Promise<number> {
   const source = openSource(dataDir);
   const { schemas } = loadProtocol();
   const longest: number[] = [];
-  for (let revision = 4; revision < 4 + ROUNDS; revision++) {
+  for (let revision = 5; revision < 5 + ROUNDS; revision++) {
     const turns: number[] = [];
     const pass = startCosmoRederive({
       source,

@@ -7,7 +7,7 @@ import { exactUid } from './arguments.ts';
 import { canonicalJson, sha256 } from './canonical.ts';
 
 /** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
-export const COSMO_REVISION = 3;
+export const COSMO_REVISION = 4;
 
 type Flag = 0 | 1;
 

@@ -91,7 +91,7 @@ test('the two halves of an attempt end as equal rows, whichever came first', () 
       contentHash: joined.contentHash,
       warnings: ['joined'],
       fight: joined.fight,
-      derivedRevision: 3,
+      derivedRevision: 4,
       checks: { C1: null, C2: true, C4: true, C5: true, C6: true, 'C8-hp': null },
     });
     expect(derived.units.filter(({ boss }) => boss)).toHaveLength(1);

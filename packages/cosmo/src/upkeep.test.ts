@@ -24,7 +24,7 @@ test('what was stored is what its frames still say', () => {
   const { store } = at;
   for (const attempt of attempts) store.ingest(attempt);
   expect(store.rederive({ schema: schemaOf })).toEqual(NONE);
-  expect(store.rederive({ schema: schemaOf, revision: 4 })).toEqual({ ...NONE, unchanged: 3 });
+  expect(store.rederive({ schema: schemaOf, revision: 5 })).toEqual({ ...NONE, unchanged: 3 });
 });
 
 test('a row that an older build derived follows the newest derivation', () => {
@@ -80,5 +80,5 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
   });
   expect(store.health()).toMatchObject({ framesPruned: 2, frames: unfinished.frames.length });
   // Without its frames an attempt stays as it was derived.
-  expect(store.rederive({ schema: schemaOf, revision: 4 })).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
+  expect(store.rederive({ schema: schemaOf, revision: 5 })).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
 });

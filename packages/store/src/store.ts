@@ -44,7 +44,7 @@ import {
 import { setForeignLogAside } from './foreign-log.ts';
 import * as identity from './identity.ts';
 import { repairVisibilityConflicts } from './ingest/conflicts.ts';
-import { type IngestResult, ingest } from './ingest/ingest.ts';
+import { type IngestResult, readyToIngest } from './ingest/ingest.ts';
 import { utcNow } from './instants.ts';
 import { migrateFile } from './migrated-file.ts';
 import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
@@ -98,6 +98,8 @@ export class Store {
   /** Where this open put the log of another database that lay beside this one. */
   readonly foreignLog: string | null;
   readonly #context: StoreContext;
+  /** What `prepareIngest` has left to `ingest`. */
+  readonly #prepared = new WeakMap<SessionMatch, () => IngestResult>();
   #open = true;
 
   private constructor(
@@ -197,7 +199,14 @@ export class Store {
   // ---- What capture runs bring. ----
 
   ingest(session: SessionMatch): IngestResult {
-    return ingest(this.#context, session);
+    const rest = this.#prepared.get(session) ?? readyToIngest(this.#context, session);
+    this.#prepared.delete(session);
+    return rest();
+  }
+
+  /** Does ahead what `ingest` does without the database, for whoever lets others have their turn in between. */
+  prepareIngest(session: SessionMatch): void {
+    this.#prepared.set(session, readyToIngest(this.#context, session));
   }
 
   recordRotationObservation(input: observations.RotationObservationInput): {
@@ -266,7 +275,7 @@ export class Store {
   }
 
   /** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
-  ratingPlayersKnown(): boolean {
+  ratingPlayersKnown(): Generator<void, boolean> {
     return ratingPlayersKnown(this.#context);
   }
 

@@ -175,6 +175,7 @@ export const fightOf = (
   selections: [],
   retargets: 0,
   actionCounts: new Map(),
+  isCut: false,
   undecodable: [],
   issues: [],
   issueTopics: new Map(),

@@ -22,7 +22,7 @@ test('stored attempts are derived again in turns', async () => {
     schemas,
     log: NO_LOCAL_LOG,
     batch: 2,
-    revision: 4,
+    revision: 5,
     schedule: (run) => {
       turns += 1;
       setImmediate(run);

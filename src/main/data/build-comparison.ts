@@ -10,7 +10,7 @@ import {
 } from '@orvane/shared';
 
 export interface StoredBuilds {
-  detail(matchId: string): MatchDetailView | null;
+  detail(matchId: string): Promise<MatchDetailView | null> | MatchDetailView | null;
   /** The newest other match in which that side fielded the unit. */
   latest(
     templateId: number,
@@ -30,7 +30,7 @@ export async function compareBuild(
   { detail, latest }: StoredBuilds,
   { matchId, side, templateId }: CompareBuildRequest,
 ): Promise<BuildComparison> {
-  const match = detail(matchId);
+  const match = await detail(matchId);
   if (match === null) return nothing(coded('compare.unavailable.noMatch', { matchId }));
   const { team, displayName } = match.sides[side];
   const placed = match.selfTeam !== null;
@@ -47,7 +47,7 @@ export async function compareBuild(
     return { ...found, other: twin, source: sourceOf('same-match', match, otherSide), unavailable: null };
   for (const [from, kind] of EARLIER) {
     const newest = await latest(templateId, from, matchId);
-    const earlier = newest && detail(newest.matchId);
+    const earlier = newest && (await detail(newest.matchId));
     const other = earlier && fielded(earlier, from, templateId);
     if (other) return { ...found, other, source: sourceOf(kind, earlier, from), unavailable: null };
   }

@@ -11,6 +11,7 @@ const MOMENTS_AT_ONCE = 5_000;
 export function* readRatingMoments(store: Store): Generator<void, readonly RatingSighting[]> {
   const version = store.recordVersion;
   const kept = store.keptPast(READING);
+  yield;
   const past = kept && (yield* momentsIn(kept.text));
   const newest = store.newestWeek();
   let merged = RatingMoments.after(past ?? []);
@@ -20,15 +21,17 @@ export function* readRatingMoments(store: Store): Generator<void, readonly Ratin
     const moments = merged.inOrder();
     const text = yield* textOf(moments);
     try {
+      const mayKeep = yield* store.ratingPlayersKnown();
       // What was stored since may be missing in it.
-      if (store.recordVersion === version && store.ratingPlayersKnown())
-        store.keepPast(READING, { until: newest, text });
+      if (mayKeep && store.recordVersion === version) store.keepPast(READING, { until: newest, text });
     } catch {
       // A locked database or a full disk takes nothing from the answer.
     }
+    yield;
     merged = RatingMoments.after(moments);
     from = newest;
   }
+  yield;
   yield* addSightings(store, merged, { from, to: '~' });
   return merged.inOrder();
 }

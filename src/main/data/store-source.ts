@@ -1,4 +1,5 @@
 // Answers the page from the player's own record: the store, the running capture and the saved settings.
+import { setImmediate } from 'node:timers/promises';
 import type {
   AnswerOf,
   BattleLogResult,
@@ -133,7 +134,12 @@ export class StoreDataSource implements DataSource {
     const { store } = this.#context;
     return compareBuild(
       {
-        detail: (matchId) => this.getMatch(matchId),
+        detail: async (matchId) => {
+          const detail = this.getMatch(matchId);
+          // The next match has to be looked for, and takes as long.
+          await setImmediate();
+          return detail;
+        },
         latest: (templateId, side, excludeMatchId) =>
           inSteps(store.findUnitBuild({ templateId, side, excludeMatchId })),
       },

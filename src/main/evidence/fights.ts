@@ -45,6 +45,7 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
       path === null ? 'This match has no evidence slice.' : 'The evidence slice is no longer on disk.';
     return () => record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
   }
+  yield;
   const recorded = store.recordedSlice(matchId);
   let reading: FightReading;
   try {

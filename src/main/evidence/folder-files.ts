@@ -1,7 +1,6 @@
 // What lies in the evidence folder, and which files the store names.
-import { lstatSync, readdirSync, type Stats } from 'node:fs';
+import { lstatSync, opendirSync, type Stats } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
-import { atOnce } from '@orvane/capture';
 import { EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
 
 /** How the name of a slice ends while it is being written. */
@@ -14,14 +13,28 @@ export interface FolderFile {
   isTemporary: boolean;
 }
 
-/** What is named like a slice, or only what is named like an unfinished one. Fails when the folder cannot be listed. */
-export function folderFiles({ dataDir }: Store, which: 'all' | 'temporary' = 'all'): FolderFile[] {
-  const folder = join(dataDir, EVIDENCE_DIR);
-  return readdirSync(folder).flatMap((name) => {
+const NAMES_AT_ONCE = 512;
+
+/**
+ * What is named like a slice, or only what is named like an unfinished one; some names in each step. Fails when the
+ * folder cannot be listed.
+ */
+export function* readFolderFiles(
+  { dataDir }: Store,
+  which: 'all' | 'temporary' = 'all',
+): Generator<void, FolderFile[]> {
+  const path = join(dataDir, EVIDENCE_DIR);
+  using folder = opendirSync(path, { bufferSize: NAMES_AT_ONCE });
+  const files: FolderFile[] = [];
+  let seen = 0;
+  for (let entry = folder.readSync(); entry !== null; entry = folder.readSync()) {
+    const { name } = entry;
     const isTemporary = name.endsWith(TEMPORARY_SUFFIX);
     const isWanted = isTemporary || (which === 'all' && name.endsWith('.pcapng'));
-    return isWanted ? [{ name, path: join(folder, name), isTemporary }] : [];
-  });
+    if (isWanted) files.push({ name, path: join(path, name), isTemporary });
+    if (++seen % NAMES_AT_ONCE === 0) yield;
+  }
+  return files;
 }
 
 /** Null for what is no regular file, or cannot be looked at because it has just gone. */
@@ -74,7 +87,3 @@ export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
 
 /** Every match id lies between this one and its negative. */
 const LAST_ID = 2n ** 63n - 1n;
-
-export function namedFiles(store: Store): Set<string> {
-  return atOnce(readNamedFiles(store));
-}

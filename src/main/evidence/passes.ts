@@ -12,6 +12,10 @@ import { repairPlacements } from './placement.ts';
 import { redecodeStored } from './redecode.ts';
 import { retainEvidence } from './retention.ts';
 import { fileErrorText } from './slices.ts';
+import { StepTimer } from './step-timer.ts';
+
+/** How long the retention setting may be applied before others have their turn. */
+const RETAIN_MS = 8;
 
 export interface EvidencePassesOptions {
   store: Store;
@@ -46,6 +50,8 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   const { schemas, catalogs } = pipeline;
   const context = { store, schemas, catalogs, buffPositive, log, now };
   let stopped = false;
+  /** How often the retention setting was applied to everything. */
+  let runs = 0;
 
   const attempt = (failedEvent: string, work: () => void) => {
     try {
@@ -68,17 +74,34 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   };
   const retainInSteps = function* (): Generator<void, void> {
     if (stopped) return;
+    const run = runs;
     try {
       for (const _ of retainEvidence(store, retention(), log, now(), { drift: pipeline.isDrifting })) {
         yield;
-        if (stopped) return;
+        // A later run knows the setting as it is now.
+        if (stopped || run !== runs) return;
       }
     } catch (error) {
       log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
     }
   };
 
-  const retain = () => atOnce(retainInSteps());
+  let retaining: Generator<void, void> | null = null;
+  const retainOn = () => {
+    const start = performance.now();
+    while (retaining !== null && performance.now() - start < RETAIN_MS) {
+      if (retaining.next().done) retaining = null;
+    }
+    if (retaining !== null && !retainTimer.pending) retainTimer.next(0);
+  };
+  const retainTimer = new StepTimer(retainOn);
+  /** Most often there is little to do, which is done at once. The rest follows in the background. */
+  const retain = () => {
+    runs += 1;
+    retaining?.return();
+    retaining = retainInSteps();
+    retainOn();
+  };
 
   attempt('placement.repair.failed', () => repairPlacements(context));
   attempt('redecode.failed', () =>
@@ -106,6 +129,8 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     retain,
     stop: () => {
       stopped = true;
+      retainTimer.stop();
+      retaining?.return();
       matchFrames.stop();
       fights.stop();
       sums.stop();

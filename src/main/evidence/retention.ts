@@ -7,12 +7,13 @@ import type { Log } from '../log/json-lines.ts';
 import {
   type FolderFile,
   fileKey,
-  folderFiles,
-  namedFiles,
+  readFolderFiles,
+  readNamedFiles,
   regularFile,
   storedFileKey,
 } from './folder-files.ts';
 import { isUnrecoverable } from './pending-slices.ts';
+import { mayBeNamed } from './removal.ts';
 import { type EvidenceRemoval, fileErrorText, removeEvidenceFile } from './slices.ts';
 
 const DAY_MS = 86_400_000;
@@ -31,6 +32,8 @@ interface Retention {
   store: Store;
   mode: RetentionPolicy['mode'];
   log: Log;
+  /** How many slices have gone. */
+  removed: number;
 }
 
 /** A slice that counts for the policy. */
@@ -38,6 +41,7 @@ interface CountedSlice {
   matchId: SqlInteger;
   /** As it is stored. */
   path: string;
+  recordedAt: string;
   /** Not a number when the time cannot be read. */
   recordedMs: number;
   /** Whether nobody has read the match's fight in it yet. */
@@ -60,7 +64,7 @@ export function applyEvidenceRetention(
   return atOnce(retainEvidence(store, policy, log, nowMs, options));
 }
 
-/** As `applyEvidenceRetention`, in two steps: the slices of matches, and the files that nothing names. */
+/** As `applyEvidenceRetention`, in short steps: first the slices of matches, then the files that nothing names. */
 export function* retainEvidence(
   store: Store,
   policy: RetentionPolicy,
@@ -69,48 +73,84 @@ export function* retainEvidence(
   { drift = false }: RetentionOptions,
 ): Generator<void, number> {
   const { mode } = policy;
-  const retention: Retention = { store, mode, log };
-  let removed = 0;
+  const retention: Retention = { store, mode, log, removed: 0 };
   try {
-    const counted = mode === 'keep-all' ? [] : countedSlices(store);
-    const plausibleMs = plausibleNow(counted, nowMs);
-    const retired = retiredSlices(counted, policy, plausibleMs);
-    const cutoff = sweepCutoff(counted, policy, plausibleMs);
-    if (retired.length > 0 && !drift) {
-      // Before anybody else has a turn, who could store such a match anew.
-      store.driver.transaction(() => {
-        for (const slice of retired) if (retire(retention, slice)) removed += 1;
-      });
-    }
+    const counted = mode === 'keep-all' ? [] : yield* countedSlices(store);
     yield;
-    const unnamed = unnamedFiles(store, cutoff, nowMs - UNNAMED_MIN_AGE_MS);
+    const plausibleMs = plausibleNow(counted, nowMs);
+    yield;
+    const retired = yield* retiredSlices(counted, policy, plausibleMs);
+    const cutoff = sweepCutoff(counted, policy, plausibleMs);
+    if (!drift) yield* retireInSteps(retention, retired);
+    const version = store.recordVersion;
+    const unnamed = yield* unnamedFiles(store, cutoff, nowMs - UNNAMED_MIN_AGE_MS);
     if (drift) {
       // What no longer fits the protocol may need its slices once a newer one is there.
       const due = retired.length + unnamed.length;
       if (due > 0) log('info', 'evidence.retention-paused', { reason: 'drift', mode, due });
       return 0;
     }
-    for (const file of unnamed) if (sweep(retention, file)) removed += 1;
+    for (const file of unnamed) {
+      // A match that was stored since may name it.
+      if (store.recordVersion === version || !mayBeNamed(store, file.path)) sweep(retention, file);
+      yield;
+    }
   } catch (error) {
     log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
   }
-  return removed;
+  return retention.removed;
 }
 
 // ---- What is to go. ----
 
-/** Newest first. The slices of held matches stay out of it: they may decode one day. */
-function countedSlices({ driver }: Store): CountedSlice[] {
-  return driver
-    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string; is_unread: number }>(
-      `SELECT match_id, path, recorded_at, path = evidence_path AND state IS NULL AS is_unread
-       FROM evidence_files JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
-       WHERE status <> 'held' ORDER BY recorded_at DESC, match_id DESC, path DESC`,
-    )
-    .all()
-    .map(({ match_id, path, recorded_at, is_unread }) => {
-      return { matchId: match_id, path, recordedMs: Date.parse(recorded_at), isUnread: is_unread === 1 };
-    });
+const SLICES_AT_ONCE = 1_000;
+
+/** The slices of held matches stay out of it: they may decode one day. */
+const COUNTED_SQL = `
+  SELECT slice.match_id, slice.path, recorded_at, path = evidence_path AND state IS NULL AS is_unread
+  FROM evidence_files AS slice CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
+  WHERE status <> 'held'`;
+
+interface CountedRow {
+  match_id: SqlInteger;
+  path: string;
+  recorded_at: string;
+  is_unread: number;
+}
+
+/** Newest first. */
+function* countedSlices({ driver }: Store): Generator<void, CountedSlice[]> {
+  const page = driver.prepare<CountedRow>(
+    `${COUNTED_SQL} AND (slice.match_id, slice.path) > (?, ?)
+     ORDER BY slice.match_id, slice.path LIMIT ${SLICES_AT_ONCE}`,
+  );
+  const counted: CountedSlice[] = [];
+  for (let last: CountedRow | undefined; ; yield) {
+    const rows = page.all(last?.match_id ?? FIRST_ID, last?.path ?? '');
+    for (const row of rows) counted.push(countedSlice(row));
+    last = rows.at(-1);
+    if (rows.length < SLICES_AT_ONCE) break;
+  }
+  // Where two were recorded together, the newer match and the later path are first.
+  return counted.reverse().sort(byAge);
+}
+
+/** No match id lies before this one. */
+const FIRST_ID = -(2n ** 63n);
+
+function countedSlice({ match_id, path, recorded_at, is_unread }: CountedRow): CountedSlice {
+  return {
+    matchId: match_id,
+    path,
+    recordedAt: recorded_at,
+    recordedMs: Date.parse(recorded_at),
+    isUnread: is_unread === 1,
+  };
+}
+
+function byAge({ recordedAt: a }: CountedSlice, { recordedAt: b }: CountedSlice): number {
+  if (a === b) return 0;
+  return a < b ? 1 : -1;
 }
 
 /**
@@ -128,15 +168,20 @@ function plausibleNow(counted: readonly CountedSlice[], nowMs: number): number {
 }
 
 /** A slice that nobody has read stays for the pass that does. */
-function retiredSlices(
+function* retiredSlices(
   counted: readonly CountedSlice[],
   { mode, days, count }: RetentionPolicy,
   nowMs: number,
-): CountedSlice[] {
+): Generator<void, CountedSlice[]> {
   const oldest = nowMs - days * DAY_MS;
-  const due =
-    mode === 'keep-count' ? counted.slice(count) : counted.filter(({ recordedMs }) => recordedMs < oldest);
-  return due.filter(({ isUnread }) => !isUnread);
+  const retired: CountedSlice[] = [];
+  let seen = 0;
+  for (const slice of counted) {
+    const isDue = mode === 'keep-count' ? seen >= count : slice.recordedMs < oldest;
+    if (isDue && !slice.isUnread) retired.push(slice);
+    if (++seen % SLICES_AT_ONCE === 0) yield;
+  }
+  return retired;
 }
 
 /** The time before which files that nothing names go too; null while the policy has nothing to say about them. */
@@ -151,31 +196,41 @@ function sweepCutoff(
   return Math.min(oldestKept, nowMs - UNNAMED_MIN_AGE_MS);
 }
 
+const FILES_AT_ONCE = 200;
+
 /** The files that nothing names and that are old enough to go; without a cutoff only those never written to their end. */
-function unnamedFiles(store: Store, cutoff: number | null, temporaryCutoff: number): UnnamedFile[] {
-  const files = filesOrNone(store, cutoff === null ? 'temporary' : 'all');
+function* unnamedFiles(
+  store: Store,
+  cutoff: number | null,
+  temporaryCutoff: number,
+): Generator<void, UnnamedFile[]> {
+  const files = yield* filesOrNone(store, cutoff === null ? 'temporary' : 'all');
   if (files.length === 0) return [];
-  const named = namedFiles(store);
+  const named = yield* readNamedFiles(store);
   const lostStarts = new Map<string, string>();
   for (const pending of store.listPendingSlices()) {
     const key = storedFileKey(store, pending.path);
     if (isUnrecoverable(pending)) lostStarts.set(key, pending.path);
     else named.add(key);
   }
-  return files.flatMap((file) => {
+  const unnamed: UnnamedFile[] = [];
+  let seen = 0;
+  for (const file of files) {
+    if (++seen % FILES_AT_ONCE === 0) yield;
     const { name, path, isTemporary } = file;
     const key = fileKey(path);
     const pending = lostStarts.get(key) ?? null;
     const isUnlisted = name.startsWith(UNIDENTIFIED_PREFIX) && pending === null;
-    if (named.has(key) || (isUnlisted && !isTemporary)) return [];
+    if (named.has(key) || (isUnlisted && !isTemporary)) continue;
     const modifiedMs = regularFile(path)?.mtimeMs ?? Number.POSITIVE_INFINITY;
-    return modifiedMs < (isTemporary ? temporaryCutoff : cutoff!) ? [{ ...file, pending }] : [];
-  });
+    if (modifiedMs < (isTemporary ? temporaryCutoff : cutoff!)) unnamed.push({ ...file, pending });
+  }
+  return unnamed;
 }
 
-function filesOrNone(store: Store, which: 'all' | 'temporary'): FolderFile[] {
+function* filesOrNone(store: Store, which: 'all' | 'temporary'): Generator<void, FolderFile[]> {
   try {
-    return folderFiles(store, which);
+    return yield* readFolderFiles(store, which);
   } catch {
     // A folder that is not there, or cannot be listed, has nothing to delete.
     return [];
@@ -184,11 +239,38 @@ function filesOrNone(store: Store, which: 'all' | 'temporary'): FolderFile[] {
 
 // ---- Deleting. ----
 
+/** After so long no further slice joins a transaction. */
+const TRANSACTION_MS = 4;
+
+function* retireInSteps(retention: Retention, retired: readonly CountedSlice[]): Generator<void, void> {
+  const { driver } = retention.store;
+  for (let next = 0; next < retired.length; yield) {
+    const start = performance.now();
+    driver.transaction(() => {
+      while (next < retired.length && performance.now() - start < TRANSACTION_MS) {
+        const slice = retired[next++]!;
+        if (isAsCounted(driver, slice)) retire(retention, slice);
+      }
+    });
+  }
+}
+
+/** Whether nobody has stored the match anew since, whose slice is another one then or has yet to be read. */
+function isAsCounted(
+  driver: Store['driver'],
+  { matchId, path, recordedAt, isUnread }: CountedSlice,
+): boolean {
+  const row = driver
+    .prepare<CountedRow>(`${COUNTED_SQL} AND slice.match_id = ? AND slice.path = ?`)
+    .get(matchId, path);
+  return row?.recorded_at === recordedAt && (row.is_unread === 1) === isUnread;
+}
+
 /** Deletes a slice and the store's word that it exists. */
-function retire(retention: Retention, { matchId, path }: CountedSlice): boolean {
+function retire(retention: Retention, { matchId, path }: CountedSlice): void {
   const { store, mode, log } = retention;
   const outcome = remove(retention, path, 'evidence.retire-failed');
-  if (outcome === 'failed') return false;
+  if (outcome === 'failed') return;
   store.driver.prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?').run(matchId, path);
   store.driver
     .prepare('UPDATE matches SET evidence_path = NULL WHERE match_id = ? AND evidence_path = ?')
@@ -199,16 +281,16 @@ function retire(retention: Retention, { matchId, path }: CountedSlice): boolean 
   } else {
     log('info', 'evidence.retired', { file, mode });
   }
-  return true;
+  retention.removed += 1;
 }
 
-function sweep(retention: Retention, { name, path, pending }: UnnamedFile): boolean {
+function sweep(retention: Retention, { name, path, pending }: UnnamedFile): void {
   const { store, mode, log } = retention;
   const outcome = remove(retention, path, 'evidence.sweep-failed');
   if (outcome !== 'failed' && pending !== null) store.forgetPendingSlice(pending);
-  if (outcome !== 'removed') return false;
+  if (outcome !== 'removed') return;
   log('info', 'evidence.swept', { file: name, mode });
-  return true;
+  retention.removed += 1;
 }
 
 /** The files whose failed removal was told, for as long as their store is open. */

@@ -4,6 +4,10 @@ import { isAnswering } from '@orvane/store';
 /** How long an answer in the making holds up the next step at least. */
 const GIVE_WAY_MS = 20;
 
+/** Timers that are due together run without a turn for others in between; so no step follows another more closely. */
+const APART_MS = 1;
+let lastStepAt = Number.NEGATIVE_INFINITY;
+
 export class StepTimer {
   readonly #step: () => void;
   #timer: NodeJS.Timeout | null = null;
@@ -28,8 +32,17 @@ export class StepTimer {
     this.#timer = setTimeout(() => {
       this.#timer = null;
       if (isAnswering()) this.next(GIVE_WAY_MS);
-      else this.#step();
+      else if (Math.abs(performance.now() - lastStepAt) < APART_MS) this.next(APART_MS);
+      else this.#takeStep();
     }, ms).unref();
+  }
+
+  #takeStep(): void {
+    try {
+      this.#step();
+    } finally {
+      lastStepAt = performance.now();
+    }
   }
 
   /** For good. */

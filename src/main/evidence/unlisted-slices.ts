@@ -21,7 +21,10 @@ export function findUnlistedSlices(
   const folder = join(store.dataDir, EVIDENCE_DIR);
   let names: string[];
   try {
-    names = readdirSync(folder).sort();
+    const known = slicesOfMatches(store);
+    names = readdirSync(folder)
+      .filter((file) => !known.has(file))
+      .sort();
   } catch (error) {
     const whole = errorCode(error) === 'ENOENT';
     if (!whole) log('warn', 'redecode.find-failed', { error: fileErrorText(error) });
@@ -52,6 +55,18 @@ export function findUnlistedSlices(
     }
   }
   return { found, whole };
+}
+
+/** How the first slice of each stored match is named: nearly every file, which asking for one by one takes long. */
+function slicesOfMatches({ driver }: Store): Set<string> {
+  const names = new Set<string>();
+  try {
+    const note = (name: string) => void names.add(name);
+    driver.visit("SELECT count(visit(match_id || '.pcapng')) FROM matches", note);
+  } catch {
+    // Then each file is looked up, which tells of the trouble.
+  }
+  return names;
 }
 
 function modifiedMs(path: string): number | null {

@@ -5,7 +5,7 @@ import type { Store } from '@orvane/store';
 import {
   type FolderFile,
   fileKey,
-  folderFiles,
+  readFolderFiles,
   readNamedFiles,
   regularFile,
   storedFileKey,
@@ -18,7 +18,7 @@ const FILES_AT_ONCE = 200;
 export function* readEvidenceUsage(store: Store): Generator<void, EvidenceUsage | null> {
   let files: FolderFile[] = [];
   try {
-    files = folderFiles(store);
+    files = yield* readFolderFiles(store);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') return null;
   }

@@ -49,6 +49,7 @@ export function onMatchClosed(
   if (earlier === null)
     log(match.status === 'complete' ? 'info' : 'warn', 'match.closed', logFields(run, event));
   run.store({
+    prepare: () => store.prepareIngest(match),
     write: () => {
       const previous = storedSlice(context, matchId);
       const ingest = store.driver.transaction(() => {

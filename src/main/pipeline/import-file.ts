@@ -9,6 +9,7 @@ import { knownTrouble } from '../app/record-trouble.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';
+import { takeEach } from './take-all.ts';
 import type { ImportOptions } from './types.ts';
 
 /** How many chunks are read at once. */
@@ -99,7 +100,9 @@ function inTurns(run: PipelineRun, steps: Iterable<void>, signal: AbortSignal | 
   return answering(async () => {
     let turn = performance.now();
     for (const _ of steps) {
-      if (performance.now() - turn < TURN_MS || signal?.aborted) continue;
+      // A match is stored before anything else is read, so that equal files give equal answers at any speed.
+      const mayGoOn = performance.now() - turn < TURN_MS && !run.record.hasMatch;
+      if (mayGoOn || signal?.aborted) continue;
       await storeInTurn(run);
       turn = performance.now();
     }
@@ -107,11 +110,10 @@ function inTurns(run: PipelineRun, steps: Iterable<void>, signal: AbortSignal | 
   });
 }
 
-/** Storing a match takes a turn of its own. */
+/** Each match takes a turn of its own to be stored. */
 async function storeInTurn(run: PipelineRun): Promise<void> {
   await setImmediate();
-  run.record.flushWrites();
-  await setImmediate();
+  for (const _ of takeEach(run.record.writeSteps())) await setImmediate();
 }
 
 /** Whether the import came to a good end, and if not, why: for the player and for the log. */

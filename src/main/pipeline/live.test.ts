@@ -674,17 +674,17 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   [
     'in the next packet',
     (session) =>
-      vi.spyOn(session, 'feed').mockImplementationOnce(() => {
+      vi.spyOn(session, 'feedInSteps').mockImplementationOnce(() => {
         throw new Error('a fault');
       }),
   ],
   [
     'in the last events of a capture',
     (session) => {
-      const { feed } = session;
-      vi.spyOn(session, 'feed').mockImplementation(function (this: Session, event) {
+      const { feedInSteps } = session;
+      vi.spyOn(session, 'feedInSteps').mockImplementation(function (this: Session, event) {
         if (event.kind === 'expired' && event.reason === 'end') throw new Error('a fault');
-        return feed.call(this, event);
+        return feedInSteps.call(this, event);
       });
     },
   ],

@@ -40,7 +40,13 @@ export class RunRecord {
     else this.#writes.later(write);
   }
 
-  flushWrites(): void {
-    this.#writes.flush();
+  /** Whether a match waits to be stored. */
+  get hasMatch(): boolean {
+    return this.#writes.hasLong;
+  }
+
+  /** Takes what waits into the store, one transaction a step. */
+  writeSteps(): Generator<() => void> {
+    return this.#writes.steps();
   }
 }

@@ -123,7 +123,7 @@ export class PipelineRun {
     atOnce(this.feedInSteps(chunk, generation));
   }
 
-  /** The same with a step after each frame and each change of a connection, as any of them can end a match. */
+  /** The same in steps: one ends with each frame and each change of a connection, and the end of a match takes several. */
   *feedInSteps(chunk: Uint8Array, generation: number | null = null): Generator<void, void> {
     if (this.fatal !== null || this.#finished) return;
     this.record.counters.bytes += chunk.length;
@@ -139,7 +139,7 @@ export class PipelineRun {
       return;
     }
     for (const event of events) {
-      this.#dispatch(event);
+      yield* this.#dispatchInSteps(event);
       if (event.kind !== 'packet') yield;
     }
     this.#collectPacketWarnings();
@@ -185,9 +185,13 @@ export class PipelineRun {
   // ---- The events. ----
 
   #dispatch(event: ChainEvent): void {
+    atOnce(this.#dispatchInSteps(event));
+  }
+
+  *#dispatchInSteps(event: ChainEvent): Generator<void, void> {
     if (event.kind === 'packet') this.#onPacket(event.packet);
     else if (event.kind === 'frame') this.record.counters.frames += 1;
-    for (const told of this.#session.feed(event)) this.#handle(told);
+    for (const told of yield* this.#session.feedInSteps(event)) this.#handle(told);
   }
 
   #handle(event: SessionEvent): void {
@@ -259,7 +263,7 @@ export class PipelineRun {
   *#lastSteps(): Generator<() => void> {
     for (const event of this.#closeChain()) yield () => this.#dispatch(event);
     for (const told of this.#session.close()) yield () => this.#handle(told);
-    yield () => this.record.flushWrites();
+    yield* this.record.writeSteps();
     yield () => this.#collectPacketWarnings();
     yield () => this.#logEnd();
     this.record.counters.matchesOpen = 0;

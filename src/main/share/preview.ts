@@ -8,19 +8,19 @@ import {
   type Skip,
 } from '@orvane/share';
 import { CodedError, coded, type SharePreview, type SkipCount } from '@orvane/shared';
+import { inSteps } from '@orvane/store';
 import type { ShareContext } from './context.ts';
 import { shareFailure } from './failures.ts';
 
 export async function sharePreview(context: ShareContext): Promise<SharePreview> {
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
   const { candidates, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
-  const leaving = candidates.filter(({ exported }) => exported !== 'unchanged');
-  const unrecorded = countUnrecorded(store, leaving);
+  const { matchIds, newOrChanged, unrecorded } = await inSteps(countUp(store, candidates));
   return {
     ...(isPreliminary && { preliminary: true }),
     qualifying: candidates.length,
-    matchIds: candidates.map(({ matchId }) => matchId),
-    newOrChanged: leaving.length,
+    matchIds,
+    newOrChanged,
     ...(unrecorded > 0 && { unrecorded }),
     skipped: countSkips(skipped),
     publicKey: publicKeyOf(context),
@@ -41,12 +41,28 @@ function publicKeyOf({ keypair }: ShareContext): string {
   }
 }
 
-/** Those that left in a file before digests were kept, so that nothing tells whether they have changed. */
-function countUnrecorded(store: ShareContext['store'], leaving: readonly Candidate[]): number {
-  const unknown = leaving.filter(({ exported }) => exported === 'never');
-  if (unknown.length === 0) return 0;
-  const logged = store.loggedShareMatchIds();
-  return unknown.filter(({ matchId }) => logged.has(matchId)).length;
+const CANDIDATES_AT_ONCE = 5_000;
+
+interface Counted {
+  matchIds: string[];
+  newOrChanged: number;
+  /** Those that left in a file before digests were kept, so that nothing tells whether they have changed. */
+  unrecorded: number;
+}
+
+/** Each step looks at some of them. */
+function* countUp(store: ShareContext['store'], candidates: readonly Candidate[]): Generator<void, Counted> {
+  const counted: Counted = { matchIds: [], newOrChanged: 0, unrecorded: 0 };
+  let logged: ReadonlySet<string> | null = null;
+  for (const { matchId, exported } of candidates) {
+    if (exported !== 'unchanged') counted.newOrChanged += 1;
+    if (exported === 'never') {
+      logged ??= store.loggedShareMatchIds();
+      if (logged.has(matchId)) counted.unrecorded += 1;
+    }
+    if (counted.matchIds.push(matchId) % CANDIDATES_AT_ONCE === 0) yield;
+  }
+  return counted;
 }
 
 /** The most frequent reason first. The first finding of one invalid match stands for all of them. */

@@ -1,6 +1,7 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
+import { MAX_FIGHT_HITS } from '../match/unfolding.ts';
 import type { TeamName } from '../types.ts';
 import { MAX_FIGHTERS, OPENING_ROLL_MAX_UNITS } from './constants.ts';
 import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';
@@ -55,6 +56,7 @@ export interface Reading extends HitContext {
   fighters: Set<number>;
   spawned: boolean;
   secondHitLists: number;
+  hits: number;
 }
 
 export function typeOf(action: KeptAction): string {
@@ -160,7 +162,10 @@ function readHits(
   reading: Reading,
 ): HitRecord[] {
   const read = (record: Decoded) => readHit(record, reading, where, rolled);
-  return readList(list, listName, read, where, source, reading);
+  const room = MAX_FIGHT_HITS - reading.hits;
+  const records = listOf(list);
+  reading.hits += records.length;
+  return readList(records.slice(0, Math.max(room, 0)), listName, read, where, source, reading);
 }
 
 function readHeals(

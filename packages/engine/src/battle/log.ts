@@ -2,6 +2,7 @@
 import { atOnce, type ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
+import { MAX_FIGHT_HITS } from '../match/unfolding.ts';
 import type { TeamName } from '../types.ts';
 import { type Reading, readAction, readNova, teamBreakSkill, typeOf } from './actions.ts';
 import { boardsOf } from './boards.ts';
@@ -35,7 +36,7 @@ export function* readBattleLog(
     undecodable: [],
     nonFinite: { nonFiniteFloats: 0 },
   };
-  const packets = yield* collectPackets(frames, schema, remarks);
+  const packets = yield* collectPackets(frames, schema, mode, remarks);
   if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
 
   const reading: Reading = {
@@ -54,6 +55,7 @@ export function* readBattleLog(
     fighters: new Set(),
     spawned: false,
     secondHitLists: 0,
+    hits: 0,
   };
   const actionCounts = new Map<string, number>();
   const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
@@ -81,6 +83,9 @@ export function* readBattleLog(
   }
   for (const action of numbered.slice(passed)) actions.push(action);
   const retargeting = { retargets: 0 };
+  if (reading.hits > MAX_FIGHT_HITS && !packets.isCut) {
+    addIssue(issues, 'The fight is longer than any real one: its later hits are left out');
+  }
   reportConnections(packets, reading);
   const selections = placeSelections(packets.selections, actions, places, retargeting, issues);
   reportTotals(reading, retargeting.retargets, remarks.nonFinite.nonFiniteFloats);
@@ -99,6 +104,7 @@ export function* readBattleLog(
     selections,
     retargets: retargeting.retargets,
     actionCounts,
+    isCut: packets.isCut || reading.hits > MAX_FIGHT_HITS,
     undecodable: reading.undecodable,
     issues,
     issueTopics: reading.issueTopics,

@@ -71,7 +71,10 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
     fastestTeam: fastestTeams.size === 1 ? (fastest[0]?.team ?? null) : null,
     fits: estimate !== null,
     spread: moverLow === null ? null : moverHigh - moverLow,
-    leaderOptions: leaderOptions(contenders),
+    // Only the page asks for them, and they take longer than all the rest.
+    get leaderOptions() {
+      return leaderOptions(contenders);
+    },
   };
 }
 
@@ -162,8 +165,11 @@ export function turnOneChances(units: readonly Speed[]): Map<number, number> {
   return new Map(
     units.map((unit) => {
       const others = units.filter((other) => other !== unit);
+      const fastest = others.reduce((speed, other) => Math.max(speed, other.speed), 0);
       let sum = 0;
-      for (let roll = ROLL_MIN; roll <= ROLL_MAX; roll += 1) {
+      // Below this no roll leads: the fastest of the others is ahead with its lowest.
+      const first = Math.max(ROLL_MIN, ceilDiv(fastest * ROLL_MIN, unit.speed));
+      for (let roll = first; roll <= ROLL_MAX; roll += 1) {
         sum += chanceToLead(unit.speed * roll, others);
       }
       return [unit.unitId, sum / ROLL_VALUES];

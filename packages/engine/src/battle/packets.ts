@@ -13,7 +13,13 @@ import {
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
 import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
-import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unfolding } from '../match/unfolding.ts';
+import {
+  MAX_BOSS_FIGHT_BYTES,
+  MAX_FIGHT_ACTIONS,
+  MAX_FIGHT_BYTES,
+  MAX_TURN_BYTES,
+  Unfolding,
+} from '../match/unfolding.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_SELECT_SKILL_REQ,
@@ -30,7 +36,7 @@ import {
 } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
 import type { Labeller } from './snapshots.ts';
-import type { BattleFrame, UndecodablePacket } from './types.ts';
+import type { BattleFrame, BattleMode, UndecodablePacket } from './types.ts';
 
 /** The field that holds the action list of each packet that has one. */
 const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
@@ -73,6 +79,7 @@ export interface FightPackets {
   selections: RawSelection[];
   serverFlows: Set<string>;
   leftOut: number;
+  isCut: boolean;
 }
 
 export function lose(
@@ -89,6 +96,7 @@ export function lose(
 export function* collectPackets(
   frames: readonly BattleFrame[],
   schema: ProtocolSchema,
+  mode: BattleMode,
   remarks: Remarks,
 ): Generator<void, FightPackets> {
   const outside = lobbyBattleFrames(frames);
@@ -96,10 +104,12 @@ export function* collectPackets(
   const selections = new Map<string, RawSelection>();
   const novas = new Map<string, NovaUse>();
   const actions = new Map<bigint, KeptAction>();
-  const unfolding = new Unfolding(MAX_TURN_BYTES);
+  const unfolding = new Unfolding(MAX_TURN_BYTES, mode === 'pve' ? MAX_BOSS_FIGHT_BYTES : MAX_FIGHT_BYTES);
+  let isCut = false;
   for (const frame of frames) {
     if (!isBattleFrame(frame) || outside.has(frame)) continue;
     if (unfolding.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
+      isCut = true;
       addIssue(remarks.issues, 'The fight is longer than any real one: its later packets are left out');
       break;
     }
@@ -144,6 +154,7 @@ export function* collectPackets(
     selections: [...selections.values()],
     serverFlows,
     leftOut: outside.size,
+    isCut,
   };
 }
 

@@ -294,6 +294,8 @@ export interface BattleLogRecord {
   selections: SkillSelection[];
   retargets: number;
   actionCounts: Map<string, number>;
+  /** It was longer than any real fight, and its end is left out. */
+  isCut: boolean;
   undecodable: UndecodablePacket[];
   issues: string[];
   /** What an issue is about, for those that not every fight has to be ashamed of. */

@@ -1,6 +1,7 @@
 // Builds the record document of one match from its frames.
 import {
   at,
+  atOnce,
   type Decoded,
   type DecodedObject,
   DecodeError,
@@ -134,10 +135,20 @@ export function buildPlacedMatch(
   schema: ProtocolSchema,
   options: MatchBuildOptions,
 ): PlacedMatch {
+  return atOnce(buildInSteps(frames, schema, options));
+}
+
+/** As `buildPlacedMatch`; most steps read a packet. */
+export function* buildInSteps(
+  frames: readonly FrameEvent[],
+  schema: ProtocolSchema,
+  options: MatchBuildOptions,
+): Generator<void, PlacedMatch> {
   const groups = Map.groupBy(frames, frameKey);
   const ordered = [...groups.values()].flatMap(streamOrder);
   const battle = locateBattle(ordered, options.endByMatchId ?? false);
-  const found = readPackets(ordered, battle, schema);
+  yield;
+  const found = yield* readPackets(ordered, battle, schema);
 
   const events = found.events.finish();
   const warnings = [...(options.warnings ?? [])];
@@ -155,6 +166,7 @@ export function buildPlacedMatch(
     Ateam: normalizeSide(at(battleState, 5), schema),
     Bteam: normalizeSide(at(battleState, 6), schema),
   };
+  yield;
   const { self, opponent, attribution } = placePlayer(sides, found.selfUid, options.knownSelfUids ?? null);
   const rating = opponentRating(at(matchState, 6), sideUid(opponent), schema);
   const winner = WINNERS.get(findEnumName(found.end, WINNER_NAMES) ?? '') ?? null;
@@ -217,6 +229,7 @@ export function buildPlacedMatch(
     },
     lookup: { source: LOOKUP_SOURCE },
   };
+  yield;
   try {
     enrichMatch(result, typeof options.catalogs === 'function' ? options.catalogs() : options.catalogs);
   } catch (error) {
@@ -263,7 +276,11 @@ function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): Bat
 
 // ---- The packets, read in order. ----
 
-function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema: ProtocolSchema): Findings {
+function* readPackets(
+  frames: readonly FrameEvent[],
+  battle: BattlePlace,
+  schema: ProtocolSchema,
+): Generator<void, Findings> {
   const found: Findings = {
     selfUid: null,
     start: null,
@@ -287,6 +304,7 @@ function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema:
   };
   for (const frame of frames) {
     if (!ALLOWLIST.has(frame.packetId)) continue;
+    yield;
     if (DRAFT_IDS.has(frame.packetId)) {
       if (!belongsToDraft(frame, battle)) continue;
       try {

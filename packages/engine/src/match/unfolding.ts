@@ -5,19 +5,24 @@ import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane
 /** Some ten times what the longest fights hold. */
 export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
 export const MAX_FIGHT_ACTIONS = 4096;
+export const MAX_FIGHT_HITS = 2560;
+/** Boss fights are shorter. */
+export const MAX_BOSS_FIGHT_BYTES = 2 * 1024 * 1024;
 /** Each packet of a fight is read in one go. */
 export const MAX_TURN_BYTES = 256 * 1024;
 
 export class Unfolding {
   readonly #longest: number;
+  readonly #most: number;
   #bytes = 0;
 
-  constructor(longest = MAX_BODY_BYTES) {
+  constructor(longest = MAX_BODY_BYTES, most = MAX_FIGHT_BYTES) {
     this.#longest = longest;
+    this.#most = most;
   }
 
   get isTooLong(): boolean {
-    return this.#bytes > MAX_FIGHT_BYTES;
+    return this.#bytes > this.#most;
   }
 
   bodyOf(packet: EncodedPacket): Uint8Array {

@@ -1,12 +1,13 @@
 // Derives an attempt's record from its kept frames. The same input always gives the same record.
 import {
+  atOnce,
   type DecodedObject,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
   type ProtocolSchema,
 } from '@orvane/capture';
 import { PID_BATTLE_START_NOT } from '../battle/constants.ts';
-import { buildBattleLog } from '../battle/log.ts';
+import { readBattleLog } from '../battle/log.ts';
 import { checkAttempt, GIVE_UP, pveOutcome } from './checks.ts';
 import { pveFightOf } from './fight.ts';
 import { resolvePveModes } from './modes.ts';
@@ -52,6 +53,11 @@ interface FrameFacts {
 }
 
 export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema): PveAttempt {
+  return atOnce(deriveInSteps(input, schema));
+}
+
+/** As `derivePveAttempt`; most steps read a frame or an action of the fight. */
+export function* deriveInSteps(input: PveAttemptInput, schema: ProtocolSchema): Generator<void, PveAttempt> {
   const mode = resolvePveModes(schema).find(({ name }) => name === input.mode);
   if (mode === undefined) throw new Error(`no PvE mode ${input.mode}`);
   const { load, overflow, closeReason, lost = 0 } = input;
@@ -63,11 +69,12 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
   const end = facts.end?.facts ?? null;
   const loadRequestBattleId = facts.loadRequest?.battleId ?? null;
   if (closeReason !== null && facts.end === null) warnings.add(closeReason);
-  if (overflow > 0) warnings.add('truncated');
-  if (lost > 0) warnings.add('capture-gap');
 
   const isFight = load !== null && frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT);
-  const log = isFight ? buildBattleLog(frames, schema, { mode: 'pve' }) : null;
+  const log = isFight ? yield* readBattleLog(frames, schema, { mode: 'pve' }) : null;
+  const truncated = overflow > 0 || log?.isCut === true;
+  if (truncated) warnings.add('truncated');
+  if (lost > 0) warnings.add('capture-gap');
   const battleId = loadRequestBattleId ?? load?.battleId ?? end?.battleId ?? null;
   return {
     mode: input.mode,
@@ -92,10 +99,10 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
     checks: {
       ...checkAttempt({ start, loadRequestBattleId, load, giveUp, end, roster, log }),
       // A fight with holes proves nothing.
-      ...(lost > 0 && { 'C8-turns': null, 'C8-hp': null, 'C8-share': null }),
+      ...((lost > 0 || log?.isCut) && { 'C8-turns': null, 'C8-hp': null, 'C8-share': null }),
       ...input.checks,
     },
-    fight: pveFightOf(log, { unfinished: facts.end === null, truncated: overflow > 0, gap: lost > 0 }),
+    fight: pveFightOf(log, { unfinished: facts.end === null, truncated, gap: lost > 0 }),
     frames: input.frames,
     otherIds: input.otherIds,
     overflow,

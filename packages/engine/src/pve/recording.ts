@@ -20,7 +20,7 @@ import {
 } from '../battle/constants.ts';
 import { packetClassForId } from '../match/readers.ts';
 import { MAX_FIGHT_BYTES } from '../match/unfolding.ts';
-import { derivePveAttempt } from './derive.ts';
+import { deriveInSteps } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
 import {
   type AttemptDraft,
@@ -78,6 +78,8 @@ export class Recording {
   readonly #sink: PveSink;
   readonly #schema: ProtocolSchema;
   readonly #maxAttemptFrames: number;
+  /** Attempts that are over and have yet to be derived. */
+  readonly #over: PveAttemptInput[] = [];
   /** Held frames name their connection by a number of this run, never by address. */
   readonly #numbers = new Map<string, number>();
   #nextNumber = 0;
@@ -181,14 +183,14 @@ export class Recording {
   recordAttempt({ mode, uid, draft }: OpenAttempt, closeReason: PveCloseReason | null): void {
     if (draft === null) return;
     this.counts.overflow += draft.overflow;
-    this.#derive({ mode: mode.name, battleUid: String(uid), ...draft, closeReason });
+    this.#over.push({ mode: mode.name, battleUid: String(uid), ...draft, closeReason });
   }
 
   /** An attempt of which the capture saw the end and no load. */
   recordEndOnly(mode: PveMode, uid: bigint, frame: FrameEvent, tail: HeldFrame | null): void {
     if (!mode.record) return;
     const frames = tail === null ? [this.held(frame, 0)] : [tail, this.held(frame, 1)];
-    this.#derive({
+    this.#over.push({
       mode: mode.name,
       battleUid: String(uid),
       frames,
@@ -200,8 +202,22 @@ export class Recording {
     });
   }
 
-  #derive(input: PveAttemptInput): void {
-    this.#handOn('attempts', () => this.#sink.attempt(derivePveAttempt(input, this.#schema)));
+  get isBehind(): boolean {
+    return this.#over.length > 0;
+  }
+
+  /** Derives the attempts that are over, and hands them on. */
+  *catchUp(): Generator<void, void> {
+    for (let [input] = this.#over; input !== undefined; [input] = this.#over) {
+      try {
+        const attempt = yield* deriveInSteps(input, this.#schema);
+        yield;
+        this.#handOn('attempts', () => this.#sink.attempt(attempt));
+      } catch (error) {
+        this.#noteFailure(error);
+      }
+      this.#over.shift();
+    }
   }
 
   // ---- The player's standing. ----
@@ -249,8 +265,12 @@ export class Recording {
       hand();
       this.counts[kind] += 1;
     } catch (error) {
-      this.counts.failed += 1;
-      this.counts.failure ??= errorMessage(error);
+      this.#noteFailure(error);
     }
+  }
+
+  #noteFailure(error: unknown): void {
+    this.counts.failed += 1;
+    this.counts.failure ??= errorMessage(error);
   }
 }

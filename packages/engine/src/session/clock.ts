@@ -2,7 +2,7 @@
 import { ticksBetween } from '@orvane/capture';
 import { giveUpParked } from './ends.ts';
 import { closeMatch } from './lifecycle.ts';
-import { finish } from './lobby.ts';
+import { finish, finishAtOnce } from './lobby.ts';
 import { awaitsReconnect, battleStart } from './matches.ts';
 import { releaseSlices, settleOverdue } from './slices.ts';
 import type { InterfaceClock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
@@ -50,7 +50,7 @@ function endClock(session: SessionState, interfaceId: number, { ticks }: Interfa
   for (const match of session.matches) {
     if (match.interfaceId !== interfaceId || match.finalized) continue;
     closeMatch(session, match, 'session-closed', ticks);
-    if (!match.finalized) finish(session, match);
+    finishAtOnce(session, match);
   }
   const [ended, others] = [true, false].map((isEnded) =>
     session.parked.filter(({ att }) => (att.frame.interfaceId === interfaceId) === isEnded),

@@ -12,7 +12,7 @@ import { noteUnknown } from './bursts.ts';
 import { decode } from './decoding.ts';
 import { takeParkedEnd } from './ends.ts';
 import { isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
-import { finish, liveOwner, sealWindow } from './lobby.ts';
+import { finishAtOnce, liveOwner, sealWindow } from './lobby.ts';
 import { battleStart, forget, hasRoom } from './matches.ts';
 import { observe } from './observations.ts';
 import { chargeNotes, warn } from './reports.ts';
@@ -36,12 +36,12 @@ export function openMatch(
   conn.held = [];
   conn.verified = false;
   const before = liveOwner(session);
-  if (before?.state === 'closed') finish(session, before);
+  if (before?.state === 'closed') finishAtOnce(session, before);
   else if (before !== null) sealWindow(session);
   const [oldest] = session.matches;
   if (oldest !== undefined && session.matches.length >= MAX_OPEN_MATCHES) {
     closeMatch(session, oldest, 'unfinished-timeout', oldest.lastTicks);
-    if (!oldest.finalized) finish(session, oldest);
+    finishAtOnce(session, oldest);
   }
 
   const match = newMatch(session, conn, att);
@@ -189,7 +189,7 @@ function onSecondStart(session: SessionState, match: TrackedMatch, att: Attribut
   const hadVerify = match.frames.some((own) => isClientVerify(own.frame));
   match.battleOverTicks ??= frame.arrivalTicks;
   closeMatch(session, match, 'restarted', frame.arrivalTicks);
-  if (!match.finalized) finish(session, match);
+  finishAtOnce(session, match);
   const conn = session.connections.get(match.connKey)!;
   openMatch(session, conn, att, []).verifyWithEarlier = hadVerify;
 }

@@ -1,8 +1,8 @@
 // The lobby's side: where its frames go, what they show, and how a match that owns the lobby comes to its end.
-import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
+import { atOnce, PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { noteUnknown } from './bursts.ts';
-import { finalize } from './finalize.ts';
+import { closeInSteps, finalize } from './finalize.ts';
 import { isObservable, isServerFrame } from './frame-kinds.ts';
 import { hasRoom, mayResume } from './matches.ts';
 import { observe } from './observations.ts';
@@ -60,7 +60,10 @@ export function flushHeld(session: SessionState, conn: TrackedConnection): void 
   conn.kind = 'lobby';
   conn.verified = false;
   conn.held = [];
-  for (const att of held) onLobbyFrame(session, att, conn);
+  for (const att of held) {
+    onLobbyFrame(session, att, conn);
+    atOnce(closeInSteps(session));
+  }
 }
 
 /** Gives the lobby window, before it closes, the frames that arrived while it was open and are still held. */
@@ -73,9 +76,15 @@ export function sealWindow(session: SessionState): void {
   }
 }
 
-/** Finalises a match, with all that its lobby window should hold. */
+/** Finalises a match, with all that its lobby window should hold, and leaves it to be closed in steps. */
 export function finish(session: SessionState, match: TrackedMatch): void {
   if (session.owner === match) sealWindow(session);
   // A rating among the held frames finalises the match by itself.
   if (!match.finalized) finalize(session, match);
+}
+
+/** The same at once, before whatever comes next. */
+export function finishAtOnce(session: SessionState, match: TrackedMatch): void {
+  if (!match.finalized) finish(session, match);
+  atOnce(closeInSteps(session));
 }

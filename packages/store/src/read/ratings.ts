@@ -50,12 +50,25 @@ export function* ratingSightings(
   }
 }
 
-/** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
-export function ratingPlayersKnown({ driver }: StoreContext): boolean {
+const SIGHTINGS_AT_ONCE = 5_000;
+
+/**
+ * Whether every sighting that names a player names one that is known: who comes to be known later changes them. Each
+ * step looks at some of them.
+ */
+export function* ratingPlayersKnown({ driver }: StoreContext): Generator<void, boolean> {
   const unknown = driver.prepare(
-    'SELECT 1 FROM rating_observations WHERE uid NOT IN (SELECT uid FROM players) LIMIT 1',
+    `SELECT 1 FROM rating_observations
+     WHERE id > ? AND id <= ? AND uid NOT IN (SELECT uid FROM players) LIMIT 1`,
   );
-  return unknown.get() === undefined;
+  const { last } = driver
+    .prepare<{ last: number }>('SELECT coalesce(max(id), 0) AS last FROM rating_observations')
+    .get()!;
+  for (let from = 0; from < last; from += SIGHTINGS_AT_ONCE) {
+    if (unknown.get(from, from + SIGHTINGS_AT_ONCE) !== undefined) return false;
+    yield;
+  }
+  return true;
 }
 
 /** The newest sighting before an instant; of one account, or of one that is not known, when an account is given. */

@@ -21,7 +21,7 @@ import {
   type WeekReading,
 } from './kept-weeks.ts';
 import { addedUp, type Named, type Table, writeTables } from './tables.ts';
-import { othersVersion, untilChanged } from './unchanged.ts';
+import { othersVersion, storeVersion, untilChanged } from './unchanged.ts';
 import { joinSums, type SideSums, sumUpWeek, type WeekSums } from './week-sums.ts';
 
 const SUMS: WeekReading<WeekSums> = {
@@ -51,7 +51,10 @@ function keptSums(context: StoreContext, week: MatchWeek): WeekSums | null {
  */
 export function* readKeptSums(context: StoreContext): Generator<void, void> {
   const { driver } = context;
-  if (keptJoined(context)?.until === newestWeek(driver)) return;
+  if (keptJoined(context)?.until === newestWeek(driver)) {
+    yield;
+    return;
+  }
   let mayKeep = true;
   for (const week of matchWeeks(driver).slice(0, -1)) {
     if (keptSums(context, week) === null && mayKeep) {
@@ -64,6 +67,7 @@ export function* readKeptSums(context: StoreContext): Generator<void, void> {
     }
     yield;
   }
+  yield* joinAhead(context);
 }
 
 // ---- All weeks together. ----
@@ -117,6 +121,46 @@ function keptJoined(context: StoreContext): { until: string; past: JoinedSums } 
   return { until, past };
 }
 
+const WEEKS_AT_ONCE = 8;
+
+/** Joins what is kept of the past weeks, some of them in each step, unless something is stored meanwhile. */
+function* joinAhead(context: StoreContext): Generator<void, void> {
+  const { driver } = context;
+  const version = storeVersion(driver);
+  const newest = newestWeek(driver);
+  const kept = keptJoined(context);
+  if (newest === null) return;
+  const weeks = weeksBetween(context, kept?.until ?? null, newest);
+  let parts = kept === null ? [] : [kept.past];
+  for (let from = 0; from < weeks.length; from += WEEKS_AT_ONCE) {
+    for (const week of weeks.slice(from, from + WEEKS_AT_ONCE)) {
+      const sums = keptSums(context, week);
+      if (sums === null) return;
+      parts.push(joinable(week.weekOf, sums));
+    }
+    parts = [joined(parts)];
+    yield;
+  }
+  const [past] = parts;
+  if (past === undefined) return;
+  const text = withChecksum(writeTables(past));
+  yield;
+  try {
+    driver.transaction(() => {
+      if (storeVersion(driver) === version) keepPast(context, PAST_SUMS, { until: newest, text });
+    });
+  } catch {
+    // A locked database or a full disk takes nothing from the answers.
+  }
+}
+
+/** The weeks before the newest that are not in what is kept until the given one. */
+function weeksBetween({ driver }: StoreContext, until: string | null, newest: string): MatchWeek[] {
+  return matchWeeks(driver).filter(
+    ({ weekOf }) => weekOf !== newest && (until === null || (weekOf ?? '') >= until),
+  );
+}
+
 /** The sums of all past weeks, and those of the newest. They show one state of the store. */
 function allSums(context: StoreContext): readonly JoinedSums[] {
   const { driver } = context;
@@ -135,9 +179,7 @@ function allSums(context: StoreContext): readonly JoinedSums[] {
       const last = joinable(newest, sumUpWeek(driver, newest));
       const kept = keptJoined(context);
       if (newest === null || kept?.until === newest) return { newest, last, past: kept?.past, isKept: true };
-      const since = matchWeeks(driver).filter(
-        ({ weekOf }) => weekOf !== newest && (kept === null || (weekOf ?? '') >= kept.until),
-      );
+      const since = weeksBetween(context, kept?.until ?? null, newest);
       const parts = since.map((week) => joinable(week.weekOf, sumsOfWeek(week)));
       return { newest, last, past: joined(kept === null ? parts : [kept.past, ...parts]), isKept: false };
     });
