@@ -236,7 +236,7 @@ test('a boss fight with very many hits keeps all that is known besides', () => {
   expect(attempt!.fight).toMatchObject({ state: 'partial', partial: 'truncated' });
   const log = buildBattleLog(attempt!.frames, schema, { mode: 'pve' })!;
   const read = log.actions.flatMap((action) => (action.kind === 'skill' ? action.hits : []));
-  expect(read.length).toBeLessThan(3000);
+  expect(read.length).toBeLessThan(20_000);
   expect(log.issues.filter((issue) => issue.includes('longer than any real one'))).toHaveLength(1);
 });
 

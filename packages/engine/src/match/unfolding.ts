@@ -5,7 +5,8 @@ import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane
 /** Some ten times what the longest fights hold. */
 export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
 export const MAX_FIGHT_ACTIONS = 4096;
-export const MAX_FIGHT_HITS = 2560;
+/** Four for each of them. */
+export const MAX_FIGHT_HITS = 16_384;
 /** Boss fights are shorter. */
 export const MAX_BOSS_FIGHT_BYTES = 2 * 1024 * 1024;
 /** Each packet of a fight is read in one go. */
