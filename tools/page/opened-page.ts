@@ -33,6 +33,7 @@ const UNUSED_FEATURES = [
   'OptimizationHints',
   'PaintHolding',
   'PreconnectToSearch',
+  'SpareRendererForSitePerProcess',
   'SuppressFullscreenFromUnfocusedView',
   'ThirdPartyStoragePartitioning',
 ];
