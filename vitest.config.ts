@@ -1,5 +1,12 @@
 import { defineConfig } from 'vitest/config';
 
+/** Tests that change a module under those that use it, or the process itself. */
+const ALONE = [
+  'src/main/pipeline/import.test.ts',
+  'src/main/shell/window-life.test.ts',
+  'src/main/start.test.ts',
+];
+
 export default defineConfig({
   test: {
     // Whatever is waited for may take longer on a busy computer.
@@ -7,17 +14,15 @@ export default defineConfig({
     hookTimeout: 30_000,
     expect: { poll: { timeout: 20_000 } },
     projects: [
+      { extends: true, test: { name: 'alone', include: ALONE } },
       {
         extends: true,
-        // These change nothing that outlives a file: one process can run many, which halves their time.
-        test: { name: 'parts', include: ['{shared,packages,src/page}/**/*.test.{ts,tsx}'], isolate: false },
-      },
-      {
-        extends: true,
+        // These leave a process as they found it, so one can run many: each reads the sources once, not once a file.
         test: {
-          name: 'application',
-          include: ['{src,tools,test}/**/*.test.{ts,tsx}'],
-          exclude: ['src/page/**'],
+          name: 'together',
+          include: ['{shared,packages,src,tools,test}/**/*.test.{ts,tsx}'],
+          exclude: ALONE,
+          isolate: false,
         },
       },
     ],

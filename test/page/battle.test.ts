@@ -26,7 +26,13 @@ let window: OpenedPage;
 const complaints: string[] = [];
 /** The match that the first row of the history opens. */
 let opened: string;
-const recorded = (matchId: string) => record.source.battleLog(matchId);
+/** Each fight is read once: that takes longer than to show it. */
+const read = new Map<string, Promise<BattleLogResult>>();
+function recorded(matchId: string): Promise<BattleLogResult> {
+  const log = read.get(matchId) ?? Promise.resolve(record.source.battleLog(matchId));
+  read.set(matchId, log);
+  return log;
+}
 let answerFight: (matchId: string) => BattleLogResult | Promise<BattleLogResult> = recorded;
 
 beforeAll(async () => {

@@ -13,6 +13,31 @@ import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
 import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
 import { builtPage } from './built-page.ts';
 
+/**
+ * What the browser does without. Only the last list of these counts, so it also names what Playwright turns off and
+ * the page could meet.
+ */
+const UNUSED_FEATURES = [
+  // Pages of the browser's own behind the address field, which cost more work than ours.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxFullPopup',
+  'WebUIOmniboxAimPopup',
+  'AimEnabled',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SpareRendererForSitePerProcess',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+];
+
 /** The event by which the page hears its answers. */
 const HEARD = 'orvane-heard';
 
@@ -40,7 +65,11 @@ export async function startBrowser(): Promise<Browser> {
   const computer = { platform: process.platform, env: process.env, home: homedir(), isFile };
   const [executablePath] = findBrowsers(computer, process.env.ORVANE_BROWSER ?? null);
   if (!executablePath) throw new Error('No browser of the Chromium family was found on this computer');
-  const args = ['--disable-background-networking', '--host-resolver-rules=MAP * ~NOTFOUND'];
+  const args = [
+    '--disable-background-networking',
+    '--host-resolver-rules=MAP * ~NOTFOUND',
+    `--disable-features=${UNUSED_FEATURES.join()}`,
+  ];
   return chromium.launch({ executablePath, args, chromiumSandbox: process.getuid?.() !== 0 });
 }
 

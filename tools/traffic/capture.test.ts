@@ -28,9 +28,16 @@ function tshark(path: string, ...args: string[]): { out: string; complaints: str
   return { out: stdout, complaints: stderr.replace(/^Running as user "root".*\n/m, '') };
 }
 
-/** The bytes that tshark puts together for each direction of a connection. */
-function followed(path: string, stream: number): Record<Sender, string> {
-  const lines = tshark(path, '-q', '-z', `follow,tcp,raw,${stream}`).out.split('\n').slice(6);
+/** Asks tshark to follow these connections, after whatever else it tells. */
+const follow = (...streams: number[]) => streams.flatMap((stream) => ['-z', `follow,tcp,raw,${stream}`]);
+
+/** The lines before what tshark followed. */
+const told = (out: string) => out.slice(0, out.indexOf('\n\n=====')).split('\n');
+
+/** The bytes that tshark put together for each direction of a connection that it followed. */
+function followed(out: string, stream: number): Record<Sender, string> {
+  const [, connection = ''] = out.split(`\nFilter: tcp.stream eq ${stream}\n`);
+  const lines = connection.slice(0, connection.indexOf('\n=====')).split('\n');
   const data = lines.filter((line) => /^\t?[0-9a-f]+$/.test(line));
   return {
     client: data.filter((line) => !line.startsWith('\t')).join(''),
@@ -66,13 +73,16 @@ describe('a written capture is read by others as it was played', () => {
       '-e',
       '_ws.malformed',
     ];
-    const { out, complaints } = tshark(path, ...CHECKSUMS, ...fields);
-    expect(complaints).toBe('');
-    expect(new Set(out.slice(0, -1).split('\n'))).toEqual(
-      new Set([options.ipv6 === true ? '1\t\t' : '1\t1\t']),
+    const { out, complaints } = tshark(
+      path,
+      ...CHECKSUMS,
+      ...fields,
+      ...follow(...played.connections.keys()),
     );
+    expect(complaints).toBe('');
+    expect(new Set(told(out))).toEqual(new Set([options.ipv6 === true ? '1\t\t' : '1\t1\t']));
     played.connections.forEach((_, connection) => {
-      const { client, server } = followed(path, connection);
+      const { client, server } = followed(out, connection);
       expect(client === sent(played, connection, 'client')).toBe(true);
       expect(server === sent(played, connection, 'server')).toBe(true);
     });
@@ -105,9 +115,11 @@ test('what the capture lost is missing, and nothing else', () => {
     'fields',
     '-e',
     'tcp.stream',
+    ...follow(1),
   );
-  expect(new Set(out.trim().split('\n'))).toEqual(new Set(['1']));
-  const stream = followed(path, 1).server;
+  expect(new Set(told(out))).toEqual(new Set(['1']));
+  const stream = followed(out, 1).server;
+  expect(stream.length).toBeGreaterThan(1000);
   expect(stream).not.toContain(Buffer.from(start.bytes).toString('hex'));
 });
 

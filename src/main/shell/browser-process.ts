@@ -22,6 +22,16 @@ const PROFILE_TRIES = 12;
 /** The exit codes of a browser that finds its profile in use: it handed over to the other one, or gave up. */
 const PROFILE_IN_USE: readonly (number | null)[] = [0, 21];
 
+const UNUSED_FEATURES = [
+  'AutoDeElevate',
+  'DialMediaRouteProvider',
+  'MediaRouter',
+  // A process that waits for a second page; there is only one.
+  'SpareRendererForSitePerProcess',
+  'Translate',
+  'msForceBrowserSignIn',
+];
+
 export interface BrowserOptions {
   title: string;
   width: number;
@@ -89,7 +99,7 @@ function browserFlags(options: BrowserOptions, { root, known }: Surroundings): s
     '--edge-skip-compat-layer-relaunch',
     '--password-store=basic',
     '--use-mock-keychain',
-    '--disable-features=AutoDeElevate,DialMediaRouteProvider,MediaRouter,Translate,msForceBrowserSignIn',
+    `--disable-features=${UNUSED_FEATURES.join()}`,
   ];
 }
 
