@@ -275,7 +275,12 @@ test('a start that cannot be says why in a box, and with its exit code', async (
   const refusals: [dataDir: string, plan: LaunchPlan, code: number, content: string | RegExp][] = [
     [join(top, 'a'), { args: ['--locale=fr'] }, 2, /names no locale/],
     [fileURLToPath(new URL('../records', import.meta.url)), {}, 2, /could end up in a commit/],
-    [busy, {}, 1, /^Could not open the data directory .*: database is locked$/],
+    [
+      busy,
+      {},
+      1,
+      /^Could not open the data directory .*: Another program has locked the database\. Close it, then try again\.$/,
+    ],
     [
       join(top, 'b'),
       { through: { execPath: process.execPath, execArgv } },

@@ -21,8 +21,6 @@ function refusalMessage(channel: string, error: unknown): string {
 }
 
 const PARTS_AT_ONCE = 8;
-/** Sending a longer answer takes as long as finding it, and has a turn of its own. */
-const LONG_TEXT = 50_000;
 
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
 export class PageRoad {
@@ -47,12 +45,10 @@ export class PageRoad {
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
       let words = answerWords(await answer(channel, ...request));
-      // Other messages may overtake long answers: the page asks again when an event comes before one.
+      // Other messages may overtake the longest answers: the page asks again when an event comes before one.
       if (words instanceof Promise) words = await words;
-      if (typeof words === 'string') {
-        if (words.length > LONG_TEXT) await setImmediate();
-        this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
-      } else {
+      if (typeof words === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
+      else {
         for (const [place, part] of words.entries()) {
           if (place > 0 && place % PARTS_AT_ONCE === 0) await setImmediate();
           this.#send(page, { kind: 'part', id, ...part });

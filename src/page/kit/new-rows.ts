@@ -8,14 +8,16 @@ export function goToNewRows({ currentTarget: button }: MouseEvent<HTMLElement>):
   const screen = button.closest('.pane');
   if (screen === null) return;
   const controls = () => [...screen.querySelectorAll<HTMLElement>(CONTROLS)];
-  const all = controls();
-  const last = all[all.indexOf(button) - 1];
+  const lastRow = (all: HTMLElement[]) => all[all.indexOf(button) - 1];
+  let last = lastRow(controls());
   if (last === undefined) return;
   const watcher = new MutationObserver(() => {
     if (button.isConnected && document.activeElement !== button) return watcher.disconnect();
     const now = controls();
-    const next = now[now.indexOf(last) + 1];
-    if (!last.isConnected || next === undefined || next === button) return;
+    // A long list draws its last rows only when it was scrolled to them, which may be just now.
+    if (!last?.isConnected) last = lastRow(now);
+    const next = last && now[now.indexOf(last) + 1];
+    if (next === undefined || next === button) return;
     watcher.disconnect();
     next.focus();
   });
