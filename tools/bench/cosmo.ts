@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CosmoStore } from '@orvane/cosmo';
 import { openDriver } from '@orvane/store';
+import { COSMO_REVISION } from '../../packages/cosmo/src/attempt-row.ts';
 import { NO_LOCAL_LOG } from '../../src/main/cosmo/log.ts';
 import { startCosmoRederive } from '../../src/main/cosmo/rederive-pass.ts';
 import { CosmoSource } from '../../src/main/cosmo/source.ts';
@@ -135,13 +136,13 @@ async function longestTurn(dataDir: string): Promise<number> {
   const source = openSource(dataDir);
   const { schemas } = loadProtocol();
   const longest: number[] = [];
-  for (let revision = 5; revision < 5 + ROUNDS; revision++) {
+  for (let round = 1; round <= ROUNDS; round++) {
     const turns: number[] = [];
     const pass = startCosmoRederive({
       source,
       schemas,
       log: NO_LOCAL_LOG,
-      revision,
+      revision: COSMO_REVISION + round,
       schedule: (run) =>
         setImmediate(() => {
           const start = performance.now();

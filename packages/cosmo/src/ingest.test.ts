@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import type { Played } from '../../../tools/traffic/types.ts';
 import { schema } from '../../engine/src/test-frames.ts';
+import { COSMO_REVISION } from './attempt-row.ts';
 import { openTestStore } from './test-store.ts';
 
 const played = playAttempts([{}]);
@@ -91,7 +92,7 @@ test('the two halves of an attempt end as equal rows, whichever came first', () 
       contentHash: joined.contentHash,
       warnings: ['joined'],
       fight: joined.fight,
-      derivedRevision: 4,
+      derivedRevision: COSMO_REVISION,
       checks: { C1: null, C2: true, C4: true, C5: true, C6: true, 'C8-hp': null },
     });
     expect(derived.units.filter(({ boss }) => boss)).toHaveLength(1);

@@ -4,6 +4,7 @@ import { openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { schema } from '../../engine/src/test-frames.ts';
+import { COSMO_REVISION } from './attempt-row.ts';
 import { openTestStore } from './test-store.ts';
 
 const { attempts } = recordAttempts(
@@ -12,6 +13,7 @@ const { attempts } = recordAttempts(
 const [first, gaveUp, unfinished] = attempts as [PveAttempt, PveAttempt, PveAttempt];
 const NONE = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: 0, remaining: 0 };
 const schemaOf = (version: string | null) => (version === schema.schema_version ? schema : null);
+const NEWER = { schema: schemaOf, revision: COSMO_REVISION + 1 };
 
 function change(databasePath: string, sql: string): void {
   const driver = openDriver(databasePath);
@@ -24,7 +26,7 @@ test('what was stored is what its frames still say', () => {
   const { store } = at;
   for (const attempt of attempts) store.ingest(attempt);
   expect(store.rederive({ schema: schemaOf })).toEqual(NONE);
-  expect(store.rederive({ schema: schemaOf, revision: 5 })).toEqual({ ...NONE, unchanged: 3 });
+  expect(store.rederive(NEWER)).toEqual({ ...NONE, unchanged: 3 });
 });
 
 test('a row that an older build derived follows the newest derivation', () => {
@@ -80,5 +82,5 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
   });
   expect(store.health()).toMatchObject({ framesPruned: 2, frames: unfinished.frames.length });
   // Without its frames an attempt stays as it was derived.
-  expect(store.rederive({ schema: schemaOf, revision: 5 })).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
+  expect(store.rederive(NEWER)).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
 });

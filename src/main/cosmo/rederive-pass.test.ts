@@ -1,5 +1,6 @@
 import type { CosmoRederiveResult } from '@orvane/cosmo';
 import { expect, test } from 'vitest';
+import { COSMO_REVISION } from '../../../packages/cosmo/src/attempt-row.ts';
 import { protocol } from '../pipeline/test-pipeline.ts';
 import { NO_LOCAL_LOG } from './log.ts';
 import { startCosmoRederive } from './rederive-pass.ts';
@@ -22,7 +23,7 @@ test('stored attempts are derived again in turns', async () => {
     schemas,
     log: NO_LOCAL_LOG,
     batch: 2,
-    revision: 5,
+    revision: COSMO_REVISION + 1,
     schedule: (run) => {
       turns += 1;
       setImmediate(run);
