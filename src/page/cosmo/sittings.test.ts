@@ -52,4 +52,6 @@ test('a group keeps its name while attempts come before and behind it, and no tw
     '08:00',
   ]);
   expect(keys(['10:06', '10:05'], ['10:04'], ['07:59'])).toEqual(['10:05', '10:04', '08:00']);
+  // Its own name went with an attempt that had joined it.
+  expect(keys(['12:00'], ['10:06'], ['10:05'])).toEqual(['12:00', '10:05', '10:05+']);
 });

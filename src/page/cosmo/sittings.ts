@@ -48,7 +48,9 @@ export function groupKeys(
   const given = new Set<string | undefined>([undefined]);
   return groups.map((rows) => {
     const names = rows.map(({ battleUid }) => known.get(battleUid));
-    const key = names.find((name) => !given.has(name)) ?? rows[0]?.battleUid ?? '';
+    let key = names.find((name) => !given.has(name)) ?? rows[0]?.battleUid ?? '';
+    // A group that came apart can have left this name to its other half.
+    while (given.has(key)) key += '+';
     given.add(key);
     for (const { battleUid } of rows) known.set(battleUid, key);
     return key;
