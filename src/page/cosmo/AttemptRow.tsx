@@ -2,7 +2,6 @@
 import type { CosmoAttemptRow } from '@orvane/shared';
 import { memo } from 'react';
 import { Chip } from '../kit/figures.tsx';
-import { formatClock } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { isSame } from '../kit/same.ts';
 import { tipProps } from '../kit/tips.ts';
@@ -59,10 +58,6 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
     </li>
   );
 }, isSame);
-
-export function clockText(at: number | null, now: number): string {
-  return at === null ? t('cosmo.time.unknown') : formatClock(at, now);
-}
 
 function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
   return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });

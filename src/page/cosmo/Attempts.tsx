@@ -15,7 +15,7 @@ import { t } from '../kit/messages.tsx';
 import { OlderRows } from '../kit/OlderRows.tsx';
 import { useKeptScroll, usePagedRows } from '../kit/paged-rows.ts';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
-import { AttemptRow, clockText } from './AttemptRow.tsx';
+import { AttemptRow } from './AttemptRow.tsx';
 import { LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
 import { foldGiveUps, groupKeys, type Sitting, sittings } from './sittings.ts';
 import {
@@ -240,6 +240,10 @@ function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
 
 function Attempt({ row, bossOf, now, onOpen }: ListProps & { row: CosmoAttemptRow }) {
   return <AttemptRow row={row} boss={bossOf(row)} when={clockText(attemptTime(row), now)} onOpen={onOpen} />;
+}
+
+function clockText(at: number | null, now: number): string {
+  return at === null ? t('cosmo.time.unknown') : formatClock(at, now);
 }
 
 function SittingHead({ sitting, now }: { sitting: Sitting; now: number }) {
