@@ -1,5 +1,5 @@
 // Shows the opening speed roll, and why a unit fought faster or slower than its build.
-import { type BattleLogRecord, LEADER_SPEED_BONUS, openingSpeedRoll } from '@orvane/engine';
+import { type BattleLogRecord, LEADER_SPEED_BONUS, leaderOptions, openingSpeedRoll } from '@orvane/engine';
 import type { OpeningView, SpeedEffect } from '@orvane/shared';
 import { ROTATION_BAN_MAX_LEVEL } from '@orvane/stats';
 import type { SideOf } from './sides.ts';
@@ -34,7 +34,7 @@ export function openingView(
         speedEffects: speedEffects(unit.speed, unit.leader === true, facts),
       };
     }),
-    leaderOptions: roll.leaderOptions.map(({ team, unitId, chance, fielded }) => {
+    leaderOptions: leaderOptions(log).map(({ team, unitId, chance, fielded }) => {
       return { side: sideOf(team), unitId, chance, fielded };
     }),
     leaderBonus: LEADER_SPEED_BONUS,

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { TeamName } from '../types.ts';
-import { openingSpeedRoll, turnOneChances } from './opening-roll.ts';
+import { leaderOptions, openingSpeedRoll, turnOneChances } from './opening-roll.ts';
 import type { BattleLogRecord, TeamSnapshot } from './types.ts';
 
 interface Opening {
@@ -111,19 +111,19 @@ describe('the chances of turn one', () => {
   });
 
   it('change with the leader', () => {
-    const roll = openingSpeedRoll(
+    const options = leaderOptions(
       opening([
         { unitId: 1, speed: 110, gauge: 0, leader: true },
         { unitId: 2, speed: 100, gauge: 9000 },
         { unitId: 3, team: 'Bteam', speed: 105, gauge: 9500 },
       ]),
     );
-    expect(roll?.leaderOptions).toMatchObject([
+    expect(options).toMatchObject([
       { team: 'Ateam', unitId: 1, fielded: true },
       { team: 'Ateam', unitId: 2, fielded: false },
     ]);
     // Either leader makes one unit of 110 and leaves one of 100: the team's chance stays the same.
-    const [fielded, other] = roll?.leaderOptions ?? [];
+    const [fielded, other] = options;
     expect(fielded?.chance).toBeGreaterThan(0.9);
     expect(other?.chance).toBeCloseTo(fielded?.chance ?? 0, 12);
   });

@@ -14,7 +14,7 @@ const GAUGE_TOLERANCE = 1;
 /** What the leader gains; the spawn speeds include it. */
 export const LEADER_SPEED_BONUS = 10;
 
-export interface Contender {
+interface Contender {
   unitId: number;
   team: TeamName | null;
   speed: number;
@@ -71,10 +71,6 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
     fastestTeam: fastestTeams.size === 1 ? (fastest[0]?.team ?? null) : null,
     fits: estimate !== null,
     spread: moverLow === null ? null : moverHigh - moverLow,
-    // Only the page asks for them, and they take longer than all the rest.
-    get leaderOptions() {
-      return leaderOptions(contenders);
-    },
   };
 }
 
@@ -190,8 +186,9 @@ function chanceToLead(effective: number, others: readonly Speed[]): number {
   return chance;
 }
 
-/** How each team's chance of turn one changes with another leader. */
-export function leaderOptions(contenders: readonly Contender[]): LeaderOption[] {
+/** How each team's chance of turn one changes with another leader. Takes longer than all the rest of the opening. */
+export function leaderOptions(log: BattleLogRecord): LeaderOption[] {
+  const contenders = openingContenders(log)?.contenders ?? [];
   return TEAMS.flatMap((team) => {
     const members = contenders.filter((unit) => unit.team === team);
     const fielded = members.find((unit) => unit.leader === true);

@@ -435,7 +435,6 @@ export interface OpeningRoll {
   fastestTeam: TeamName | null;
   fits: boolean;
   spread: number | null;
-  leaderOptions: LeaderOption[];
 }
 
 export interface OpeningUnit {
