@@ -163,6 +163,18 @@ test('what is kept of all past weeks together follows every change of them', () 
   }
 });
 
+test('all past weeks are summed up before the first question, also with a match that has no week', () => {
+  const store = filledStore();
+  store.driver.exec('UPDATE matches SET started_at = NULL, week_of = NULL WHERE match_id = 8');
+  for (const _ of store.readKeptSums());
+  const kept = () => store.driver.prepare("SELECT value FROM settings WHERE key LIKE 'past_sums.%'").all();
+  const ahead = kept();
+  expect(ahead).toHaveLength(1);
+  store.driver.exec("DELETE FROM settings WHERE key LIKE 'past_%'");
+  answers(store);
+  expect(kept()).toEqual(ahead);
+});
+
 test('kept sums that were damaged are worked out anew', () => {
   const store = filledStore();
   const before = answers(store);

@@ -134,7 +134,8 @@ function* joinAhead(context: StoreContext): Generator<void, void> {
   let parts = kept === null ? [] : [kept.past];
   for (let from = 0; from < weeks.length; from += WEEKS_AT_ONCE) {
     for (const week of weeks.slice(from, from + WEEKS_AT_ONCE)) {
-      const sums = keptSums(context, week);
+      // The few matches without a week have no sums of their own that are kept.
+      const sums = week.weekOf === null ? sumUpWeek(driver, null) : keptSums(context, week);
       if (sums === null) return;
       parts.push(joinable(week.weekOf, sums));
     }
