@@ -1,6 +1,6 @@
 import { ENGLISH_STATE, type InterfaceLocale, type Locale, setActiveLocale } from '@orvane/shared';
 import * as fc from 'fast-check';
-import { beforeEach, describe, expect, it, test } from 'vitest';
+import { afterEach, describe, expect, it, test } from 'vitest';
 import {
   compareText,
   current,
@@ -42,7 +42,7 @@ import { loadCatalog } from './messages.tsx';
 function speak(ui: InterfaceLocale, more: { data?: Locale; system?: string[] } = {}): void {
   setActiveLocale({ ...ENGLISH_STATE, ui, ...more });
 }
-beforeEach(() => speak('en'));
+afterEach(() => speak('en'));
 
 test.each([
   ['formatNumber', formatNumber(1234.5678), '1,234.568'],

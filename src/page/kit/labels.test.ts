@@ -1,6 +1,6 @@
 import { ENGLISH_STATE, type GameTerms, type LocaleState, setActiveLocale } from '@orvane/shared';
 import { QUALITY_ISSUES } from '@orvane/store';
-import { beforeEach, describe, expect, it, test } from 'vitest';
+import { afterAll, beforeEach, describe, expect, it, test } from 'vitest';
 import {
   breakSkillLevel,
   endFacts,
@@ -40,6 +40,7 @@ function speak(state: Partial<LocaleState>): void {
   setActiveLocale({ ...ENGLISH_STATE, terms: ENGLISH_TERMS, ...state });
 }
 beforeEach(() => speak({}));
+afterAll(() => setActiveLocale(ENGLISH_STATE));
 
 describe('game terms', () => {
   const BREAK = 'SI_ORBITAL_ARRAY_SKILL';
