@@ -13,6 +13,8 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 30_000,
     expect: { poll: { timeout: 20_000 } },
+    // Many files share a process, and a test that fails gives nothing back by itself.
+    restoreMocks: true,
     projects: [
       { extends: true, test: { name: 'alone', include: ALONE } },
       {
