@@ -10,8 +10,8 @@ const ALONE = [
 export default defineConfig({
   test: {
     // Whatever is waited for may take longer on a busy computer.
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 20_000 } },
     // Many files share a process, and a test that fails gives nothing back by itself.
     restoreMocks: true,

@@ -31,4 +31,4 @@ test('a development server that is named gives the page, and hears the whole add
   onTestFinished(() => void child.kill('SIGKILL'));
   expect(await once(child, 'exit')).toEqual([0, null]);
   expect(asked).toEqual(Object.keys(files));
-}, 120_000);
+});

@@ -48,7 +48,7 @@ beforeAll(async () => {
     },
   });
   window.page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
-}, 120_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();
@@ -233,7 +233,7 @@ test('every figure of a fight is that of the battle log', async () => {
   }
   expect(compared).toBeGreaterThan(MATCHES / 2);
   expect(complaints).toEqual([]);
-}, 120_000);
+});
 
 /** The shortest fight that can be shown. */
 async function shortFight(): Promise<BattleLogView> {
@@ -315,7 +315,7 @@ test('the keyboard alone walks a fight, filters it and opens every breakdown', a
     expect(await page.locator('.tip').getAttribute('data-pinned')).toBe('true');
     await page.keyboard.press('Escape');
   }
-}, 60_000);
+});
 
 test('a step that is reached also says what its tips explain', async () => {
   await openFight((await shortFight()).matchId);

@@ -124,7 +124,7 @@ beforeAll(async () => {
   await window.page.click('[data-rail] [data-screen="stats"]');
   await window.page.getByRole('tab', { name: 'Builds' }).click();
   await window.page.locator('[data-table="builds"]').waitFor();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

@@ -19,7 +19,7 @@ beforeAll(async () => {
   });
   sample.subscribe((event, payload) => void window.push(event, payload).catch(() => undefined));
   await window.page.locator('[data-rail] [data-screen="cosmo-attempts"]').waitFor();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

@@ -30,7 +30,7 @@ beforeAll(async () => {
   });
   await window.page.locator('.history-row').first().waitFor();
   await window.settled();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();
@@ -117,7 +117,7 @@ test('a new match stands on top before the rows far below it have come again', a
   expect(await focused.getAttribute('aria-setsize')).toBe('520');
   await close();
   long.close();
-}, 30_000);
+});
 
 test('an import that fails says so, also to a player who went to another screen', async () => {
   const { page } = window;

@@ -12,7 +12,7 @@ let script: string;
 beforeAll(async () => {
   [browser, script] = await Promise.all([startBrowser(), browserScript(PROBE)]);
   page = await browser.newPage();
-}, 60_000);
+});
 afterAll(() => browser.close());
 
 beforeEach(async () => {

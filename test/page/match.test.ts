@@ -41,7 +41,7 @@ beforeAll(async () => {
   window.page.on('requestfinished', (request) => pictures.push(request.url()));
   window.page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
   await window.page.locator('.history-row').first().waitFor();
-}, 120_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();
@@ -171,7 +171,7 @@ test('every figure of twenty captured matches is what was played', async () => {
     });
   }
   expect(complaints).toEqual([]);
-}, 120_000);
+});
 
 test('a card opens from the keyboard, over both columns, and makes room for the one beside it', async () => {
   const { page } = window;

@@ -32,7 +32,7 @@ beforeAll(async () => {
   });
   await window.page.click('[data-rail] [data-screen="opponents"]');
   await window.page.locator('.opponent-row').first().waitFor();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

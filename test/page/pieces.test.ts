@@ -23,7 +23,7 @@ beforeAll(async () => {
   page = opened.page;
   await page.locator('.unit-tile').first().waitFor();
   await opened.settled();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

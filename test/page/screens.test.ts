@@ -30,7 +30,7 @@ beforeAll(async () => {
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
   page.on('pageerror', (error) => lines.push(error.message));
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

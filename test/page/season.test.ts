@@ -498,7 +498,7 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     await browser.close();
     sample.close();
   }
-}, 60_000);
+});
 
 describe('the fights', () => {
   test.each<SideFilter>(['self', 'opponent', 'both'])('give the figures of %s', (side) => {

@@ -31,7 +31,7 @@ beforeAll(async () => {
   await window.page.click('[data-rail] [data-screen="settings"]');
   await window.page.getByText('Evidence retention').first().waitFor();
   await window.settled();
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

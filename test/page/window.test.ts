@@ -29,7 +29,7 @@ beforeAll(async () => {
   });
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
-}, 60_000);
+});
 afterAll(async () => {
   await browser.close();
   sample.close();

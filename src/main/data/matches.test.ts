@@ -14,7 +14,7 @@ beforeAll(async () => {
   await evening.pipeline.runFile(SAMPLE);
   const view = createCatalogView(createCatalog('en'));
   context = { store: evening.store, view: () => view };
-}, 60_000);
+});
 
 afterAll(() => evening[Symbol.asyncDispose]());
 

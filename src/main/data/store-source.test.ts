@@ -31,7 +31,7 @@ beforeAll(async () => {
   });
   source.subscribe((event, payload) => told.push([event, payload]));
   await source.importPcapng(SAMPLE);
-}, 60_000);
+});
 
 afterAll(async () => {
   await source.close();

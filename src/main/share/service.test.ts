@@ -129,7 +129,7 @@ test('many matches are read and written on threads of their own', async () => {
   expect(readdirSync(folder)).toEqual([]);
   store.close();
   rmSync(dataDir, { recursive: true });
-}, 60_000);
+});
 
 test('an export that stops on its way tells what stands', async () => {
   await using at = openPipeline();

@@ -81,7 +81,7 @@ test('a second launch calls the first window, which goes within a second when it
     expect(await once(next.child, 'exit')).toEqual([0, null]);
     expect(windowProcesses(dataDir)).toBe(0);
   }
-}, 120_000);
+});
 
 test('the lock is free again when it is released, and a directory that cannot hold it says why', () => {
   const dataDir = join(folder, 'lock');
@@ -160,7 +160,7 @@ test('from launch to a page that has its first answer takes less than a second',
   expect(await window.ended).toBe('closed');
   // On a computer that is busy with other things the browser itself is slow to start.
   expect(took).toBeLessThan(Math.max(1_000, 4 * browserAlone));
-}, 120_000);
+});
 
 test('a page or a browser that fails gets a new window once, and then the main process is told', async () => {
   const asked = vi.fn();
@@ -173,7 +173,7 @@ test('a page or a browser that fails gets a new window once, and then the main p
   window.life.browser.kill();
   expect(await window.ended).toBe('failed');
   expect(problems).toEqual(['The page crashed', 'The browser ended by itself']);
-}, 120_000);
+});
 
 test('a browser that is too old, broken or gone is passed over for the next, and says what to do when it is the last', async () => {
   const write = (name: string, text: string) => {
@@ -216,7 +216,7 @@ createReadStream(null, { fd: 3 }).on('data', (data) => {
   symlinkSync('another-name-123', join(profile, 'SingletonLock'));
   const window = await open([broken, programs[0]!]);
   await window.close();
-}, 120_000);
+});
 
 test('each browser has its own folder in the profile, and one from a snap where it may write', () => {
   const chrome = profileFolder('/data/window', '/opt/google/chrome/chrome', '/home/p');

@@ -69,7 +69,7 @@ let window: BrowserWindow;
 beforeAll(async () => {
   window = await openWindow(optionsFor('shared'), programs);
   await pageReady();
-}, 30_000);
+});
 
 beforeEach(async () => {
   requests.length = 0;

@@ -17,7 +17,7 @@ beforeAll(async () => {
   devtools = await page.context().newCDPSession(page);
   const content = await browserScript(new URL('./formatters-in-browser.fixture.ts', import.meta.url));
   await page.addScriptTag({ content });
-}, 60_000);
+});
 afterAll(() => browser?.close());
 
 function speak(ui: InterfaceLocale): Promise<boolean> {

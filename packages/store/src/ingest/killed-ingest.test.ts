@@ -61,4 +61,4 @@ test('a killed process leaves every match whole or absent, and loses none that w
   }
   expect(told.size).toBeGreaterThan(0);
   rmSync(dataDir, { recursive: true });
-}, 120_000);
+});
