@@ -1,7 +1,6 @@
 // Builds the record document of one match from its frames.
 import {
   at,
-  atOnce,
   type Decoded,
   type DecodedObject,
   DecodeError,
@@ -130,16 +129,8 @@ interface Placement {
   attribution: SelfAttribution | null;
 }
 
-export function buildPlacedMatch(
-  frames: readonly FrameEvent[],
-  schema: ProtocolSchema,
-  options: MatchBuildOptions,
-): PlacedMatch {
-  return atOnce(buildInSteps(frames, schema, options));
-}
-
-/** As `buildPlacedMatch`; most steps read a packet. */
-export function* buildInSteps(
+/** Most steps read a packet. */
+export function* buildPlacedMatch(
   frames: readonly FrameEvent[],
   schema: ProtocolSchema,
   options: MatchBuildOptions,

@@ -1,6 +1,6 @@
 // Brings a closed match to its end: its record, its holds and warnings, and its evidence.
 import { errorMessage, flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
-import { buildInSteps } from '../match/build.ts';
+import { buildPlacedMatch } from '../match/build.ts';
 import { breakSkillDisagreement } from '../match/extras.ts';
 import { sideUid } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
@@ -107,7 +107,7 @@ function* buildOrHold(
   const { schema, source, catalogs } = session.settings;
   try {
     const frames = all.map((att) => att.frame);
-    const { result, selfAttribution } = yield* buildInSteps(frames, schema, {
+    const { result, selfAttribution } = yield* buildPlacedMatch(frames, schema, {
       source,
       catalogs,
       warnings: gaps,
