@@ -16,7 +16,8 @@ import type { RetentionPolicy } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sessionMatch, TEST_IDENTITY_KEY } from '../../../packages/store/src/fixtures.ts';
-import { applyEvidenceRetention, retainEvidence } from './retention.ts';
+import type { Log } from '../log/json-lines.ts';
+import { retainEvidence } from './retention.ts';
 import { readEvidenceUsage } from './usage.ts';
 
 const DAY_MS = 86_400_000;
@@ -37,6 +38,8 @@ afterEach(() => {
   rmSync(dataDir, { recursive: true });
 });
 
+const retained = (policy: RetentionPolicy, log: Log, now = NOW, options = {}) =>
+  atOnce(retainEvidence(store, policy, log, now, options));
 const evidenceUsage = (of: Store) => atOnce(readEvidenceUsage(of));
 const folder = () => readdirSync(join(dataDir, 'evidence')).sort();
 
@@ -91,18 +94,18 @@ test.each<[string, Partial<RetentionPolicy>, string[]]>([
   const before = folder();
   const log = vi.fn();
   const full: RetentionPolicy = { mode: 'keep-all', days: 1, count: 1, ...policy };
-  expect(applyEvidenceRetention(store, full, log, NOW, { drift: true })).toBe(0);
+  expect(retained(full, log, NOW, { drift: true })).toBe(0);
   expect(folder()).toEqual(before);
   const paused = { reason: 'drift', mode: full.mode, due: expected.length };
   expect(log.mock.calls).toEqual([['info', 'evidence.retention-paused', paused]]);
 
-  expect(applyEvidenceRetention(store, full, log, NOW)).toBe(expected.length);
+  expect(retained(full, log)).toBe(expected.length);
   expect(before.filter((name) => !folder().includes(name))).toEqual(expected.toSorted());
   expect(existsSync(join(dataDir, '8.pcapng'))).toBe(true);
   // The store names exactly the slices that are left, and has nothing more to delete.
   expect(evidenceUsage(store)!.missing).toBe(0);
   expect(store.listPendingSlices()).toHaveLength(expected.includes('unidentified-lost.pcapng') ? 1 : 2);
-  expect(applyEvidenceRetention(store, full, log, NOW)).toBe(0);
+  expect(retained(full, log)).toBe(0);
 });
 
 test.each<[string, () => boolean]>([
@@ -129,7 +132,7 @@ test('a slice elsewhere is forgotten and left alone; one that cannot be deleted 
   mkdirSync(join(dataDir, 'evidence/2.pcapng'));
   const log = vi.fn();
   const policy: RetentionPolicy = { mode: 'keep-days', days: 1, count: 1 };
-  expect([1, 2].map(() => applyEvidenceRetention(store, policy, log, NOW))).toEqual([1, 0]);
+  expect([1, 2].map(() => retained(policy, log))).toEqual([1, 0]);
   expect(existsSync(outside)).toBe(true);
   expect(log.mock.calls.map(([level, event, { file }]) => [level, event, file])).toEqual([
     ['warn', 'evidence.retire-failed', '2.pcapng'],
@@ -147,7 +150,7 @@ test('a clock that is set far into the future makes no slice older', () => {
   const serverId = (days: number) => Number((BigInt(+daysAgo(days) / 1000) << 32n) + 7n);
   for (const days of [200, 100, 10]) storeMatch(serverId(days), put(`evidence/${days}.pcapng`, days), days);
   const policy: RetentionPolicy = { mode: 'keep-days', days: 120, count: 1 };
-  const inYears = (years: number) => applyEvidenceRetention(store, policy, vi.fn(), +daysAgo(-365 * years));
+  const inYears = (years: number) => retained(policy, vi.fn(), +daysAgo(-365 * years));
   expect(inYears(70)).toBe(1);
   expect(folder()).toEqual(['10.pcapng', '100.pcapng']);
   // A match that was recorded under the wrong clock still has the server's time.
@@ -167,12 +170,12 @@ test('a run that fails in the middle is told, and the next one finishes it', () 
   );
   // Both slices that are due go in one transaction.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
-  expect(applyEvidenceRetention(store, policy, log, NOW)).toBe(1);
+  expect(retained(policy, log)).toBe(1);
   clock.mockRestore();
   expect(log).toHaveBeenLastCalledWith('warn', 'evidence.retention-failed', { error: 'disk full' });
   expect(evidenceUsage(store)!.missing).toBe(2);
   store.driver.exec('DROP TRIGGER refuse');
-  expect(applyEvidenceRetention(store, policy, log, NOW)).toBe(2 + SWEPT.length);
+  expect(retained(policy, log)).toBe(2 + SWEPT.length);
   expect(evidenceUsage(store)!.missing).toBe(0);
 });
 

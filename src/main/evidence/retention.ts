@@ -1,6 +1,5 @@
 // Deletes the evidence slices that the player no longer wants to keep, and files of the folder that nothing names.
 import { win32 } from 'node:path';
-import { atOnce } from '@orvane/capture';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { SqlInteger, Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
@@ -53,18 +52,10 @@ interface UnnamedFile extends FolderFile {
   pending: string | null;
 }
 
-/** Gives the number of slices that went. Never fails. */
-export function applyEvidenceRetention(
-  store: Store,
-  policy: RetentionPolicy,
-  log: Log,
-  nowMs = Date.now(),
-  options: RetentionOptions = {},
-): number {
-  return atOnce(retainEvidence(store, policy, log, nowMs, options));
-}
-
-/** As `applyEvidenceRetention`, in short steps: first the slices of matches, then the files that nothing names. */
+/**
+ * Gives the number of slices that went. In short steps: first the slices of matches, then the files that nothing names.
+ * Never fails.
+ */
 export function* retainEvidence(
   store: Store,
   policy: RetentionPolicy,
