@@ -10,7 +10,7 @@ import { type FightContext, readMatchFight } from './fights.ts';
 import { MatchFramesBackfill } from './match-frames.ts';
 import { repairPlacements } from './placement.ts';
 import { redecodeStored } from './redecode.ts';
-import { retainEvidence } from './retention.ts';
+import { applyEvidenceRetention } from './retention.ts';
 import { fileErrorText } from './slices.ts';
 import { StepTimer } from './step-timer.ts';
 
@@ -76,7 +76,9 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     if (stopped) return;
     const run = runs;
     try {
-      for (const _ of retainEvidence(store, retention(), log, now(), { drift: pipeline.isDrifting })) {
+      for (const _ of applyEvidenceRetention(store, retention(), log, now(), {
+        drift: pipeline.isDrifting,
+      })) {
         yield;
         // A later run knows the setting as it is now.
         if (stopped || run !== runs) return;

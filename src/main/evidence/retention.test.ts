@@ -17,7 +17,7 @@ import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sessionMatch, TEST_IDENTITY_KEY } from '../../../packages/store/src/fixtures.ts';
 import type { Log } from '../log/json-lines.ts';
-import { retainEvidence } from './retention.ts';
+import { applyEvidenceRetention } from './retention.ts';
 import { readEvidenceUsage } from './usage.ts';
 
 const DAY_MS = 86_400_000;
@@ -39,7 +39,7 @@ afterEach(() => {
 });
 
 const retained = (policy: RetentionPolicy, log: Log, now = NOW, options = {}) =>
-  atOnce(retainEvidence(store, policy, log, now, options));
+  atOnce(applyEvidenceRetention(store, policy, log, now, options));
 const evidenceUsage = (of: Store) => atOnce(readEvidenceUsage(of));
 const folder = () => readdirSync(join(dataDir, 'evidence')).sort();
 
@@ -114,7 +114,7 @@ test.each<[string, () => boolean]>([
 ])('a slice that is recorded anew %s stays', (_, isTime) => {
   storeMatch(1, put('evidence/1.pcapng', 9), 9, 'unfinished');
   const policy: RetentionPolicy = { mode: 'keep-days', days: 3, count: 1 };
-  const steps = retainEvidence(store, policy, vi.fn(), NOW, {});
+  const steps = applyEvidenceRetention(store, policy, vi.fn(), NOW, {});
   do expect(steps.next().done).toBe(false);
   while (!isTime());
   const slice = put('evidence/1.pcapng', 0);

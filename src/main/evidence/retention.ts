@@ -56,7 +56,7 @@ interface UnnamedFile extends FolderFile {
  * Gives the number of slices that went. In short steps: first the slices of matches, then the files that nothing names.
  * Never fails.
  */
-export function* retainEvidence(
+export function* applyEvidenceRetention(
   store: Store,
   policy: RetentionPolicy,
   log: Log,
