@@ -32,8 +32,11 @@ test('a filter asks for its own attempts, and one that is opened leads back to t
   const { page } = window;
   await page.click('[data-rail] [data-screen="cosmo-attempts"]');
   await page.locator('[data-attempt]').first().waitFor();
+  const list = page.locator('.screen-fixed__list:visible');
+  await list.evaluate((element) => element.scrollTo(0, 400));
   await page.locator('[data-field="cosmo-outcome"] select').selectOption('cleared');
   await expect.poll(() => page.locator('li[data-attempt]:not([data-outcome="cleared"])').count()).toBe(0);
+  expect(await list.evaluate((element) => element.scrollTop)).toBe(0);
   expect(requests('cosmo.attempts').at(-1)).toEqual({ outcome: 'cleared', limit: 50 });
 
   const shown = await page.locator('li[data-attempt]').count();
@@ -60,6 +63,22 @@ test('an attempt that has the focus is never below the head of its evening', asy
     if (above !== null) covered.push(above);
   }
   expect(covered).toEqual([]);
+});
+
+test.each([960, 1280])('unseen evenings are as high as guessed, at %i px', async (width) => {
+  const { page, settled } = window;
+  await page.setViewportSize({ width, height: 860 });
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await settled();
+  const heights = await page.locator('.attempts section').evaluateAll((evenings) =>
+    evenings.map((evening) => {
+      const guessed = getComputedStyle(evening).getPropertyValue('contain-intrinsic-block-size');
+      (evening as HTMLElement).style.contentVisibility = 'visible';
+      return [Number.parseFloat(guessed.replace('auto ', '')), evening.getBoundingClientRect().height];
+    }),
+  );
+  const [guessed, real] = [0, 1].map((at) => heights.reduce((sum, height) => sum + height[at]!, 0));
+  expect(Math.abs(real! / guessed! - 1)).toBeLessThan(0.02);
 });
 
 test('a number of days counts once it is typed, not when the window is left', async () => {

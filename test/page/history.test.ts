@@ -10,6 +10,8 @@ let browser: Browser;
 let window: OpenedPage;
 const asked: (MatchesListRequest | undefined)[] = [];
 let failing = false;
+/** How many of the newest matches are yet to come. */
+let toCome = 0;
 /** The end of the import that runs. */
 const importEnd = Promise.withResolvers<void>();
 
@@ -24,6 +26,8 @@ beforeAll(async () => {
       if (channel === 'matches.list') {
         asked.push(request as MatchesListRequest | undefined);
         if (failing) throw new Error('the disk is full');
+        const answer = await sample.answer('matches.list', request);
+        return asked.at(-1)?.before ? answer : { ...answer, matches: answer.matches.slice(toCome) };
       }
       return sample.answer(channel, request as never);
     },
@@ -81,6 +85,28 @@ test('a match opened from the list leads back to the same place without asking a
   expect(asked).toEqual([]);
 });
 
+test('rows in sight stay where they are when new ones come above them, also behind an open match', async () => {
+  const { page, push, settled } = window;
+  const withheld = async (matches: number) => {
+    toCome = matches;
+    await push('matches:changed', { reason: 'imported', matchIds: [] });
+    await settled();
+  };
+  const place = async (at: number) => {
+    const row = page.locator(`[aria-posinset="${at}"]`);
+    return [await row.innerText(), (await row.boundingBox())?.y];
+  };
+  await withheld(30);
+  const before = await place(13);
+  await withheld(10);
+  expect(await place(33)).toEqual(before);
+
+  await page.locator('[aria-posinset="33"] button').click();
+  await withheld(0);
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  expect(await place(43)).toEqual(before);
+});
+
 test('a new match stands on top before the rows far below it have come again', async () => {
   const long = sampleAnswers({ count: 620, now: new Date(Date.now() - 86_400_000) });
   const limits: (number | undefined)[] = [];
@@ -117,6 +143,24 @@ test('a new match stands on top before the rows far below it have come again', a
   expect(await focused.getAttribute('aria-setsize')).toBe('520');
   await close();
   long.close();
+});
+
+test('a narrow list knows from the start how long it is, so that its scrollbar stays true', async () => {
+  const { page, settled, close } = await openPage(browser, {
+    width: 960,
+    answer: (channel, request) => sample.answer(channel, request as never),
+  });
+  await page.locator('.history-row').first().waitFor();
+  await settled();
+  const list = page.locator('.history .screen-fixed__list');
+  const length = () => list.evaluate((element) => element.scrollHeight);
+  const guessed = await length();
+  for (let part = 1; part <= 10; part += 1) {
+    await list.evaluate((element, to) => element.scrollTo(0, element.scrollHeight * to), part / 10);
+    await settled();
+  }
+  expect(Math.abs((await length()) / guessed - 1)).toBeLessThan(0.03);
+  await close();
 });
 
 test('an import that fails says so, also to a player who went to another screen', async () => {

@@ -79,12 +79,13 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   const choose = (part: Partial<AttemptFilters>) => {
     restart();
     setFilters((all) => ({ ...all, ...part }));
+    list.ref.current?.scrollTo(0, 0);
   };
 
   const now = useNow();
-  const list = useKeptScroll(visible);
+  const { list, drawn } = useKeptScroll(visible, rows);
   const [known] = useState(() => new Map<string, string>());
-  const shown = sittings(rows);
+  const shown = sittings(drawn);
   const keys = groupKeys(
     shown.map((sitting) => sitting.rows),
     known,
@@ -107,7 +108,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
         {first.error !== null && (
           <Notice tone="error">{t('cosmo.loadFailed', { error: first.error })}</Notice>
         )}
-        {first.data !== null && rows.length === 0 && (
+        {first.data !== null && drawn.length === 0 && (
           <Empty
             title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')}
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}
@@ -220,8 +221,9 @@ function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
   const [known] = useState(() => new Map<string, string>());
   const lines = foldGiveUps(sitting.rows);
   const keys = groupKeys(lines, known);
+  const runs = lines.filter((rows) => rows.length > 1).length;
   return (
-    <section style={{ '--lines': lines.length }}>
+    <section style={{ '--attempts': lines.length - runs, '--runs': runs }}>
       <SittingHead sitting={sitting} now={list.now} />
       <ul>
         {lines.map((rows, at) => {

@@ -116,15 +116,22 @@ export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row
   };
 }
 
-/** Remembers how far a list was scrolled, for when it is shown again. */
-export function useKeptScroll(visible: boolean) {
+/**
+ * Remembers how far a list was scrolled, and leaves it as it is while it is hidden. What has come meanwhile is drawn once
+ * it stands where it was: only then can the rows that the player sees keep their place.
+ */
+export function useKeptScroll<Row>(visible: boolean, rows: Row[]) {
   const ref = useRef<HTMLDivElement>(null);
   const top = useRef(0);
+  const [back, setBack] = useState(visible);
+  const drawn = useRef(rows);
+  if (visible && back) drawn.current = rows;
   useLayoutEffect(() => {
     if (visible && ref.current !== null) ref.current.scrollTop = top.current;
+    setBack(visible);
   }, [visible]);
   const onScroll = () => {
     if (visible && ref.current !== null) top.current = ref.current.scrollTop;
   };
-  return { ref, onScroll };
+  return { list: { ref, onScroll }, drawn: drawn.current };
 }

@@ -37,7 +37,7 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
   });
   useIpcEvent('matches:changed', refresh);
   const now = useNow();
-  const list = useKeptScroll(visible);
+  const { list, drawn } = useKeptScroll(visible, rows);
   const hasData = first.data !== null;
   const told = useRef(false);
   useEffect(() => {
@@ -89,13 +89,15 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
           ? first.error === null && t('history.summary.loading')
           : t('history.summary.recorded', { n: first.data.page.total })}
       </ScreenHeader>
-      {notice !== null && <ImportNote notice={notice} />}
-      {first.error !== null && (
-        <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
-      )}
+      <div className="screen-fixed__notices">
+        {notice !== null && <ImportNote notice={notice} />}
+        {first.error !== null && (
+          <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
+        )}
+      </div>
       <div className="screen-fixed__list" {...list}>
-        {rows.length > 0 ? (
-          <Rows items={rows} itemKey={matchIdOf} height={HISTORY_ROW_HEIGHT} scroller={list.ref}>
+        {drawn.length > 0 ? (
+          <Rows items={drawn} itemKey={matchIdOf} height={HISTORY_ROW_HEIGHT} scroller={list.ref}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
         ) : (

@@ -31,7 +31,9 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
       <ScreenHeader title={t('common.screen.opponents')}>
         {data === null ? error === null && t('common.loading') : t('opponents.faced', { n: data.total })}
       </ScreenHeader>
-      {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
+      <div className="screen-fixed__notices">
+        {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
+      </div>
       <div className="screen-fixed__list" ref={list}>
         {data?.opponents.length === 0 && (
           <Empty title={t('opponents.empty.title')} shape={<GhostOpponents />}>
