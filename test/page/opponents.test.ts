@@ -50,6 +50,7 @@ test('thousands of opponents scroll to the last one, with only some of them draw
 test('a record fits its column in a narrow window, also with matches that were not decided', async () => {
   const { page } = window;
   await page.setViewportSize({ width: 960, height: 800 });
+  await window.settled();
   const lines = await page
     .locator('.opponent-row__figure .strong, .opponent-row__record > *')
     .evaluateAll((parts) =>
