@@ -70,6 +70,8 @@ export class Application {
   #isLost = false;
   /** Settles when the system asks for the end: nobody reads a message then. */
   readonly #leftAlone = Promise.withResolvers<'left alone'>();
+  /** Takes back the question that stands after the window has gone. */
+  #question: AbortController | null = null;
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
@@ -77,7 +79,9 @@ export class Application {
     void this.#hidden?.problem.then((failure) => this.#finish({ code: failure === null ? 0 : 1, failure }));
   }
 
+  /** A question without the window is asked anew, as only a new box comes to the front. */
   bringForward(): void {
+    this.#question?.abort();
     void this.#window?.bringForward();
   }
 
@@ -142,14 +146,16 @@ export class Application {
         this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
         return null;
       });
-    const leftAlone = new AbortController();
-    void this.#leftAlone.promise.then(() => leftAlone.abort());
-    const { signal } = leftAlone;
+    void this.#leftAlone.promise.then(() => this.#question?.abort());
     for (;;) {
       const late = wait(QUIT_DEADLINE_MS, null, { ref: false });
       const unsaved = await Promise.race([tryOnce(), late, this.#leftAlone.promise]);
       if (unsaved === null || unsaved === 'left alone') return;
-      if ((await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal)) !== 0) return;
+      this.#question = new AbortController();
+      const { signal } = this.#question;
+      const answer = await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
+      this.#question = null;
+      if (answer !== 0 && !signal.aborted) return;
     }
   }
 

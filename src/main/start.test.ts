@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
-import type { AppWindow, InstanceClaim, Shell } from './shell/shell.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AppWindow, InstanceClaim, Shell, WindowEnd } from './shell/shell.ts';
 import { start } from './start.ts';
+import { unsavedQuestion } from './words.ts';
 
 test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
   const second = (isLeaving: boolean): InstanceClaim => ({ state: 'second', isLeaving, summon() {} });
@@ -61,4 +62,44 @@ test('a start that failed ends when the system asks, though its window is not op
   expect([await ended, questions]).toEqual([1, []]);
   expect(said.mock.calls.flat().join()).toContain('Could not open the data directory');
   rmSync(dataDir, { recursive: true });
+});
+
+test('a second launch asks anew about matches that are not stored, and the end of the session takes that back', async () => {
+  const unsaved = { matches: 1, reason: null };
+  const ended = Promise.withResolvers<WindowEnd>();
+  const window = { ended: ended.promise, setMenu() {}, bringForward: async () => {}, close: async () => {} };
+  const storeLast = vi.fn(async () => unsaved);
+  vi.doMock('./services.ts', () => ({
+    openServices: () => ({
+      ...{ storeLast, closing: { together: {}, inTurn: {} } },
+      ...{ log() {}, flush() {}, installUpdate() {} },
+    }),
+  }));
+  onTestFinished(() => void vi.doUnmock('./services.ts'));
+  let launchAgain = () => {};
+  let end = () => {};
+  const questions: unknown[] = [];
+  const shell = {
+    systemLanguages: () => [],
+    claimInstance(_, onSecondLaunch) {
+      launchAgain = onSecondLaunch;
+      return { state: 'first', leave() {}, release() {} };
+    },
+    onEnding(listener) {
+      end = () => listener('signal');
+      return () => {};
+    },
+    openWindow: async () => window as unknown as AppWindow,
+    ask(question, _, signal) {
+      questions.push(question);
+      return new Promise((answer) => signal.addEventListener('abort', () => answer(null)));
+    },
+  } satisfies Partial<Shell> as unknown as Shell;
+  const code = start({ args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null });
+  ended.resolve('closed');
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  launchAgain();
+  await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
+  end();
+  expect([await code, questions.length]).toEqual([0, 2]);
 });
