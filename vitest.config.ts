@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** Tests that change a module under those that use it, or the process itself. */
 const ALONE = [
@@ -6,6 +7,15 @@ const ALONE = [
   'src/main/shell/window-life.test.ts',
   'src/main/start.test.ts',
 ];
+
+/** The tests that cross rooms take longest. A long one that begins last is waited for by all. */
+class LongOnesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => /\/(test|tools)\//.test(moduleId);
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   test: {
@@ -15,6 +25,7 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     // Many files share a process, and a test that fails gives nothing back by itself.
     restoreMocks: true,
+    sequence: { sequencer: LongOnesFirst },
     projects: [
       { extends: true, test: { name: 'alone', include: ALONE } },
       {
