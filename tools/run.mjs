@@ -192,8 +192,8 @@ function pinnedNode() {
   );
 }
 
-/** Young objects get little room: an import makes many, and would else take 20 MB more for no gain in time. */
-const LEAN = { NODE_OPTIONS: '--max-semi-space-size=8' };
+/** Young objects get little room: an import makes many, and would else take 30 MB more for no gain in time. */
+const LEAN = { NODE_OPTIONS: '--max-semi-space-size=4' };
 
 /** What every script runs in: the pinned Node first on PATH, and a place for the sources once they are compiled. */
 function environment(options = {}) {
