@@ -1,11 +1,11 @@
 // Runs the real application with a hidden window, for the test that started this process: it hears of every box, answers
 // every question, and reaches the page as the page's own scripts do.
 import { EventEmitter, once } from 'node:events';
-import { servePage } from '../src/main/app/page-files.ts';
-import { endProcess } from '../src/main/quit.ts';
+import { servePage } from '../src/main/application/page-files.ts';
+import { endProcess } from '../src/main/application/quit.ts';
+import { start } from '../src/main/application/start.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
-import { start } from '../src/main/start.ts';
 import type { Words } from '../src/window/boxes.ts';
 
 const tell = (message: object) => process.send?.(message);

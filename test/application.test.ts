@@ -10,7 +10,7 @@ import { CosmoStore } from '@orvane/cosmo';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { seedAttempts } from '../src/main/cosmo/fixture-attempts.ts';
+import { seedAttempts } from '../src/main/fixture/attempt-plans.ts';
 import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
 import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';

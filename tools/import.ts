@@ -17,7 +17,7 @@ import {
 } from '@orvane/shared';
 import { statCatalogProblem } from '@orvane/stats';
 import { Store } from '@orvane/store';
-import { startupFailureText } from '../src/main/app/start-failures.ts';
+import { startupFailureText } from '../src/main/application/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import type { RecordContext } from '../src/main/data/context.ts';
 import { getMatch } from '../src/main/data/matches.ts';
@@ -27,7 +27,7 @@ import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
-import { english } from '../src/main/words.ts';
+import { english } from '../src/main/words/words.ts';
 import { matchText } from './match-text.ts';
 
 const USAGE = `Usage: npm run import -- [FILE...] [options]

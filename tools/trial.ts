@@ -8,10 +8,10 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
-import { servePage } from '../src/main/app/page-files.ts';
+import { servePage } from '../src/main/application/page-files.ts';
+import { start } from '../src/main/application/start.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Shell } from '../src/main/shell/shell.ts';
-import { start } from '../src/main/start.ts';
 import { playEvening, playLive } from './traffic/index.ts';
 
 const APPLICATION = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));

@@ -1,9 +1,9 @@
 // Starts the application as the player does.
-import { servePage } from './app/page-files.ts';
-import { isPackaged } from './app/runtime.ts';
-import { endProcess } from './quit.ts';
+import { servePage } from './application/page-files.ts';
+import { endProcess } from './application/quit.ts';
+import { start } from './application/start.ts';
+import { isPackaged } from './contracts/runtime.ts';
 import { createShell } from './shell/browser-shell.ts';
-import { start } from './start.ts';
 
 const packaged = isPackaged();
 const code = await start({

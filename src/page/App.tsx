@@ -10,8 +10,10 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
+import { DriftBanner } from './diagnostics/DriftBanner.tsx';
 import { useSharedFacts } from './facts.ts';
 import { useFocusInPanes } from './focus.ts';
+import { HistoryScreen } from './history/History.tsx';
 import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
 import { t } from './kit/messages.tsx';
@@ -21,8 +23,6 @@ import { readyWords } from './kit/ready-words.ts';
 import { orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
-import { DriftBanner } from './ranked/DriftBanner.tsx';
-import { HistoryScreen } from './ranked/History.tsx';
 import { screenOf, type Ways } from './screens.tsx';
 import { Toasts, useToasts } from './toasts.tsx';
 import {

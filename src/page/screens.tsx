@@ -1,20 +1,20 @@
 // The one table of screens: what the window shows for each view, and what it hands to it.
 import type { ReactNode } from 'react';
 import { BuildsSection } from './builds/BuildsSection.tsx';
+import { CaptureScreen } from './capture/Capture.tsx';
 import { AttemptScreen } from './cosmo/AttemptScreen.tsx';
 import { BossesScreen } from './cosmo/Bosses.tsx';
 import { CosmoSettingsSection } from './cosmo/CosmoSettings.tsx';
+import { DiagnosticsScreen } from './diagnostics/Diagnostics.tsx';
 import type { SharedFacts } from './facts.ts';
 import { CosmoBoundary } from './kit/boundaries.tsx';
 import type { RailScreen } from './kit/Rail.tsx';
 import { MatchScreen } from './match/MatchScreen.tsx';
-import { CaptureScreen } from './ranked/Capture.tsx';
-import { DiagnosticsScreen } from './ranked/Diagnostics.tsx';
-import { OpponentScreen } from './ranked/Opponent.tsx';
-import { OpponentsScreen } from './ranked/Opponents.tsx';
-import { RatingScreen } from './ranked/Rating.tsx';
-import { SettingsScreen } from './ranked/Settings.tsx';
-import { ShareScreen } from './ranked/Share.tsx';
+import { OpponentScreen } from './opponents/Opponent.tsx';
+import { OpponentsScreen } from './opponents/Opponents.tsx';
+import { RatingScreen } from './rating/Rating.tsx';
+import { SettingsScreen } from './settings/Settings.tsx';
+import { ShareScreen } from './share/Share.tsx';
 import { StatsScreen } from './stats/Stats.tsx';
 import type { ToastText } from './toasts.tsx';
 import type { View } from './view.ts';

@@ -9,7 +9,7 @@ import type {
 } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { PlayerRecord } from '../../src/main/app/player-record.ts';
+import type { PlayerRecord } from '../../src/main/application/player-record.ts';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { accessibilityFaults } from './accessibility.ts';

@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { parse, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
-import { launchLocale } from '../../src/main/app/locale.ts';
+import { launchLocale } from '../../src/main/contracts/locale.ts';
 import { galleryFiles } from './gallery/files.ts';
 import { type OpenedPage, openPage, startBrowser } from './opened-page.ts';
 import { type SampleAnswers, sampleAnswers } from './sample-answers.ts';

@@ -1,7 +1,7 @@
 // The one error of everything done with the capture program, and how its words become a message for the player.
 import { errorMessage } from '@orvane/capture';
 import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
-import { english } from '../words.ts';
+import { english } from '../words/words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
 
 type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;

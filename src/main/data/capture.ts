@@ -4,7 +4,7 @@ import { adviceCoded, CaptureError, captureCoded, captureText } from '../capture
 import { installSentence } from '../capture/preflight.ts';
 import { findDefaultRouteInterface, orderCandidates } from '../capture/select.ts';
 import type { CaptureFactory, DumpcapInterface } from '../capture/types.ts';
-import { english } from '../words.ts';
+import { english } from '../words/words.ts';
 
 export async function captureInterfaces(
   factory: CaptureFactory,

@@ -24,15 +24,15 @@ import type {
   StatsRequest,
 } from '@orvane/shared';
 import { inSteps, type Store } from '@orvane/store';
+import type { CaptureFactory } from '../capture/types.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
 import {
   type DataListener,
   type DataSource,
   DataSourceEmitter,
   type ImportPcapngOptions,
-} from '../app/data-source.ts';
-import { type LaunchLocale, localeStateOf } from '../app/locale.ts';
-import type { CaptureFactory } from '../capture/types.ts';
-import type { CatalogView } from '../catalog/view-types.ts';
+} from '../contracts/data-source.ts';
+import { type LaunchLocale, localeStateOf } from '../contracts/locale.ts';
 import type { Diagnostics } from '../diagnostics/store-diagnostics.ts';
 import type { EvidencePasses } from '../evidence/passes.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';

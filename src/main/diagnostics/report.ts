@@ -1,7 +1,7 @@
 // The report that a player can copy and send: what Orvane knows of itself, and nothing that names a player.
 import type { CatalogInfo, DriftStatus, EvidenceUsage, FileTotal } from '@orvane/shared';
-import type { DataDiagnostics, DataSource } from '../app/data-source.ts';
-import { english } from '../words.ts';
+import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
+import { english } from '../words/words.ts';
 import type { Redact } from './redactor.ts';
 
 export interface ReportParts {

@@ -2,9 +2,9 @@
 import { setImmediate } from 'node:timers/promises';
 import { buildLine, type DriftStatus, type Settings } from '@orvane/shared';
 import { inSteps, type Store } from '@orvane/store';
-import type { DataDiagnostics, DataSource } from '../app/data-source.ts';
-import type { RuntimeFacts } from '../app/runtime.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
+import type { RuntimeFacts } from '../contracts/runtime.ts';
 import { FIGHT_REVISION } from '../evidence/fights.ts';
 import { readEvidenceUsage } from '../evidence/usage.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { errorMessage, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import { holdKind, PveTracker, type SessionMatch } from '@orvane/engine';
 import { type IngestResult, type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
-import { removeUnnamed } from './removal.ts';
+import { removeUnnamed } from '../files/removal.ts';
 import type { PassContext, PassSlice, SlicePass } from './slice-pass.ts';
 import { matchesOf, redecodeSlice } from './slices.ts';
 

@@ -2,6 +2,7 @@
 import { win32 } from 'node:path';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { SqlInteger, Store } from '@orvane/store';
+import { mayBeNamed } from '../files/removal.ts';
 import type { Log } from '../log/json-lines.ts';
 import {
   type FolderFile,
@@ -12,7 +13,6 @@ import {
   storedFileKey,
 } from './folder-files.ts';
 import { isUnrecoverable } from './pending-slices.ts';
-import { mayBeNamed } from './removal.ts';
 import { type EvidenceRemoval, fileErrorText, removeEvidenceFile } from './slices.ts';
 
 const DAY_MS = 86_400_000;

@@ -14,10 +14,10 @@ import {
   readPackPointer,
 } from '@orvane/catalog';
 import { type CatalogPackStatus, CodedError, type CodedMessage, coded } from '@orvane/shared';
-import { type CatalogPackController, unavailablePacks } from '../app/controllers.ts';
-import { fetchSmallFile } from '../app/downloads.ts';
-import { PublishedStatus } from '../app/published-status.ts';
-import type { ReleaseSource } from '../app/release-source.ts';
+import { type CatalogPackController, unavailablePacks } from '../contracts/controllers.ts';
+import { PublishedStatus } from '../downloads/published-status.ts';
+import type { ReleaseSource } from '../downloads/release-source.ts';
+import { fetchSmallFile } from '../downloads/small-file.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf, type GameData } from './game-data.ts';
 import { checkOnThread, installPack, type SelfCheck } from './install.ts';

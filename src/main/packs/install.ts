@@ -15,7 +15,7 @@ import {
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
 import { sha256Hex } from '@orvane/stats';
 import { syncFolder } from '@orvane/store';
-import { fetchSmallFile } from '../app/downloads.ts';
+import { fetchSmallFile } from '../downloads/small-file.ts';
 import { SIGNATURE_FILE } from './installed.ts';
 import type { SignedManifest } from './manifest.ts';
 import type { SelfCheckTask } from './self-check-thread.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { errorMessage } from '@orvane/capture';
 import { PACK_MANIFEST_FILE, packDirSources, packIncompatibility, readPackPointer } from '@orvane/catalog';
 import { useStatCatalog } from '@orvane/stats';
-import { writeFileAtomic } from '../evidence/write.ts';
+import { writeFileAtomic } from '../files/write.ts';
 import { builtInGameData, type GameData } from './game-data.ts';
 import { trustedManifest } from './manifest.ts';
 import { packFault } from './self-check.ts';

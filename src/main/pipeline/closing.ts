@@ -11,8 +11,8 @@ import {
 } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
-import { troubleInShort } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
+import { troubleInShort } from '../words/record-trouble.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 import type { UnsavedMatch } from './unsaved-matches.ts';

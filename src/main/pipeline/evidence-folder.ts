@@ -5,8 +5,8 @@ import { basename, join } from 'node:path';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
 import { sha256Hex } from '@orvane/stats/canonical-json';
 import { EVIDENCE_DIR, type IngestResult, type Store } from '@orvane/store';
-import { mayBeNamed, removeSlice, removeUnnamed } from '../evidence/removal.ts';
-import { writeFileAtomic } from '../evidence/write.ts';
+import { mayBeNamed, removeSlice, removeUnnamed } from '../files/removal.ts';
+import { writeFileAtomic } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
 
 export class EvidenceFolder {

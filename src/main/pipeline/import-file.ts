@@ -5,7 +5,7 @@ import { setImmediate } from 'node:timers/promises';
 import { errorMessage } from '@orvane/capture';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import { answering, inSteps } from '@orvane/store';
-import { knownTrouble } from '../app/record-trouble.ts';
+import { knownTrouble } from '../words/record-trouble.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { RUN_WARNINGS_CAP, type RunRecord } from './run-record.ts';

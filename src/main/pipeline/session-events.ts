@@ -1,8 +1,8 @@
 // Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
 import type { LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
 import { coded } from '@orvane/shared';
-import { databaseTrouble } from '../app/record-trouble.ts';
 import type { LogFields } from '../log/json-lines.ts';
+import { databaseTrouble } from '../words/record-trouble.ts';
 import { onMatchClosed } from './closing.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';

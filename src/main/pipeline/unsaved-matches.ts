@@ -3,8 +3,8 @@
 import { errorMessage } from '@orvane/capture';
 import type { CodedMessage } from '@orvane/shared';
 import { inSteps } from '@orvane/store';
-import { troubleInShort } from '../app/record-trouble.ts';
 import type { Log } from '../log/json-lines.ts';
+import { troubleInShort } from '../words/record-trouble.ts';
 import type { StatusBoard } from './status.ts';
 
 const RETRY_MS = 10_000;

@@ -11,9 +11,9 @@ import {
   type IpcChannel,
   type RequestOf,
 } from '@orvane/shared';
-import { databaseTrouble } from '../app/record-trouble.ts';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
 import type { Log } from '../log/json-lines.ts';
+import { databaseTrouble } from '../words/record-trouble.ts';
 import { REQUEST_DECODERS } from './decoders.ts';
 import { IpcValidationError } from './invalid-request.ts';
 

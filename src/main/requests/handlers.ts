@@ -1,13 +1,13 @@
 // Answers the page's requests from the data source, the controllers and the window.
 import { type AnswerOf, APP_NAME, type ExportCancelled, type ImportCancelled } from '@orvane/shared';
-import type { CatalogPackController, UpdaterController, UploadController } from '../app/controllers.ts';
-import type { DataSource } from '../app/data-source.ts';
-import type { RuntimeFacts } from '../app/runtime.ts';
+import type { CatalogPackController, UpdaterController, UploadController } from '../contracts/controllers.ts';
+import type { DataSource } from '../contracts/data-source.ts';
+import type { RuntimeFacts } from '../contracts/runtime.ts';
 import type { CosmoSource } from '../cosmo/source.ts';
 import { packLine, updaterLine, uploadLine } from '../diagnostics/controller-lines.ts';
 import type { SaveSettings } from '../settings/save.ts';
 import type { AppWindow } from '../shell/shell.ts';
-import { importDialogText, saveDialogText } from '../words.ts';
+import { importDialogText, saveDialogText } from '../words/words.ts';
 import type { Handlers } from './dispatch.ts';
 
 export interface HandlerContext {

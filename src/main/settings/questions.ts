@@ -1,7 +1,7 @@
 // The questions before a change that lets something into or out of this computer.
 import { SHARE_ACCEPT_LABEL, SHARE_CONSENT } from '@orvane/shared';
 import type { AppWindow, Question } from '../shell/shell.ts';
-import { type UpdateQuestion, updateQuestionText } from '../words.ts';
+import { type UpdateQuestion, updateQuestionText } from '../words/words.ts';
 
 /** True only when the player chose the button that agrees. */
 export async function confirmUpdateStep(

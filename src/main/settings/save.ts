@@ -1,7 +1,7 @@
 // Saves a change of the settings that the player makes, after the questions that it calls for.
 import { CodedError, coded, type Settings, type SettingsPatch } from '@orvane/shared';
-import type { UploadController } from '../app/controllers.ts';
-import type { DataSource } from '../app/data-source.ts';
+import type { UploadController } from '../contracts/controllers.ts';
+import type { DataSource } from '../contracts/data-source.ts';
 
 export interface SettingsQuestions {
   /** Whether updates may come from this address from now on. */

@@ -12,7 +12,7 @@ import {
   sharingChoiceAfter,
 } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import { type LaunchLocale, localeFromSystem } from '../app/locale.ts';
+import { type LaunchLocale, localeFromSystem } from '../contracts/locale.ts';
 import { isFeedAddress } from './feed-address.ts';
 
 export const SETTINGS_KEYS = {

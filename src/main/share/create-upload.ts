@@ -1,9 +1,9 @@
 // Decides whether this run of the application uploads at all, and to where.
 import { type CodedMessage, coded, INTAKE_ORIGIN, type MatchesChange } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import { type UploadController, unavailableUpload } from '../app/controllers.ts';
-import type { DataSource } from '../app/data-source.ts';
-import type { LaunchOptions } from '../app/launch-options.ts';
+import { type UploadController, unavailableUpload } from '../contracts/controllers.ts';
+import type { DataSource } from '../contracts/data-source.ts';
+import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { localServer } from '../shell/served-address.ts';
 import type { ShareContext } from './context.ts';
 import { Uploader } from './uploader.ts';

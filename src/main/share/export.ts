@@ -17,7 +17,7 @@ import {
   type ManifestOutcome,
   type ShareExportRequest,
 } from '@orvane/shared';
-import { writeFileAtomic } from '../evidence/write.ts';
+import { writeFileAtomic } from '../files/write.ts';
 import type { ShareContext } from './context.ts';
 import { committedEvidence } from './evidence.ts';
 import { shareFailure } from './failures.ts';

@@ -2,7 +2,7 @@
 import { errorMessage } from '@orvane/capture';
 import { type LeftOut, ShareError } from '@orvane/share';
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
-import { knownTrouble } from '../app/record-trouble.ts';
+import { knownTrouble } from '../words/record-trouble.ts';
 
 export function shareFailure(cause: unknown): CodedMessage {
   if (cause instanceof CodedError) return cause.coded;

@@ -1,7 +1,7 @@
 // Brings one staged upload to the intake service, and sees to what becomes of it.
 import { BUNDLE_VERSION, CONTRIBUTION_SCHEMA_VERSION } from '@orvane/share';
 import type { ShareRecordInput, Store } from '@orvane/store';
-import { knownTrouble } from '../app/record-trouble.ts';
+import { knownTrouble } from '../words/record-trouble.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
 import { type IntakeAction, responseAction, saidOf, UNKNOWN_BUNDLE } from './intake-answers.ts';

@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
-import { writeFileAtomic } from '../evidence/write.ts';
+import { writeFileAtomic } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
 import { unlessMissing } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';

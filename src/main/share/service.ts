@@ -1,6 +1,6 @@
 // Answers the page's requests about sharing.
 import type { ShareLog, ShareLogEntry } from '@orvane/shared';
-import type { DataSource } from '../app/data-source.ts';
+import type { DataSource } from '../contracts/data-source.ts';
 import type { ShareContext } from './context.ts';
 import { shareExport } from './export.ts';
 import { sharePreview } from './preview.ts';

@@ -19,10 +19,10 @@ import {
   validateEvidenceManifest,
 } from '@orvane/share';
 import { folderSynced } from '@orvane/store';
-import { knownTrouble } from '../app/record-trouble.ts';
 import { errorCode } from '../evidence/slices.ts';
-import { renameRetrying } from '../evidence/write.ts';
+import { renameRetrying } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
+import { knownTrouble } from '../words/record-trouble.ts';
 import { committedEvidence, type EvidenceStore } from './evidence.ts';
 import {
   parseProgress,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type Candidate, type IntakeLimits, type OversizeMatch, uploadParts } from '@orvane/share';
 import { coded, type UploadStatus } from '@orvane/shared';
 import { inSteps, type Store } from '@orvane/store';
-import type { UploadController } from '../app/controllers.ts';
+import type { UploadController } from '../contracts/controllers.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
 import { IntakeClient, type IntakeClientOptions, SharingOffError } from './intake-client.ts';

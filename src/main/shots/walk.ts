@@ -1,6 +1,6 @@
 // The ways through the application on which pictures are taken.
 import { FIRST_ROW, marked, PSEUDO_LOCALE, tabEnding } from '@orvane/shared';
-import type { LaunchOptions } from '../app/launch-options.ts';
+import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { Walker, type WalkerOptions } from './walker.ts';
 
 const WALKS = { all: walkAll, battle: walkBattle };

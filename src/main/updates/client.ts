@@ -5,7 +5,7 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
-import { received, request, smallFile } from '../app/downloads.ts';
+import { received, request, smallFile } from '../downloads/small-file.ts';
 import { feedFile, MAX_FEED_BYTES } from './feed.ts';
 
 const MAX_REDIRECTS = 5;

@@ -3,12 +3,12 @@ import { errorMessage } from '@orvane/capture';
 import { compareAppVersions } from '@orvane/catalog';
 import type { LatestRelease } from '@orvane/share';
 import { CodedError, type CodedMessage, coded, type UpdaterStatus } from '@orvane/shared';
-import { disabledUpdater, type UpdaterController } from '../app/controllers.ts';
-import { PublishedStatus } from '../app/published-status.ts';
-import type { ReleaseSource } from '../app/release-source.ts';
+import { disabledUpdater, type UpdaterController } from '../contracts/controllers.ts';
+import { PublishedStatus } from '../downloads/published-status.ts';
+import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { isFeedAddress } from '../settings/feed-address.ts';
-import type { UpdateQuestion } from '../words.ts';
+import type { UpdateQuestion } from '../words/words.ts';
 import type { UpdateClient } from './client.ts';
 import { feedProblem } from './feed.ts';
 

@@ -9,7 +9,7 @@ import {
   verifyRelease,
 } from '@orvane/share';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { fetchSmallFile } from '../app/downloads.ts';
+import { fetchSmallFile } from '../downloads/small-file.ts';
 
 export const MAX_FEED_BYTES = 64 * 1024;
 const SIGNATURE_FILE = `${UPDATE_FEED_FILE}.sig`;

@@ -6,7 +6,7 @@ import { generateShareKeypair } from '@orvane/share';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { publishUpdate } from '../../../tools/release/publish-update.ts';
 import { type ReleaseHost, serveReleases } from '../../../tools/release/test-host.ts';
-import type { UpdateQuestion } from '../words.ts';
+import type { UpdateQuestion } from '../words/words.ts';
 import { createUpdateClient } from './client.ts';
 import { createUpdater } from './controller.ts';
 

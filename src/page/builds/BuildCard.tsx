@@ -2,12 +2,12 @@
 import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/shared';
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
-import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, UnitCell } from '../kit/cells.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, formatList, joinSentences, listSeparators } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';

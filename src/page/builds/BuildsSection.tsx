@@ -1,12 +1,12 @@
 // How players build each Champion, counted over all stored matches.
 import { type BuildsReport, mark } from '@orvane/shared';
 import { useState } from 'react';
-import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { Caption, countColumn, unitColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { Caption, countColumn, unitColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { BuildCardView } from './BuildCard.tsx';

@@ -1,6 +1,8 @@
 // One attempt at a boss of the Cosmo Gate: what it came to, against the best one, and its fight.
 import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
+import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
+import { type MatchTab, MatchTabs } from '../battle/FightTabs.tsx';
 import { CosmoBoundary } from '../kit/boundaries.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';
@@ -8,8 +10,6 @@ import { Empty, Notice, ScreenHeader } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { panelProps } from '../kit/Tabs.tsx';
-import { BattleLogPanel } from '../match/battle/BattleLogPanel.tsx';
-import { type MatchTab, MatchTabs } from '../match/MatchTabs.tsx';
 import { AttemptSummary } from './AttemptSummary.tsx';
 import { CosmoStatusBadge, LocalOnlyLine, OutcomeChip } from './pieces.tsx';
 import { attemptTime, type BossName, bossName, seasonLabel, stepAndEx } from './words.ts';

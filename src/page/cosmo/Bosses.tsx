@@ -1,12 +1,12 @@
 // The bosses of the Cosmo Gate, and how far the player has come against each.
 import type { CosmoBossSummary } from '@orvane/shared';
-import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, NoFigure } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
 import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';
+import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, NoFigure } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { gameText, term } from '../kit/terms.ts';

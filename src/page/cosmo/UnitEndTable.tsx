@@ -1,8 +1,8 @@
 // One side's units at the end of an attempt, as the server counted them.
 import type { CosmoUnit } from '@orvane/shared';
-import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 import { Face } from './pieces.tsx';

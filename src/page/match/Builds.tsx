@@ -3,9 +3,9 @@ import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { useState } from 'react';
 import { type SideRef, sideSelect } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
-import { BreakSkillChip } from './BreakSkillChip.tsx';
-import { refOf, toneOf } from './draft.ts';
-import { UnitCard } from './UnitCard.tsx';
+import { refOf, toneOf } from './draft/draft.ts';
+import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
+import { UnitCard } from './unit/UnitCard.tsx';
 import './Builds.css';
 
 /** The places of the open cards, for each side. */

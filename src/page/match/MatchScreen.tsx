@@ -1,5 +1,7 @@
 // One stored match: who won and by how much, then what both teams brought, or the fight itself.
 import { useId, useState } from 'react';
+import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
+import { type MatchTab, MatchTabs } from '../battle/FightTabs.tsx';
 import { ErrorBoundary } from '../kit/boundaries.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';
@@ -8,10 +10,8 @@ import { rich, t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { panelProps } from '../kit/Tabs.tsx';
 import { StatusBadge } from '../kit/units.tsx';
-import { BattleLogPanel } from './battle/BattleLogPanel.tsx';
-import { DuelBand } from './DuelBand.tsx';
+import { DuelBand } from './draft/DuelBand.tsx';
 import { HeldNotice } from './HeldNotice.tsx';
-import { type MatchTab, MatchTabs } from './MatchTabs.tsx';
 import { SummaryTab } from './SummaryTab.tsx';
 import './MatchScreen.css';
 

@@ -7,7 +7,7 @@ import { gameText, term } from '../kit/terms.ts';
 import { UnitBadge } from '../kit/units.tsx';
 import { Builds } from './Builds.tsx';
 import { captureFacts } from './capture-facts.tsx';
-import { DraftBoard } from './DraftBoard.tsx';
+import { DraftBoard } from './draft/DraftBoard.tsx';
 import './SummaryTab.css';
 
 export function SummaryTab({ detail }: { detail: MatchDetailView }) {

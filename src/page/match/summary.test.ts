@@ -10,12 +10,12 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, it, test } from 'vitest';
 import { sampleMatch, sampleUnit } from '../../../test/page/sample-match.ts';
 import { sideRef } from '../kit/labels.ts';
-import { pickMarks, pickTip } from './draft.ts';
-import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './gear.ts';
+import { pickMarks, pickTip } from './draft/draft.ts';
 import { heldNotice } from './holds.ts';
-import { potentialStateText } from './potentials.ts';
-import { skillWords, wireLevelsText } from './SkillTiles.tsx';
-import { appliesSentence, candidateSentence, noPenaltySentence } from './sheet.ts';
+import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './unit/gear.ts';
+import { potentialStateText } from './unit/potentials.ts';
+import { skillWords, wireLevelsText } from './unit/SkillTiles.tsx';
+import { appliesSentence, candidateSentence, noPenaltySentence } from './unit/sheet.ts';
 
 const self = sideRef('self', 'Ateam');
 

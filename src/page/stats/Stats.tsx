@@ -1,10 +1,10 @@
 // Statistics over the stored matches, for all weeks or one.
 import { mark, type SideName, type StatsReport } from '@orvane/shared';
 import { memo, type ReactNode, useState } from 'react';
-import { Caption } from '../kit/cells.tsx';
 import { Select, Switch } from '../kit/controls.tsx';
 import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { Caption } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { panelProps, Tabs } from '../kit/Tabs.tsx';

@@ -1,11 +1,11 @@
 // What both sides banned, before the draft and in it.
 import type { BanRow, StatsReport } from '@orvane/shared';
 import { useState } from 'react';
-import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, unitColumn } from '../kit/cells.tsx';
 import { joinSentences } from '../kit/formatters.ts';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/lists/cells.tsx';
+import { useTableSort } from '../kit/lists/sorting.ts';
 import { t } from '../kit/messages.tsx';
-import { useTableSort } from '../kit/sorting.ts';
 
 type Bans = StatsReport['bans'];
 

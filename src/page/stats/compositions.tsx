@@ -1,10 +1,10 @@
 // The teams of four that a side fielded.
 import type { CompositionRow, SideName, StatsReport, UnitRef } from '@orvane/shared';
 import { Fragment } from 'react';
-import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, unitNameProps } from '../kit/cells.tsx';
 import { listSeparators } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
+import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, unitNameProps } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { Plate } from '../kit/units.tsx';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';

@@ -1,10 +1,10 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
-import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, DASH, percent, unitColumn, unitNameProps, whole } from '../kit/cells.tsx';
 import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
+import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, DASH, percent, unitColumn, unitNameProps, whole } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { type TipContent, tipItem } from '../kit/tips.ts';
 

@@ -1,10 +1,10 @@
 // How the player fared with and without the first pick, and what opponents took with theirs.
 import type { StatsReport } from '@orvane/shared';
 import { useState } from 'react';
-import { ColumnTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, unitColumn } from '../kit/cells.tsx';
 import { Button } from '../kit/controls.tsx';
 import { joinSentences } from '../kit/formatters.ts';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { recordColumn, winRateColumn } from './win-rates.tsx';
 

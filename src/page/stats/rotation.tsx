@@ -1,7 +1,7 @@
 // The units on the weekly rotation lists, and how often they were fielded all the same.
 import type { RotationRow, StatsReport } from '@orvane/shared';
-import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, unitColumn } from '../kit/cells.tsx';
+import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 
 type Rotation = StatsReport['rotation'];

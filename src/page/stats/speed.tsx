@@ -1,7 +1,7 @@
 // Who acted first when the fights opened, against what the odds said.
 import { mark, type StatsReport } from '@orvane/shared';
-import { NoRows, percent } from '../kit/cells.tsx';
 import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
+import { NoRows, percent } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { type TipContent, tipStop } from '../kit/tips.ts';

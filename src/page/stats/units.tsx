@@ -1,9 +1,9 @@
 // Which units a side fielded, and how it fared with them.
 import type { SideName, StatsReport, UnitStatsRow } from '@orvane/shared';
-import { SortedTable, type TableColumn } from '../kit/ColumnTable.tsx';
-import { countColumn, DASH, unitColumn } from '../kit/cells.tsx';
 import { formatFixed, joinSentences } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
+import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { countColumn, DASH, unitColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { tipItem } from '../kit/tips.ts';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';

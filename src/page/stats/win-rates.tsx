@@ -1,10 +1,10 @@
 // The columns that several statistics share: how a side fared, and how much of that is known.
 import type { SideName } from '@orvane/shared';
-import type { TableColumn } from '../kit/ColumnTable.tsx';
-import { NoFigure, RecordBar } from '../kit/cells.tsx';
 import { formatWinRate } from '../kit/labels.ts';
+import type { TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { NoFigure, RecordBar } from '../kit/lists/cells.tsx';
+import { THIN_DECIDED } from '../kit/lists/sorting.ts';
 import { t } from '../kit/messages.tsx';
-import { THIN_DECIDED } from '../kit/sorting.ts';
 
 interface Outcomes {
   wins: number;

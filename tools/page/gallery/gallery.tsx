@@ -9,8 +9,6 @@ import {
   onUncaughtError,
   ScreenFailure,
 } from '../../../src/page/kit/boundaries.tsx';
-import { SortedTable, type TableColumn } from '../../../src/page/kit/ColumnTable.tsx';
-import { countColumn, unitColumn } from '../../../src/page/kit/cells.tsx';
 import {
   Button,
   Check,
@@ -27,6 +25,8 @@ import { Bar, Chip, type Tone, WinBar } from '../../../src/page/kit/figures.tsx'
 import { Ghost, Loading } from '../../../src/page/kit/Ghost.tsx';
 import { sideRef } from '../../../src/page/kit/labels.ts';
 import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/kit/layout.tsx';
+import { SortedTable, type TableColumn } from '../../../src/page/kit/lists/ColumnTable.tsx';
+import { countColumn, unitColumn } from '../../../src/page/kit/lists/cells.tsx';
 import { Rail } from '../../../src/page/kit/Rail.tsx';
 import { Readout, Readouts } from '../../../src/page/kit/readouts.tsx';
 import { orvane, useAsync } from '../../../src/page/kit/requests.ts';

@@ -1,0 +1,167 @@
+// Opens the player's own record with all that looks after it: the store, the capture and the work in the background.
+import { basename, join } from 'node:path';
+import { errorMessage } from '@orvane/capture';
+import { Store } from '@orvane/store';
+import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
+import { DUMPCAP_PID_FILE, endLeftoverDumpcap } from '../capture/leftover.ts';
+import { preflight } from '../capture/preflight.ts';
+import type { CaptureFactory } from '../capture/types.ts';
+import type { CatalogView } from '../catalog/view-types.ts';
+import type { LaunchOptions } from '../contracts/launch-options.ts';
+import { type RuntimeFacts, versionWithBuild } from '../contracts/runtime.ts';
+import { StoreDataSource } from '../data/store-source.ts';
+import { createDiagnostics } from '../diagnostics/store-diagnostics.ts';
+import { startEvidencePasses } from '../evidence/passes.ts';
+import type { Log } from '../log/json-lines.ts';
+import { Pipeline } from '../pipeline/pipeline.ts';
+import { loadProtocol } from '../pipeline/protocol.ts';
+import { StoredSettings } from '../settings/stored.ts';
+import { clientBuildOf, installKeypair, type ShareContext, shareContext } from '../share/context.ts';
+import { createSharing } from '../share/service.ts';
+import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
+import type { Closing } from './quit.ts';
+import { ownFile } from './start-failures.ts';
+
+export interface RecordLaunch {
+  launch: Pick<LaunchOptions, 'locale' | 'captureAllowed'>;
+  dataDir: string;
+  /** In any language. */
+  view: CatalogView;
+  runtime: RuntimeFacts;
+  systemLanguages: readonly string[];
+  /** The folder with the names that match records take; those that the application brings along when it is left out. */
+  gameNames?: URL;
+}
+
+export interface PlayerRecord {
+  source: StoreDataSource;
+  attempts: PlayerAttempts;
+  store: Store;
+  pipeline: Pipeline;
+  share: ShareContext<Store>;
+  closing: Closing;
+}
+
+export function openPlayerRecord({
+  launch: { locale: launchLocale, captureAllowed },
+  dataDir,
+  view,
+  runtime,
+  systemLanguages,
+  gameNames,
+}: RecordLaunch): PlayerRecord {
+  const { schemas, catalogs, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
+  const store = Store.open({ dataDir, unitName });
+  try {
+    let log: Log = () => {};
+    const pidFile = join(dataDir, 'logs', DUMPCAP_PID_FILE);
+    const capture = captureAllowed
+      ? afterLeftover(pidFile, (...line) => log(...line))
+      : createOfflineCaptureFactory();
+    let source: StoreDataSource | null = null;
+    let isDrifting = () => true;
+    const attempts = openPlayerAttempts({
+      dataDir,
+      identityKey: store.identityKey,
+      schemas,
+      drift: () => isDrifting(),
+      catalog: () => source?.view ?? null,
+    });
+    const { sink } = attempts.cosmo;
+    const pipeline = new Pipeline({
+      dataDir,
+      store,
+      schemas,
+      catalogs,
+      captureFactory: capture,
+      cosmo: { sink },
+    });
+    isDrifting = () => pipeline.isDrifting;
+    log = pipeline.logger.log;
+    if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
+    logOpening(store, log);
+    if (gearTable !== null) repairGear(store, gearTable, log);
+
+    const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
+    const passes = startEvidencePasses({
+      store,
+      pipeline,
+      buffPositive: (id) => view.buff(id)?.positive ?? null,
+      retention: () => settings.read().evidenceRetention,
+    });
+    const share = shareContext({
+      ...installKeypair(dataDir),
+      store,
+      appVersion: versionWithBuild(runtime.version, runtime.build),
+      clientBuild: clientBuildOf(schemas.version),
+      log,
+    });
+    const sharing = createSharing(share);
+    source = new StoreDataSource({
+      store,
+      pipeline,
+      passes,
+      capture,
+      view,
+      launchLocale,
+      systemLanguages,
+      sharing: () => sharing,
+      diagnostics: (context) =>
+        createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
+    });
+    const closePipeline = () => {
+      passes.stop();
+      pipeline.endImports();
+      return pipeline.close();
+    };
+    attempts.begin();
+    const closing = {
+      together: { pipeline: closePipeline, sharing: sharing.close },
+      inTurn: {
+        source: () => source.close(),
+        store: () => store.close(),
+        attempts: () => attempts.close(),
+      },
+    };
+    return { source, attempts, store, pipeline, share, closing };
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+}
+
+/** Ends what a killed application left capturing. Only the first capture has to wait for that. */
+function afterLeftover(pidFile: string, log: Log): CaptureFactory {
+  const checked = endLeftoverDumpcap(pidFile).then((leftover) => {
+    if (leftover === null) return;
+    const { pid, ended, error, command } = leftover;
+    log(ended ? 'info' : 'warn', 'capture.leftover', { at: 'launch', pid, ended, error, command });
+  });
+  return createCaptureFactory({
+    preflight: async () => {
+      await checked;
+      return preflight();
+    },
+  });
+}
+
+function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Log): void {
+  if (foreignLog !== null) log('warn', 'store.foreign-log', { file: basename(foreignLog) });
+  if (preMigrationCopy === null) return;
+  const { applied, current } = migrations;
+  log('info', 'store.pre-migration-copy', { file: basename(preMigrationCopy), applied, current });
+}
+
+/** The first of all repairs: the others read what it fills in. */
+function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookups']>[0], log: Log): void {
+  const { revision } = table;
+  try {
+    const { ran, rowsFilled, matchesChanged } = store.repairEquipmentLookups(table);
+    if (ran) log('info', 'equipment.repair', { revision, rowsFilled, matchesChanged });
+  } catch (error) {
+    log('warn', 'equipment.repair.failed', {
+      revision,
+      error: errorMessage(error),
+    });
+  }
+}

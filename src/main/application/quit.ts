@@ -1,0 +1,48 @@
+// Closes the application in good order, and gives up when that takes too long.
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Log } from '../log/json-lines.ts';
+
+export const QUIT_DEADLINE_MS = 5_000;
+
+/** What is open, by name, with how it is closed. */
+export interface Closing {
+  /** What may take its time, all at once. */
+  together: Record<string, () => unknown>;
+  /** What the others still used, one after another. */
+  inTurn: Record<string, () => unknown>;
+}
+
+/** True when everything was closed in time. A step that fails keeps no other from its turn. */
+export async function closeAll(closing: Closing, log: Log, deadlineMs = QUIT_DEADLINE_MS): Promise<boolean> {
+  const late = Promise.withResolvers<boolean>();
+  const timer = setTimeout(() => late.resolve(false), deadlineMs);
+  const inTime = await Promise.race([close(closing, log), late.promise]);
+  clearTimeout(timer);
+  return inTime;
+}
+
+async function close({ together, inTurn }: Closing, log: Log): Promise<true> {
+  const attempt = async ([name, step]: [string, () => unknown]) => {
+    try {
+      await step();
+    } catch (error) {
+      log('warn', 'app.closing-failed', { name, error: String(error) });
+    }
+  };
+  await Promise.all(Object.entries(together).map(attempt));
+  for (const entry of Object.entries(inTurn)) await attempt(entry);
+  return true;
+}
+
+/** What the system does for Node on threads that the end of a process waits for. */
+const ON_THREADS = /^(FSReq|GetAddrInfo)/;
+const THREADS_MS = 500;
+
+/** Ends this process when all is closed, also while the system waits for a network that is gone. */
+export async function endProcess(code: number): Promise<void> {
+  const isWaiting = () => process.getActiveResourcesInfo().some((name) => ON_THREADS.test(name));
+  for (const start = performance.now(); isWaiting(); await wait(10)) {
+    if (performance.now() - start > THREADS_MS) process.kill(process.pid, 'SIGKILL');
+  }
+  process.exit(code);
+}

@@ -1,0 +1,35 @@
+// Why the application cannot start on its data directory, in words that say what to do.
+import { errorMessage } from '@orvane/capture';
+import { type CodedMessage, coded } from '@orvane/shared';
+import { ShellError } from '../shell/shell.ts';
+import { databaseTrouble, writeTrouble } from '../words/record-trouble.ts';
+
+/** The application's own files are at fault, and not the player's. */
+class DamagedInstallError extends Error {
+  override readonly name = 'DamagedInstallError';
+}
+
+/** Reads something that the application brings along. */
+export function ownFile<T>(read: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    throw new DamagedInstallError(errorMessage(error), { cause: error });
+  }
+}
+
+export function startupFailureText(cause: unknown, dataDir: string): CodedMessage | string {
+  if (cause instanceof ShellError) return cause.message;
+  if (cause instanceof DamagedInstallError) return coded('dialog.startup.damaged', { detail: cause.message });
+  return coded('dialog.startup.dataDirectory', {
+    dataDir,
+    reason: databaseTrouble(cause) ?? writeTrouble(cause) ?? errorMessage(cause),
+  });
+}
+
+/** Why a data directory cannot be kept to one process. */
+export function lockFailureText(cause: unknown, dataDir: string): CodedMessage {
+  const reason = writeTrouble(cause);
+  if (reason !== null) return coded('dialog.startup.dataDirectory', { dataDir, reason });
+  return coded('dialog.startup.lock', { dataDir, problem: errorMessage(cause) });
+}

@@ -1,0 +1,105 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AppWindow, InstanceClaim, Shell, WindowEnd } from '../shell/shell.ts';
+import { unsavedQuestion } from '../words/words.ts';
+import { start } from './start.ts';
+
+test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
+  const second = (isLeaving: boolean): InstanceClaim => ({ state: 'second', isLeaving, summon() {} });
+  const claims: InstanceClaim[] = [
+    second(true),
+    second(true),
+    { state: 'refused', cause: new Error('mine') },
+  ];
+  const boxes: string[] = [];
+  const shell = {
+    systemLanguages: () => [],
+    claimInstance: () => claims.shift()!,
+    async showErrorBox({ content }) {
+      boxes.push(content);
+      return true;
+    },
+  } satisfies Partial<Shell> as unknown as Shell;
+  const launch = { args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null };
+  expect([await start(launch), boxes]).toEqual([1, [expect.stringContaining('mine')]]);
+
+  claims.push(second(false), second(true));
+  expect([await start(launch), claims.length]).toEqual([0, 1]);
+});
+
+test('a start that failed ends when the system asks, though its window is not open yet', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-start-'));
+  writeFileSync(join(dataDir, 'orvane.sqlite'), 'no database');
+  writeFileSync(join(dataDir, 'identity.key'), new Uint8Array(32));
+  const opening = Promise.withResolvers<AppWindow>();
+  const questions: string[] = [];
+  const window = {
+    ended: new Promise(() => {}),
+    setMenu() {},
+    ask: ({ message }) => new Promise(() => questions.push(String(message))),
+    close: async () => {},
+  } satisfies Partial<AppWindow> as unknown as AppWindow;
+  let end = () => {};
+  // What is loaded already fails at once.
+  await Promise.all([import('./services.ts'), import('./start-failures.ts')]);
+  const shell = {
+    systemLanguages: () => [],
+    claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
+    onEnding: (listener) => {
+      end = () => listener('signal');
+      return () => {};
+    },
+    openWindow: () => opening.promise,
+  } satisfies Partial<Shell> as unknown as Shell;
+  const said = vi.spyOn(console, 'error').mockReturnValue();
+  const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: true, page: () => null });
+  await setImmediate();
+  end();
+  opening.resolve(window);
+  expect([await ended, questions]).toEqual([1, []]);
+  expect(said.mock.calls.flat().join()).toContain('Could not open the data directory');
+  rmSync(dataDir, { recursive: true });
+});
+
+test('a second launch asks anew about matches that are not stored, and the end of the session takes that back', async () => {
+  const unsaved = { matches: 1, reason: null };
+  const ended = Promise.withResolvers<WindowEnd>();
+  const window = { ended: ended.promise, setMenu() {}, bringForward: async () => {}, close: async () => {} };
+  const storeLast = vi.fn(async () => unsaved);
+  vi.doMock('./services.ts', () => ({
+    openServices: () => ({
+      ...{ storeLast, closing: { together: {}, inTurn: {} } },
+      ...{ log() {}, flush() {}, installUpdate() {} },
+    }),
+  }));
+  onTestFinished(() => void vi.doUnmock('./services.ts'));
+  let launchAgain = () => {};
+  let end = () => {};
+  const questions: unknown[] = [];
+  const shell = {
+    systemLanguages: () => [],
+    claimInstance(_, onSecondLaunch) {
+      launchAgain = onSecondLaunch;
+      return { state: 'first', leave() {}, release() {} };
+    },
+    onEnding(listener) {
+      end = () => listener('signal');
+      return () => {};
+    },
+    openWindow: async () => window as unknown as AppWindow,
+    ask(question, _, signal) {
+      questions.push(question);
+      return new Promise((answer) => signal.addEventListener('abort', () => answer(null)));
+    },
+  } satisfies Partial<Shell> as unknown as Shell;
+  const code = start({ args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null });
+  ended.resolve('closed');
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  launchAgain();
+  await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
+  end();
+  expect([await code, questions.length]).toEqual([0, 2]);
+});

@@ -1,0 +1,91 @@
+// A launch of the application, from its command line to its exit code.
+import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import {
+  APP_NAME,
+  activeLocale,
+  type CodedMessage,
+  ENGLISH_STATE,
+  setActiveLocale,
+  textOf,
+} from '@orvane/shared';
+import { type LaunchOptions, parseLaunchOptions } from '../contracts/launch-options.ts';
+import { localeRefusal, preStoreUi } from '../contracts/locale.ts';
+import { BUILD_RELEASE_SOURCE, type ReleaseSource } from '../downloads/release-source.ts';
+import type { InstanceClaim, Serve, Shell } from '../shell/shell.ts';
+import { startFailureBox } from '../words/words.ts';
+import { Application } from './application.ts';
+import { dataDirRefusal } from './data-directory.ts';
+import { QUIT_DEADLINE_MS } from './quit.ts';
+
+const CLAIM_AGAIN_MS = 100;
+
+export interface Launch {
+  args: readonly string[];
+  shell: Shell;
+  packaged: boolean;
+  page: Serve;
+  /** What the build itself names when it is left out. */
+  release?: ReleaseSource;
+}
+
+/** Resolves with the exit code once everything is closed. */
+export async function start({
+  args,
+  shell,
+  packaged,
+  page,
+  release = BUILD_RELEASE_SOURCE,
+}: Launch): Promise<number> {
+  const launch = parseLaunchOptions(args);
+  const systemLanguages = shell.systemLanguages();
+  setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
+
+  const refusal = localeRefusal(launch.localeValue, packaged) ?? dataDirRefusal(launch.dataDir, packaged);
+  if (refusal !== null) {
+    await tell(shell, launch, refusal);
+    return 2;
+  }
+  const dataDir = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
+  const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
+  const claim = await claimWhenLeft(() => shell.claimInstance(dataDir, () => application.bringForward()));
+  if (claim.state === 'refused') {
+    const { lockFailureText } = await import('./start-failures.ts');
+    await tell(shell, launch, lockFailureText(claim.cause, dataDir));
+    return 1;
+  }
+  if (claim.state === 'second') {
+    console.error(`${APP_NAME} is open on ${dataDir} already.`);
+    if (launch.captureAllowed && !launch.fixture) claim.summon();
+    return launch.captureAllowed ? 0 : 1;
+  }
+  const { code, failure, hasStarted } = await application.run(() => claim.leave());
+  claim.release();
+  if (code === 0) application.installUpdate();
+  if (failure !== null) await tell(shell, launch, failure, hasStarted ? APP_NAME : undefined);
+  return code;
+}
+
+/** A player who closes the window and opens it again at once gets it when the last match is stored. */
+async function claimWhenLeft(claimInstance: () => InstanceClaim): Promise<InstanceClaim> {
+  const givesUpAt = performance.now() + QUIT_DEADLINE_MS + CLAIM_AGAIN_MS;
+  for (;;) {
+    const claim = claimInstance();
+    if (claim.state !== 'second' || !claim.isLeaving || performance.now() > givesUpAt) return claim;
+    await wait(CLAIM_AGAIN_MS);
+  }
+}
+
+/** Says why there is no window: in a box, or only in the terminal for a run that shows nothing. */
+async function tell(
+  shell: Shell,
+  launch: LaunchOptions,
+  reason: CodedMessage | string,
+  title?: string,
+): Promise<void> {
+  if (launch.smoke) console.log(`smoke failed: ${textOf(reason)}`);
+  else console.error(textOf(reason));
+  if (!launch.captureAllowed) return;
+  const box = startFailureBox(reason);
+  await shell.showErrorBox({ title: title ?? box.title, content: box.content, language: activeLocale().ui });
+}

@@ -1,0 +1,100 @@
+// Writes files so that a crash or a loss of power leaves either the whole file or none.
+import { renameSync, unlinkSync, writeFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { syncFolder } from '@orvane/store';
+import { errorCode } from '../evidence/slices.ts';
+import type { Log } from '../log/json-lines.ts';
+
+/** What Windows answers while another program, such as a virus scanner, has the file open. */
+const TRANSIENT_RENAME_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
+/** The waits between the attempts of a rename, in milliseconds. */
+const RENAME_RETRY_MS = [10, 20, 40, 80, 100];
+
+/** Writes the bytes under this name at once; what stood there is replaced. */
+export function writeFileAtomic(
+  path: string,
+  bytes: Uint8Array,
+  platform: NodeJS.Platform = process.platform,
+  log?: Log,
+): void {
+  const temporary = `${path}.tmp`;
+  try {
+    writeDurably(temporary, bytes, 'w');
+  } catch (error) {
+    // What could not be opened left nothing behind.
+    if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(temporary, log);
+    throw error;
+  }
+  try {
+    renameRetrying(temporary, path, platform);
+  } catch (error) {
+    const file = basename(temporary);
+    log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
+    try {
+      writeNew(path, bytes);
+    } finally {
+      removeTemporary(temporary, log);
+    }
+    return;
+  }
+  try {
+    syncFolder(dirname(path));
+  } catch {
+    // The file is there all the same.
+  }
+}
+
+/** Renames a file. Windows refuses that for a moment while another program looks at it. */
+export function renameRetrying(
+  from: string,
+  to: string,
+  platform: NodeJS.Platform = process.platform,
+  rename: (from: string, to: string) => void = renameSync,
+  wait: (ms: number) => void = sleepBlocking,
+): void {
+  for (const ms of platform === 'win32' ? RENAME_RETRY_MS : []) {
+    try {
+      rename(from, to);
+      return;
+    } catch (error) {
+      if (!TRANSIENT_RENAME_CODES.has(errorCode(error))) throw error;
+      wait(ms);
+    }
+  }
+  rename(from, to);
+}
+
+function sleepBlocking(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
+
+function writeDurably(path: string, bytes: Uint8Array, flag: 'w' | 'wx'): void {
+  writeFileSync(path, bytes, { mode: 0o600, flag, flush: true });
+}
+
+/** Writes a file that must not exist yet. What a failure leaves half-written goes; another's file stays. */
+function writeNew(path: string, bytes: Uint8Array): void {
+  try {
+    writeDurably(path, bytes, 'wx');
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') removeQuietly(path);
+    throw error;
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    unlinkSync(path);
+  } catch {
+    // The failed write is the error to tell.
+  }
+}
+
+function removeTemporary(path: string, log: Log | undefined): void {
+  try {
+    unlinkSync(path);
+  } catch (error) {
+    const code = errorCode(error);
+    if (code !== 'ENOENT') log?.('warn', 'evidence.temporary-left', { file: basename(path), error: code });
+  }
+}

@@ -1,0 +1,28 @@
+// The battle tab: asks for a fight, says why it cannot be shown, or plays it.
+import type { BattleLogResult } from '@orvane/shared';
+import type { ReactNode } from 'react';
+import { Notice } from '../kit/layout.tsx';
+import { codedNode, t } from '../kit/messages.tsx';
+import { useAsync } from '../kit/requests.ts';
+import { BattleLog } from './player.tsx';
+
+export interface BattleLogPanelProps {
+  load(): Promise<BattleLogResult>;
+  /** The fight is read again whenever this changes. */
+  cacheKey: string;
+  /** Puts the player into the caller's own error boundary. */
+  boundary(player: ReactNode): ReactNode;
+}
+
+export function BattleLogPanel({ load, cacheKey, boundary }: BattleLogPanelProps) {
+  const { data, error } = useAsync(load, cacheKey);
+  if (error !== null) return <Notice tone="error">{t('match.battle.loadFailed', { error })}</Notice>;
+  if (data === null) return <p className="mute">{t('match.battle.reading')}</p>;
+  if (data.log === null)
+    return (
+      <Notice tone="info">
+        {data.unavailable ? codedNode(data.unavailable) : t('match.battle.unavailable')}
+      </Notice>
+    );
+  return boundary(<BattleLog log={data.log} />);
+}

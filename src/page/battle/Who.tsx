@@ -1,0 +1,57 @@
+// A unit in the battle log: its chip, and its name inside other text.
+import type { ReactNode } from 'react';
+import { Icon } from '../kit/layout.tsx';
+import type { TextNode } from '../kit/messages.tsx';
+import { gameText } from '../kit/terms.ts';
+import { Portrait } from '../kit/units.tsx';
+import { type BattleNames, catalogNamed } from './names.ts';
+import './Who.css';
+
+export interface WhoProps {
+  unitId: number | null;
+  names: BattleNames;
+}
+
+export function Who({ unitId, names }: WhoProps) {
+  const unit = names.unit(unitId);
+  const actor = names.breakSkillActor(unitId);
+  const side = actor?.side ?? unit?.side;
+  const name = names.unitName(unitId);
+  if (side === undefined) return <span className="who">{name}</span>;
+  return (
+    <span className="who" data-side={names.sideClass(side)}>
+      {unit === null ? (
+        <Icon className="who__icon" src={actor?.icon ?? null} />
+      ) : (
+        <span className="plate">
+          <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId ?? unit.unitId} />
+        </span>
+      )}
+      <span className="who__name" {...(catalogNamed(unitId, names) && gameText())}>
+        {name}
+      </span>
+    </span>
+  );
+}
+
+export function unitNameNode(unitId: number | null, names: BattleNames): TextNode {
+  const name = names.unitName(unitId);
+  return catalogNamed(unitId, names) ? <span {...gameText()}>{name}</span> : name;
+}
+
+/** A name inside a sentence: marked only where its language is another one than the sentence's. */
+export function inlineName(name: string, game: boolean, term?: string): TextNode {
+  const marks = gameText(term);
+  return game && 'lang' in marks ? <span {...marks}>{name}</span> : name;
+}
+
+/** Nodes in a row, each followed by its separator. */
+export function joinNodes(nodes: readonly ReactNode[], separators: readonly string[]): ReactNode {
+  return nodes.map((node, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text keep no state
+    <span key={at}>
+      {node}
+      {separators[at]}
+    </span>
+  ));
+}

@@ -1,0 +1,104 @@
+// A team's Break Skill on the board: how far its points are, and whether it cools down or is ready.
+import type { BreakSkillBoard, BreakSkillInfo } from '@orvane/shared';
+import { breakSkillLevel } from '../../kit/labels.ts';
+import { Icon } from '../../kit/layout.tsx';
+import { rich, t } from '../../kit/messages.tsx';
+import { gameText } from '../../kit/terms.ts';
+import { type TipContent, tipProps, tipText } from '../../kit/tips.ts';
+import { breakSkillName } from '../names.ts';
+
+export interface BreakSkillBadgeProps {
+  info: BreakSkillInfo;
+  /** Null while no packet has stated it. */
+  state: BreakSkillBoard | null;
+  acting: boolean;
+}
+
+export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
+  const { breakPoints, icon, name } = info;
+  const { points, isCooling, isReady } = standing(info, state);
+  const tip = badgeTip(info, state);
+  const domain = state?.domain ?? null;
+  return (
+    <span
+      className="break-skill"
+      data-ready={isReady || undefined}
+      data-acting={acting || undefined}
+      role="img"
+      aria-label={tipText(tip)}
+      {...tipProps(tip)}
+    >
+      <Icon className="break-skill__icon" src={icon} />
+      <span className="break-skill__name" {...(name !== null && gameText())}>
+        {breakSkillName(info)}
+      </span>
+      {state !== null && (
+        <span className="break-points">
+          {Array.from({ length: breakPoints }, (_, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
+            <i key={at} data-on={at < points || undefined} />
+          ))}
+        </span>
+      )}
+      {isReady && (
+        <span className="tone strong" data-tone="live">
+          {t('board.breakSkill.ready')}
+        </span>
+      )}
+      {isCooling && state !== null && (
+        <span className="mute">{t('board.breakSkill.cooldownChip', { n: state.cooldown })}</span>
+      )}
+      {domain !== null && (
+        <span className="break-skill__domain">
+          {rich('board.breakSkill.domainChip', {
+            domain: <span {...(domain.name !== null && gameText())}>{domainName(domain)}</span>,
+            n: domain.turnsLeft,
+          })}
+        </span>
+      )}
+    </span>
+  );
+}
+
+function standing({ breakPoints }: BreakSkillInfo, state: BreakSkillBoard | null) {
+  const points = state === null ? 0 : Math.max(0, Math.min(breakPoints, state.points));
+  const isCooling = state !== null && state.cooldown > 0;
+  return { points, isCooling, isReady: state !== null && !isCooling && points >= breakPoints };
+}
+
+export function domainName({ id, name }: { id: number | null; name: string | null }): string {
+  return name ?? t('board.breakSkill.domainUnnamed', { id: String(id) });
+}
+
+function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipContent {
+  const { breakPoints, cooldown, level, maxLevel, desc, domain } = info;
+  const { points, isCooling, isReady } = standing(info, state);
+  const deployed = state?.domain ?? null;
+  const rules = t('board.breakSkill.rules.tip', { points: breakPoints, cooldown });
+  return {
+    title: breakSkillName(info),
+    meta: [
+      state === null
+        ? t('board.breakSkill.notStated')
+        : t('board.breakSkill.points', { points, needed: breakPoints }),
+      state !== null &&
+        (isCooling
+          ? t('board.breakSkill.cooldown', { n: state.cooldown })
+          : t(isReady ? 'board.breakSkill.readyToUse' : 'board.breakSkill.waits')),
+      deployed !== null &&
+        t('board.breakSkill.domainDeployed', { n: deployed.turnsLeft, domain: domainName(deployed) }),
+      state !== null && state.uses > 0 && t('board.breakSkill.used', { n: state.uses }),
+      breakSkillLevel(level, maxLevel),
+    ],
+    body: [desc, domain && domainText(domain), rules].filter(Boolean).join('\n\n'),
+  };
+}
+
+function domainText(domain: NonNullable<BreakSkillInfo['domain']>): string | null {
+  const { desc, turns } = domain;
+  if (turns === null) return desc;
+  const figures = { domain: domainName(domain), n: turns };
+  return desc
+    ? t('board.breakSkill.domainDesc.tip', { ...figures, desc })
+    : t('board.breakSkill.domain.tip', figures);
+}

@@ -1,0 +1,263 @@
+// One unit on the board: its health, gauge, toughness and effects, and what the selected step did to it.
+import type { UnitBoard, UnitInfo } from '@orvane/shared';
+import type { CSSProperties, ReactNode } from 'react';
+import { formatPercent, MINUS } from '../../kit/formatters.ts';
+import { t } from '../../kit/messages.tsx';
+import { gameText, term } from '../../kit/terms.ts';
+import { SpokenTip, type TipContent, tipItem, tipProps } from '../../kit/tips.ts';
+import { Portrait } from '../../kit/units.tsx';
+import { bp, GAUGE_FULL, n, percent } from '../figures.ts';
+import type { StepFocus } from '../focus.ts';
+import type { BattleNames } from '../names.ts';
+import { chanceFacts } from '../rolls.ts';
+import { extraTurnTip } from '../rules.ts';
+import { Meter } from './Meter.tsx';
+import { BuffPip, SkillPip, watchedSkills } from './pips.tsx';
+import './UnitPlate.css';
+
+/** More toughness than this is drawn as a bar with its count. */
+export const TOUGHNESS_PIPS_MAX = 8;
+
+export interface UnitPlateProps {
+  info: UnitInfo;
+  now: UnitBoard;
+  before: UnitBoard | undefined;
+  focus: StepFocus;
+  showHidden: boolean;
+  names: BattleNames;
+}
+
+export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitPlateProps) {
+  const { unitId, alive, hp, maxHp, barrier, gauge, chances, extraTurn } = now;
+  const { guard } = focus;
+  const acting = unitId === focus.actor;
+  const picked = guard?.pickedUnitId === unitId;
+  const guarding = guard?.guardUnitId === unitId;
+  const name = names.unitName(unitId);
+  const buffs = showHidden ? now.buffs : now.buffs.filter(({ buffId }) => names.buff(buffId).shown !== false);
+  const hidden = now.buffs.length - buffs.length;
+  const change = before === undefined ? 0 : now.hp - before.hp;
+  const chanceTip: TipContent =
+    chances === null ? {} : { title: name, meta: chanceFacts(chances), body: t('board.plate.chanceNote') };
+  return (
+    <article
+      className="unit-plate"
+      data-side={names.sideClass(info.side)}
+      data-acting={acting || undefined}
+      data-touched={focus.touched.has(unitId) || undefined}
+      data-hp={change === 0 ? undefined : change < 0 ? 'lost' : 'gained'}
+      data-down={!alive || undefined}
+      data-picked={picked || undefined}
+      data-guarding={guarding || undefined}
+      data-tips=""
+    >
+      <div className="unit-plate__face">
+        <span className="plate">
+          <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? unitId} />
+        </span>
+        {now.novaLevel > 0 && <NovaMark level={now.novaLevel} />}
+      </div>
+      <div className="unit-plate__skills">
+        {watchedSkills(now.skills, names).map((state) => (
+          <SkillPip key={state.skillId} state={state} names={names} />
+        ))}
+      </div>
+      <div className="unit-plate__head">
+        <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
+          {name}
+        </span>
+        <SpokenTip tip={{ ...chanceTip, title: null }} />
+        {guarding && guard !== null && (
+          <Tag
+            tip={{
+              title: term('SI_GUIDE_NAME_20407'),
+              meta: [
+                t('board.plate.guard.took', { picked: names.unitName(guard.pickedUnitId) }),
+                guard.chance !== null && t('board.plate.guard.chance', { chance: bp(guard.chance) }),
+              ],
+            }}
+          >
+            {t('board.plate.guard')}
+          </Tag>
+        )}
+        {picked && guard !== null && (
+          <Tag
+            tip={{
+              title: t('board.plate.targeted'),
+              meta: [t('board.plate.targeted.guardTook', { guard: names.unitName(guard.guardUnitId) })],
+            }}
+          >
+            {t('board.plate.targeted')}
+          </Tag>
+        )}
+        {extraTurn && (
+          <Tag tip={extraTurnTip(name)} marks={gameText('BI_NAME_EXTRA_TURN')}>
+            {term('BI_NAME_EXTRA_TURN')}
+          </Tag>
+        )}
+      </div>
+      <Changes now={now} before={before} />
+      <HpMeter now={now} before={before} />
+      <div className="unit-plate__figures">
+        <span>
+          {alive ? n(hp) : t('board.plate.down')}
+          {alive && <span className="whole"> / {n(maxHp)}</span>}
+        </span>
+        <span className="unit-plate__gauge">
+          {acting
+            ? t('board.plate.acting')
+            : alive && t('board.plate.gauge', { pct: formatPercent(gauge / GAUGE_FULL) })}
+        </span>
+      </div>
+      <GaugeMeter gauge={gauge} acting={acting} />
+      {info.maxToughness > 0 && <Toughness left={now.toughness} max={info.maxToughness} />}
+      <div className="unit-plate__buffs">
+        {barrier > 0 && (
+          <span
+            className="unit-plate__barrier"
+            {...tipItem({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
+          >
+            {t('board.plate.barrier', { amount: n(barrier) })}
+          </span>
+        )}
+        {buffs.map((state) => (
+          <BuffPip key={state.buffId} state={state} names={names} />
+        ))}
+        {hidden > 0 && (
+          <span
+            className="dim small"
+            {...tipItem({
+              title: t('board.plate.hidden.title', { n: hidden }),
+              body: t('board.plate.hidden.tip'),
+            })}
+          >
+            +{hidden}
+          </span>
+        )}
+      </div>
+    </article>
+  );
+}
+
+function NovaMark({ level }: { level: number }) {
+  const tip = { title: term('SI_NOVA_BURST'), meta: [t('board.plate.novaUsed', { n: level })] };
+  return (
+    <span className="unit-plate__nova" {...tipItem(tip)}>
+      {t('board.plate.novaMark', { level: String(level) })}
+    </span>
+  );
+}
+
+interface TagProps {
+  tip: TipContent;
+  marks?: Readonly<Record<string, string>>;
+  children: ReactNode;
+}
+
+function Tag({ tip, marks, children }: TagProps) {
+  return (
+    <span className="unit-plate__tag" {...marks} {...tipItem(tip)}>
+      {children}
+    </span>
+  );
+}
+
+interface ChangeProps {
+  now: UnitBoard;
+  before: UnitBoard | undefined;
+}
+
+function Changes({ now, before }: ChangeProps) {
+  const hp = before === undefined ? 0 : now.hp - before.hp;
+  const barrier = before === undefined ? 0 : now.barrier - before.barrier;
+  return (
+    <span className="unit-plate__changes">
+      {hp !== 0 && (
+        <span className="tone strong" data-tone={hp < 0 ? 'defeat' : 'live'}>
+          {hp < 0 ? MINUS : '+'}
+          {n(Math.abs(hp))}
+        </span>
+      )}
+      {barrier !== 0 && (
+        <span className="mute small">
+          {t(barrier < 0 ? 'board.plate.barrierLost' : 'board.plate.barrierGained', {
+            amount: n(Math.abs(barrier)),
+          })}
+        </span>
+      )}
+    </span>
+  );
+}
+
+function HpMeter({ now, before }: ChangeProps) {
+  const { hp, maxHp, barrier } = now;
+  const figures = { hp: n(hp), max: n(maxHp) };
+  const stands = percent(hp, maxHp);
+  const stood = before === undefined ? stands : percent(before.hp, before.maxHp);
+  return (
+    <Meter
+      label={
+        barrier > 0
+          ? t('board.plate.hpBarrier.aria', { ...figures, barrier: n(barrier) })
+          : t('board.plate.hp.aria', figures)
+      }
+      value={stands}
+    >
+      {stood !== stands && (
+        <span
+          className="meter__change"
+          data-way={stood > stands ? 'lost' : 'gained'}
+          style={segment(Math.min(stood, stands), Math.max(stood, stands))}
+        />
+      )}
+      {barrier > 0 && <span className="meter__barrier" style={segment(0, percent(barrier, maxHp))} />}
+    </Meter>
+  );
+}
+
+const segment = (from: number, to: number): CSSProperties => ({ left: `${from}%`, width: `${to - from}%` });
+
+function GaugeMeter({ gauge, acting }: { gauge: number; acting: boolean }) {
+  const value = acting ? 100 : percent(gauge, GAUGE_FULL);
+  return (
+    <span
+      className="gauge-meter"
+      role="img"
+      aria-label={acting ? t('board.actingNow') : t('board.plate.gauge.aria', { value: n(value) })}
+      style={{ '--value': `${value}%` } as CSSProperties}
+    />
+  );
+}
+
+function Toughness({ left: raw, max }: { left: number; max: number }) {
+  const left = Math.max(0, raw);
+  const isBroken = left === 0;
+  const figures = { left: n(left), max: n(max) };
+  const tip = {
+    title: term('NST_SUPER_ARMOR'),
+    meta: [t(isBroken ? 'board.plate.toughness.broken' : 'board.plate.toughness.left', figures)],
+  };
+  return (
+    <span
+      className="toughness"
+      role="img"
+      data-broken={isBroken || undefined}
+      aria-label={t(isBroken ? 'board.plate.toughness.broken.aria' : 'board.plate.toughness.aria', figures)}
+      {...tipProps(tip)}
+    >
+      {max > TOUGHNESS_PIPS_MAX ? (
+        <>
+          <span className="toughness__bar" style={{ '--value': `${percent(left, max)}%` } as CSSProperties} />
+          <span className="small mute">
+            {n(left)} / {n(max)}
+          </span>
+        </>
+      ) : (
+        Array.from({ length: max }, (_, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
+          <i key={at} data-on={at < left || undefined} />
+        ))
+      )}
+    </span>
+  );
+}

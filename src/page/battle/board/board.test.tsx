@@ -1,0 +1,71 @@
+import type { BattleLogView, SideName, UnitBoard } from '@orvane/shared';
+import { expect, test } from 'vitest';
+import { focusOf } from '../focus.ts';
+import { namesOf } from '../names.ts';
+import { fight, steps, teamBoard, unitBoard } from '../test-log.ts';
+import { markup, words } from '../test-words.ts';
+import { TeamRow } from './board.tsx';
+
+function row(
+  now: UnitBoard[],
+  before: UnitBoard[] = [],
+  facts: Partial<BattleLogView> = {},
+  side: SideName = 'opponent',
+) {
+  const log = fight(facts);
+  return (
+    <TeamRow
+      side={side}
+      team={teamBoard(now)}
+      before={new Map(before.map((unit) => [unit.unitId, unit]))}
+      log={log}
+      focus={focusOf(log.steps[0]!)}
+      showHidden={false}
+      names={namesOf(log)}
+    />
+  );
+}
+
+test('a plate tells what the step changed, and nothing at the first step', () => {
+  const now = unitBoard(6, { hp: 400, barrier: 50, gauge: 10_600 });
+  expect(words(row([now]))).toContain('Dahlia 400 / 1,000 gauge 106% barrier 50');
+  const changed = words(row([now], [unitBoard(6, { hp: 1000, barrier: 80 })]));
+  expect(changed).toContain('Dahlia −600 barrier −30 400 / 1,000');
+  const fallen = unitBoard(6, { hp: 0, alive: false, gauge: 0 });
+  expect(words(row([fallen], [now]))).toMatch(/Dahlia −400 barrier −50 down$/);
+});
+
+test('much toughness is a bar with its count, and a broken one says so', () => {
+  const tough = (maxToughness: number, toughness: number) => {
+    const units = fight().units.map((unit) => ({ ...unit, maxToughness }));
+    return markup(row([unitBoard(6, { toughness })], [], { units }));
+  };
+  expect(
+    tough(8, 3)
+      .match(/<i( data-on="true")?><\/i>/g)
+      ?.slice(-8)
+      .join(''),
+  ).toBe('<i data-on="true"></i>'.repeat(3) + '<i></i>'.repeat(5));
+  expect(tough(9, 4)).toContain('4 / 9');
+  expect(tough(3, -2)).toContain('Toughness broken');
+  expect(tough(0, 0)).not.toContain('Toughness');
+});
+
+test('a minion that fell earlier makes room beside a boss, the boss itself never does', () => {
+  const down = { hp: 0, alive: false };
+  const boss = unitBoard(6, { ...down, maxHp: 90_000 });
+  const minions = [unitBoard(7, down), unitBoard(1)];
+  const attempt = { foe: 'boss', steps: steps({ kind: 'start' }) } as const;
+  const plates = (before: UnitBoard[]) =>
+    markup(row([boss, ...minions], before, attempt)).match(/<article/g)?.length;
+  expect(plates([boss, ...minions])).toBe(2);
+  expect(plates([boss, unitBoard(7), unitBoard(1)])).toBe(3);
+  expect(markup(row([boss], [], attempt))).not.toContain('Nova Force');
+});
+
+test('a fight is shown however many units its steps list', () => {
+  const [step] = fight().steps;
+  const board = { self: teamBoard([]), opponent: teamBoard(Array(20).fill(unitBoard(6))) };
+  const long = { steps: Array(8000).fill({ ...step, board }) };
+  expect(words(row([unitBoard(6)], [], long))).toContain('Dahlia');
+});

@@ -1,0 +1,265 @@
+// How everyone stood after the selected step: the way to the next turn, then both teams.
+import type { BattleLogStep, BattleLogView, BuffFold, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
+import { type CSSProperties, useMemo } from 'react';
+import { formatPercent } from '../../kit/formatters.ts';
+import { sideSelect } from '../../kit/labels.ts';
+import { t } from '../../kit/messages.tsx';
+import { gameText, term } from '../../kit/terms.ts';
+import { tipItem, tipProps } from '../../kit/tips.ts';
+import { Portrait } from '../../kit/units.tsx';
+import { GAUGE_FULL, n, percent } from '../figures.ts';
+import type { StepFocus } from '../focus.ts';
+import { type BattleNames, SIDES, sideLabel } from '../names.ts';
+import { BreakSkillBadge } from './BreakSkillBadge.tsx';
+import { Meter } from './Meter.tsx';
+import { UnitPlate } from './UnitPlate.tsx';
+import './board.css';
+
+export const NOVA_FORCE_MAX = 12;
+/** What a Nova Burst costs. */
+const NOVA_BURST = 4;
+
+export interface GaugeTrackProps {
+  step: BattleLogStep;
+  log: BattleLogView;
+  focus: StepFocus;
+  names: BattleNames;
+}
+
+export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
+  const living = SIDES.flatMap((side) => step.board[side].units.filter(({ alive }) => alive));
+  const places = living.map(({ unitId, gauge }) =>
+    unitId === focus.actor ? 100 : percent(gauge, GAUGE_FULL),
+  );
+  const shifts = shiftsOf(
+    places,
+    living.findIndex(({ unitId }) => unitId === focus.actor),
+  );
+  return (
+    <div className="gauge-track">
+      <span className="gauge-track__end" {...gameText('SI_SPEED_GAUGE')}>
+        {term('SI_SPEED_GAUGE')}
+      </span>
+      <ul className="gauge-track__lane" data-tips="" aria-label={t('board.track.aria')}>
+        {living.map((unit, at) => (
+          <GaugeMark
+            key={unit.unitId}
+            unit={unit}
+            acting={unit.unitId === focus.actor}
+            place={places[at]!}
+            shift={shifts[at]!}
+            names={names}
+          />
+        ))}
+      </ul>
+      <span className="gauge-track__end">{t('board.track.acts')}</span>
+    </div>
+  );
+}
+
+/** Marks closer than this, in percent of the lane, would hide each other. */
+const MARK_ROOM = 2.2;
+/** How far a mark gives way to those before it in a crowd, in px. */
+const STEP_ASIDE = 10;
+const RISES = [0, 8, -8];
+
+interface Shift {
+  x: number;
+  y: number;
+}
+
+/** How far each mark stands off its place so that its neighbours stay in sight; who acts stays on it. */
+function shiftsOf(places: readonly number[], acting: number): Shift[] {
+  const shifts: Shift[] = [];
+  const order = [...places.keys()].sort(
+    (a, b) => places[b]! - places[a]! || Number(b === acting) - Number(a === acting),
+  );
+  let crowd = 0;
+  for (const [nth, at] of order.entries()) {
+    const ahead = order[nth - 1];
+    crowd = ahead !== undefined && places[ahead]! - places[at]! < MARK_ROOM ? crowd + 1 : 0;
+    // Never past the lane's ends.
+    const aside = places[at]! < 50 ? STEP_ASIDE : -STEP_ASIDE;
+    shifts[at] = { x: crowd * aside, y: RISES[crowd % RISES.length]! };
+  }
+  return shifts;
+}
+
+interface GaugeMarkProps {
+  unit: UnitBoard;
+  acting: boolean;
+  /** Along the lane, from 0 to 100. */
+  place: number;
+  shift: Shift;
+  names: BattleNames;
+}
+
+function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
+  const info = names.unit(unit.unitId);
+  if (info === null) return null;
+  const tip = {
+    title: names.unitName(unit.unitId),
+    meta: [
+      t('board.track.side', sideSelect(names.side(info.side))),
+      acting ? t('board.actingNow') : t('board.track.gauge', { pct: formatPercent(unit.gauge / GAUGE_FULL) }),
+    ],
+  };
+  return (
+    <li
+      className="gauge-mark"
+      data-side={names.sideClass(info.side)}
+      data-acting={acting || undefined}
+      style={
+        {
+          '--place': `${place}%`,
+          '--aside': `${shift.x}px`,
+          '--rise': `${shift.y}px`,
+          zIndex: Math.round(place),
+        } as CSSProperties
+      }
+      {...tipProps(tip)}
+    >
+      <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? info.unitId} />
+      <span className="spoken">{[tip.title, ...tip.meta].join(' ')}</span>
+    </li>
+  );
+}
+
+export interface TeamRowProps {
+  side: SideName;
+  team: TeamBoard;
+  /** Every unit as it stood after the step before. */
+  before: ReadonlyMap<number, UnitBoard>;
+  log: BattleLogView;
+  focus: StepFocus;
+  showHidden: boolean;
+  names: BattleNames;
+}
+
+export function TeamRow({ side, team, before, log, focus, showHidden, names }: TeamRowProps) {
+  const isBoss = log.foe === 'boss' && side === 'opponent';
+  const opening = log.steps[0]?.board.opponent.units.length ?? 0;
+  const units = isBoss ? bossUnits(team.units, before, opening) : team.units;
+  const { hp, maxHp, novaForce } = team;
+  const mostBuffs = useMemo(() => mostBuffsOf(side, log, names, showHidden), [side, log, names, showHidden]);
+  return (
+    <section className="team" data-side={names.sideClass(side)}>
+      <header className="team__head" data-tips="">
+        <span className="side strong">{sideLabel(side, names)}</span>
+        <Meter label={t('board.team.hp.aria', { hp: n(hp), max: n(maxHp) })} value={percent(hp, maxHp)} />
+        <span className="mute">
+          {n(hp)}
+          <span className="whole"> / {n(maxHp)}</span>
+        </span>
+        {!isBoss && <NovaForce value={novaForce} />}
+        {!isBoss && <TeamBreakSkill side={side} team={team} focus={focus} names={names} />}
+      </header>
+      <div className="team__plates" style={{ '--units': Math.max(4, units.length) } as CSSProperties}>
+        <PlateRoom buffs={mostBuffs} />
+        <div className="team__units">
+          {units.map((unit) => {
+            const info = names.unit(unit.unitId);
+            return (
+              info !== null && (
+                <UnitPlate
+                  key={unit.unitId}
+                  info={info}
+                  now={unit}
+                  before={before.get(unit.unitId)}
+                  focus={focus}
+                  showHidden={showHidden}
+                  names={names}
+                />
+              )
+            );
+          })}
+        </div>
+      </div>
+    </section>
+  );
+}
+
+/** A barrier's figure takes the room of so many effects. */
+const BARRIER_ROOM = 4;
+
+/** The most room, in effects, that a unit of the side needs at any step. */
+function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleNames, showHidden: boolean) {
+  const isShown = ({ buffId }: BuffFold) => showHidden || names.buff(buffId).shown !== false;
+  const needs = steps.flatMap(({ board }) =>
+    board[side].units.map(
+      ({ buffs, barrier }) => buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
+    ),
+  );
+  // A crafted fight can have more than a call takes.
+  return needs.reduce((most, need) => Math.max(most, need), 0);
+}
+
+/** Holds the room for so many effects, so that no step moves what lies below the plates. */
+function PlateRoom({ buffs }: { buffs: number }) {
+  return (
+    <div className="team__units plate-room" aria-hidden="true">
+      <div className="unit-plate">
+        <div className="unit-plate__buffs">
+          {Array.from({ length: buffs }, (_, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a place is nothing but its place
+            <i key={at} className="pip" />
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** A boss calls minions again and again: those that fell earlier make room, the boss itself never does. */
+function bossUnits(
+  units: readonly UnitBoard[],
+  before: ReadonlyMap<number, UnitBoard>,
+  opening: number,
+): readonly UnitBoard[] {
+  if (units.length <= opening) return units;
+  const most = Math.max(...units.map(({ maxHp }) => maxHp));
+  const boss = units.find(({ maxHp }) => maxHp === most);
+  return units.filter((unit) => unit === boss || unit.alive || before.get(unit.unitId)?.alive !== false);
+}
+
+function NovaForce({ value }: { value: number }) {
+  const tip = {
+    title: term('SI_GUIDE_NAME_10803'),
+    meta: [t('board.of', { part: n(value), whole: n(NOVA_FORCE_MAX) })],
+    body: t('board.team.novaForce.tip'),
+  };
+  return (
+    <span
+      className="nova-force"
+      role="img"
+      aria-label={t('board.team.novaForce.aria', { value: n(value) })}
+      {...tipProps(tip)}
+    >
+      {Array.from({ length: NOVA_FORCE_MAX }, (_, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
+        <i key={at} data-on={at < value || undefined} data-burst={at % NOVA_BURST === 3 || undefined} />
+      ))}
+    </span>
+  );
+}
+
+type TeamBreakSkillProps = Pick<TeamRowProps, 'side' | 'team' | 'focus' | 'names'>;
+
+function TeamBreakSkill({ side, team, focus, names }: TeamBreakSkillProps) {
+  const info = names.breakSkill(side);
+  if (info !== null)
+    return <BreakSkillBadge info={info} state={team.breakSkill} acting={focus.breakSkill === side} />;
+  const [label, title, body] =
+    names.breakSkillRead(side) === 'none'
+      ? [t('board.team.noBreakSkill'), t('board.team.noBreakSkill.title'), t('board.team.noBreakSkill.tip')]
+      : [
+          t('board.team.breakSkillUnread'),
+          t('board.team.breakSkillUnread'),
+          t('board.team.breakSkillUnread.tip'),
+        ];
+  return (
+    <span className="break-skill mute" {...tipItem({ title, body })}>
+      {label}
+    </span>
+  );
+}

@@ -1,0 +1,47 @@
+// How the battle log writes its figures: counts, chances in 1/10000, speed rolls and probabilities.
+import { formatInteger, formatPercent, formatPercentValue } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+
+/** A certain chance in units of 1/10000. */
+export const CERTAIN = 10_000;
+
+/** A full action gauge. */
+export const GAUGE_FULL = 10_000;
+
+/** Stands in a cell that has nothing to show. */
+export const NOTHING = '–';
+
+export const n = formatInteger;
+
+/** A chance in units of 1/10000: 1250 is "12.5%". */
+export function bp(value: number): string {
+  return formatPercentValue(value / 100, { maxDecimals: 1, grouping: false });
+}
+
+/** How much of the whole a part is, from 0 to 100; 0 of nothing. */
+export function percent(value: number, whole: number): number {
+  return whole <= 0 ? 0 : Math.max(0, Math.min(100, (value / whole) * 100));
+}
+
+export function pct(part: number, whole: number): string {
+  return whole === 0 ? NOTHING : formatPercent(part / whole);
+}
+
+/** A speed roll's deviation: 10123 is "+1.2%". The plus follows the roll, not the rounded figure. */
+export function rollPct(roll: number): string {
+  return formatPercentValue((roll - CERTAIN) / 100, {
+    decimals: 1,
+    sign: roll > CERTAIN ? 'always' : 'auto',
+  });
+}
+
+const HARDLY = 1e-9;
+
+/** A probability from 0 to 1. What is neither impossible nor certain never reads as if it were. */
+export function chancePct(chance: number, zero = NOTHING): string {
+  if (chance <= HARDLY) return zero;
+  if (chance >= 1 - HARDLY) return formatPercent(1);
+  if (chance < 0.005) return t('opening.chance.under', { pct: formatPercent(0.01) });
+  if (chance > 0.995) return t('opening.chance.over', { pct: formatPercent(0.99) });
+  return formatPercent(chance);
+}

@@ -1,0 +1,246 @@
+// What each side's attacks met, set against the odds that they had.
+import type { BattleLogView, LuckGuard, LuckSide, SideName } from '@orvane/shared';
+import type { ReactNode } from 'react';
+import { Fold } from '../../kit/Fold.tsx';
+import { Bar } from '../../kit/figures.tsx';
+import { formatPercent, listSeparators } from '../../kit/formatters.ts';
+import { Table } from '../../kit/lists/Table.tsx';
+import { rich, t } from '../../kit/messages.tsx';
+import { gameText, term } from '../../kit/terms.ts';
+import { type TipContent, tipItem } from '../../kit/tips.ts';
+import { bp, CERTAIN, NOTHING, n } from '../figures.ts';
+import { type BattleNames, SIDES, sideLabel } from '../names.ts';
+import { dim } from '../slots.ts';
+import { joinNodes, unitNameNode } from '../Who.tsx';
+import './tables.css';
+import './luck.css';
+
+export interface LuckProps {
+  log: BattleLogView;
+  names: BattleNames;
+}
+
+export function Luck({ log, names }: LuckProps) {
+  return (
+    <Fold open title={t('board.luck.title')} readout={t('board.luck.summary')} className="luck">
+      <Table className="battle-table" name="luck" label={t('board.luck.title')}>
+        <thead>
+          <tr>
+            <th scope="col">{t('board.luck.col.side')}</th>
+            <th scope="col">{t('board.luck.col.crits')}</th>
+            <th scope="col">{t('board.luck.col.grazed')}</th>
+            <th scope="col">{t('board.luck.col.damageRolls')}</th>
+            <th scope="col">{t('board.luck.col.effects')}</th>
+            <th scope="col" {...gameText('SI_GUIDE_NAME_20407')}>
+              {term('SI_GUIDE_NAME_20407')}
+            </th>
+            <th scope="col">{t('board.luck.col.reactions')}</th>
+          </tr>
+        </thead>
+        <tbody>
+          {SIDES.map((side) => (
+            <LuckRow key={side} side={side} l={log.summary.luck[side]} log={log} names={names} />
+          ))}
+        </tbody>
+      </Table>
+    </Fold>
+  );
+}
+
+export interface LuckRowProps extends LuckProps {
+  side: SideName;
+  l: LuckSide;
+}
+
+export function LuckRow({ side, l, log, names }: LuckRowProps) {
+  const guards = l.guardsMade.length + l.guardsAgainst.length;
+  const reactions = [
+    l.triggers > 0 && t('board.luck.triggers', { n: l.triggers }),
+    l.dualAttacks > 0 && t('board.luck.dualAttacks', { n: l.dualAttacks }),
+    l.counterattacks > 0 && t('board.luck.counterattacks', { n: l.counterattacks }),
+  ].filter((words) => words !== false);
+  return (
+    <tr data-side={names.sideClass(side)}>
+      <th scope="row">
+        <span className="side strong">{sideLabel(side, names)}</span>
+      </th>
+      <Cell empty={l.critRolls === 0} tip={critsTip(l)}>
+        {l.critRolls === 0 ? NOTHING : t('board.of', { part: n(l.crits), whole: n(l.critRolls) })}
+        {l.meanCritChance !== null && (
+          <span className="dim"> · {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}</span>
+        )}
+        {l.critRolls > 0 && <Odds value={l.crits / l.critRolls} expected={ratio(l.meanCritChance)} />}
+      </Cell>
+      <Cell empty={l.grazeRolls === 0} tip={grazesTip(l)}>
+        {l.grazeRolls === 0
+          ? t('board.luck.grazes.noneAtRisk')
+          : t('board.of', { part: n(l.grazes), whole: n(l.grazeRolls) })}
+        {l.grazeRolls > 0 && (
+          <Odds value={l.grazes / l.grazeRolls} expected={ratio(grazeChance(l.meanHitChance))} />
+        )}
+      </Cell>
+      <Cell empty={l.meanDamageRoll === null} tip={damageRollsTip(l)}>
+        {l.meanDamageRoll === null ? NOTHING : rollMean(l.meanDamageRoll)}
+        {l.meanDamageRoll !== null && (
+          <Odds value={(l.meanDamageRoll - LOWEST_ROLL) / (HIGHEST_ROLL - LOWEST_ROLL)} expected={0.5} />
+        )}
+      </Cell>
+      <Cell tip={effectsTip(l)}>
+        <span className="luck__count">{t('board.luck.landed', { n: l.effectsLanded })} ·</span>{' '}
+        <span className="luck__count">{t('board.luck.resisted', { n: l.effectsResisted })}</span>
+        {l.effectsEvaded > 0 && (
+          <>
+            {'\u00A0· '}
+            <span className="luck__count">{t('board.luck.evaded', { n: l.effectsEvaded })}</span>
+          </>
+        )}
+        {l.effectsUnknown > 0 && (
+          <span className="dim"> · {t('board.luck.unknown', { n: l.effectsUnknown })}</span>
+        )}
+      </Cell>
+      <Cell empty={guards === 0} tip={guardsTip(l, log, names)}>
+        {guards === 0 && NOTHING}
+        {l.guardsMade.length > 0 &&
+          rich(
+            'board.luck.guardsMade',
+            { n: l.guardsMade.length, names: <>{guardNames(l.guardsMade, names)}</> },
+            { dim },
+          )}
+        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && ' · '}
+        {l.guardsAgainst.length > 0 && t('board.luck.guardsAgainst', { n: l.guardsAgainst.length })}
+      </Cell>
+      <Cell empty={reactions.length === 0}>{reactions.length === 0 ? NOTHING : reactions.join(' · ')}</Cell>
+    </tr>
+  );
+}
+
+interface CellProps {
+  empty?: boolean;
+  tip?: TipContent;
+  children: ReactNode;
+}
+
+function Cell({ empty = false, tip = {}, children }: CellProps) {
+  return (
+    <td data-empty={empty || undefined} {...tipItem(tip)}>
+      {children}
+    </td>
+  );
+}
+
+/** The bar is what happened, the tick what was to be expected. */
+function Odds({ value, expected }: { value: number; expected: number | null }) {
+  return (
+    <span className="odds">
+      <Bar value={value} tick={expected} />
+    </span>
+  );
+}
+
+const ratio = (chance: number | null) => (chance === null ? null : chance / CERTAIN);
+const grazeChance = (hitChance: number | null) => (hitChance === null ? null : CERTAIN - hitChance);
+
+/** The bounds of a hit's damage roll. */
+const LOWEST_ROLL = 0.95;
+const HIGHEST_ROLL = 1.05;
+const rollMean = (mean: number) => formatPercent(mean, { decimals: 1 });
+
+function critsTip({ crits, critRolls, meanCritChance }: LuckSide): TipContent {
+  return {
+    title: t('board.luck.col.crits'),
+    meta: [
+      t('board.luck.crits.of', { n: critRolls, crits: n(crits) }),
+      meanCritChance !== null && t('board.luck.crits.mean', { chance: bp(meanCritChance) }),
+    ],
+    body: t('board.luck.crits.tip'),
+  };
+}
+
+function grazesTip({ grazes, grazeRolls, meanHitChance }: LuckSide): TipContent {
+  const chance = grazeChance(meanHitChance);
+  return {
+    title: t('board.luck.col.grazed'),
+    meta: [
+      grazeRolls === 0
+        ? t('board.luck.grazes.none')
+        : t('board.luck.grazes.of', { n: grazeRolls, grazes: n(grazes) }),
+      chance !== null && t('board.luck.grazes.mean', { chance: bp(chance) }),
+    ],
+    body: t('board.luck.grazes.tip'),
+  };
+}
+
+function damageRollsTip({ damageRolls, meanDamageRoll }: LuckSide): TipContent {
+  return {
+    title: t('board.luck.col.damageRolls'),
+    meta: [
+      meanDamageRoll === null
+        ? t('board.luck.damageRolls.none')
+        : t('board.luck.damageRolls.mean', { n: damageRolls, mean: rollMean(meanDamageRoll) }),
+    ],
+    body: t('board.luck.damageRolls.tip'),
+  };
+}
+
+function effectsTip(l: LuckSide): TipContent {
+  const { breakSkillEffectsLanded: landed, breakSkillEffectsResisted: resisted } = l;
+  return {
+    title: t('board.luck.col.effects'),
+    meta: [
+      t('board.luck.effects.landed', { n: l.effectsLanded }),
+      t('board.luck.resisted', { n: l.effectsResisted }),
+      t('board.luck.effects.evaded', { n: l.effectsEvaded }),
+      landed + resisted > 0 &&
+        t('board.luck.effects.breakSkill', { landed: n(landed), resisted: n(resisted) }),
+      l.effectsUnknown > 0 && t('board.luck.effects.unknown', { n: l.effectsUnknown }),
+    ],
+    body: t('board.luck.effects.tip'),
+  };
+}
+
+function guardsTip({ guardsMade, guardsAgainst }: LuckSide, log: BattleLogView, names: BattleNames) {
+  const lines = [...guardsMade, ...guardsAgainst].map((guard) => guardLine(guard, log, names));
+  return {
+    title: term('SI_GUIDE_NAME_20407'),
+    meta: lines.length === 0 ? [t('board.luck.guards.none')] : lines,
+    body: t('board.luck.guards.tip'),
+  };
+}
+
+export function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): string {
+  const { stepIndex, attackerUnitId, pickedUnitId, guardUnitId, chance } = guard;
+  const step = stepIndex === null ? undefined : log.steps[stepIndex];
+  let skill: string | null = null;
+  if (step?.kind === 'skill')
+    skill =
+      step.skillName ??
+      (step.skillId === null ? null : t('board.skill.unnamed', { id: String(step.skillId) }));
+  const parts = {
+    kind: skill === null ? 'attack' : 'skill',
+    skill: skill ?? '',
+    attacker: names.unitName(attackerUnitId),
+    picked: names.unitName(pickedUnitId),
+    guard: names.unitName(guardUnitId),
+  };
+  const turn = step?.turn ?? null;
+  if (chance === null)
+    return turn === null
+      ? t('board.luck.guard', parts)
+      : t('board.luck.guard.onTurn', { ...parts, turn: String(turn) });
+  const odds = { ...parts, chance: bp(chance) };
+  return turn === null
+    ? t('board.luck.guardAt', odds)
+    : t('board.luck.guardAt.onTurn', { ...odds, turn: String(turn) });
+}
+
+/** The units that guarded, each with how often it did. */
+export function guardNames(guards: readonly LuckGuard[], names: BattleNames): ReactNode {
+  const counts = Map.groupBy(guards, ({ guardUnitId }) => guardUnitId);
+  const nodes = [...counts].map(([unitId, made]) => (
+    <span key={unitId}>
+      {unitNameNode(unitId, names)}
+      {made.length > 1 && ` ×${n(made.length)}`}
+    </span>
+  ));
+  return joinNodes(nodes, listSeparators(nodes.length, 'plain'));
+}

@@ -1,0 +1,420 @@
+// Who took the first turn, and how much of that was the hidden roll on everyone's speed.
+import type { LeaderOptionView, OpeningView, OpeningViewUnit, SideName, SpeedEffect } from '@orvane/shared';
+import type { ReactNode } from 'react';
+import { Fold } from '../../kit/Fold.tsx';
+import { Bar } from '../../kit/figures.tsx';
+import {
+  formatFixed,
+  formatList,
+  formatOrdinal,
+  formatPercent,
+  formatPercentValue,
+  formatSigned,
+  joinSentences,
+  listSeparators,
+} from '../../kit/formatters.ts';
+import { sideSelect } from '../../kit/labels.ts';
+import { Table } from '../../kit/lists/Table.tsx';
+import { rich, t, wrap } from '../../kit/messages.tsx';
+import { gameText, term } from '../../kit/terms.ts';
+import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
+import { CERTAIN, chancePct, GAUGE_FULL, NOTHING, n, rollPct } from '../figures.ts';
+import { type BattleNames, catalogNamed, SIDES } from '../names.ts';
+import { dim, mute } from '../slots.ts';
+import { inlineName, joinNodes, Who } from '../Who.tsx';
+import './tables.css';
+import './speed-roll.css';
+
+export interface SpeedRollProps {
+  opening: OpeningView;
+  names: BattleNames;
+}
+
+export function SpeedRoll({ opening, names }: SpeedRollProps) {
+  const { units, firstUnitId, fits } = opening;
+  return (
+    <Fold open title={<>{t('opening.title')} </>} readout={openingVerdict(opening, names)} className="roll">
+      <Table className="battle-table" name="speed-roll" label={t('opening.table.aria')}>
+        <thead>
+          <tr>
+            <th scope="col">{t('opening.col.lineup')}</th>
+            <th scope="col">{t('common.col.unit')}</th>
+            <th scope="col" className="num" {...gameText('NST_TURN_SPEED')}>
+              {term('NST_TURN_SPEED')}
+            </th>
+            <td />
+            <th scope="col" className="num">
+              {t('opening.col.roll')}
+            </th>
+            <th scope="col">{t('opening.col.gauge')}</th>
+            <th scope="col" className="num">
+              {t('opening.col.chance')}
+            </th>
+          </tr>
+        </thead>
+        <tbody>
+          {units.map((unit) => (
+            <UnitRow
+              key={unit.unitId}
+              unit={unit}
+              first={unit.unitId === firstUnitId}
+              opening={opening}
+              names={names}
+            />
+          ))}
+        </tbody>
+      </Table>
+      <LeaderChoices opening={opening} names={names} />
+      <p className="roll__note dim small">
+        {joinSentences([
+          t(fits ? 'opening.note.fits' : 'opening.note.unfit'),
+          t('opening.note.tick'),
+          t('opening.note.spd'),
+        ])}
+      </p>
+    </Fold>
+  );
+}
+
+// ---- The verdict ----
+
+export interface Overtake {
+  ahead: OpeningViewUnit;
+  behind: OpeningViewUnit;
+}
+
+/** Every pair in which the slower unit was lined up first. */
+export function overtakes(units: readonly OpeningViewUnit[]): Overtake[] {
+  const lined = units.toSorted((a, b) => a.lineup - b.lineup);
+  return lined.flatMap((ahead, at) =>
+    lined
+      .slice(at + 1)
+      .filter((behind) => ahead.speed < behind.speed)
+      .map((behind) => ({ ahead, behind })),
+  );
+}
+
+/** A unit's place by speed alone; of equals, the one lined up first comes first. */
+export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUnit[]): number {
+  const sooner = units.filter(
+    ({ speed, lineup }) => speed > unit.speed || (speed === unit.speed && lineup < unit.lineup),
+  );
+  return 1 + sooner.length;
+}
+
+/** What stands between two sentences of the interface language. */
+export function sentenceGap(): string {
+  const MARK = '|';
+  return joinSentences([MARK, MARK]).slice(MARK.length, -MARK.length);
+}
+
+export function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
+  const chips = unitIds.map((unitId) => <Who key={unitId} unitId={unitId} names={names} />);
+  return joinNodes(chips, listSeparators(chips.length));
+}
+
+export function openingVerdict({ units, firstUnitId }: OpeningView, names: BattleNames): ReactNode {
+  const mover = units.find(({ unitId }) => unitId === firstUnitId);
+  if (mover === undefined) return t('opening.verdict.unread');
+  const top = Math.max(...units.map(({ speed }) => speed));
+  const fastest = units.filter(({ speed }) => speed === top);
+  const list = <WhoList unitIds={fastest.map(({ unitId }) => unitId)} names={names} />;
+  const facts = {
+    first: <Who unitId={firstUnitId} names={names} />,
+    chance: chancePct(mover.turnOneChance),
+  };
+  let sentence: ReactNode;
+  if (mover.speed < top)
+    sentence = rich('opening.verdict.upset', {
+      ...facts,
+      speed: n(mover.speed),
+      top: n(top),
+      count: fastest.length,
+      fastest: list,
+    });
+  else if (fastest.length > 1) sentence = rich('opening.verdict.tie', { ...facts, top: n(top), tied: list });
+  else sentence = rich('opening.verdict.fastest', { ...facts, speed: n(mover.speed) });
+  return (
+    <>
+      {sentence}
+      {sentenceGap()}
+      {movedSentence(units, names)}
+    </>
+  );
+}
+
+export function movedSentence(units: readonly OpeningViewUnit[], names: BattleNames): ReactNode {
+  const pairs = overtakes(units);
+  const [first, second] = pairs;
+  if (first === undefined) return t('opening.verdict.spdOrder');
+  const name = ({ unitId }: OpeningViewUnit) =>
+    inlineName(names.unitName(unitId), catalogNamed(unitId, names));
+  const one = { ahead: name(first.ahead), behind: name(first.behind) };
+  if (second === undefined) return rich('opening.verdict.movedOne', one);
+  const two = { ...one, nextAhead: name(second.ahead), nextBehind: name(second.behind) };
+  const more = pairs.length - 2;
+  return more === 0
+    ? rich('opening.verdict.movedTwo', two)
+    : rich('opening.verdict.movedMore', { ...two, more });
+}
+
+// ---- A unit's row ----
+
+interface UnitRowProps extends SpeedRollProps {
+  unit: OpeningViewUnit;
+  first: boolean;
+}
+
+function UnitRow({ unit, first, opening, names }: UnitRowProps) {
+  const { unitId, speed, lineup, gauge, expectedGauge, turnOneChance } = unit;
+  const moved = speedPlace(unit, opening.units) - lineup;
+  const side = names.unit(unitId)?.side ?? 'self';
+  const shown = { gauge: formatFixed(gauge / 100, 1), expected: formatFixed(expectedGauge / 100, 1) };
+  return (
+    <tr
+      className="roll__row"
+      data-first={first || undefined}
+      {...tipItem(openingRowTip(unit, opening, names))}
+    >
+      <td>
+        <span className="strong">{formatOrdinal(lineup)}</span>{' '}
+        {moved !== 0 && (
+          <span className="roll__moved mute small">
+            {moved > 0 ? '↑' : '↓'}
+            {Math.abs(moved)}
+          </span>
+        )}
+      </td>
+      <th scope="row">
+        <Who unitId={unitId} names={names} />{' '}
+        {first && (
+          <span className="roll__first tone small" data-tone="victory">
+            {t('opening.turnOne')}
+          </span>
+        )}
+      </th>
+      <td className="num">{n(speed)}</td>
+      <td>
+        <SpeedMarks u={unit} />
+      </td>
+      <RollCell roll={unit.roll} />
+      <td className="roll__gauge" data-side={names.sideClass(side)}>
+        <span>
+          <span role="img" aria-label={t('opening.gauge.aria', shown)}>
+            <Bar value={gauge / GAUGE_FULL} tick={expectedGauge / GAUGE_FULL} />
+          </span>
+          <span className="num">{formatPercentValue(gauge / 100, { decimals: 1 })}</span>
+        </span>
+      </td>
+      <td className="num" data-empty={turnOneChance <= 0 || undefined}>
+        {chancePct(turnOneChance)}
+      </td>
+    </tr>
+  );
+}
+
+/** So far from no change at all a roll has a tone. */
+const ROLL_TOLERANCE = 10;
+
+function RollCell({ roll }: { roll: number | null }) {
+  if (roll === null)
+    return (
+      <td className="num" data-empty="">
+        {NOTHING}
+      </td>
+    );
+  const off = roll - CERTAIN;
+  const tone = off > ROLL_TOLERANCE ? 'live' : off < -ROLL_TOLERANCE ? 'defeat' : 'mute';
+  return (
+    <td className="num">
+      <span className="tone" data-tone={tone}>
+        {rollPct(roll)}
+      </span>
+    </td>
+  );
+}
+
+function markText({ kind, delta }: SpeedEffect): string {
+  if (kind === 'leader') return t('opening.mark.leader');
+  if (kind === 'rotation-ban') return t('opening.mark.ban', { delta: formatSigned(delta) });
+  return `${formatSigned(delta)}?`;
+}
+
+export function SpeedMarks({ u }: { u: OpeningViewUnit }) {
+  return (
+    <span className="roll__marks mute small">
+      {u.speedEffects.map((effect) => (
+        <span key={effect.kind}>{markText(effect)} </span>
+      ))}
+    </span>
+  );
+}
+
+// ---- A row's tip ----
+
+function effectPhrase({ kind, delta, stacks }: SpeedEffect): string {
+  const change = { delta: formatSigned(delta) };
+  if (kind === 'leader') return t('opening.fact.leader', change);
+  if (kind === 'rotation-ban') return t('opening.fact.rotationBan', { ...change, stacks: stacks ?? 0 });
+  return t('opening.fact.unexplained', change);
+}
+
+export function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUnit): string[] {
+  const effects = formatList(speedEffects.map(effectPhrase), 'plain');
+  const isPenalised = speedEffects.some(({ kind }) => kind === 'rotation-ban');
+  const spd = buildSpeed === null ? null : n(buildSpeed);
+  const facts: (string | false)[] =
+    spd === null
+      ? [t('opening.fact.buildUnknown'), effects]
+      : [
+          effects === ''
+            ? t('opening.fact.buildUnchanged', { spd })
+            : t('opening.fact.build', { spd, effects }),
+        ];
+  facts.push(
+    rotationStacks !== null &&
+      rotationStacks > 0 &&
+      !isPenalised &&
+      t('opening.fact.rotationUnpenalised', { stacks: rotationStacks }),
+  );
+  return facts.filter((fact) => fact !== false && fact !== '') as string[];
+}
+
+/** Half a spread, in percent, from which on it is worth telling. */
+const SPREAD_TOLD = 0.05;
+
+function rollFact({ roll, rollLow, rollHigh }: OpeningViewUnit, spread: number | null): string {
+  if (roll === null || rollLow === null || rollHigh === null) return t('opening.row.rollUnread');
+  const rolls = { roll: rollPct(roll), low: rollPct(rollLow), high: rollPct(rollHigh) };
+  const half = (spread ?? 0) / 200;
+  return half >= SPREAD_TOLD
+    ? t('opening.row.rollSpread', { ...rolls, spread: formatPercentValue(half, { decimals: 1 }) })
+    : t('opening.row.roll', rolls);
+}
+
+export function openingRowTip(unit: OpeningViewUnit, opening: OpeningView, names: BattleNames): TipContent {
+  const { units, firstUnitId, spread } = opening;
+  const { unitId, speed, lineup, gauge, expectedGauge, turnOneChance } = unit;
+  const place = speedPlace(unit, units);
+  const pairs = overtakes(units);
+  const list = (some: readonly OpeningViewUnit[]) =>
+    formatList(
+      some.map((other) => names.unitName(other.unitId)),
+      'plain',
+    );
+  const tied = units.filter((other) => other !== unit && other.speed === speed);
+  const passed = pairs.filter(({ ahead }) => ahead === unit).map(({ behind }) => behind);
+  const passedBy = pairs.filter(({ behind }) => behind === unit).map(({ ahead }) => ahead);
+  const percentOf = (value: number) => formatPercentValue(value / 100, { decimals: 1 });
+  return {
+    title: names.unitName(unitId),
+    meta: [
+      tied.length > 0
+        ? t('opening.row.speedTied', { speed: n(speed), place, units: list(tied) })
+        : t('opening.row.speed', { speed: n(speed), place }),
+      ...speedFacts(unit),
+      rollFact(unit, spread),
+      unitId === firstUnitId
+        ? t('opening.row.tookTurnOne')
+        : t('opening.row.gauge', {
+            gauge: percentOf(gauge),
+            expected: percentOf(expectedGauge),
+            diff: formatSigned((gauge - expectedGauge) / 100, { decimals: 1 }),
+          }),
+      lineup === place
+        ? t('opening.row.lineupAsSpd', { lineup })
+        : t('opening.row.lineup', { lineup, place }),
+      passed.length > 0 && t('opening.row.ahead', { units: list(passed) }),
+      passedBy.length > 0 && t('opening.row.behind', { units: list(passedBy) }),
+      turnOneChance > 0
+        ? t('opening.row.chance', { chance: chancePct(turnOneChance) })
+        : t('opening.row.noChance'),
+    ],
+  };
+}
+
+// ---- Who could have led ----
+
+export function LeaderChoices({ opening, names }: SpeedRollProps) {
+  const { leaderOptions, leaderBonus } = opening;
+  if (leaderOptions.length === 0) return null;
+  const tip = {
+    title: t('opening.leaders.title'),
+    body: t('opening.leaders.tip', { bonus: formatSigned(leaderBonus) }),
+  };
+  return (
+    <div className="roll__leaders" {...tipStop(tip)}>
+      {SIDES.map((side) => (
+        <LeaderLine
+          key={side}
+          side={side}
+          options={leaderOptions.filter((option) => option.side === side)}
+          names={names}
+        />
+      ))}
+    </div>
+  );
+}
+
+interface LeaderLineProps {
+  side: SideName;
+  options: readonly LeaderOptionView[];
+  names: BattleNames;
+}
+
+function LeaderLine({ side, options, names }: LeaderLineProps) {
+  const fielded = options.find((option) => option.fielded);
+  if (fielded === undefined) return null;
+  const chanceText = (chance: number) => chancePct(chance, formatPercent(0));
+  const shown = chanceText(fielded.chance);
+  const tone = names.sideClass(side);
+  const tags = {
+    head: wrap('span', { className: 'side strong', ...(tone !== undefined && { 'data-side': tone }) }),
+    mute,
+  };
+  const who = sideSelect(names.side(side));
+  if (options.every(({ chance }) => chanceText(chance) === shown))
+    return <p>{rich('opening.leaders.same', { ...who, chance: shown }, tags)}</p>;
+
+  const best = Math.max(...options.map(({ chance }) => chance));
+  const nodes = options.map((option) => (
+    <LeaderOption
+      key={option.unitId}
+      option={option}
+      chance={chanceText(option.chance)}
+      better={option.chance === best && option.chance > fielded.chance}
+      names={names}
+    />
+  ));
+  const separators = Array(nodes.length - 1).fill(' · ');
+  return (
+    <p>{rich('opening.leaders.byLeader', { ...who, options: <>{joinNodes(nodes, separators)}</> }, tags)}</p>
+  );
+}
+
+interface LeaderOptionProps {
+  option: LeaderOptionView;
+  chance: string;
+  better: boolean;
+  names: BattleNames;
+}
+
+function LeaderOption({ option, chance, better, names }: LeaderOptionProps) {
+  const unit = <Who unitId={option.unitId} names={names} />;
+  const figure = (
+    <span className="tone strong" data-tone={better ? 'live' : 'ink'}>
+      {chance}
+    </span>
+  );
+  return (
+    <span className="roll__leader">
+      {option.fielded ? (
+        rich('opening.leaders.fielded', { unit, chance: figure }, { dim })
+      ) : (
+        <>
+          {unit} {figure}
+        </>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,159 @@
+// What a step is in one sentence: plain for labels, and with marked names for the line above the board.
+import type { BattleLogStep, MessageKey } from '@orvane/shared';
+import { sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
+import { rich, type TextNode, t } from '../../kit/messages.tsx';
+import { gameText } from '../../kit/terms.ts';
+import { bp } from '../figures.ts';
+import { type BattleNames, breakSkillName, breakSkillOf, catalogNamed, type StepOf } from '../names.ts';
+import { inlineName } from '../Who.tsx';
+
+/** A name inside a caption. */
+export interface NamePart {
+  name: string;
+  /** Whether the name comes from the game's catalog. */
+  game: boolean;
+  /** The game term by which it was looked up. */
+  term?: string;
+}
+
+/** A sentence before it is worded: its message and what stands in it. */
+export interface Said {
+  key: MessageKey;
+  params: Readonly<Record<string, SaidPart>>;
+}
+
+type SaidPart = string | Said | NamePart;
+
+export function isSaid(part: SaidPart): part is Said {
+  return typeof part === 'object' && 'key' in part;
+}
+
+export function unitNamed(unitId: number | null, names: BattleNames): NamePart {
+  return { name: names.unitName(unitId), game: catalogNamed(unitId, names) };
+}
+
+/** What kind of reaction a skill was; null for the attack of a unit's own turn. */
+export function reactionOf({ attackType }: StepOf<'skill'>): string | null {
+  return attackType === 'NormalAttack' ? null : attackType;
+}
+
+/** The slot and the name of a step's skill, each with what marks it as the game's own word. */
+export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>): {
+  slot: NamePart;
+  name: NamePart;
+} {
+  const term = wireSlotTerm(skillSlot);
+  const slot = wireSlotLabel(skillSlot) ?? t('battle.skill.slotUnknown');
+  const name =
+    skillName ??
+    (skillId === null ? t('battle.skill.unknown.name') : t('battle.skill.numbered', { id: String(skillId) }));
+  return {
+    slot: { name: slot, game: term !== null, ...(term !== null && { term }) },
+    name: { name, game: skillName !== null },
+  };
+}
+
+/** The message of a skill's line and what stands in it; null where the skill stands alone. */
+export function skillLine<Part>(
+  step: StepOf<'skill'>,
+  withActor: boolean,
+  skill: Part,
+  unit: (unitId: number) => Part,
+): { key: MessageKey; params: Record<string, Part | string> } | null {
+  const { guard, targetUnitId } = step;
+  const parts = withActor ? { actor: unit(step.actorUnitId), skill } : { skill };
+  if (guard !== null) {
+    const params = { ...parts, picked: unit(guard.pickedUnitId), guard: unit(guard.guardUnitId) };
+    return guard.chance === null
+      ? { key: withActor ? 'battle.step.actorGuarded' : 'battle.step.guarded', params }
+      : {
+          key: withActor ? 'battle.step.actorGuardedAt' : 'battle.step.guardedAt',
+          params: { ...params, chance: bp(guard.chance) },
+        };
+  }
+  if (targetUnitId !== null)
+    return {
+      key: withActor ? 'battle.step.actorOn' : 'battle.step.on',
+      params: { ...parts, target: unit(targetUnitId) },
+    };
+  return withActor ? { key: 'battle.step.actor', params: parts } : null;
+}
+
+export function skillSaid(step: StepOf<'skill'>, names: BattleNames, withActor: boolean): Said {
+  const headline: Said = { key: 'battle.skill.headline', params: headlineParts(step) };
+  return skillLine<SaidPart>(step, withActor, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
+}
+
+export function captionOf(step: BattleLogStep, names: BattleNames): Said {
+  if (step.kind === 'start') return { key: 'battle.caption.start', params: {} };
+  if (step.kind === 'result' || step.kind === 'end') return { key: 'common.result', params: {} };
+  const said = actionSaid(step, names);
+  return step.turn === null
+    ? said
+    : { key: 'battle.caption.turn', params: { turn: String(step.turn), step: said } };
+}
+
+function actionSaid(
+  step: Exclude<BattleLogStep, { kind: 'start' | 'result' | 'end' }>,
+  names: BattleNames,
+): Said {
+  switch (step.kind) {
+    case 'turn': {
+      const key = step.extraTurn ? 'battle.caption.upExtra' : 'battle.caption.up';
+      return { key, params: { unit: unitNamed(step.unitId, names) } };
+    }
+    case 'nova':
+      return {
+        key: 'battle.step.nova',
+        params: { unit: unitNamed(step.unitId, names), level: String(step.level) },
+      };
+    case 'breakSkill': {
+      const info = breakSkillOf(step, names);
+      const skill = { name: breakSkillName(info, step.skillId), game: info !== null && info.name !== null };
+      return { key: 'battle.caption.breakSkill', params: { ...sideSelect(names.side(step.side)), skill } };
+    }
+    case 'skill':
+      if (reactionOf(step) !== null) return skillSaid(step, names, true);
+      return {
+        key: 'battle.caption.actor',
+        params: { actor: unitNamed(step.actorUnitId, names), step: skillSaid(step, names, false) },
+      };
+    case 'addedDamage':
+      return { key: 'battle.caption.addedDamage', params: {} };
+    case 'unitDead':
+      return { key: 'battle.caption.unitDead', params: { unit: unitNamed(step.unitId, names) } };
+    case 'other':
+      return { key: 'battle.step.other', params: { type: step.type } };
+  }
+}
+
+export function captionText({ key, params }: Said): string {
+  return t(
+    key,
+    mapParts(params, (part) => (isSaid(part) ? captionText(part) : part.name)),
+  );
+}
+
+/** Whether a name in the sentence is in another language than the page. */
+export function holdsForeign({ params }: Said): boolean {
+  return Object.values(params).some((part) => {
+    if (typeof part === 'string') return false;
+    return isSaid(part) ? holdsForeign(part) : part.game && 'lang' in gameText(part.term);
+  });
+}
+
+export function captionNode(said: Said): TextNode {
+  if (!holdsForeign(said)) return captionText(said);
+  const node = (part: Said | NamePart): TextNode =>
+    isSaid(part) ? captionNode(part) : inlineName(part.name, part.game, part.term);
+  return rich(said.key, mapParts(said.params, node));
+}
+
+function mapParts<Shown>(
+  params: Said['params'],
+  show: (part: Said | NamePart) => Shown,
+): Record<string, Shown | string> {
+  return Object.fromEntries(
+    Object.entries(params).map(([name, part]) => [name, typeof part === 'string' ? part : show(part)]),
+  );
+}

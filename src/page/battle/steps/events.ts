@@ -1,0 +1,37 @@
+// Effects that a step put on units, took off or failed to, gathered into the lines that tell of them.
+import type { BuffEventFold } from '@orvane/shared';
+import { remember } from '@orvane/shared';
+import type { BattleNames } from '../names.ts';
+
+/** One line: the same thing happened to all of its units. */
+export interface EventGroup {
+  key: string;
+  event: string;
+  buffId: number;
+  life: number;
+  level: number;
+  units: { unitId: number; count: number }[];
+}
+
+/** An effect that is over as soon as it is there is told of, even if the game never draws it. */
+function isInstant({ event, life, phase }: BuffEventFold): boolean {
+  return event === 'ADD' && life === 0 && phase === 'end';
+}
+
+export function visibleEvents(
+  events: readonly BuffEventFold[],
+  names: BattleNames,
+  showHidden: boolean,
+): EventGroup[] {
+  const groups = new Map<string, EventGroup>();
+  for (const folded of events) {
+    const { event, buffId, life, level, unitId, count } = folded;
+    if (!showHidden && names.buff(buffId).shown === false && !isInstant(folded)) continue;
+    const key = `${event}:${buffId}:${life}:${level}`;
+    remember(groups, key, () => ({ key, event, buffId, life, level, units: [] })).units.push({
+      unitId,
+      count,
+    });
+  }
+  return [...groups.values()];
+}

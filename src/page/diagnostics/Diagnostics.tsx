@@ -1,0 +1,104 @@
+// What the application knows about itself, for when something does not work.
+import type { DiagnosticsSnapshot, DriftStatus } from '@orvane/shared';
+import { useState } from 'react';
+import { Button } from '../kit/controls.tsx';
+import { formatBytes } from '../kit/formatters.ts';
+import { Loading } from '../kit/Ghost.tsx';
+import { Facts, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { englishNode, t } from '../kit/messages.tsx';
+import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
+import { DriftBanner } from './DriftBanner.tsx';
+import { buildFacts, catalogFacts, storeFacts, updateFacts } from './facts.tsx';
+import './Diagnostics.css';
+
+export interface DiagnosticsScreenProps {
+  drift: DriftStatus | null;
+  onCopied(text: string): void;
+}
+
+export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
+  const { data, error, loading, reload } = useAsync(() => orvane().diagnostics.get(), 'diagnostics');
+  const [copying, setCopying] = useState(false);
+  const [copyError, setCopyError] = useState<string | null>(null);
+
+  async function copy() {
+    setCopying(true);
+    setCopyError(null);
+    try {
+      const { copied, bytes } = await orvane().diagnostics.copy();
+      onCopied(copied ? t('diagnostics.copied', { size: formatBytes(bytes) }) : t('diagnostics.notCopied'));
+    } catch (cause) {
+      setCopyError(errorMessage(cause));
+    } finally {
+      setCopying(false);
+    }
+  }
+
+  return (
+    <>
+      <ScreenHeader
+        title={t('common.screen.diagnostics')}
+        aside={
+          <>
+            <Button disabled={loading} onClick={reload}>
+              {t('diagnostics.refresh')}
+            </Button>
+            <Button look="main" disabled={copying || data === null} onClick={copy}>
+              {t('diagnostics.copy')}
+            </Button>
+          </>
+        }
+      >
+        {t('diagnostics.intro')}
+      </ScreenHeader>
+      <div className="diagnostics__notices">
+        <Drift drift={drift ?? data?.drift ?? null} />
+        {copyError !== null && (
+          <Notice tone="error">{t('diagnostics.copyFailed', { error: copyError })}</Notice>
+        )}
+        {error !== null && <Notice tone="error">{t('diagnostics.loadFailed', { error })}</Notice>}
+      </div>
+      {data === null && error === null && <Loading />}
+      {data !== null && <Snapshot snapshot={data} />}
+    </>
+  );
+}
+
+function Drift({ drift }: { drift: DriftStatus | null }) {
+  if (drift === null) return null;
+  return drift.active ? (
+    <DriftBanner drift={drift} />
+  ) : (
+    <Notice tone="info">{t('diagnostics.noDrift')}</Notice>
+  );
+}
+
+function Snapshot({ snapshot }: { snapshot: DiagnosticsSnapshot }) {
+  const { catalog, updater, logTail } = snapshot;
+  return (
+    <div className="diagnostics">
+      <Section look="beside" title={t('diagnostics.build.title')}>
+        <Facts rows={buildFacts(snapshot)} />
+      </Section>
+      <Section look="beside" title={t('diagnostics.catalog.title')}>
+        {catalog.present ? <Facts rows={catalogFacts(catalog)} /> : <p>{t('diagnostics.catalog.absent')}</p>}
+      </Section>
+      <Section look="beside" title={t('common.updates')}>
+        <Facts rows={updateFacts(updater)} />
+      </Section>
+      <Section look="beside" title={t('diagnostics.store.title')}>
+        <Facts rows={storeFacts(snapshot)} />
+      </Section>
+      <Section title={t('diagnostics.log.title')}>
+        {logTail.length === 0 ? (
+          <p className="mute">{t('diagnostics.log.empty')}</p>
+        ) : (
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by keyboard
+          <pre className="diagnostics__log code" tabIndex={0}>
+            {englishNode(logTail.join('\n'))}
+          </pre>
+        )}
+      </Section>
+    </div>
+  );
+}

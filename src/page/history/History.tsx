@@ -1,0 +1,148 @@
+// The start screen: the stored ranked matches, newest first, and the import of a capture file.
+import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '../kit/controls.tsx';
+import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
+import { OlderRows } from '../kit/lists/OlderRows.tsx';
+import { useKeptScroll, usePagedRows } from '../kit/lists/paged-rows.ts';
+import { Rows } from '../kit/lists/Rows.tsx';
+import { t } from '../kit/messages.tsx';
+import { errorMessage, orvane, useIpcEvent } from '../kit/requests.ts';
+import { HISTORY_ROW_HEIGHT, MemoHistoryRow } from '../match/HistoryRow.tsx';
+import { GhostRow } from './GhostRow.tsx';
+import { type ImportNotice, importOutcome } from './import-outcome.ts';
+import './History.css';
+
+/** Rows a page, and the least that a reload fetches. */
+const HISTORY_PAGE = 50;
+
+const matchIdOf = ({ matchId }: MatchSummaryView) => matchId;
+
+export interface HistoryScreenProps {
+  /** False while a match opened from the list stands before it. */
+  visible?: boolean;
+  onOpen(matchId: string): void;
+  /** Called once, when the list first has data. */
+  onFirstData(): void;
+  onImported(text: string): void;
+}
+
+export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported }: HistoryScreenProps) {
+  const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
+    field: 'matches',
+    pageSize: HISTORY_PAGE,
+    rowKey: matchIdOf,
+    loadKey: 'history',
+    list: (request) => orvane().matches.list(request),
+  });
+  useIpcEvent('matches:changed', refresh);
+  const now = useNow();
+  const { list, drawn } = useKeptScroll(visible, rows);
+  const hasData = first.data !== null;
+  const told = useRef(false);
+  useEffect(() => {
+    if (!hasData || told.current) return;
+    told.current = true;
+    onFirstData();
+  }, [hasData, onFirstData]);
+
+  const [notice, setNotice] = useState<ImportNotice | null>(null);
+  const [importing, setImporting] = useState(false);
+  const left = useRef(false);
+  useEffect(() => {
+    left.current = false;
+    return () => {
+      left.current = true;
+    };
+  }, []);
+  /** A player who went to another screen meanwhile hears of it there. */
+  function tell(told: ImportNotice | null) {
+    setNotice(told);
+    if (told !== null && left.current) onImported(told.title);
+  }
+  async function importCapture() {
+    setNotice(null);
+    setImporting(true);
+    try {
+      const outcome = importOutcome(await orvane().import.pcapng());
+      tell(outcome.notice);
+      if (outcome.toast !== null) onImported(outcome.toast);
+    } catch (cause) {
+      const title = t('history.import.failed', { reason: errorMessage(cause) });
+      tell({ tone: 'error', title, details: [] });
+    } finally {
+      setImporting(false);
+    }
+  }
+
+  return (
+    <div className="screen-fixed history">
+      <ScreenHeader
+        title={t('common.screen.history')}
+        aside={
+          <Button disabled={importing} onClick={importCapture}>
+            {t(importing ? 'history.import.running' : 'history.import.label')}
+          </Button>
+        }
+      >
+        {first.data === null
+          ? first.error === null && t('history.summary.loading')
+          : t('history.summary.recorded', { n: first.data.page.total })}
+      </ScreenHeader>
+      <div className="screen-fixed__notices">
+        {notice !== null && <ImportNote notice={notice} />}
+        {first.error !== null && (
+          <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
+        )}
+      </div>
+      <div className="screen-fixed__list" {...list}>
+        {drawn.length > 0 ? (
+          <Rows items={drawn} itemKey={matchIdOf} height={HISTORY_ROW_HEIGHT} scroller={list.ref}>
+            {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
+          </Rows>
+        ) : (
+          (hasData || first.loading) && <NoRows empty={hasData} />
+        )}
+        {older !== null && (
+          <OlderRows
+            {...older}
+            label={t('history.older.show')}
+            failed={(error) => t('history.older.failed', { error })}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice }) {
+  return (
+    <Notice tone={tone}>
+      <p>{title}</p>
+      {details.length > 0 && (
+        <ul className="mute">
+          {details.map((detail, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two warnings may be worded alike, and the list never changes
+            <li key={at}>{detail}</li>
+          ))}
+        </ul>
+      )}
+    </Notice>
+  );
+}
+
+/** Shows the shape of what will stand here, while it loads and while there is nothing. */
+function NoRows({ empty }: { empty: boolean }) {
+  const rows = (
+    <>
+      <GhostRow />
+      <GhostRow />
+    </>
+  );
+  if (!empty) return rows;
+  return (
+    <Empty title={t('history.empty.title')} shape={rows}>
+      {t('history.empty.body')}
+    </Empty>
+  );
+}

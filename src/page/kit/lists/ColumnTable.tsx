@@ -1,0 +1,217 @@
+// A table whose columns are declared as data: what their heads say, how they sort and what their cells show.
+import { type ComponentProps, type Key, memo, type ReactNode } from 'react';
+import { tipItem, tipProps } from '../tips.ts';
+import { LongRows } from './LongRows.tsx';
+import {
+  isThin,
+  type SortColumn,
+  type SortValue,
+  sortRows,
+  type TableSorting,
+  thinUnder,
+  useTableSort,
+} from './sorting.ts';
+import { Table, type TableProps } from './Table.tsx';
+
+/** So many rows are moved within a frame. */
+const DRAWN_WHOLE = 60;
+
+export interface TableColumn<Row> extends SortColumn<Row> {
+  label: string;
+  /** The label is heard and not seen. */
+  spoken?: boolean;
+  /** What a tip on the head explains. */
+  help?: string;
+  /** Words begin where their column begins; figures, as most cells hold, end where it ends. */
+  words?: boolean;
+  /** The figure that matters most. */
+  strong?: boolean;
+  cell(row: Row): ReactNode;
+  /** `empty`, a zero or nothing known, steps back; `unknown` leaves out what some matches do not tell. */
+  state?(row: Row): 'empty' | 'unknown' | null;
+}
+
+export interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'className'> {
+  columns: readonly TableColumn<Row>[];
+  rows: readonly Row[];
+  rowKey(row: Row): Key;
+  /** The marks and the tip of a row. */
+  rowProps?(row: Row): ComponentProps<'tr'> & Record<`data-${string}`, unknown>;
+  /** A further row that is open below this one. */
+  below?(row: Row): ReactNode;
+  /** Stands there in place of a table without rows. */
+  none?: string;
+  /** Says how many rows stand last because little is known of them. */
+  thinNote?(count: number, total: number): string;
+  /** All rows are of one line, so that of many only those near the eye need to be drawn. */
+  long?: boolean;
+  /** Without it the rows keep the order in which they come. */
+  sorting?: TableSorting;
+}
+
+/** A table with an order of its own: a click on a head draws nothing else. */
+export function SortedTable<Row>(props: ColumnTableProps<Row>) {
+  return <ColumnTable {...props} sorting={useTableSort()} />;
+}
+
+export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
+  const { columns, rows, rowKey, rowProps, below, none, thinNote, long, sorting, ...table } = props;
+  if (rows.length === 0 && none !== undefined) return <p className="dim">{none}</p>;
+  const sort = sorting?.sort ?? null;
+  const sorted = sortRows(rows, columns, sort);
+  const sinks = thinUnder(columns, sort);
+  const thin = thinNote === undefined ? 0 : rows.filter(sinks).length;
+  const inView = long && rows.length > DRAWN_WHOLE;
+  const draw = (row: Row, place: number) => (
+    <TableRow
+      // Of a long table, rows that come into view take the elements of those that go.
+      key={inView ? place : rowKey(row)}
+      row={row}
+      columns={columns}
+      rowProps={rowProps}
+      thin={sinks(row)}
+      // The head is the first row.
+      place={inView ? place + 2 : undefined}
+    />
+  );
+  return (
+    <>
+      <Table {...table} aria-rowcount={inView ? rows.length + 1 : undefined}>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <Head key={column.key} column={column} sorting={sorting} />
+            ))}
+          </tr>
+        </thead>
+        {inView ? (
+          <>
+            <LongRows rows={sorted}>{draw}</LongRows>
+            <WidestCells rows={rows} columns={columns} />
+          </>
+        ) : (
+          <tbody>{sorted.map((row, at) => (below ? [draw(row, at), below(row)] : draw(row, at)))}</tbody>
+        )}
+      </Table>
+      {thin > 0 && (
+        <p className="small dim" data-note="thin">
+          {thinNote?.(thin, rows.length)}
+        </p>
+      )}
+    </>
+  );
+}
+
+const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
+
+interface HeadProps {
+  column: Pick<TableColumn<never>, 'key' | 'first' | 'value' | 'label' | 'spoken' | 'help' | 'words'>;
+  sorting: TableSorting | undefined;
+}
+
+function Head({ column, sorting }: HeadProps) {
+  const { key, value, label, spoken, help, words } = column;
+  const tip = help === undefined ? null : { title: label, body: help };
+  const className = words ? undefined : 'num';
+  // A narrow head breaks between words, and not after their hyphens.
+  const text = label.replaceAll(/[-–]/g, '$&\u2060');
+  if (sorting === undefined || value === undefined)
+    return (
+      <th scope="col" className={className} data-column={key}>
+        <span className={spoken ? 'spoken' : undefined} {...(tip && tipItem(tip))}>
+          {text}
+        </span>
+      </th>
+    );
+  const { sort, onSort } = sorting;
+  return (
+    <th
+      scope="col"
+      className={className}
+      data-column={key}
+      data-sort={key}
+      aria-sort={sort?.key === key ? ARIA_SORT[sort.dir] : undefined}
+    >
+      <button type="button" onClick={() => onSort(column)} {...(tip && tipProps(tip))}>
+        {text}
+      </button>
+    </th>
+  );
+}
+
+interface TableRowProps<Row> extends Pick<ColumnTableProps<Row>, 'columns'> {
+  row: Row;
+  rowProps: ColumnTableProps<Row>['rowProps'] | undefined;
+  thin: boolean;
+  place: number | undefined;
+}
+
+/** Drawn once: another order of a short table only moves it. */
+const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
+  const { row, columns, rowProps, thin, place } = props;
+  return (
+    <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
+      {columns.map((column) => {
+        const { key, cell, state, decided } = column;
+        const known = state?.(row) ?? null;
+        return (
+          <td
+            key={key}
+            className={cellClass(column)}
+            data-empty={known === 'empty' || undefined}
+            data-unknown={known === 'unknown' || undefined}
+            data-few={(decided !== undefined && isThin(decided(row))) || undefined}
+          >
+            {cell(row)}
+          </td>
+        );
+      })}
+    </tr>
+  );
+}) as <Row>(props: TableRowProps<Row>) => ReactNode;
+
+function cellClass({ words, strong }: Pick<TableColumn<never>, 'words' | 'strong'>): string | undefined {
+  if (words) return undefined;
+  return strong ? 'num strong' : 'num';
+}
+
+type WidestCellsProps<Row> = Pick<ColumnTableProps<Row>, 'rows' | 'columns'>;
+
+/** Rows without height that hold the widest cells: no column moves while the rows in view change. */
+const WidestCells = memo(function WidestCells<Row>({ rows, columns }: WidestCellsProps<Row>) {
+  const widest = columns.map(({ value }) => (value === undefined ? [] : widestOf(rows, value)));
+  return (
+    <tfoot className="table__widest" aria-hidden="true">
+      {[0, 1].map((nth) => (
+        <tr key={nth}>
+          {columns.map((column, at) => {
+            const row = widest[at]?.[nth];
+            return (
+              <td key={column.key} className={cellClass(column)}>
+                {row !== undefined && column.cell(row)}
+              </td>
+            );
+          })}
+        </tr>
+      ))}
+    </tfoot>
+  );
+}) as <Row>(props: WidestCellsProps<Row>) => ReactNode;
+
+/** The row with the longest value, and one without any: words may stand there instead. */
+function widestOf<Row>(rows: readonly Row[], value: (row: Row) => SortValue): (Row | undefined)[] {
+  let most = -1;
+  let widest: Row | undefined;
+  for (const row of rows) {
+    const size = sizeOf(value(row));
+    if (size > most) [most, widest] = [size, row];
+  }
+  return [widest, rows.find((row) => value(row) === null)];
+}
+
+/** Grows with the room that a value takes within its column. */
+function sizeOf(value: SortValue): number {
+  if (value === null) return -1;
+  if (typeof value === 'number') return Math.abs(value);
+  return typeof value === 'string' ? value.length : Math.max(...value.map(Math.abs));
+}

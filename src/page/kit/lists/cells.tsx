@@ -1,0 +1,113 @@
+// The cells of tables that count matches, and the paragraphs around them.
+import type { SideName, UnitRef } from '@orvane/shared';
+import type { ReactNode } from 'react';
+import { WinBar } from '../figures.tsx';
+import { formatInteger, formatPercentValue } from '../formatters.ts';
+import { recordLabel, unitLabel } from '../labels.ts';
+import { t } from '../messages.tsx';
+import { gameText } from '../terms.ts';
+import { Plate } from '../units.tsx';
+import type { TableColumn } from './ColumnTable.tsx';
+import { isThin } from './sorting.ts';
+import './cells.css';
+
+/** Stands where there is nothing to show. */
+export const DASH = '–';
+
+/** Words in the place of a figure: they take a second line where the table is tight. */
+export function NoFigure({ children }: { children: ReactNode }) {
+  return <span className="no-figure">{children}</span>;
+}
+
+export function unitNameProps({ name }: UnitRef) {
+  return name === null ? {} : gameText();
+}
+
+export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName | undefined }) {
+  return (
+    <span className="unit-cell" data-side={side}>
+      <Plate unit={unit} size={26} />
+      <span className="unit-cell__name" {...unitNameProps(unit)}>
+        {unitLabel(unit)}
+      </span>
+    </span>
+  );
+}
+
+/** The units that the rows are about. */
+export function unitColumn<Row>(
+  label: string,
+  unit: (row: Row) => UnitRef,
+  side?: SideName,
+): TableColumn<Row> {
+  return {
+    key: 'unit',
+    label,
+    words: true,
+    first: 'asc',
+    value: (row) => unit(row).name,
+    cell: (row) => <UnitCell unit={unit(row)} side={side} />,
+  };
+}
+
+/** Whole numbers, subdued where they are 0. */
+export function countColumn<Row>(key: string, label: string, count: (row: Row) => number): TableColumn<Row> {
+  return {
+    key,
+    label,
+    value: count,
+    cell: (row) => formatInteger(count(row)),
+    state: (row) => (count(row) === 0 ? 'empty' : null),
+  };
+}
+
+export interface RecordBarProps {
+  wins: number;
+  losses: number;
+  undecided?: number;
+}
+
+export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
+  const total = wins + losses + undecided;
+  const decided = wins + losses > 0;
+  const spoken =
+    undecided > 0
+      ? t('stats.record.withUndecided.aria', { wins, losses, undecided })
+      : t('stats.record.aria', { wins, losses });
+  return (
+    <span
+      className="record"
+      data-decided={decided}
+      data-few={isThin(wins + losses) || undefined}
+      role="img"
+      aria-label={spoken}
+    >
+      {decided ? (
+        <span>{recordLabel(wins, losses, undecided)}</span>
+      ) : (
+        <NoFigure>
+          {undecided > 0 ? t('stats.record.undecided', { n: undecided }) : t('stats.record.noneDecided')}
+        </NoFigure>
+      )}
+      <WinBar ratio={total === 0 ? 0 : wins / total} lost={total === 0 ? 0 : losses / total} />
+    </span>
+  );
+}
+
+/** Says what a section counts. */
+export function Caption({ children }: { children: ReactNode }) {
+  return <p className="caption">{children}</p>;
+}
+
+export function NoRows({ children }: { children: ReactNode }) {
+  return <p className="dim">{children}</p>;
+}
+
+/** To the nearest whole number, halves up. */
+export function whole(value: number): string {
+  return formatInteger(Math.round(value));
+}
+
+export function percent(ratio: number): string {
+  return formatPercentValue(Math.round(ratio * 100));
+}

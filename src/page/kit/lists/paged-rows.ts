@@ -1,0 +1,137 @@
+// A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
+// whenever something was stored.
+import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
+import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
+
+/** The most that one request may ask for. */
+const REQUEST_LIMIT = 500;
+
+export interface PageRequest {
+  limit: number;
+  before?: string;
+}
+
+export interface PagedRowsOptions<F extends string, Row, Page> {
+  /** The field of an answer that holds its rows. */
+  field: F;
+  pageSize: number;
+  rowKey(row: Row): string;
+  /** What is listed: another key is another list. */
+  loadKey: string;
+  list(request: PageRequest): Promise<Page>;
+}
+
+export interface PagedRows<Row, Page> {
+  first: AsyncState<FirstLoad<Page>>;
+  rows: Row[];
+  /** Older rows; null when there are none. */
+  older: OlderRows | null;
+  /** Fetches the rows again, as many as are shown. */
+  refresh(): void;
+  /** Begins anew with one page, for a list under another key. */
+  restart(): void;
+}
+
+export interface OlderRows {
+  loading: boolean;
+  error: string | null;
+  /** Null while it cannot be asked for. */
+  show: (() => void) | null;
+}
+
+export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row>>({
+  field,
+  pageSize,
+  rowKey,
+  loadKey,
+  list,
+}: PagedRowsOptions<F, Row, Page>): PagedRows<Row, Page> {
+  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize, rowKey));
+  const [state, dispatch] = useReducer(paging.reducer, paging.initial);
+  const [loadingMore, setLoadingMore] = useState(false);
+  const newestLoad = useRef(0);
+  useEffect(
+    () => () => {
+      newestLoad.current += 1;
+    },
+    [],
+  );
+
+  const first = useAsync<FirstLoad<Page>>(async (show) => {
+    const { gen, want } = state;
+    newestLoad.current += 1;
+    const mine = newestLoad.current;
+    const known = rows;
+    let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
+    const newest: Row[] = [...page[field]];
+    while (newest.length < want && page.nextBefore !== null) {
+      // A new row has not to wait for all those below it.
+      const begun = (paging.joined(newest, known) ?? known).slice(0, want);
+      const soFar = { page: { ...page, [field]: begun }, gen: null };
+      if (mine !== newestLoad.current) return soFar;
+      show(soFar);
+      page = await list({ limit: Math.min(want - newest.length, REQUEST_LIMIT), before: page.nextBefore });
+      newest.push(...page[field]);
+    }
+    return { page: { ...page, [field]: newest }, gen };
+  }, loadKey);
+  const firstGen = first.data?.gen;
+  useEffect(() => {
+    if (firstGen !== undefined) dispatch({ type: 'firstShown', gen: firstGen });
+  }, [firstGen]);
+  const rows = paging.rows(state, first);
+  const { moreAvailable, clickCursor } = paging.view(state, first, loadingMore);
+
+  async function showOlder(before: string) {
+    const { gen } = state;
+    dispatch({ type: 'olderAsked' });
+    setLoadingMore(true);
+    try {
+      dispatch({ type: 'olderLoaded', gen, page: await list({ limit: pageSize, before }) });
+    } catch (cause) {
+      dispatch({ type: 'olderFailed', gen, error: errorMessage(cause) });
+    } finally {
+      setLoadingMore(false);
+    }
+  }
+
+  return {
+    first,
+    rows,
+    older: moreAvailable
+      ? {
+          loading: loadingMore,
+          error: state.olderError,
+          show: clickCursor === null ? null : () => void showOlder(clickCursor),
+        }
+      : null,
+    refresh() {
+      // What is still being loaded would be asked for again.
+      newestLoad.current += 1;
+      dispatch({ type: 'reset', shown: rows.length });
+      first.reload();
+    },
+    restart: () => dispatch({ type: 'reset', shown: 0 }),
+  };
+}
+
+/**
+ * Remembers how far a list was scrolled, and leaves it as it is while it is hidden. What has come meanwhile is drawn once
+ * it stands where it was: only then can the rows that the player sees keep their place.
+ */
+export function useKeptScroll<Row>(visible: boolean, rows: Row[]) {
+  const ref = useRef<HTMLDivElement>(null);
+  const top = useRef(0);
+  const [back, setBack] = useState(visible);
+  const drawn = useRef(rows);
+  if (visible && back) drawn.current = rows;
+  useLayoutEffect(() => {
+    if (visible && ref.current !== null) ref.current.scrollTop = top.current;
+    setBack(visible);
+  }, [visible]);
+  const onScroll = () => {
+    if (visible && ref.current !== null) top.current = ref.current.scrollTop;
+  };
+  return { list: { ref, onScroll }, drawn: drawn.current };
+}

@@ -1,0 +1,108 @@
+// Newest-first lists that grow at the top while the player asks for older rows: which rows stand together,
+// and which late answers are dropped.
+import type { AsyncState } from '../requests.ts';
+
+export type ListPage<F extends string, Row> = Record<F, Row[]> & { nextBefore: string | null };
+
+export interface FirstLoad<Page> {
+  page: Page;
+  /** The generation for which the load was started; null while it goes on. */
+  gen: number | null;
+}
+
+export interface PagingState<Row> {
+  /** The older rows loaded by request, the cursor after them and the generation they belong to. */
+  older: { rows: Row[]; cursor: string | null; gen: number } | null;
+  /** Grows with every reset. */
+  gen: number;
+  /** How many rows the next first load must fetch. */
+  want: number;
+  olderError: string | null;
+}
+
+export type PagingAction<Page> =
+  | { type: 'reset'; shown: number }
+  | { type: 'firstShown'; gen: number | null }
+  | { type: 'olderAsked' }
+  | { type: 'olderLoaded'; gen: number; page: Page }
+  | { type: 'olderFailed'; gen: number; error: string };
+
+export interface PagingView {
+  /** Whether to offer older rows at all. */
+  moreAvailable: boolean;
+  /** The cursor to ask with, or null while the control must be disabled. */
+  clickCursor: string | null;
+}
+
+/** The paging of one list, whose pages hold their rows under `field`. */
+export function cursorPaging<F extends string, Row>(
+  field: F,
+  pageSize: number,
+  rowKey: (row: Row) => string,
+) {
+  type Page = ListPage<F, Row>;
+  type First = Pick<AsyncState<FirstLoad<Page>>, 'data' | 'error' | 'loading'>;
+  type State = PagingState<Row>;
+
+  const initial: State = { older: null, gen: 0, want: pageSize, olderError: null };
+
+  function reducer(state: State, action: PagingAction<Page>): State {
+    switch (action.type) {
+      case 'reset':
+        return {
+          ...state,
+          gen: state.gen + 1,
+          want: Math.max(pageSize, action.shown),
+          olderError: null,
+        };
+      case 'firstShown':
+        // Nothing shows them any more: thousands of rows would stay in memory.
+        return state.older === null || state.older.gen === action.gen ? state : { ...state, older: null };
+      case 'olderAsked':
+        return state.olderError === null ? state : { ...state, olderError: null };
+      case 'olderLoaded': {
+        if (action.gen !== state.gen) return state;
+        const before = state.older?.gen === state.gen ? state.older.rows : [];
+        const rows = [...before, ...action.page[field]];
+        return {
+          ...state,
+          older: { rows, cursor: action.page.nextBefore, gen: state.gen },
+          olderError: null,
+        };
+      }
+      case 'olderFailed':
+        return action.gen === state.gen ? { ...state, olderError: action.error } : state;
+    }
+  }
+
+  /** The older rows, where they follow the first load. */
+  function following(state: State, { data }: First) {
+    return data !== null && state.older?.gen === data.gen ? state.older : null;
+  }
+
+  function rows(state: State, first: First): Row[] {
+    if (first.data === null) return [];
+    const older = following(state, first);
+    const newest: Row[] = first.data.page[field];
+    return older === null ? newest : [...newest, ...older.rows];
+  }
+
+  /** The newest rows before those that were known behind them; null when others may lie between. */
+  function joined(newest: readonly Row[], known: readonly Row[]): Row[] | null {
+    const keys = new Set(newest.map(rowKey));
+    const last = known.findLastIndex((row) => keys.has(rowKey(row)));
+    return last === -1 && known.length > 0 ? null : [...newest, ...known.slice(last + 1)];
+  }
+
+  function view(state: State, first: First, loadingMore: boolean): PagingView {
+    const older = following(state, first);
+    const cursor = older === null ? (first.data?.page.nextBefore ?? null) : older.cursor;
+    const current = first.data?.gen === state.gen;
+    return {
+      moreAvailable: cursor !== null && (current || first.error === null),
+      clickCursor: current && !first.loading && !loadingMore ? cursor : null,
+    };
+  }
+
+  return { initial, reducer, rows, joined, view };
+}

@@ -1,7 +1,0 @@
-// What the tags of the battle log's messages become.
-import { wrap } from '../../kit/messages.tsx';
-
-export const dim = wrap('span', { className: 'dim' });
-export const mute = wrap('span', { className: 'mute' });
-export const hold = wrap('span', { className: 'tone', 'data-tone': 'hold' });
-export const win = wrap('span', { className: 'tone', 'data-tone': 'victory' });

@@ -1,0 +1,93 @@
+// Who played whom, who won, and what it did to the player's rating.
+import type { MatchDetailView, SideName } from '@orvane/shared';
+import { formatDelta, formatList, formatRating, formatStarLink, ratingAcross } from '../../kit/formatters.ts';
+import {
+  mapLabel,
+  modeLabel,
+  playerFacts,
+  sideSelect,
+  surrenderMark,
+  teamLabel,
+  VERDICT_WORD,
+  type Verdict,
+  verdictOf,
+} from '../../kit/labels.ts';
+import { t } from '../../kit/messages.tsx';
+import { tipStop } from '../../kit/tips.ts';
+import { TagChips } from '../../kit/units.tsx';
+import { refOf, toneOf } from './draft.ts';
+import './DuelBand.css';
+
+const VERDICT_TONE: Record<Verdict, string> = {
+  victory: 'victory',
+  defeat: 'defeat',
+  unfinished: 'mute',
+  unknown: 'mute',
+};
+
+export function DuelBand({ match }: { match: MatchDetailView }) {
+  return (
+    <div className="duel" data-placed={match.selfTeam !== null || undefined}>
+      <Player match={match} side="self" />
+      <Outcome match={match} />
+      <Player match={match} side="opponent" />
+    </div>
+  );
+}
+
+function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
+  const player = match[side];
+  const owner = refOf(match, side);
+  const unplaced = { title: t('match.unplaced'), body: t('match.unplaced.tip') };
+  const own = { title: t('match.rating.yours'), body: t('match.rating.band.tip') };
+  return (
+    <div className="duel__player" data-place={side} data-side={toneOf(owner)}>
+      <span className="mute small" {...(!owner.placed && tipStop(unplaced))}>
+        {t('match.side.name', sideSelect(owner))}
+      </span>
+      <span
+        className={`duel__name ${player.displayName === null ? 'mute' : 'side'}`}
+        data-verbatim={player.displayName === null ? undefined : ''}
+      >
+        {player.displayName ?? t('match.player.noName')}
+      </span>
+      <span className="mute" data-verbatim="">
+        {formatList(playerFacts(player), 'plain')}
+      </span>
+      <TagChips tags={player.tags} small />
+      <span className="dots">
+        {side === 'self' ? (
+          <span {...(owner.placed && tipStop(own))}>{ratingAcross(match.selfRating, match.ratingDelta)}</span>
+        ) : (
+          <span>{formatRating(match.opponentRating)}</span>
+        )}
+        <span className="dim">{formatStarLink(player.starLinkLevel)}</span>
+      </span>
+    </div>
+  );
+}
+
+function Outcome({ match }: { match: MatchDetailView }) {
+  const verdict = verdictOf(match);
+  const surrendered = surrenderMark(match);
+  const { winnerTeam, selfTeam, mode, map, unnamedValues } = match;
+  return (
+    <div className="duel__outcome">
+      <strong className="duel__verdict tone" data-tone={VERDICT_TONE[verdict]}>
+        {VERDICT_WORD[verdict]}
+      </strong>
+      {selfTeam === null && winnerTeam !== null && (
+        <span className="dim">{t('match.band.winner', { team: teamLabel(winnerTeam) })}</span>
+      )}
+      {match.ratingDelta === null ? (
+        <span className="dim">{formatDelta(null)}</span>
+      ) : (
+        <span className="duel__change">{formatDelta(match.ratingDelta)}</span>
+      )}
+      {surrendered !== null && <span className="dim">{surrendered}</span>}
+      <span className="mute small">
+        {t('match.band.modeOnMap', { mode: modeLabel(mode, unnamedValues.battleType), map: mapLabel(map) })}
+      </span>
+    </div>
+  );
+}

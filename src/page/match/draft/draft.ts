@@ -1,0 +1,52 @@
+// The draft in numbers: ten picks, taken by the two sides in turn.
+import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
+import { formatInteger } from '../../kit/formatters.ts';
+import { type SideRef, sideRef, sideSelect } from '../../kit/labels.ts';
+import { t } from '../../kit/messages.tsx';
+import type { TipContent } from '../../kit/tips.ts';
+
+export const FIRST_PICKER_PICKS: readonly number[] = [1, 4, 5, 8, 9];
+export const SECOND_PICKER_PICKS: readonly number[] = [2, 3, 6, 7, 10];
+
+export interface PickMark {
+  /** The unit's place in its own side's order, from 1. */
+  own: number;
+  /** Its place among the ten picks; null when nobody saw who picked first. */
+  draft: number | null;
+}
+
+export function refOf({ selfTeam }: Pick<MatchDetailView, 'selfTeam'>, side: SideName): SideRef {
+  return sideRef(side, selfTeam);
+}
+
+/** The side whose colour stands for it; none when the match does not know the player's side. */
+export function toneOf({ placed, side }: SideRef): SideName | undefined {
+  return placed ? side : undefined;
+}
+
+export function draftPickNumber(index: number, pickedFirst: boolean): number | null {
+  return (pickedFirst ? FIRST_PICKER_PICKS : SECOND_PICKER_PICKS)[index] ?? null;
+}
+
+/** One mark for each unit of the roster; none unless all five picks are known. */
+export function pickMarks({
+  roster,
+  firstPick,
+}: Pick<SideDetailView, 'roster' | 'firstPick'>): PickMark[] | null {
+  if (roster.length !== FIRST_PICKER_PICKS.length) return null;
+  return roster.map((_, index) => ({
+    own: index + 1,
+    draft: firstPick === null ? null : draftPickNumber(index, firstPick),
+  }));
+}
+
+export function pickTip({ own, draft }: PickMark, owner: SideRef): { label: string; tip: TipContent } {
+  const whose = { ...sideSelect(owner), own };
+  if (draft === null) {
+    const tip = { title: t('match.pick.own', whose), body: t('match.pick.own.tip') };
+    return { label: t('match.pick.own.aria', whose), tip };
+  }
+  const n = formatInteger(draft);
+  const tip = { title: t('match.pick.draft', { n }), meta: [t('match.pick.draft.meta', whose)] };
+  return { label: t('match.pick.draft.aria', { n }), tip };
+}

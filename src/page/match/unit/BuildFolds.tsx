@@ -1,0 +1,56 @@
+// What stands behind a unit's figures, to open one by one: gear, potentials and Journey.
+import type { UnitDetail } from '@orvane/shared';
+import { type ReactNode, useState } from 'react';
+import { Fold as KitFold } from '../../kit/Fold.tsx';
+import { formatInteger } from '../../kit/formatters.ts';
+import { t } from '../../kit/messages.tsx';
+import { Equipment } from './Equipment.tsx';
+import { shareText } from './gear.ts';
+import { Journey } from './Journey.tsx';
+import { Potentials } from './Potentials.tsx';
+import { isOnBoard } from './potentials.ts';
+
+export function BuildFolds({ unit }: { unit: UnitDetail }) {
+  return (
+    <>
+      <Fold title={t('unit.fold.equipment')} count={gearCount(unit)} open={false}>
+        <Equipment gear={unit.equipment} damage={unit.gearDamage} />
+      </Fold>
+      <Fold title={t('unit.fold.potentials')} count={potentialCount(unit)} open>
+        <Potentials unit={unit} />
+      </Fold>
+      <Fold title={t('unit.fold.journey')} open={false}>
+        <Journey unit={unit} />
+      </Fold>
+    </>
+  );
+}
+
+interface FoldProps {
+  title: string;
+  count?: string | undefined;
+  /** Whether it is open at first. */
+  open: boolean;
+  children: ReactNode;
+}
+
+function Fold({ title, count, open: atFirst, children }: FoldProps) {
+  const [open, setOpen] = useState(atFirst);
+  return (
+    <KitFold title={title} readout={count} open={open} onToggle={setOpen}>
+      {children}
+    </KitFold>
+  );
+}
+
+function gearCount({ equipment, gearDamage }: UnitDetail): string | undefined {
+  if (equipment.length === 0) return undefined;
+  const count = formatInteger(equipment.length);
+  if (gearDamage === undefined || gearDamage.unit === null) return count;
+  return t('unit.fold.equipmentReadout', { count, share: shareText(gearDamage.unit) });
+}
+
+function potentialCount({ sheet }: UnitDetail): string | undefined {
+  if (sheet.potentialsState !== 'observed') return undefined;
+  return formatInteger(sheet.potentials.filter(isOnBoard).length);
+}

@@ -1,0 +1,174 @@
+// What a unit wore: its completed sets, each piece with its stats, and what the substats add to its damage.
+import { type GearDamage, type GearPieceView, mark, type StatLineView } from '@orvane/shared';
+import { Bar } from '../../kit/figures.tsx';
+import { formatInteger } from '../../kit/formatters.ts';
+import { statLabel, statValue } from '../../kit/labels.ts';
+import { Icon } from '../../kit/layout.tsx';
+import { rich, t } from '../../kit/messages.tsx';
+import { gameText, STAT_TERM } from '../../kit/terms.ts';
+import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
+import { TipButton } from '../TipButton.tsx';
+import { gameTermOf } from './game-labels.ts';
+import {
+  gearLevel,
+  gearTerms,
+  pieceReadout,
+  readoutWhy,
+  type SetGroup,
+  setGroups,
+  setName,
+  setPieces,
+  shareText,
+  unknownReadout,
+} from './gear.ts';
+import './Equipment.css';
+
+export interface EquipmentProps {
+  gear: readonly GearPieceView[];
+  damage: GearDamage | undefined;
+}
+
+export function Equipment({ gear, damage }: EquipmentProps) {
+  if (gear.length === 0) return <p className="dim">{t('unit.gear.none')}</p>;
+  const groups = setGroups(gear);
+  const shares = gear.map((_, at) => damage?.pieces[at] ?? null);
+  const most = Math.max(...shares.map((share) => share ?? 0));
+  return (
+    <div className="gear">
+      <GearDamageSummary damage={damage} />
+      {groups.length > 0 && (
+        <ul className="gear__sets small" data-tips="">
+          {groups.map((group) => (
+            <SetChip key={group.set.id} group={group} />
+          ))}
+        </ul>
+      )}
+      <ul className="gear__pieces" data-tips="">
+        {gear.map((piece, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a unit may wear a piece twice, and their order never changes
+          <li key={at}>
+            <Piece piece={piece} />
+            <GearDamageLine value={shares[at] ?? null} damage={damage} most={most} />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+export function GearDamageSummary({ damage }: { damage: GearDamage | undefined }) {
+  if (damage === undefined || damage.unit === null) {
+    const { text, tip } = unknownReadout(damage, t('unit.readout.unknown'));
+    return (
+      <p className="dim">
+        <TipButton tip={tip} {...mark('gearReadout')}>
+          {text}
+        </TipButton>
+      </p>
+    );
+  }
+  const tip = {
+    title: t('unit.readout.title'),
+    meta: [t('unit.readout.skills', { n: damage.skills })],
+    body: t('unit.readout.note'),
+  };
+  return (
+    <p>
+      <TipButton tip={tip} {...mark('gearReadout')}>
+        {rich('unit.readout.summary', { share: <strong>{shareText(damage.unit)}</strong> })}
+      </TipButton>
+    </p>
+  );
+}
+
+function SetChip({ group }: { group: SetGroup }) {
+  const { set, count, activations, active } = group;
+  const tip = {
+    title: setName(set),
+    meta: [setPieces(group), activations > 1 && t('unit.set.applies', { n: activations })],
+    body: set.desc,
+  };
+  return (
+    <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipItem(tip))}>
+      <Icon src={set.icon} />
+      <span className="gear__set-name" {...(set.name !== null && gameText())}>
+        {setName(set)}
+      </span>
+      {activations > 1 && <span>×{formatInteger(activations)}</span>}
+      <span className="dim">
+        {formatInteger(count)}/{set.pieces === null ? '?' : formatInteger(set.pieces)}
+      </span>
+      {active && set.desc !== null && (
+        <span className="mute" {...gameText()}>
+          {set.desc}
+        </span>
+      )}
+    </li>
+  );
+}
+
+function Piece({ piece }: { piece: GearPieceView }) {
+  const { name, templateId, icon, grade, level, mainStat, substats } = piece;
+  const terms = gearTerms(piece);
+  return (
+    <>
+      <div className="gear__head">
+        <Icon src={icon}>
+          <span className="gear__no-picture" />
+        </Icon>
+        <div>
+          <p className="gear__name" data-grade={grade ?? undefined} {...(name !== null && gameText())}>
+            {name ?? t('unit.gear.unnamed', { id: String(templateId) })}
+          </p>
+          <p className="small dim dots">
+            {terms.length > 0 && <span {...gameText()}>{terms.join(' · ')}</span>}
+            <span>{gearLevel(level)}</span>
+          </p>
+        </div>
+      </div>
+      {mainStat === null ? (
+        <p className="dim">{t('unit.gear.mainNotCaptured')}</p>
+      ) : (
+        <StatRow line={mainStat} small={false} />
+      )}
+      {substats.map((line, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece may carry a stat twice, and its lines never change
+        <StatRow key={at} line={line} small />
+      ))}
+    </>
+  );
+}
+
+export function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
+  const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
+  return (
+    <p className="stat-row" data-small={small || undefined}>
+      <Icon src={line.icon} />
+      <span className="stat-row__label" {...(termId !== null && gameText(termId))}>
+        {statLabel(line)}
+      </span>
+      <span className="stat-row__value">{statValue(line)}</span>
+    </p>
+  );
+}
+
+export interface GearDamageLineProps {
+  value: number | null;
+  damage: GearDamage | undefined;
+  /** The largest share of all pieces: the bars of a unit are drawn on its scale. */
+  most: number;
+}
+
+export function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
+  const { text, tip, dim } = pieceReadout(value, damage);
+  const isKnown = damage !== undefined && damage.unit !== null;
+  return (
+    <p className="gear__worth small" data-dim={dim || undefined}>
+      {isKnown && value !== null && <Bar value={most > 0 ? value / most : 0} />}
+      <span {...mark('gearReadout')} {...(isKnown ? tipItem(tip) : tipProps(tip))}>
+        {text}
+      </span>
+      {!isKnown && <SpokenTip tip={{ body: readoutWhy(damage) }} />}
+    </p>
+  );
+}

@@ -1,0 +1,148 @@
+// The gear of two builds, slot by slot.
+import type { GearPieceView, StatLineView, UnitDetail } from '@orvane/shared';
+import { Fragment, type ReactElement } from 'react';
+import { formatInteger, listSeparators } from '../../../kit/formatters.ts';
+import { statLabel, statValue } from '../../../kit/labels.ts';
+import { rich, type TextNode, t } from '../../../kit/messages.tsx';
+import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
+import { gameTermOf } from '../game-labels.ts';
+import {
+  adoptSlots,
+  isSlotless,
+  lineKey,
+  type Pair,
+  type Placement,
+  pairLoose,
+  pieceVerdict,
+  placePieces,
+  SLOTS,
+  slotOf,
+} from './placement.ts';
+import { type CompareRow, DIFFERS, UNKNOWN } from './rows.ts';
+
+/** What the pieces without a slot leave open about all the others. */
+interface Doubts {
+  /** Some piece has no counterpart and no slot: it may have stood in any place that seems empty. */
+  drifting: boolean;
+  /** The pieces without a slot fill exactly the places that both builds leave empty. */
+  settled: boolean;
+}
+
+type Pieces = Pick<UnitDetail, 'equipment'>;
+
+export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
+  const right = placePieces(other.equipment);
+  const ours = adoptSlots(placePieces(subject.equipment), right);
+  const theirs = adoptSlots(right, ours);
+  const pairs = pairLoose(ours.loose, theirs.loose);
+  const doubts: Doubts = {
+    drifting: pairs.some(
+      ([a, b]) =>
+        a?.templateId !== b?.templateId && [a, b].some((piece) => piece !== null && isSlotless(piece)),
+    ),
+    settled: isSettled(ours, theirs),
+  };
+  return [
+    ...SLOTS.map((slot): CompareRow => {
+      const a = ours.placed.get(slot) ?? null;
+      const b = theirs.placed.get(slot) ?? null;
+      const isOpen = a === null && b === null && doubts.drifting;
+      return {
+        key: slot,
+        label: <span {...gameText(GEAR_SLOT_TERM[slot])}>{term(GEAR_SLOT_TERM[slot])}</span>,
+        left: a === null ? absentPiece(ours) : gearCell(a, b),
+        right: b === null ? absentPiece(theirs) : gearCell(b, a),
+        ...(isOpen ? { ...UNKNOWN, slotUnknown: true } : pieceVerdict(a, b)),
+      };
+    }),
+    ...pairs.map((pair, at) => pairRow(pair, at, ours, theirs, doubts)),
+  ];
+}
+
+const isVague = ({ loose }: Placement): boolean => loose.some(isSlotless);
+
+function isSettled(ours: Placement, theirs: Placement): boolean {
+  const empty = ({ placed }: Placement) => SLOTS.filter((slot) => !placed.has(slot));
+  const fills = (side: Placement) => side.loose.filter(isSlotless).length === empty(side).length;
+  return empty(ours).join() === empty(theirs).join() && fills(ours) && fills(theirs);
+}
+
+function absentPiece(side: Placement): string {
+  return t(isVague(side) ? 'unit.compare.noneKnown' : 'unit.compare.none');
+}
+
+function pairRow(
+  [a, b]: Pair,
+  at: number,
+  ours: Placement,
+  theirs: Placement,
+  { settled }: Doubts,
+): CompareRow {
+  const slot = (a && slotOf(a)) ?? (b && slotOf(b));
+  const row = {
+    key: `loose ${at}`,
+    label:
+      slot === null
+        ? t('unit.compare.slotUnknown')
+        : t('unit.compare.anotherPiece', { slot: termParam(GEAR_SLOT_TERM[slot]) }),
+  };
+  const open = { ...UNKNOWN, slotUnknown: true };
+  if (a !== null && b !== null) {
+    const isOpen = a.templateId !== b.templateId && !settled;
+    return { ...row, left: gearCell(a, b), right: gearCell(b, a), ...(isOpen ? open : pieceVerdict(a, b)) };
+  }
+  const isSure = slot !== null && !isVague(a === null ? ours : theirs);
+  const missing = t(isSure ? 'unit.compare.none' : 'unit.compare.unknown');
+  return {
+    ...row,
+    left: a === null ? missing : gearCell(a, null),
+    right: b === null ? missing : gearCell(b, null),
+    ...(isSure ? DIFFERS : open),
+  };
+}
+
+/** A piece in one line; what the other piece has not is marked. */
+export function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactElement {
+  const { name, templateId, level, mainStat, substats } = piece;
+  const theirs = new Set(
+    other === null ? [] : [other.mainStat, ...other.substats].map((line) => line && lineKey(line)),
+  );
+  const lineIn = (line: StatLineView) => (
+    <span data-differs={(other !== null && !theirs.has(lineKey(line))) || undefined}>{lineNode(line)}</span>
+  );
+  const separators = listSeparators(substats.length, 'plain');
+  const values = {
+    name: (
+      <span className="comparison__piece" {...(name !== null && gameText())}>
+        {name ?? t('unit.gear.unnamed', { id: String(templateId) })}
+      </span>
+    ),
+    main: mainStat === null ? t('unit.gear.mainNotCaptured') : lineIn(mainStat),
+    subs: (
+      <span className="comparison__subs">
+        {substats.map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a piece may carry a stat twice, and its lines never change
+          <Fragment key={at}>
+            {lineIn(line)}
+            {separators[at]}
+          </Fragment>
+        ))}
+      </span>
+    ),
+  };
+  const isPlain = substats.length === 0;
+  if (level === null)
+    return rich(isPlain ? 'unit.compare.gearNoLevel' : 'unit.compare.gearNoLevelSubs', values);
+  const known = { ...values, level: formatInteger(level) };
+  return rich(isPlain ? 'unit.compare.gear' : 'unit.compare.gearSubs', known);
+}
+
+/** A stat line: its label and its value. */
+export function lineNode(line: StatLineView): TextNode {
+  const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
+  return (
+    <>
+      <span {...(termId !== null && gameText(termId))}>{statLabel(line)}</span> {statValue(line)}
+    </>
+  );
+}

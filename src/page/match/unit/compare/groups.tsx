@@ -1,0 +1,211 @@
+// Two builds of one Champion, row by row: what differs, what is the same, and what cannot be compared.
+import type { PairedSkill, SheetPotentialRow, UnitDetail } from '@orvane/shared';
+import { Fragment, type ReactNode } from 'react';
+import { formatInteger, listSeparators } from '../../../kit/formatters.ts';
+import {
+  SHEET_STAT_LABELS,
+  sheetNumber,
+  skillSlotLabel,
+  skillSlotRank,
+  skillSlotTerm,
+} from '../../../kit/labels.ts';
+import { rich, t } from '../../../kit/messages.tsx';
+import { gameText, SHEET_STAT_TERM } from '../../../kit/terms.ts';
+import { isOnBoard, levelText, potentialName } from '../potentials.ts';
+import { wireLevelsText } from '../SkillTiles.tsx';
+import { gearRows } from './gear.tsx';
+import { type CompareGroup, type CompareRow, DIFFERS, SAME, UNKNOWN, verdict } from './rows.ts';
+
+export function comparisonRows(subject: UnitDetail, other: UnitDetail): CompareGroup[] {
+  return [
+    { key: 'stats', title: t('unit.compare.group.stats'), rows: statRows(subject, other) },
+    { key: 'sets', title: t('unit.compare.group.sets'), rows: [setsRow(subject, other)] },
+    { key: 'gear', title: t('unit.compare.group.gear'), rows: gearRows(subject, other) },
+    { key: 'potentials', title: t('unit.compare.group.potentials'), rows: potentialRows(subject, other) },
+    { key: 'skills', title: t('unit.compare.group.skills'), rows: skillRows(subject, other) },
+  ];
+}
+
+function statRows({ sheet: { figures } }: UnitDetail, other: UnitDetail): CompareRow[] {
+  const theirs = other.sheet.figures;
+  if (figures === null || theirs === null) {
+    const held = (isHeld: boolean) => t(isHeld ? 'unit.compare.sheetHeld' : 'unit.compare.candidate');
+    return [
+      {
+        key: 'figures',
+        label: t('unit.compare.figures'),
+        left: held(figures === null),
+        right: held(theirs === null),
+        ...verdict((figures === null) !== (theirs === null)),
+      },
+    ];
+  }
+  return figures.map(({ stat, ranked, percent }): CompareRow => {
+    const match = theirs.find((figure) => figure.stat === stat);
+    return {
+      key: stat,
+      label: <span {...gameText(SHEET_STAT_TERM[stat])}>{SHEET_STAT_LABELS[stat]}</span>,
+      left: sheetNumber(ranked, percent),
+      right: match === undefined ? t('unit.compare.unknown') : sheetNumber(match.ranked, match.percent),
+      ...(match === undefined ? UNKNOWN : verdict(ranked !== match.ranked)),
+    };
+  });
+}
+
+function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
+  const [left, right] = [setsCell(subject), setsCell(other)];
+  return {
+    key: 'sets',
+    label: t('unit.compare.group.sets'),
+    left: left.node,
+    right: right.node,
+    ...verdict(left.key !== right.key),
+  };
+}
+
+/** The sets that a build wears, and a key that two builds share exactly when these are the same. */
+export function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: string; node: ReactNode } {
+  const pieces = equipment.flatMap(({ set, setId }) => {
+    const id = set?.id ?? setId;
+    return id === null ? [] : [{ id, set }];
+  });
+  const worn = [...Map.groupBy(pieces, ({ id }) => id).values()]
+    .map((alike) => ({ ...alike[0]!, count: alike.length }))
+    .sort((a, b) => b.count - a.count || (String(a.id) < String(b.id) ? -1 : 1));
+  const separators = listSeparators(worn.length, 'plain');
+  const node = worn.map(({ id, set, count }, at) => (
+    <Fragment key={id}>
+      {rich('unit.compare.set', {
+        name:
+          set === null ? t('unit.set.unnamed', { id: String(id) }) : <span {...gameText()}>{set.name}</span>,
+        count: formatInteger(count),
+        pieces: set === null || set.pieces === null ? '?' : formatInteger(set.pieces),
+      })}
+      {separators[at]}
+    </Fragment>
+  ));
+  return {
+    key: worn.map(({ id, count }) => `${id}:${count}`).join(),
+    node: worn.length === 0 ? t('unit.compare.noSet') : node,
+  };
+}
+
+type Absence = 'not-captured' | 'unknown' | 'not-on-board';
+
+export function absenceText(absence: Absence): string {
+  if (absence === 'not-captured') return t('unit.compare.notCaptured');
+  return t(absence === 'unknown' ? 'unit.compare.unknown' : 'unit.compare.notOnBoard');
+}
+
+/** A potential board, and what it means that a potential is not on it. */
+interface Board {
+  rows: SheetPotentialRow[];
+  captured: boolean;
+  absence: Absence;
+}
+
+function boardOf({ sheet }: UnitDetail): Board {
+  const rows = sheet.potentials.filter(isOnBoard);
+  const captured = sheet.potentialsState !== 'not-captured';
+  const hasNameless = rows.some(({ potentialId }) => potentialId === null);
+  return { rows, captured, absence: captured ? (hasNameless ? 'unknown' : 'not-on-board') : 'not-captured' };
+}
+
+function potentialRows(subject: UnitDetail, other: UnitDetail): CompareRow[] {
+  const [ours, theirs] = [boardOf(subject), boardOf(other)];
+  const ids = new Set([...ours.rows, ...theirs.rows].flatMap(({ potentialId }) => potentialId ?? []));
+  const rows = [
+    ...[...ids].sort((a, b) => a - b).map((id) => knownPotential(id, ours, theirs)),
+    ...namelessRows(ours, theirs, 'left'),
+    ...namelessRows(theirs, ours, 'right'),
+  ];
+  if (rows.length > 0) return rows;
+  const none = ({ captured }: Board) => t(captured ? 'unit.compare.noneOnBoard' : 'unit.compare.notCaptured');
+  return [
+    {
+      key: 'none',
+      label: t('unit.compare.group.potentials'),
+      left: none(ours),
+      right: none(theirs),
+      ...(ours.captured && theirs.captured ? SAME : UNKNOWN),
+    },
+  ];
+}
+
+function knownPotential(id: number, ours: Board, theirs: Board): CompareRow {
+  const find = ({ rows }: Board) => rows.find(({ potentialId }) => potentialId === id);
+  const [left, right] = [find(ours), find(theirs)];
+  const cell = (row: SheetPotentialRow | undefined, { absence }: Board) =>
+    row === undefined ? absenceText(absence) : levelText(row.level);
+  const lacking = [left === undefined && ours, right === undefined && theirs].filter(
+    (board) => board !== false,
+  );
+  const isComparable = lacking.every(({ absence }) => absence === 'not-on-board');
+  const name = left?.name ?? right?.name ?? null;
+  return {
+    key: String(id),
+    label: name === null ? `#${id}` : <span {...gameText()}>{name}</span>,
+    left: cell(left, ours),
+    right: cell(right, theirs),
+    ...(isComparable ? verdict(lacking.length > 0 || left?.level !== right?.level) : UNKNOWN),
+    idUnknown: !isComparable && lacking.some(({ absence }) => absence === 'unknown'),
+  };
+}
+
+/** The potentials of one board that do not say which they are. */
+function namelessRows(own: Board, other: Board, side: 'left' | 'right'): CompareRow[] {
+  const absence: Absence = !other.captured
+    ? 'not-captured'
+    : other.rows.length === 0
+      ? 'not-on-board'
+      : 'unknown';
+  return own.rows
+    .filter(({ potentialId }) => potentialId === null)
+    .map((row, at): CompareRow => {
+      const [level, missing] = [levelText(row.level), absenceText(absence)];
+      return {
+        key: `${side} ${at}`,
+        label: potentialName(row),
+        left: side === 'left' ? level : missing,
+        right: side === 'left' ? missing : level,
+        ...(absence === 'not-on-board' ? DIFFERS : UNKNOWN),
+        idUnknown: absence === 'unknown',
+      };
+    });
+}
+
+/** The levels by slot; a skill without a slot goes by its id. */
+function skillLevels(skills: readonly PairedSkill[]): Map<string, number | null> {
+  return new Map(skills.map(({ slot, skillId, level }) => [slot ?? `#${skillId}`, level]));
+}
+
+function skillRows(subject: UnitDetail, other: UnitDetail): CompareRow[] {
+  const [ours, theirs] = [skillLevels(subject.skills), skillLevels(other.skills)];
+  const keys = [...new Set([...ours.keys(), ...theirs.keys()])];
+  if (keys.length === 0) return [wireLevelsRow(subject, other)];
+  const level = (value: number | null | undefined) => {
+    if (value === undefined) return t('unit.compare.noSkill');
+    return value === null ? t('unit.levelNotCaptured') : levelText(value);
+  };
+  return keys
+    .toSorted((a, b) => skillSlotRank(a) - skillSlotRank(b))
+    .map((key): CompareRow => {
+      const slot = key.startsWith('#') ? null : key;
+      const termId = skillSlotTerm(slot);
+      const words = skillSlotLabel(slot);
+      return {
+        key,
+        label: termId === null ? words : <span {...gameText(termId)}>{words}</span>,
+        left: level(ours.get(key)),
+        right: level(theirs.get(key)),
+        ...verdict(ours.get(key) !== theirs.get(key)),
+      };
+    });
+}
+
+function wireLevelsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
+  const text = ({ skillLevels }: UnitDetail) =>
+    skillLevels.length === 0 ? t('unit.compare.notCaptured') : wireLevelsText(skillLevels);
+  const [left, right] = [text(subject), text(other)];
+  return { key: 'wire', label: t('unit.compare.wireLevels'), left, right, ...verdict(left !== right) };
+}

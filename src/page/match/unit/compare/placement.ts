@@ -1,0 +1,89 @@
+// Finds for each piece of gear the one of another build that it is to be compared with, also where slots are missing.
+import { type GearPieceView, lookUp, type StatLineView } from '@orvane/shared';
+import { GEAR_SLOT_TERM } from '../../../kit/terms.ts';
+import { UNKNOWN, type Verdict, verdict } from './rows.ts';
+
+export type GearSlot = keyof typeof GEAR_SLOT_TERM;
+export const SLOTS = Object.keys(GEAR_SLOT_TERM) as GearSlot[];
+
+export interface Placement {
+  placed: ReadonlyMap<GearSlot, GearPieceView>;
+  /** The pieces that have no slot, or one that another piece already has. */
+  loose: readonly GearPieceView[];
+}
+
+/** Null for a piece whose slot is missing or unheard of. */
+export function slotOf({ slot }: GearPieceView): GearSlot | null {
+  return slot !== null && lookUp(GEAR_SLOT_TERM, slot) !== null ? (slot as GearSlot) : null;
+}
+
+export const isSlotless = (piece: GearPieceView): boolean => slotOf(piece) === null;
+
+export function placePieces(pieces: readonly GearPieceView[]): Placement {
+  const placed = new Map<GearSlot, GearPieceView>();
+  const loose = pieces.filter((piece) => {
+    const slot = slotOf(piece);
+    if (slot === null || placed.has(slot)) return true;
+    placed.set(slot, piece);
+    return false;
+  });
+  return { placed, loose };
+}
+
+/** A piece without a slot stands where the other build wears the same item, if that place is free. */
+export function adoptSlots(own: Placement, other: Placement): Placement {
+  const placed = new Map(own.placed);
+  const loose = own.loose.filter((piece) => {
+    if (!isSlotless(piece)) return true;
+    const slot = SLOTS.find(
+      (slot) => !placed.has(slot) && other.placed.get(slot)?.templateId === piece.templateId,
+    );
+    if (slot === undefined) return true;
+    placed.set(slot, piece);
+    return false;
+  });
+  return { placed, loose };
+}
+
+export type Pair = readonly [left: GearPieceView | null, right: GearPieceView | null];
+
+/** Pairs what has no place of its own: the same piece first, then the same item, then any two without a slot. */
+export function pairLoose(left: readonly GearPieceView[], right: readonly GearPieceView[]): Pair[] {
+  const partners = new Map<GearPieceView, GearPieceView>();
+  const free = new Set(right);
+  const passes: ((a: GearPieceView, b: GearPieceView) => boolean)[] = [
+    (a, b) => gearKey(a) !== null && gearKey(a) === gearKey(b),
+    (a, b) => a.templateId === b.templateId,
+    (a, b) => isSlotless(a) && isSlotless(b),
+  ];
+  for (const fits of passes)
+    for (const piece of left) {
+      const partner = partners.has(piece) ? undefined : [...free].find((other) => fits(piece, other));
+      if (partner === undefined) continue;
+      partners.set(piece, partner);
+      free.delete(partner);
+    }
+  return [
+    ...left.map((piece): Pair => [piece, partners.get(piece) ?? null]),
+    ...[...free].map((piece): Pair => [null, piece]),
+  ];
+}
+
+export function lineKey({ statId, valueRaw }: StatLineView): string | null {
+  return statId === null || valueRaw === null ? null : `${statId}:${valueRaw}`;
+}
+
+/** Equal for two pieces exactly when they are the same in all that counts; null when too little was captured. */
+export function gearKey({ templateId, level, mainStat, substats }: GearPieceView): string | null {
+  const main = mainStat === null ? null : lineKey(mainStat);
+  const subs = substats.map(lineKey);
+  if (level === null || main === null || subs.includes(null)) return null;
+  return [templateId, level, main, subs.sort().join(',')].join('/');
+}
+
+export function pieceVerdict(a: GearPieceView | null, b: GearPieceView | null): Verdict {
+  if (a?.templateId !== b?.templateId) return verdict(true);
+  if (a === null || b === null) return verdict(false);
+  const [keyA, keyB] = [gearKey(a), gearKey(b)];
+  return keyA === null || keyB === null ? UNKNOWN : verdict(keyA !== keyB);
+}

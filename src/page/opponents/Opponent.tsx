@@ -1,0 +1,123 @@
+// One opponent: the record against them, the player's notes, and every match.
+import { mark, type OpponentDetail } from '@orvane/shared';
+import type { ReactNode } from 'react';
+import { Button } from '../kit/controls.tsx';
+import { formatList, formatRating, formatWhen, timeAgo } from '../kit/formatters.ts';
+import { playerFacts, recordLabel } from '../kit/labels.ts';
+import { Facts, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';
+import { t } from '../kit/messages.tsx';
+import { Readout, Readouts } from '../kit/readouts.tsx';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { gameText, term } from '../kit/terms.ts';
+import { MemoHistoryRow } from '../match/HistoryRow.tsx';
+import { fieldedUnits } from './fielded-units.tsx';
+import { OpponentNotes } from './OpponentNotes.tsx';
+import './Opponent.css';
+
+export interface OpponentScreenProps {
+  pseudonym: string;
+  onBack(): void;
+  onOpenMatch(matchId: string): void;
+}
+
+export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScreenProps) {
+  const { data, error, loading, reload } = useAsync(
+    () => orvane().opponents.get(pseudonym),
+    `opponent:${pseudonym}`,
+  );
+  useIpcEvent('matches:changed', reload);
+  const header = (title: ReactNode, intro?: ReactNode) => (
+    <ScreenHeader
+      title={title}
+      aside={
+        <Button {...mark('back')} onClick={onBack}>
+          {t('common.back')}
+        </Button>
+      }
+    >
+      {intro}
+    </ScreenHeader>
+  );
+
+  if (error !== null || data === null) {
+    const waits = error === null && loading;
+    return (
+      <>
+        {header(t('opponents.opponent.title'), waits ? t('common.loading') : undefined)}
+        {error !== null && <Notice tone="error">{t('opponents.opponent.loadFailed', { error })}</Notice>}
+        {error === null && !loading && <Notice tone="warn">{t('opponents.opponent.gone')}</Notice>}
+      </>
+    );
+  }
+  const { displayName } = data;
+  return (
+    <>
+      {header(
+        displayName === null ? t('opponents.name.notCaptured') : <span data-verbatim="">{displayName}</span>,
+        <span data-verbatim="">{formatList(playerFacts(data), 'plain')}</span>,
+      )}
+      <Record opponent={data} />
+      <Section title={t('opponents.opponent.notes')}>
+        <OpponentNotes pseudonym={pseudonym} note={data.note} onSaved={reload} />
+      </Section>
+      <Matches opponent={data} onOpenMatch={onOpenMatch} />
+    </>
+  );
+}
+
+function Record({ opponent }: { opponent: OpponentDetail }) {
+  const { wins, losses, undecided, matches, starLinkLevel, firstSeen, lastSeen } = opponent;
+  const now = useNow();
+  const seen = t('opponents.facts.lastSeenAgo', { when: formatWhen(lastSeen), ago: timeAgo(lastSeen, now) });
+  return (
+    <div className="opponent-record">
+      <Readouts>
+        <Readout
+          label={t('common.record')}
+          size="hero"
+          note={t('opponents.opponent.recordAcross', { n: matches })}
+        >
+          {recordLabel(wins, losses, undecided)}
+        </Readout>
+      </Readouts>
+      <Facts
+        rows={[
+          [t('opponents.facts.lastRating'), formatRating(opponent.lastRating)],
+          [
+            <span key="level" {...gameText('SI_STAR_LINK_LEVEL')}>
+              {term('SI_STAR_LINK_LEVEL')}
+            </span>,
+            starLinkLevel === null ? t('opponents.facts.unknown') : String(starLinkLevel),
+          ],
+          [t('opponents.facts.firstSeen'), formatWhen(firstSeen)],
+          [t('opponents.facts.lastSeen'), seen],
+          [t('opponents.facts.fieldsMost'), fieldedUnits(opponent.mostFielded)],
+          [
+            t('opponents.facts.pseudonym'),
+            <code key="pseudonym" {...mark('verbatim')}>
+              {opponent.pseudonym}
+            </code>,
+          ],
+        ]}
+      />
+    </div>
+  );
+}
+
+function Matches({
+  opponent,
+  onOpenMatch,
+}: Pick<OpponentScreenProps, 'onOpenMatch'> & { opponent: OpponentDetail }) {
+  const now = useNow();
+  return (
+    <Section title={t('opponents.opponent.matches')}>
+      <ul className="opponent-matches">
+        {opponent.history.map((match) => (
+          <li key={match.matchId}>
+            <MemoHistoryRow match={match} now={now} onOpen={onOpenMatch} />
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}

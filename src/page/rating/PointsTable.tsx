@@ -1,0 +1,86 @@
+// Every rating that was observed, also those that the chart leaves out.
+import type { RatingPoint } from '@orvane/shared';
+import { Button } from '../kit/controls.tsx';
+import { formatInteger, formatWhen } from '../kit/formatters.ts';
+import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
+import { rich, t } from '../kit/messages.tsx';
+import { type NewestRow, NewestRows } from './NewestRows.tsx';
+import { ChangeText } from './SessionsTable.tsx';
+
+const POINTS_PAGE = 500;
+
+export interface PointsTableProps {
+  points: readonly RatingPoint[];
+  onOpenMatch(matchId: string): void;
+}
+
+export function PointsTable({ points, onOpenMatch }: PointsTableProps) {
+  const columns: TableColumn<NewestRow<RatingPoint>>[] = [
+    {
+      key: 'observed',
+      label: t('rating.col.observed'),
+      words: true,
+      cell: ({ row }) => formatWhen(row.observedAt),
+    },
+    { key: 'rating', label: t('rating.col.rating'), cell: ({ row }) => row.rating },
+    {
+      key: 'change',
+      label: t('rating.col.change'),
+      cell({ row, index }) {
+        const before = points[index - 1];
+        if (before === undefined) return <span className="dim">{t('rating.points.first')}</span>;
+        return <ChangeText change={row.rating - before.rating} />;
+      },
+    },
+    {
+      key: 'source',
+      label: t('rating.col.source'),
+      words: true,
+      cell: ({ row }) => <span className="mute">{t(`rating.source.${row.source}`)}</span>,
+    },
+    {
+      key: 'match',
+      label: t('common.screen.match'),
+      words: true,
+      cell: ({ row: { matchId, selfWon } }) =>
+        matchId === null ? (
+          <span className="dim">{t('rating.points.noMatch')}</span>
+        ) : (
+          <OpenMatch matchId={matchId} selfWon={selfWon} onOpenMatch={onOpenMatch} />
+        ),
+    },
+  ];
+  return (
+    <NewestRows
+      rows={points}
+      page={POINTS_PAGE}
+      older={t('rating.points.older')}
+      counted={(shown, total) =>
+        t('rating.points.newest', { shown: formatInteger(shown), total: formatInteger(total) })
+      }
+    >
+      {(newest) => (
+        <ColumnTable name="points" long columns={columns} rows={newest} rowKey={({ index }) => index} />
+      )}
+    </NewestRows>
+  );
+}
+
+interface OpenMatchProps extends Pick<PointsTableProps, 'onOpenMatch'> {
+  matchId: string;
+  selfWon: boolean | null;
+}
+
+function OpenMatch({ matchId, selfWon, onOpenMatch }: OpenMatchProps) {
+  const verdict = selfWon === null ? 'match' : selfWon ? 'win' : 'loss';
+  const id = (
+    <code key="id" className="dim">
+      {matchId}
+    </code>
+  );
+  return (
+    <Button look="text" onClick={() => onOpenMatch(matchId)}>
+      <span>{rich(`rating.points.${verdict}`, { id })}</span>
+    </Button>
+  );
+}

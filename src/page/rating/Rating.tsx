@@ -1,0 +1,130 @@
+// The ranked rating over time, by play sessions.
+import type { RatingTimeline } from '@orvane/shared';
+import { useMemo, useState } from 'react';
+import { Button } from '../kit/controls.tsx';
+import { formatInteger } from '../kit/formatters.ts';
+import { Loading } from '../kit/Ghost.tsx';
+import { Empty, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { t } from '../kit/messages.tsx';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { ladderNote, ladderOf } from './ladder.ts';
+import { PointsTable } from './PointsTable.tsx';
+import { RatingChart } from './RatingChart.tsx';
+import { LiveRatingHero } from './RatingHero.tsx';
+import { SessionsTable } from './SessionsTable.tsx';
+import { type RatingSession, ratingSessions, sessionWhen } from './sessions.ts';
+import './Rating.css';
+
+export interface RatingScreenProps {
+  onOpenMatch(matchId: string): void;
+}
+
+export function RatingScreen({ onOpenMatch }: RatingScreenProps) {
+  const { data, error, reload } = useAsync(() => orvane().matches.ratingTimeline(), 'rating');
+  useIpcEvent('matches:changed', reload);
+  const [table, setTable] = useState(false);
+  const [focus, setFocus] = useState<Focus | null>(null);
+  return (
+    <>
+      <ScreenHeader
+        title={t('common.screen.rating')}
+        aside={
+          <Button aria-pressed={table} onClick={() => setTable(!table)}>
+            {t(table ? 'rating.showChart' : 'rating.showTable')}
+          </Button>
+        }
+      >
+        {t('rating.intro')}
+      </ScreenHeader>
+      {error !== null && <Notice tone="error">{t('rating.loadFailed', { error })}</Notice>}
+      {data === null && error === null && <Loading />}
+      {data?.points.length === 0 && (
+        <Empty title={t('rating.empty.title')} shape={<GhostChart />}>
+          {t('rating.empty.body')}
+        </Empty>
+      )}
+      {data !== null && data.points.length > 0 && (
+        <Observed timeline={data} table={table} focus={focus} onFocus={setFocus} onOpenMatch={onOpenMatch} />
+      )}
+    </>
+  );
+}
+
+/** Each session has its field in the chart. */
+function GhostChart() {
+  return (
+    <div className="rating-ghost">
+      {[5, 3, 6, 4, 5].map((matches, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a field is nothing but its place
+        <i key={at} style={{ flexGrow: matches }} />
+      ))}
+    </div>
+  );
+}
+
+/** A moment of the focused session: its place in the list changes when an older match arrives. */
+type Focus = number;
+
+interface ObservedProps extends RatingScreenProps {
+  timeline: RatingTimeline;
+  table: boolean;
+  focus: Focus | null;
+  onFocus(focus: Focus | null): void;
+}
+
+function Observed({ timeline, table, focus, onFocus, onOpenMatch }: ObservedProps) {
+  const ladder = useMemo(() => ladderOf(timeline), [timeline]);
+  const sessions = useMemo(() => ratingSessions(ladder.points), [ladder]);
+  const focused = indexOf(sessions, focus);
+  const session = focused === null ? undefined : sessions[focused];
+  const note = ladderNote(timeline, ladder);
+  const focusOn = (index: number | null) =>
+    onFocus(index === null ? null : (sessions[index]?.startAt ?? null));
+  return (
+    <>
+      <LiveRatingHero timeline={timeline} />
+      <Section
+        title={sectionTitle(table, focused, sessions.length)}
+        aside={
+          !table && session && <Button onClick={() => onFocus(null)}>{t('rating.sessions.showAll')}</Button>
+        }
+      >
+        {note !== null && <p className="caption">{note}</p>}
+        {table ? (
+          <PointsTable points={ladder.points} onOpenMatch={onOpenMatch} />
+        ) : (
+          <>
+            {session && <p className="mute">{sessionWhen(session)}</p>}
+            <RatingChart
+              points={ladder.points}
+              tiers={timeline.tiers}
+              focus={focused}
+              several={focused === null && sessions.filter(({ charted }) => charted > 0).length > 1}
+              onOpenMatch={onOpenMatch}
+            />
+          </>
+        )}
+      </Section>
+      {!table && (
+        <Section title={t('rating.section.sessions')}>
+          <SessionsTable sessions={sessions} focus={focused} onFocus={focusOn} />
+        </Section>
+      )}
+    </>
+  );
+}
+
+function indexOf(sessions: readonly RatingSession[], focus: Focus | null): number | null {
+  if (focus === null) return null;
+  const index = sessions.findIndex(({ startAt, endAt }) => startAt <= focus && focus <= endAt);
+  return index === -1 ? null : index;
+}
+
+function sectionTitle(table: boolean, focused: number | null, sessions: number): string {
+  if (table) return t('rating.section.observations');
+  if (focused === null) return t('rating.section.bySession');
+  return t('rating.section.session', {
+    session: formatInteger(focused + 1),
+    sessions: formatInteger(sessions),
+  });
+}

@@ -1,0 +1,141 @@
+// The newest rating, where it stands on the ladder, and when the ladder settles.
+import { mark, type RatingTimeline, type TierMark } from '@orvane/shared';
+import { formatDelta } from '../kit/formatters.ts';
+import { formatWinRate, recordLabel } from '../kit/labels.ts';
+import { useNow } from '../kit/layout.tsx';
+import { wholeCounts, wholeTimes } from '../kit/line-ends.ts';
+import { rich, t } from '../kit/messages.tsx';
+import { Readout, Readouts } from '../kit/readouts.tsx';
+import { gameText } from '../kit/terms.ts';
+import { tipStop } from '../kit/tips.ts';
+import { ladderOf, ladderRecord } from './ladder.ts';
+import { type LadderPosition, ladderPosition, settlementHours, settlementText } from './sessions.ts';
+
+export function tierName({ label }: TierMark) {
+  return <span {...gameText()}>{label}</span>;
+}
+
+/** The tier of the newest rating, and the key of the sentence around its name, if there is one. */
+export function tierFacts({ latest, tiers }: RatingTimeline) {
+  const tier = latest?.tier ?? null;
+  if (latest === null || tier === null) return null;
+  const position = ladderPosition(latest.rating, tiers);
+  const lacksDivision = position !== null && position.division === null;
+  const sentence = lacksDivision
+    ? (`rating.tier.noDivision${tier.rotationBan ? 'Ban' : ''}` as const)
+    : tier.rotationBan
+      ? ('rating.tier.ban' as const)
+      : null;
+  return { tier, sentence };
+}
+
+export function TierLine({ timeline }: { timeline: RatingTimeline }) {
+  const facts = tierFacts(timeline);
+  if (facts === null) return t('rating.tier.unknown');
+  const name = tierName(facts.tier);
+  return facts.sentence === null ? name : rich(facts.sentence, { tier: name });
+}
+
+/** Keeps the countdown of the settlement going. */
+export function LiveRatingHero({ timeline }: { timeline: RatingTimeline }) {
+  return <RatingHero timeline={timeline} now={useNow()} />;
+}
+
+export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }) {
+  const { latest, tiers } = timeline;
+  if (latest === null) return null;
+  const { points } = ladderOf(timeline);
+  const { wins, losses, undecided } = ladderRecord(points);
+  const position = ladderPosition(latest.rating, tiers);
+  const first = points[0];
+  const settlement = settlementText(now);
+  const nextTerm = t(`rating.hero.next.${position?.nextKind ?? 'bracket'}`);
+  const onMatches = points.filter(({ matchId }) => matchId !== null).length;
+  return (
+    <div className="rating-hero" {...mark('hero', 'rating')}>
+      <Readouts>
+        <Readout
+          label={<span className="spoken">{t('rating.col.rating')}</span>}
+          size="hero"
+          note={<TierLine timeline={timeline} />}
+        >
+          {latest.rating}
+        </Readout>
+        <Readout label={t('rating.hero.sinceFirst')}>
+          {formatDelta(first === undefined ? null : latest.rating - first.rating)}
+        </Readout>
+        <Readout label={t('rating.hero.observed')}>
+          {wholeCounts(t('rating.hero.observedCount', { points: points.length, matches: onMatches }))}
+        </Readout>
+        <Readout
+          label={t('rating.hero.winRate')}
+          note={recordLabel(wins, losses, undecided)}
+          {...mark('figure', 'winRate')}
+          {...tipStop({ title: t('rating.hero.winRate'), body: t('rating.hero.winRate.tip') })}
+        >
+          {formatWinRate(wins + losses === 0 ? null : wins / (wins + losses))}
+        </Readout>
+        <Readout
+          label={t('rating.hero.aboveFloor')}
+          note={floorNote(position)}
+          {...mark('figure', 'floor')}
+          {...tipStop({ title: t('rating.hero.aboveFloor'), body: floorTip(position) })}
+        >
+          {position === null ? t('rating.hero.unknown') : `+${position.aboveFloor}`}
+        </Readout>
+        <Readout
+          label={nextTerm}
+          note={nextNote(position)}
+          {...mark('figure', 'next')}
+          {...tipStop({ title: nextTerm, body: nextTip(position) })}
+        >
+          {nextValue(position)}
+        </Readout>
+        <Readout
+          label={t('rating.hero.settlement')}
+          note={wholeTimes(settlementHours())}
+          {...mark('figure', 'settlement')}
+          {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
+        >
+          {settlement.headline}
+        </Readout>
+      </Readouts>
+    </div>
+  );
+}
+
+function floorNote(position: LadderPosition | null) {
+  if (position === null) return t('rating.hero.noTable');
+  const { current } = position;
+  return rich('rating.hero.floorFrom', { tier: tierName(current), floor: String(current.scoreMin) });
+}
+
+function floorTip(position: LadderPosition | null): string {
+  if (position === null) return t('rating.hero.aboveFloor.noTable.tip');
+  const { label, scoreMin } = position.current;
+  return t('rating.hero.aboveFloor.tip', { tier: label, floor: String(scoreMin) });
+}
+
+function nextValue(position: LadderPosition | null): string {
+  if (position === null) return t('rating.hero.unknown');
+  return position.toNext === null
+    ? t('rating.hero.top')
+    : t('rating.hero.away', { points: String(position.toNext) });
+}
+
+function nextNote(position: LadderPosition | null) {
+  if (position === null) return t('rating.hero.noTable');
+  const { current, next } = position;
+  if (next === null) return tierName(current);
+  return rich('rating.hero.nextAt', { tier: tierName(next), floor: String(next.scoreMin) });
+}
+
+export function nextTip(position: LadderPosition | null): string {
+  if (position === null) return t('rating.hero.next.noTable.tip');
+  const { next, nextKind } = position;
+  if (next === null) return t('rating.hero.next.top.tip');
+  return t(`rating.hero.next.${nextKind ?? 'unsure'}.tip`, {
+    tier: next.label,
+    floor: String(next.scoreMin),
+  });
+}

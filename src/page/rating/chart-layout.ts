@@ -1,0 +1,235 @@
+// Where everything stands on the rating chart: play sessions side by side, each point in a slot of equal width.
+import type { RatingPoint, TierMark } from '@orvane/shared';
+import { estimateTextPx, formatClock, formatDay } from '../kit/formatters.ts';
+import { calendarDay, groupSessions, type RatingSession, type TimedPoint, timedPoints } from './sessions.ts';
+
+export const HEIGHT = 320;
+export const MARGIN = { top: 16, right: 24, bottom: 30, left: 48 } as const;
+export const PLOT_HEIGHT = HEIGHT - MARGIN.top - MARGIN.bottom;
+export const LABEL_PX = 11;
+const GAP_MAX = 18;
+/** The share of the plot's width that all gaps together may take. */
+const GAP_SHARE = 0.2;
+const LABEL_GAP = 10;
+const LABEL_EDGE = 2;
+const CLOCK_LABELS = 6;
+
+export interface Band {
+  /** The session's index. */
+  session: number;
+  x0: number;
+  x1: number;
+}
+
+export interface Plotted {
+  x: number;
+  y: number;
+  point: RatingPoint;
+  /** Its place among all timed points. */
+  index: number;
+  session: number;
+  /** Whether it is its match's result. */
+  result: boolean;
+}
+
+export interface AxisLabel {
+  x: number;
+  text: string;
+  anchor: 'middle';
+}
+
+export interface ChartLayout {
+  timed: TimedPoint[];
+  sessions: RatingSession[];
+  bands: Band[];
+  slot: number;
+  y: (rating: number) => number;
+  plotted: Plotted[];
+  /** Each session's line, and the dotted ones that lead from one session to the next. */
+  path: string;
+  bridges: string;
+  yTicks: number[];
+  xLabels: AxisLabel[];
+  floors: TierFloor[];
+}
+
+/** A name is left out where it would lie on that of the tier above. */
+export type TierFloor = TierMark & { named: boolean };
+
+export function chartLayout(
+  points: readonly RatingPoint[],
+  tiers: readonly TierMark[],
+  width: number,
+  focus: number | null = null,
+  now = Date.now(),
+): ChartLayout {
+  const timed = timedPoints(points);
+  const sessions = groupSessions(timed);
+  const { bands, slot } = layBands(sessions, width, focus);
+  const placed = bands.flatMap((band) => placePoints(band, sessions, timed, slot));
+
+  const ratings = placed.map(({ point }) => point.rating);
+  const low = ratings.reduce((a, b) => Math.min(a, b), ratings[0] ?? 0);
+  const high = ratings.reduce((a, b) => Math.max(a, b), ratings[0] ?? 100);
+  const step = niceStep(Math.max(high - low, 50), 5);
+  const lower = Math.floor((low - step / 2) / step) * step;
+  const upper = Math.ceil((high + step / 2) / step) * step;
+  const y = (rating: number) => MARGIN.top + ((upper - rating) / (upper - lower)) * PLOT_HEIGHT;
+  const plotted = placed.map((place) => ({ ...place, y: y(place.point.rating) }));
+  const lines = linesOf(plotted);
+  return {
+    timed,
+    sessions,
+    bands,
+    slot,
+    y,
+    plotted,
+    path: lines.map(strokeThrough).join(''),
+    bridges: lines
+      .slice(1)
+      .map((line, at) => strokeThrough([lines[at]?.at(-1), line[0]]))
+      .join(''),
+    yTicks: Array.from({ length: Math.round((upper - lower) / step) + 1 }, (_, at) => lower + at * step),
+    xLabels: axisLabels(timed, sessions, bands, plotted, width, now),
+    floors: tierFloors(
+      tiers.filter(({ scoreMin }) => scoreMin > lower && scoreMin < upper),
+      y,
+    ),
+  };
+}
+
+function tierFloors(tiers: readonly TierMark[], y: ChartLayout['y']): TierFloor[] {
+  let lowest = Number.NEGATIVE_INFINITY;
+  return [...tiers]
+    .sort((a, b) => b.scoreMin - a.scoreMin)
+    .map((tier) => {
+      const named = y(tier.scoreMin) - lowest >= LABEL_PX + LABEL_EDGE;
+      if (named) lowest = y(tier.scoreMin);
+      return { ...tier, named };
+    });
+}
+
+function layBands(sessions: readonly RatingSession[], width: number, focus: number | null) {
+  const all = sessions.map((session, index) => ({ slots: Math.max(1, session.charted), session, index }));
+  const alone = all.find(({ index }) => index === focus);
+  const drawn = alone ? [alone] : all.filter(({ session }) => session.charted > 0);
+  const plot = Math.max(1, width - MARGIN.left - MARGIN.right);
+  const gaps = drawn.length - 1;
+  const gap = gaps < 1 ? 0 : Math.min(GAP_MAX, (plot * GAP_SHARE) / gaps);
+  const slots = drawn.reduce((sum, band) => sum + band.slots, 0);
+  const slot = (plot - gap * Math.max(0, gaps)) / Math.max(1, slots);
+  let x = MARGIN.left;
+  const bands = drawn.map(({ slots: own, index }): Band => {
+    const x0 = x;
+    const x1 = x0 + own * slot;
+    x = x1 + gap;
+    return { session: index, x0, x1 };
+  });
+  return { bands, slot };
+}
+
+function placePoints(
+  { session, x0 }: Band,
+  sessions: readonly RatingSession[],
+  timed: readonly TimedPoint[],
+  slot: number,
+): Omit<Plotted, 'y'>[] {
+  const { from = 0, to = 0 } = sessions[session] ?? {};
+  const places: Omit<Plotted, 'y'>[] = [];
+  for (let index = from; index < to; index += 1) {
+    const { point, charted, result } = timed[index] as TimedPoint;
+    if (charted) places.push({ x: x0 + (places.length + 0.5) * slot, point, index, session, result });
+  }
+  return places;
+}
+
+/** The plotted points of each session. */
+function linesOf(plotted: readonly Plotted[]): Plotted[][] {
+  const lines: Plotted[][] = [];
+  for (const place of plotted) {
+    const line = lines.at(-1);
+    if (line?.[0]?.session === place.session) line.push(place);
+    else lines.push([place]);
+  }
+  return lines;
+}
+
+function strokeThrough(places: readonly (Plotted | undefined)[]): string {
+  const stops = places.filter((place) => place !== undefined);
+  return stops.map(({ x, y }, at) => `${at === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`).join('');
+}
+
+/** The smallest round step that takes at most `target` steps, or about that, over a range. */
+export function niceStep(range: number, target: number): number {
+  const rough = range / target;
+  const power = 10 ** Math.floor(Math.log10(Math.max(rough, 1)));
+  return ([1, 2, 5].find((factor) => factor * power >= rough) ?? 10) * power;
+}
+
+interface AxisMark {
+  x: number;
+  at: number;
+  clock: boolean;
+}
+
+export function axisLabels(
+  timed: readonly TimedPoint[],
+  sessions: readonly RatingSession[],
+  bands: readonly Band[],
+  plotted: readonly Plotted[],
+  width: number,
+  now: number,
+): AxisLabel[] {
+  const marks =
+    bands.length === 1
+      ? spread(plotted, CLOCK_LABELS).map(({ x, index }) => ({ x, at: timed[index]?.t ?? 0, clock: true }))
+      : bands.map(({ session, x0, x1 }) => ({
+          x: (x0 + x1) / 2,
+          at: sessions[session]?.startAt ?? 0,
+          clock: false,
+        }));
+  const labels: AxisLabel[] = [];
+  let edge = Number.NEGATIVE_INFINITY;
+  let day: number | null = null;
+  for (const { x: wanted, at, clock } of marks as AxisMark[]) {
+    // Thousands of sessions would all be worded for the few that have room.
+    if (wanted < edge + LABEL_GAP) continue;
+    const text = clock || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
+    const half = estimateTextPx(text, LABEL_PX) / 2;
+    const x = Math.min(Math.max(wanted, half + LABEL_EDGE), width - half - LABEL_EDGE);
+    if (x - half < edge + LABEL_GAP) continue;
+    labels.push({ x, text, anchor: 'middle' });
+    edge = x + half;
+    day = calendarDay(at);
+  }
+  return labels;
+}
+
+/** At most so many items, the first and the last among them. */
+function spread<T>(items: readonly T[], count: number): T[] {
+  if (items.length <= count) return [...items];
+  const places = Array.from({ length: count }, (_, at) =>
+    Math.round((at * (items.length - 1)) / (count - 1)),
+  );
+  return places.map((place) => items[place] as T);
+}
+
+/** The index of the value nearest to a place in an ascending list; a tie goes to the left. */
+export function nearestIndex(xs: readonly number[], px: number): number {
+  let from = 0;
+  let to = xs.length;
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if ((xs[middle] as number) < px) from = middle + 1;
+    else to = middle;
+  }
+  if (from === 0) return 0;
+  const left = xs[from - 1] as number;
+  if (from === xs.length || px - left <= (xs[from] as number) - px) return xs.indexOf(left);
+  return from;
+}
+
+/** True when no point of a session is drawn before this one. */
+export function opensSession(timed: readonly TimedPoint[], from: number, index: number): boolean {
+  return !timed.slice(from, index).some(({ charted }) => charted);
+}

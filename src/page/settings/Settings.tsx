@@ -1,0 +1,199 @@
+// What the player can choose. All of it is one draft, written with one Save.
+import type {
+  CaptureInterface,
+  CatalogInfo,
+  CatalogPackStatus,
+  CodedMessage,
+  Settings,
+  UpdaterStatus,
+} from '@orvane/shared';
+import { type ReactNode, useReducer, useState } from 'react';
+import { adapterText } from '../capture/Capture.tsx';
+import { Button, Check, Field, Select } from '../kit/controls.tsx';
+import { Loading } from '../kit/Ghost.tsx';
+import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
+import { englishNode, formatCoded, t } from '../kit/messages.tsx';
+import { ipcError, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { refusedField, settingsForm, settingsFormDirty, settingsFormReducer, settingsPatch } from './form.ts';
+import { GameDataSection } from './GameDataSection.tsx';
+import { LanguageSection } from './LanguageSection.tsx';
+import { RetentionSection } from './RetentionSection.tsx';
+import { UpdatesSection } from './UpdatesSection.tsx';
+import './Settings.css';
+
+export interface SettingsScreenProps {
+  /** Says so in words that are asked for when they are drawn: a new language may still be on its way. */
+  onSaved(say: () => string): void;
+  /** What saves by itself. It stands below the draft, and would make way for it if it came first. */
+  children?: ReactNode;
+}
+
+export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
+  const { data, error } = useAsync(async () => {
+    const [settings, catalog] = await Promise.all([orvane().settings.get(), orvane().catalog.info()]);
+    return { settings, catalog };
+  }, 'settings');
+  const adapters = useAsync(() => orvane().capture.interfaces(), 'settings-interfaces');
+  const updater = useAsync(() => orvane().updater.status(), 'settings-updater');
+  const pack = useAsync(() => orvane().catalogPack.status(), 'settings-catalog-pack');
+  // What was pushed is newer than any answer that was asked for at the start.
+  const [pushedUpdater, setPushedUpdater] = useState<UpdaterStatus | null>(null);
+  const [pushedPack, setPushedPack] = useState<CatalogPackStatus | null>(null);
+  useIpcEvent('updater:status', setPushedUpdater);
+  useIpcEvent('catalogPack:status', setPushedPack);
+  return (
+    <div className="settings">
+      {data === null ? (
+        <>
+          <Header save={<Button disabled>{t('settings.save')}</Button>} />
+          {error === null ? <Loading /> : <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>}
+        </>
+      ) : (
+        <SettingsBody
+          initial={data.settings}
+          catalog={data.catalog}
+          interfaces={adapters.data ?? []}
+          updater={pushedUpdater ?? updater.data}
+          updaterError={updater.error}
+          catalogPack={pushedPack ?? pack.data}
+          catalogPackError={pack.error}
+          onSaved={onSaved}
+        />
+      )}
+      {(data !== null || error !== null) && children}
+    </div>
+  );
+}
+
+function Header({ save }: { save: ReactNode }) {
+  return (
+    <ScreenHeader title={t('common.screen.settings')} aside={save}>
+      {t('settings.intro')}
+    </ScreenHeader>
+  );
+}
+
+interface SettingsBodyProps extends Pick<SettingsScreenProps, 'onSaved'> {
+  initial: Settings;
+  catalog: CatalogInfo;
+  interfaces: readonly CaptureInterface[];
+  updater: UpdaterStatus | null;
+  updaterError: string | null;
+  catalogPack: CatalogPackStatus | null;
+  catalogPackError: string | null;
+}
+
+function SettingsBody(props: SettingsBodyProps) {
+  const { initial, catalog, interfaces, updater, updaterError, catalogPack, catalogPackError, onSaved } =
+    props;
+  const [form, dispatch] = useReducer(settingsFormReducer, initial, settingsForm);
+  const [saving, setSaving] = useState(false);
+  const [refusal, setRefusal] = useState<CodedMessage | string | null>(null);
+  const { draft } = form;
+  const dirty = settingsFormDirty(form);
+  const refused = refusedField(refusal);
+  const refusalText = refusal === null ? null : formatCoded(refusal);
+  const edit = (part: Partial<Settings>) => dispatch({ type: 'edit', part });
+
+  async function save() {
+    setSaving(true);
+    setRefusal(null);
+    try {
+      const settings = await orvane().settings.set(settingsPatch(form));
+      dispatch({ type: 'saved', settings, sent: form.draft });
+      onSaved(() => t('settings.saved'));
+    } catch (cause) {
+      setRefusal(ipcError(cause));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <>
+      <Header
+        save={
+          <Button look="main" disabled={saving || !dirty.any} onClick={save}>
+            {t(saving ? 'common.saving' : 'settings.save')}
+          </Button>
+        }
+      />
+      {refusalText !== null && (
+        <Notice tone="error">{t('settings.saveFailed', { error: refusalText })}</Notice>
+      )}
+      <LanguageSection settings={draft} catalog={catalog} onEdit={edit} />
+      <Section look="beside" title={t('settings.data.title')}>
+        <p>
+          {t('settings.data.where')}
+          <code className="settings__folder">{englishNode(draft.dataDir)}</code>
+        </p>
+        <p className="help">{t('settings.data.move')}</p>
+      </Section>
+      <RetentionSection
+        policy={draft.evidenceRetention}
+        refused={refused === 'feed' ? null : refused}
+        refusal={refusalText}
+        onEdit={(evidenceRetention) => edit({ evidenceRetention })}
+      />
+      <Section look="beside" title={t('common.screen.capture')}>
+        <Check
+          checked={draft.launchCaptureOnStart}
+          help={t('settings.capture.onStart.help')}
+          onChange={(launchCaptureOnStart) => edit({ launchCaptureOnStart })}
+        >
+          {t('settings.capture.onStart.label')}
+        </Check>
+        <Adapter
+          interfaces={interfaces}
+          chosen={draft.interfaceOverride}
+          onChoose={(interfaceOverride) => edit({ interfaceOverride })}
+        />
+      </Section>
+      <UpdatesSection
+        updater={updater}
+        statusError={updaterError}
+        draftFeed={draft.updateFeedUrl}
+        onFeed={(updateFeedUrl) => edit({ updateFeedUrl })}
+        dirty={dirty.feed}
+        refusal={refused === 'feed' ? refusalText : null}
+        checkOnLaunch={draft.checkUpdatesOnLaunch}
+        onCheckOnLaunch={(checkUpdatesOnLaunch) => edit({ checkUpdatesOnLaunch })}
+      />
+      <GameDataSection
+        status={catalogPack}
+        statusError={catalogPackError}
+        checkOnLaunch={draft.checkCatalogOnLaunch}
+        onCheckOnLaunch={(checkCatalogOnLaunch) => edit({ checkCatalogOnLaunch })}
+      />
+    </>
+  );
+}
+
+interface AdapterProps {
+  interfaces: readonly CaptureInterface[];
+  chosen: string | null;
+  onChoose(id: string | null): void;
+}
+
+function Adapter({ interfaces, chosen, onChoose }: AdapterProps) {
+  const isListed = chosen === null || interfaces.some(({ id }) => id === chosen);
+  return (
+    <Field label={t('common.adapter')}>
+      {(control) => (
+        <Select {...control} value={chosen ?? ''} onChange={({ target }) => onChoose(target.value || null)}>
+          <option value="">{t('common.chooseAutomatically')}</option>
+          {interfaces.map((adapter) => (
+            <option key={adapter.id} value={adapter.id} data-verbatim="">
+              {adapterText(adapter)}
+            </option>
+          ))}
+          {!isListed && (
+            <option value={chosen} data-verbatim="">
+              {chosen}
+            </option>
+          )}
+        </Select>
+      )}
+    </Field>
+  );
+}
