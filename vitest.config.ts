@@ -4,8 +4,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 /** Tests that change a module under those that use it, or the process itself. */
 const ALONE = [
   'src/main/pipeline/import.test.ts',
-  'src/main/shell/window-life.test.ts',
-  'src/main/start.test.ts',
+  'src/main/shell/browser-session.test.ts',
+  'src/main/application/start.test.ts',
 ];
 
 /** The tests that cross rooms take longest. A long one that begins last is waited for by all. */

@@ -21,7 +21,7 @@ const PORT = 9380;
 const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
 
-const PROGRAM = fileURLToPath(new URL('./application.fixture.ts', import.meta.url));
+const PROGRAM = fileURLToPath(new URL('./application.ts', import.meta.url));
 const BUILD = fileURLToPath(new URL('../tools/run.mjs', import.meta.url));
 const running = new Set<ChildProcess>();
 let top: string;

@@ -4,7 +4,7 @@ import { readPackManifest } from '@orvane/catalog';
 import { type BattleFrame, buildBattleLog, PveTracker } from '@orvane/engine';
 import { reconstructRanked, unitFromDetail } from '@orvane/stats';
 import { expect, test } from 'vitest';
-import { Framer } from '../packages/capture/src/framer.ts';
+import { Framer } from '../packages/capture/src/flow-framers.ts';
 import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
 import { BattleEvents } from '../packages/engine/src/match/battle-events.ts';
 import { endOf } from '../packages/engine/src/pve/derive.ts';

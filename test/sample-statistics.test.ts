@@ -11,9 +11,9 @@ import type {
 import type { Store } from '@orvane/store';
 import type { MatchDetail, SideDetail, StatLine, StoredUnitDetail } from '@orvane/store/types';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { memoryStore, sessionMatch } from '../packages/store/src/fixtures.ts';
+import { memoryStore, sessionMatch } from '../packages/store/src/test-matches.ts';
+import { BuildReports } from '../src/main/answers/builds.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
-import { BuildReports } from '../src/main/data/builds.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
 import { hashOf } from '../src/main/fixture/players.ts';

@@ -1,4 +1,3 @@
-export { atOnce } from './src/at-once.ts';
 export { type CaptureFrames, collectCaptureFrames } from './src/capture-frames.ts';
 export { ChainFeedError, FeederChain } from './src/chain.ts';
 export * from './src/constants.ts';
@@ -14,7 +13,6 @@ export {
   orderedValues,
   pyIndex,
 } from './src/decoded.ts';
-export { errorMessage } from './src/error-message.ts';
 export {
   connectionKey,
   emptyPlace,

@@ -11,7 +11,6 @@ export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
 export { blowsFuse } from './src/builds/rows.ts';
 export type { Band, ChampionBuildCard, Gates, PatternDoc, SetContext } from './src/builds/types.ts';
-export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export {
   BUILT_IN_STAT_CATALOG,
   statCatalog,
@@ -30,8 +29,8 @@ export {
   statFigures,
 } from './src/figures.ts';
 export { gearDamageReadout } from './src/gear-damage.ts';
-export { HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './src/holds.ts';
 export { reconstructRanked } from './src/ranked-sheet.ts';
+export { HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './src/sheet-holds.ts';
 export { unitFromDetail } from './src/sheet-unit.ts';
 export {
   divisionNumeral,

@@ -1,14 +1,14 @@
 export * from './src/driver.ts';
-export { folderSynced, syncFolder } from './src/durable-files.ts';
 export type { EquipmentTable } from './src/equipment-repair.ts';
 export { StoreError } from './src/errors.ts';
 export * from './src/evidence-paths.ts';
 export { listForeignLogs, setForeignLogAside } from './src/foreign-log.ts';
-export { classifyHold, classifySessionWarning } from './src/holds.ts';
+export { classifyHold, classifySessionWarning } from './src/hold-texts.ts';
 export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from './src/identity.ts';
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { utcNow } from './src/instants.ts';
+export type { ShareableMatch } from './src/matches-to-share.ts';
 export { migrateFile } from './src/migrated-file.ts';
 export { applyMigrations, type MigrationOutcome } from './src/migration-runner.ts';
 export type { Migration } from './src/migrations.ts';
@@ -21,15 +21,13 @@ export { openingForSelf } from './src/read/fights.ts';
 export { PAST_RATINGS } from './src/read/kept-past.ts';
 export { getMatch as readMatch } from './src/read/matches.ts';
 export { RECORD_READING } from './src/read/unchanged.ts';
-export { winRecord } from './src/read/win-records.ts';
-export type { ShareableMatch } from './src/shareable-matches.ts';
+export { winRecord } from './src/read/win-rate.ts';
 export type {
   CommittedSlice,
   SharedContributionsInput,
   ShareRecord,
   ShareRecordInput,
 } from './src/shares.ts';
-export { answering, inSteps, isAnswering } from './src/steps.ts';
 export { DATABASE_FILE, Store } from './src/store.ts';
 export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';

@@ -1,4 +1,4 @@
-// The only road between the page and the main process: one object with a method for every request channel
+// The only channel between the page and the main process: one object with a method for every request channel
 // and a subscription for the pushed events.
 import {
   type AnswerOf,

@@ -1,6 +1,6 @@
 // Takes from a document what belongs to a browser and not to an application: new tabs, printing, going back,
 // the menu of a right click, opening a dropped file.
-import type { Told } from './road.ts';
+import type { FromPage } from './json-channel.ts';
 
 /** Keys that edit or search text stay with the browser. */
 const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'backspace', 'delete', 'insert']);
@@ -46,7 +46,7 @@ function plainName({ key, code }: KeyboardEvent): string {
 }
 
 /** Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. */
-export function leaveBrowserHabits(tell: (told: Told) => void): void {
+export function leaveBrowserHabits(tell: (told: FromPage) => void): void {
   const report = (key: string) => tell({ kind: 'key', key });
   let altAlone = false;
   let turned = 0;

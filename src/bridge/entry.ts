@@ -1,14 +1,14 @@
 // Runs in the page's frame before the page's own scripts, and hands the page exactly one thing: `orvane`.
 import { type BridgePrimitives, createBridge } from './bridge.ts';
 import { leaveBrowserHabits } from './browser-habits.ts';
+import type { FromPage, JsonChannel, ToPage } from './json-channel.ts';
 import { keepFocus } from './kept-focus.ts';
 import { unpackedAnswer } from './packed-answer.ts';
-import type { Heard, Road, Told } from './road.ts';
 
 /** Stands around this script, out of the page's reach. */
-declare const road: Road;
+declare const channel: JsonChannel;
 
-const tell = (told: Told) => road.tell(JSON.stringify(told));
+const tell = (told: FromPage) => channel.tell(JSON.stringify(told));
 const waiting = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();
 const listeners = new Map<string, Set<(payload: unknown) => void>>();
 let requests = 0;
@@ -30,7 +30,7 @@ const primitives: BridgePrimitives = {
   },
 };
 
-async function hear(heard: Heard): Promise<void> {
+async function hear(heard: ToPage): Promise<void> {
   if (heard.kind === 'event') {
     for (const listener of [...(listeners.get(heard.event) ?? [])]) callListener(listener, heard.payload);
     return;
@@ -58,7 +58,7 @@ const unpacking = new Map<
   { parts: WritableStreamDefaultWriter<BufferSource>; text: Promise<string> }
 >();
 
-function unpack({ id, packed, isLast }: Heard & { kind: 'part' }): void {
+function unpack({ id, packed, isLast }: ToPage & { kind: 'part' }): void {
   let answer = unpacking.get(id);
   if (answer === undefined) {
     const { writable, readable } = new DecompressionStream('gzip');
@@ -92,7 +92,7 @@ async function textOf(bytes: ReadableStream<BufferSource>): Promise<string> {
 
 /** What came later waits for a message that is still being unpacked. */
 let last = Promise.resolve();
-addEventListener(road.event, (event) => {
+addEventListener(channel.event, (event) => {
   const { data } = event as MessageEvent<string>;
   last = last.then(() => hear(JSON.parse(data))).catch(reportError);
 });

@@ -1,5 +1,6 @@
 // Plays a season and stores it as the application does: every match through its capture, every fight from its slice.
-import { atOnce, FeederChain } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
+import { FeederChain } from '@orvane/capture';
 import { Session, type SessionMatch } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import { readFight } from '../../src/main/evidence/fight-reading.ts';

@@ -12,7 +12,7 @@ import { Store } from '@orvane/store';
 import { storeMatches } from '../../src/main/share/test-uploads.ts';
 import { startIntake } from './service.ts';
 
-const PROGRAM = fileURLToPath(new URL('../../test/application.fixture.ts', import.meta.url));
+const PROGRAM = fileURLToPath(new URL('../../test/application.ts', import.meta.url));
 const MATCHES = 500;
 const KILLS = 20;
 /** So many are new at each start, so that each has something to upload. */

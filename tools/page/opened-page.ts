@@ -3,11 +3,11 @@ import { homedir } from 'node:os';
 import { catalogIconsDir } from '@orvane/catalog';
 import type { EventContract, EventName } from '@orvane/shared';
 import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
-import type { Told } from '../../src/bridge/road.ts';
+import type { FromPage } from '../../src/bridge/json-channel.ts';
 import { PAGE_POLICY } from '../../src/main/shell/asset-requests.ts';
-import { PageRoad } from '../../src/main/shell/bridge-calls.ts';
 import { browserScript } from '../../src/main/shell/browser-scripts.ts';
 import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
+import { PageChannel } from '../../src/main/shell/page-channel.ts';
 import { serveFolder } from '../../src/main/shell/served-folder.ts';
 import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
 import { PAGE_ORIGIN, type Tab } from '../../src/main/shell/tab.ts';
@@ -81,7 +81,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   const context = await browser.newContext(look);
   const page = await context.newPage();
   await context.route('**', answerFiles(files));
-  // The same road as in the window, so that measurements count what a player waits for.
+  // The same channel as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
   const documents = { window: null, page: 0 };
   let sent: Promise<unknown> = Promise.resolve();
@@ -89,7 +89,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     sent = busyWith(devtools.send('Runtime.evaluate', { expression }));
     return sent;
   };
-  const road = new PageRoad({ call } as unknown as Tab, documents, HEARD);
+  const channel = new PageChannel({ call } as unknown as Tab, documents, HEARD);
 
   /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
   let waiting = new Set<Promise<unknown>>();
@@ -105,17 +105,17 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     return work;
   }
   function hear(text: string): void {
-    const told = JSON.parse(text) as Told;
+    const told = JSON.parse(text) as FromPage;
     if (told.kind !== 'request') return;
     asked += 1;
-    void busyWith(road.answer(told, options.answer));
+    void busyWith(channel.answer(told, options.answer));
   }
 
   if (options.bridge !== false) {
     await page.exposeFunction('tellOrvane', hear);
     const bridge = await browserScript(new URL('../../src/bridge/entry.ts', import.meta.url));
     await page.addInitScript(`(() => {
-      const road = { tell: globalThis.tellOrvane, event: '${HEARD}' };
+      const channel = { tell: globalThis.tellOrvane, event: '${HEARD}' };
       ${bridge}
     })();`);
   }
@@ -123,7 +123,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   return {
     page,
     async push(event, payload) {
-      road.push(event, payload);
+      channel.push(event, payload);
       await sent;
     },
     async settled() {

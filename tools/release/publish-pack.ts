@@ -1,7 +1,9 @@
 // Publishes game data as a signed data pack: a folder to serve as it is, in which later packs are added.
+
 import { createPrivateKey } from 'node:crypto';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { sha256Hex } from '@orvane/base';
 import {
   listPackPaths,
   PACK_FORMAT,
@@ -15,7 +17,6 @@ import {
   readPackManifest,
 } from '@orvane/catalog';
 import { keypairOf, type ShareKeypair } from '@orvane/share';
-import { sha256Hex } from '@orvane/stats/canonical-json';
 import { builtInGameData } from '../../src/main/packs/game-data.ts';
 import { signRelease } from './sign.ts';
 

@@ -1,7 +1,9 @@
 // Signs a file that the application downloads, a data pack's manifest or the update feed, and writes its ".sig" beside it.
+
 import { createPrivateKey } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { sha256Hex } from '@orvane/base';
 import {
   keypairOf,
   RELEASE_PURPOSES,
@@ -11,7 +13,6 @@ import {
   type ShareKeypair,
   signBytes,
 } from '@orvane/share';
-import { sha256Hex } from '@orvane/stats/canonical-json';
 
 export interface SignedFile {
   purpose: ReleasePurpose;

@@ -1,6 +1,7 @@
 // Joins the capture reader, the TCP reassembly and the frame cutter into one ordered stream of events.
+
+import { Framer } from './flow-framers.ts';
 import type { FramerOptions } from './frame-cutter.ts';
-import { Framer } from './framer.ts';
 import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
 import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
 import { type CapturedPacket, type ChainEvent, DecodeError } from './types.ts';

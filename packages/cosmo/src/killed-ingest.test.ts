@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { openTestStore } from './test-store.ts';
 
-const SCRIPT = fileURLToPath(new URL('./killed-ingest.ts', import.meta.url));
+const SCRIPT = fileURLToPath(new URL('./test-killed-ingest.ts', import.meta.url));
 const KILLS = Number(process.env.INGEST_KILLS ?? 3);
 
 /** Runs the script until some moment after its first attempt, and gives the last status it told of each. */

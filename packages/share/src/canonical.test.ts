@@ -1,4 +1,4 @@
-import { sha256Hex } from '@orvane/stats/canonical-json';
+import { sha256Hex } from '@orvane/base';
 import { expect, test } from 'vitest';
 import { canonicalBytes, canonicalJson } from './canonical.ts';
 import { isCalendarInstant } from './findings.ts';

@@ -1,5 +1,5 @@
 // The one text of a shared record: whoever has the same data signs and digests the same bytes.
-import { canonicalText } from '@orvane/stats/canonical-json';
+import { canonicalText } from '@orvane/base';
 import { ShareError } from './share-error.ts';
 
 export function canonicalJson(value: unknown): string {

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import type { MatchDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { matchAt, TestSource } from '../../../test/matches-to-share.ts';
@@ -11,9 +11,9 @@ import {
   compareContributions,
   serverClockOutliers,
 } from './choose.ts';
-import { contributionsOf } from './qualify.ts';
 import { bundlePartPaths, splitContributions } from './split.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
+import { contributionsOf } from './which-matches.ts';
 
 const HOUR = 3_600_000;
 const START = new Date('2026-11-18T20:30:12.196Z');

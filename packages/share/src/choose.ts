@@ -1,7 +1,9 @@
 // Decides which stored matches can be shared, and why the others cannot. What was decided is kept until a match changes.
+
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { inSteps, type ShareableMatch } from '@orvane/store';
+import { inSteps } from '@orvane/base';
+import type { ShareableMatch } from '@orvane/store';
 import { KeptVerdicts } from './kept-verdicts.ts';
 import {
   type Candidate,
@@ -11,7 +13,7 @@ import {
   skipFor,
   skipOf,
   type Verdict,
-} from './qualify.ts';
+} from './which-matches.ts';
 import { type BundlePress, IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */

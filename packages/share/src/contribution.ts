@@ -1,5 +1,5 @@
 // A match as it is shared: builds, bans and the result, with no name and nothing that tells who the opponent is.
-import { locationOf } from '@orvane/stats/canonical-json';
+import { locationOf } from '@orvane/base';
 import type {
   GearLine,
   JourneyKey,

@@ -1,5 +1,5 @@
 // Tells whether a match would be shared just as it was the last time, and how much of a bundle it takes.
-import { sha256Hex } from '@orvane/stats/canonical-json';
+import { sha256Hex } from '@orvane/base';
 import { canonicalJson } from './canonical.ts';
 import type { RankedMatchContribution } from './contribution.ts';
 

@@ -1,6 +1,7 @@
 // The signed list beside each bundle: which capture stands behind each of its matches, or why there is none.
+
 import { basename } from 'node:path';
-import { sha256Hex } from '@orvane/stats/canonical-json';
+import { sha256Hex } from '@orvane/base';
 import { canonicalBytes } from './canonical.ts';
 import {
   fileFindings,

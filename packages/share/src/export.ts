@@ -1,17 +1,18 @@
 // Writes all that can be shared, or what is new of it, into bundle files at a place that the player chose.
+
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { errorMessage } from '@orvane/capture';
-import { inSteps, type ShareRecord, type ShareRecordInput } from '@orvane/store';
+import { errorMessage, inSteps } from '@orvane/base';
+import type { ShareRecord, ShareRecordInput } from '@orvane/store';
 import { BUNDLE_VERSION, type WrittenBundle } from './bundle.ts';
 import type { Choice, ContributionChooser } from './choose.ts';
 import { CONTRIBUTION_SCHEMA_VERSION } from './contribution.ts';
 import { evidenceManifestPath, validateEvidenceManifest } from './evidence-manifest.ts';
 import type { ShareKeypair } from './keypair.ts';
-import type { Skip } from './qualify.ts';
 import { grouped, type LeftOut, ShareError } from './share-error.ts';
 import { bundlePartPaths, type PartLimits, splitContributions } from './split.ts';
+import type { Skip } from './which-matches.ts';
 
 export interface ExportOptions extends PartLimits {
   path: string;

@@ -1,7 +1,7 @@
 // Keeps what was found out about each match beside the database, so that no start of the application reads them all again.
 import { createReadStream } from 'node:fs';
 import { appendFile, writeFile } from 'node:fs/promises';
-import type { Verdict } from './qualify.ts';
+import type { Verdict } from './which-matches.ts';
 
 /**
  * Raise it with every change to what a contribution holds or to which matches can be shared, and with a migration that

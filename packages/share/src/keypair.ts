@@ -1,4 +1,5 @@
 // The key with which this install signs what it shares. It is made when it is first needed, and never changed.
+
 import {
   createPrivateKey,
   createPublicKey,
@@ -19,7 +20,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { syncFolder } from '@orvane/store';
+import { syncFolder } from '@orvane/base';
 import { ShareError } from './share-error.ts';
 
 export interface ShareKeypair {

@@ -1,5 +1,5 @@
 // Tells whether a downloaded file is the one that a trusted release key vouches for.
-import { sha256Hex } from '@orvane/stats/canonical-json';
+import { sha256Hex } from '@orvane/base';
 import { canonicalBytes } from './canonical.ts';
 import {
   fileFindings,

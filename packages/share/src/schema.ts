@@ -1,6 +1,7 @@
 // Checks values against the JSON schemas of what is shared. It knows the keywords that they use, and refuses any other.
+
 import { readFileSync } from 'node:fs';
-import { locationOf } from '@orvane/stats/canonical-json';
+import { locationOf } from '@orvane/base';
 import { isPlainObject, type JsonObject } from './findings.ts';
 import { ShareError } from './share-error.ts';
 

@@ -1,7 +1,7 @@
 // Cuts what is shared into bundles of a size that every program can open, and names their files.
 import { extname } from 'node:path';
 import { MAX_BUNDLE_CONTRIBUTIONS } from './bundle.ts';
-import type { Candidate } from './qualify.ts';
+import type { Candidate } from './which-matches.ts';
 
 export interface PartLimits {
   maxBytes?: number;

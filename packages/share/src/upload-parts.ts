@@ -1,13 +1,14 @@
 // Prepares what is uploaded: bundles that the intake service takes, each made when it is asked for.
+
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { inSteps } from '@orvane/store';
+import { inSteps } from '@orvane/base';
 import { MAX_BUNDLE_CONTRIBUTIONS, type WrittenBundle } from './bundle.ts';
 import type { ContributionChooser } from './choose.ts';
 import type { ShareKeypair } from './keypair.ts';
-import type { Candidate } from './qualify.ts';
 import { ShareError } from './share-error.ts';
 import { bundlePartPaths, DEFAULT_BUNDLE_BYTES, splitContributions } from './split.ts';
+import type { Candidate } from './which-matches.ts';
 
 /** The most that the intake service takes in one bundle. */
 export interface IntakeLimits {

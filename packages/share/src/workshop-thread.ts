@@ -1,6 +1,7 @@
 // A thread of its own that makes contributions, so that the main process goes on answering.
+
 import { parentPort, workerData } from 'node:worker_threads';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { openDriver, readMatch } from '@orvane/store';
 import { type Answer, type DatabaseFile, perform, type Task } from './workshop.ts';
 

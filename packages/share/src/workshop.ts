@@ -1,10 +1,17 @@
 // Makes the contributions of many matches on threads of their own, and those of a few right here.
+
 import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
-import { inSteps } from '@orvane/store';
+import { inSteps } from '@orvane/base';
 import { type BundleOptions, type WrittenBundle, writeBundle } from './bundle.ts';
-import { contributionsOf, judgeMatch, type KnownMatch, type MatchReader, type Verdict } from './qualify.ts';
+import {
+  contributionsOf,
+  judgeMatch,
+  type KnownMatch,
+  type MatchReader,
+  type Verdict,
+} from './which-matches.ts';
 
 export interface MatchSource extends MatchReader {
   readonly dataDir: string;

@@ -1,6 +1,6 @@
+import { canonicalText } from '@orvane/base';
 import { expect, test } from 'vitest';
 import { canonicalJson } from './builds/ranked.ts';
-import { canonicalText } from './canonical-json.ts';
 
 test.each([
   [{ b: 2, a: [true, null, 'x'], c: -0, d: undefined }, '{"a":[true,null,"x"],"b":2,"c":0}'],

@@ -1,9 +1,10 @@
 // Compares the whole numbers of sheets and hits with those that Python's fractions give for the same builds.
+
 import { spawnSync } from 'node:child_process';
+import { sha256Hex } from '@orvane/base';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { canonicalJson } from './builds/ranked.ts';
-import { sha256Hex } from './canonical-json.ts';
 import { computeDamage, type DamageInput } from './damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
 import { unitFromDetail } from './sheet-unit.ts';

@@ -1,8 +1,8 @@
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { describe, expect, test } from 'vitest';
 import { statCatalog } from './catalog.ts';
-import { holdCode } from './holds.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
+import { holdCode } from './sheet-holds.ts';
 import { unitFromDetail } from './sheet-unit.ts';
 import { gear, plainGear, statLine, storedUnit, testCatalog, vector } from './test-units.ts';
 import type { RankedSheet } from './types.ts';

@@ -3,7 +3,7 @@
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
 import { computeCombatStats, type Extras, unitSources, ZERO_STATS, ZERO_TRIPLE } from './combat-stats.ts';
-import { type IssueCode, issueText, unsupportedContribution } from './holds.ts';
+import { type IssueCode, issueText, unsupportedContribution } from './sheet-holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET } from './stat-keys.ts';
 import type {

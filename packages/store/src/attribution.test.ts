@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { rememberVerifiedSelfUid } from './attribution.ts';
 import type { StoreContext } from './context.ts';
-import { MATCH_PLAN, memoryStore, sessionMatch } from './fixtures.ts';
+import { MATCH_PLAN, memoryStore, sessionMatch } from './test-matches.ts';
 
 test('a uid is known by its verify requests alone', () => {
   const store = memoryStore();

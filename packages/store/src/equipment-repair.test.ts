@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { memoryStore, sessionMatch } from './fixtures.ts';
 import type { Store } from './store.ts';
+import { memoryStore, sessionMatch } from './test-matches.ts';
 
 let store: Store;
 beforeEach(() => {

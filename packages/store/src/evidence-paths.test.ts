@@ -9,7 +9,7 @@ import {
   resolveStoredEvidencePath,
   storedEvidencePath,
 } from './evidence-paths.ts';
-import { memoryStore } from './fixtures.ts';
+import { memoryStore } from './test-matches.ts';
 
 test.each([
   ['linux', '/data', '/data/evidence/m1.pcapng', 'evidence/m1.pcapng'],

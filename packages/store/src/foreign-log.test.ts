@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openDriver } from './driver.ts';
-import { TEST_IDENTITY_KEY } from './fixtures.ts';
 import { listForeignLogs } from './foreign-log.ts';
 import { Store } from './store.ts';
+import { TEST_IDENTITY_KEY } from './test-matches.ts';
 
 let dataDir: string;
 let path: string;

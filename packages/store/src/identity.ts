@@ -1,9 +1,10 @@
 // The install's secret identity key, and the pseudonyms that stand for player uids.
+
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
-import { syncFolder } from './durable-files.ts';
 import { StoreError } from './errors.ts';
 
 export const IDENTITY_KEY_FILE = 'identity.key';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { memoryStore } from './fixtures.ts';
 import { normalizeTags } from './notes.ts';
+import { memoryStore } from './test-matches.ts';
 
 test('tags are counted and measured as they are stored', () => {
   expect(normalizeTags([' PvP ', 'pvp', 'ＰＶＰ', '', 'two   words\n'])).toEqual(['PvP', 'two words']);

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { memoryStore, rowsOf } from './fixtures.ts';
 import type { Store } from './store.ts';
+import { memoryStore, rowsOf } from './test-matches.ts';
 import { containingWeek, isWeekStart } from './weeks.ts';
 
 let store: Store;

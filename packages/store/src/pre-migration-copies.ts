@@ -1,9 +1,9 @@
 // The copies of a database that are kept beside it before it is migrated, for the player to restore by hand.
+
 import { chmodSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join, parse } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, syncFile, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
-import { syncFile, syncFolder } from './durable-files.ts';
 import { StoreError } from './errors.ts';
 import { appliedMigrations } from './migration-runner.ts';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { memoryStore } from './fixtures.ts';
 import { entryHash, moveHistoryEntries } from './rank-history.ts';
 import type { Store } from './store.ts';
+import { memoryStore } from './test-matches.ts';
 
 let store: Store;
 beforeEach(() => {

@@ -1,54 +1,15 @@
 // Records how reading a match's fight went, and what every unit did in it.
-import type { TeamName } from '@orvane/engine';
 import type { FightOutcome, FightSummaryInput, FightUnitTotals, TeamOpening } from '../types.ts';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
+import { checkedRevision, type UnitColumns } from './fight-columns.ts';
 import { TEAMS } from './hashes.ts';
 import { requireId } from './ids.ts';
 import { insertRow } from './insert-row.ts';
 import { fightRecorded } from './read/summed-weeks.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
-
-/** The columns of a unit's totals, in the order in which they are checked and written. */
-export interface UnitColumns {
-  match_id: SqlInteger;
-  side: TeamName;
-  battle_unit_id: number;
-  template_id: number | null;
-  turns: number;
-  skills: number;
-  reactions: number;
-  nova_bursts: number;
-  damage: number;
-  effective: number;
-  overkill: number;
-  dot_damage: number;
-  hits: number;
-  crits: number;
-  grazes: number;
-  biggest_hit: number | null;
-  biggest_target: number | null;
-  biggest_skill_id: number | null;
-  biggest_turn: number | null;
-  taken: number;
-  absorbed: number;
-  healing_given: number;
-  healing_received: number;
-  unknown_heals_given: number | null;
-  unknown_heals_received: number | null;
-  kills: number;
-  debuffs_landed: number | null;
-  debuffs_resisted: number | null;
-  buffs_given: number | null;
-  falls: number | null;
-  fell_on_turn: number | null;
-  down: 0 | 1;
-  hp_start: number;
-  hp_end: number;
-  max_hp: number;
-}
 
 /** Replaces what was stored of the match's fight. */
 export function recordFight(context: StoreContext, input: FightSummaryInput): void {
@@ -131,11 +92,6 @@ function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {
     hp_end: required('hpEnd'),
     max_hp: required('maxHp'),
   };
-}
-
-export function checkedRevision(revision: number): number {
-  if (Number.isSafeInteger(revision) && revision >= 1) return revision;
-  throw new StoreError('revision must be a positive integer');
 }
 
 function checkedOpening(opening: TeamOpening): TeamOpening {

@@ -1,10 +1,10 @@
 import type { DecodedMatch } from '@orvane/engine';
 import { describe, expect, test } from 'vitest';
 import { contentHash } from './core.ts';
-import { type MatchPlan, sessionMatch, TEST_IDENTITY_KEY } from './fixtures.ts';
 import { sidesHash, swappedContentHash, visibilityHashes, winnersSeen } from './hashes.ts';
 import { normalize } from './record.ts';
 import { QUALITY_ISSUES } from './stored-record.ts';
+import { type MatchPlan, sessionMatch, TEST_IDENTITY_KEY } from './test-matches.ts';
 
 /** A document that tests bend out of shape. */
 // biome-ignore lint/suspicious/noExplicitAny: the readers must stand any shape.

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { memoryStore, rowsOf, sessionMatch } from './fixtures.ts';
 import type { ShareRecordInput } from './shares.ts';
 import type { Store } from './store.ts';
+import { memoryStore, rowsOf, sessionMatch } from './test-matches.ts';
 
 let store: Store;
 beforeEach(() => {

@@ -1,6 +1,7 @@
 // The work that stored matches leave for later: slices to decode again, and values that older rows lack.
+
 import { resolve } from 'node:path';
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import type { SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
@@ -8,7 +9,7 @@ import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { isInsideEvidenceDir, resolveStoredEvidencePath, storedEvidencePath } from './evidence-paths.ts';
 import { TEAMS } from './hashes.ts';
-import { START_NOT_CAPTURED_HOLD } from './holds.ts';
+import { START_NOT_CAPTURED_HOLD } from './hold-texts.ts';
 import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';

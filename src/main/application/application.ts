@@ -153,7 +153,11 @@ export class Application {
       if (unsaved === null || unsaved === 'left alone') return;
       this.#question = new AbortController();
       const { signal } = this.#question;
-      const answer = await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
+      const answer = await shell.ask(
+        unsavedQuestion(unsaved.matches, unsaved.reason),
+        activeLocale().ui,
+        signal,
+      );
       this.#question = null;
       if (answer !== 0 && !signal.aborted) return;
     }

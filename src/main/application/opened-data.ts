@@ -1,6 +1,7 @@
 // Opens what the application runs on: the player's own record, or sample data.
+
 import { pathToFileURL } from 'node:url';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type CatalogFolders, catalogDataPresent, createCatalog, type PackSources } from '@orvane/catalog';
 import { statCatalogProblem } from '@orvane/stats';
 import type { Store } from '@orvane/store';

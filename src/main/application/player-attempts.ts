@@ -1,6 +1,6 @@
 // Opens the player's boss attempts. They have a store and a log of their own, and nothing of them leaves this computer.
+import { errorMessage } from '@orvane/base';
 import type { SchemaSet } from '@orvane/capture';
-import { errorMessage } from '@orvane/capture';
 import { loadRaids, type RaidLookup } from '@orvane/catalog';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { type LocalOnlyLog, openLocalOnlyLog } from '../cosmo/log.ts';

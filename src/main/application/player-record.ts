@@ -1,7 +1,9 @@
 // Opens the player's own record with all that looks after it: the store, the capture and the work in the background.
+
 import { basename, join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { Store } from '@orvane/store';
+import { StoreDataSource } from '../answers/store-source.ts';
 import { createCaptureFactory, createOfflineCaptureFactory } from '../capture/factory.ts';
 import { DUMPCAP_PID_FILE, endLeftoverDumpcap } from '../capture/leftover.ts';
 import { preflight } from '../capture/preflight.ts';
@@ -9,7 +11,6 @@ import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { type RuntimeFacts, versionWithBuild } from '../contracts/runtime.ts';
-import { StoreDataSource } from '../data/store-source.ts';
 import { createDiagnostics } from '../diagnostics/store-diagnostics.ts';
 import { startEvidencePasses } from '../evidence/passes.ts';
 import type { Log } from '../log/json-lines.ts';

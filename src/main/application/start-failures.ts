@@ -1,5 +1,5 @@
 // Why the application cannot start on its data directory, in words that say what to do.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { ShellError } from '../shell/shell.ts';
 import { databaseTrouble, writeTrouble } from '../words/record-trouble.ts';

@@ -99,7 +99,12 @@ test('a second launch asks anew about matches that are not stored, and the end o
   ended.resolve('closed');
   await vi.waitFor(() => expect(questions).toHaveLength(1));
   launchAgain();
-  await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
+  await vi.waitFor(() =>
+    expect(questions).toEqual([
+      unsavedQuestion(unsaved.matches, unsaved.reason),
+      unsavedQuestion(unsaved.matches, unsaved.reason),
+    ]),
+  );
   end();
   expect([await code, questions.length]).toEqual([0, 2]);
 });

@@ -1,6 +1,8 @@
 // Reads the fight of a stored match back from its evidence slice, or tells why that cannot be done.
+
 import { existsSync, readFileSync } from 'node:fs';
-import { collectCaptureFrames, errorMessage, type SchemaSet } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
+import { collectCaptureFrames, type SchemaSet } from '@orvane/capture';
 import {
   type BattleLogRecord,
   readBattleLog as readLog,

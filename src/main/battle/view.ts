@@ -1,5 +1,5 @@
 // Shapes a fight for the page: its steps, its totals, and the names and pictures of everything in it.
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import { type BattleLogRecord, summarizeLuck, type TeamName } from '@orvane/engine';
 import { type BattleLogView, coded, type SideName, type UnitInfo } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';

@@ -1,7 +1,8 @@
 // The adapters that the capture program can record on, what kind each is, and which carries the default route.
-import { runCommand } from './commands.ts';
+
 import { captureFailure } from './errors.ts';
 import { POWERSHELL_EXE, powerShellArgs } from './registry.ts';
+import { runCommand } from './run-program.ts';
 import type { CommandRunner, DumpcapInterface, InterfaceKind } from './types.ts';
 
 const LISTING_TIMEOUT_MS = 10_000;

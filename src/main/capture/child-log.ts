@@ -1,6 +1,7 @@
 // The file that keeps what the capture program complains of, under one header line for each start.
+
 import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { captureFailure, LOG_HEADER } from './errors.ts';
 
 const TAIL_BYTES = 2048;

@@ -3,8 +3,8 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
-import { runCommand } from './commands.ts';
 import { regQueryValue, regReadString } from './registry.ts';
+import { runCommand } from './run-program.ts';
 import type { CommandRunner, DiscoveryResult, DumpcapLocation } from './types.ts';
 
 /** What discovery reads of the system. */

@@ -1,5 +1,5 @@
 // The one error of everything done with the capture program, and how its words become a message for the player.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
 import { english } from '../words/words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';

@@ -1,8 +1,9 @@
 // Checks that this computer can capture, and words what the player can do where it cannot.
+
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
 import { type AdviceKey, adviceWords } from './errors.ts';
 import { type RegistryRead, regKeyExists, regQuery } from './registry.ts';

@@ -1,9 +1,10 @@
 // Watches one adapter with a short run of the capture program, until game traffic passes or the time is up.
+
 import { type ChildProcess, spawn } from 'node:child_process';
+import { errorMessage } from '@orvane/base';
 import {
   BYTE_ORDER_MAGIC,
   ENHANCED_PACKET_BLOCK,
-  errorMessage,
   SECTION_HEADER_BLOCK,
   SIMPLE_PACKET_BLOCK,
 } from '@orvane/capture';

@@ -1,5 +1,5 @@
 // Chooses the adapter to capture on: the one that carries game traffic now, else the one of the default route.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { isPlausibleCaptureInterface } from './adapters.ts';
 import { CaptureError, captureSentence, captureText, SelectionError } from './errors.ts';
 import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome } from './types.ts';

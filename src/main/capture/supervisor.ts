@@ -1,8 +1,9 @@
 // Keeps the capture program running on one adapter: restarts it, gives up on it, and stops it.
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
 import { CaptureError, captureFailure, captureText, describeExit } from './errors.ts';

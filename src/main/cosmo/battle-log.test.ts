@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import { CosmoStore, type CosmoStoredAttempt } from '@orvane/cosmo';
 import type { HeldFrame } from '@orvane/engine';
 import { expect, test } from 'vitest';

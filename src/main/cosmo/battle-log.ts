@@ -1,5 +1,6 @@
 // Reads the fight of an attempt back from the frames it keeps, or tells why that cannot be done.
-import { errorMessage, type ProtocolSchema } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
+import type { ProtocolSchema } from '@orvane/capture';
 import type { CosmoStoredAttempt } from '@orvane/cosmo';
 import { type BattleLogRecord, type HeldFrame, PID_BATTLE_START_NOT, readBattleLog } from '@orvane/engine';
 import { type BattleLogResult, type CodedParams, coded, type MessageKey } from '@orvane/shared';

@@ -1,5 +1,7 @@
 // The service behind the page's Cosmo Gate screens. It owns the store of attempts, or the reason why none is open.
+
 import { randomBytes } from 'node:crypto';
+import { inSteps } from '@orvane/base';
 import type { ProtocolSchema } from '@orvane/capture';
 import type { RaidLookup } from '@orvane/catalog';
 import {
@@ -26,7 +28,7 @@ import type {
   CosmoSettings,
   CosmoSettingsPatch,
 } from '@orvane/shared';
-import { inSteps, listPreMigrationCopies } from '@orvane/store';
+import { listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { readCosmoBattleLog } from './battle-log.ts';

@@ -1,7 +1,9 @@
 // The diagnostics of the player's own record.
+
 import { setImmediate } from 'node:timers/promises';
+import { inSteps } from '@orvane/base';
 import { buildLine, type DriftStatus, type Settings } from '@orvane/shared';
-import { inSteps, type Store } from '@orvane/store';
+import type { Store } from '@orvane/store';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';

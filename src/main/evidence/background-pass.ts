@@ -1,5 +1,5 @@
 // Takes a pass through stored data one step at a time in the background, with a pause after each.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { StepTimer } from './step-timer.ts';
 
 export interface BackgroundPassOptions {

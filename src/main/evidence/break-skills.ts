@@ -1,7 +1,7 @@
 // Fills in the Break Skills of matches that were stored without them.
+import { errorMessage } from '@orvane/base';
 import {
   collectCaptureFrames,
-  errorMessage,
   type FrameEvent,
   PID_PVP_START_BATTLE_NOT,
   type ProtocolSchema,

@@ -1,5 +1,5 @@
 // Reads every fight that no one has read yet, or not as fights are read today: one match at a time, in the background.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { LogFields } from '../log/json-lines.ts';
 import { FIGHT_REVISION, type FightContext, refreshMatchFight } from './fights.ts';
 import { StepTimer } from './step-timer.ts';

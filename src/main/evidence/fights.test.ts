@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   openPipeline,

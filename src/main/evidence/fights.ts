@@ -1,11 +1,13 @@
 // Keeps the stored summary of each match's fight: read when the match is stored, and again when fights are read anew.
+
 import { existsSync, readFileSync } from 'node:fs';
-import { atOnce, schemaVersionOf } from '@orvane/capture';
+import { atOnce, fileErrorText } from '@orvane/base';
+import { schemaVersionOf } from '@orvane/capture';
 import { resolveEvidencePath, type Store } from '@orvane/store';
 import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
 import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
 import { type FightReading, type FightReadingContext, readFight } from './fight-reading.ts';
-import { fileErrorText, SliceDamagedError } from './slices.ts';
+import { SliceDamagedError } from './slices.ts';
 
 /** Rises when fights are read differently, so that every stored one is read again. */
 export const FIGHT_REVISION = 3;

@@ -1,5 +1,5 @@
 // Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
-import { atOnce, errorMessage } from '@orvane/capture';
+import { atOnce, errorMessage, fileErrorText } from '@orvane/base';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
@@ -7,11 +7,10 @@ import { BackgroundPass } from './background-pass.ts';
 import { backfillBreakSkills } from './break-skills.ts';
 import { FightBackfill } from './fight-backfill.ts';
 import { type FightContext, readMatchFight } from './fights.ts';
+import { repairPlacements } from './find-own-side.ts';
 import { MatchFramesBackfill } from './match-frames.ts';
-import { repairPlacements } from './placement.ts';
 import { redecodeStored } from './redecode.ts';
 import { applyEvidenceRetention } from './retention.ts';
-import { fileErrorText } from './slices.ts';
 import { StepTimer } from './step-timer.ts';
 
 /** How long the retention setting may be applied before others have their turn. */

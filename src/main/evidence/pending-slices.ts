@@ -1,10 +1,12 @@
 // Stores the matches of slices that wait for it: they had no id when they were written, or the store refused them.
+
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { errorMessage, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
+import { type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import { holdKind, PveTracker, type SessionMatch } from '@orvane/engine';
 import { type IngestResult, type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
-import { removeUnnamed } from '../files/removal.ts';
+import { removeUnnamed } from '../pipeline/slice-removal.ts';
 import type { PassContext, PassSlice, SlicePass } from './slice-pass.ts';
 import { matchesOf, redecodeSlice } from './slices.ts';
 

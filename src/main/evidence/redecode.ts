@@ -1,6 +1,7 @@
 // Decodes slices again whose match was stored in a worse state than they may allow today, or was not stored at all.
+
 import { basename } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
 import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath, type Store } from '@orvane/store';
 import {

@@ -1,9 +1,11 @@
 // Deletes the evidence slices that the player no longer wants to keep, and files of the folder that nothing names.
+
 import { win32 } from 'node:path';
+import { fileErrorText } from '@orvane/base';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { SqlInteger, Store } from '@orvane/store';
-import { mayBeNamed } from '../files/removal.ts';
 import type { Log } from '../log/json-lines.ts';
+import { type EvidenceRemoval, mayBeNamed, removeEvidenceFile } from '../pipeline/slice-removal.ts';
 import {
   type FolderFile,
   fileKey,
@@ -13,7 +15,6 @@ import {
   storedFileKey,
 } from './folder-files.ts';
 import { isUnrecoverable } from './pending-slices.ts';
-import { type EvidenceRemoval, fileErrorText, removeEvidenceFile } from './slices.ts';
 
 const DAY_MS = 86_400_000;
 /** A younger file that nothing names may still be in the making. */

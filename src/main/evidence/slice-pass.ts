@@ -1,10 +1,11 @@
 // How every pass goes through stored slices: each start reads only so many of them, and none again in vain.
+
 import { existsSync, readFileSync } from 'node:fs';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, fileErrorText } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
 import { type BackfillCandidate, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log, LogFields } from '../log/json-lines.ts';
-import { type DecodingContext, fileErrorText, incompleteSliceWarning } from './slices.ts';
+import { type DecodingContext, incompleteSliceWarning } from './slices.ts';
 import type { VainTries } from './vain-tries.ts';
 
 /** The most that the store lists at once. */

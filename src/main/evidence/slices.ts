@@ -1,17 +1,15 @@
 // Reads evidence slices back: finds out whether one still is what was stored, decodes it again, and deletes it safely.
-import { unlinkSync } from 'node:fs';
-import { win32 } from 'node:path';
+
+import { sha256Hex } from '@orvane/base';
 import {
   type CaptureFrames,
   type ChainEvent,
-  errorMessage,
   FeederChain,
   type ProtocolSchema,
   type SchemaSet,
 } from '@orvane/capture';
 import { type Claimer, type MatchLookups, Session, type SessionMatch } from '@orvane/engine';
-import { sha256Hex } from '@orvane/stats/canonical-json';
-import { classifySessionWarning, isInsideEvidenceDir, resolveEvidencePath } from '@orvane/store';
+import { classifySessionWarning } from '@orvane/store';
 import type { SliceWarningInfo } from '@orvane/store/types';
 
 /** What was recorded of a slice when its match was stored. */
@@ -28,9 +26,6 @@ export interface SliceFault {
   reason: string;
 }
 
-export type EvidenceRemoval =
-  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
-
 /** What slices are decoded with. */
 export interface DecodingContext {
   schemas: SchemaSet;
@@ -40,40 +35,6 @@ export interface DecodingContext {
 /** A slice is no longer what was stored, or holds no usable capture. */
 export class SliceDamagedError extends Error {
   override name = 'SliceDamagedError';
-}
-
-// ---- Failures of the file system. ----
-
-/** The code of a system error, such as "ENOENT"; the text of anything else. */
-export function errorCode(error: unknown): string {
-  return textIn(error, 'code') ?? errorMessage(error);
-}
-
-/** The error's text with bare file names: the log does not tell where the player's files lie. */
-export function fileErrorText(error: unknown): string {
-  let text = errorMessage(error);
-  for (const path of [textIn(error, 'path'), textIn(error, 'dest')])
-    if (path) text = text.replaceAll(path, () => win32.basename(path));
-  return text;
-}
-
-function textIn(value: unknown, name: string): string | null {
-  const member =
-    typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : null;
-  return typeof member === 'string' ? member : null;
-}
-
-/** Deletes a slice; never a file outside the evidence folder, whatever path a database names. */
-export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
-  const path = resolveEvidencePath(dataDir, stored);
-  if (!isInsideEvidenceDir(dataDir, path)) return { outcome: 'outside' };
-  try {
-    unlinkSync(path);
-    return { outcome: 'removed' };
-  } catch (error) {
-    const code = errorCode(error);
-    return code === 'ENOENT' ? { outcome: 'missing' } : { outcome: 'failed', code };
-  }
 }
 
 // ---- Whether a slice can be trusted. ----

@@ -1,5 +1,5 @@
 // Lets background work go on one short step at a time, for as long as the application runs anyway and nobody waits.
-import { isAnswering } from '@orvane/store';
+import { isAnswering } from '@orvane/base';
 
 /** How long an answer in the making holds up the next step at least. */
 const GIVE_WAY_MS = 20;

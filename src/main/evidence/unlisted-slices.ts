@@ -1,10 +1,10 @@
 // Finds slices that no stored match names and no list knows, as a crash or a locked database leaves them.
+
 import { readdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorCode, errorMessage, fileErrorText } from '@orvane/base';
 import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
-import { errorCode, fileErrorText } from './slices.ts';
 
 /** File times can lag behind the clock a little. */
 export const SEARCH_SLACK_MS = 2000;

@@ -1,5 +1,7 @@
 // Adds up what the evidence folder holds, for the diagnostics.
+
 import { existsSync } from 'node:fs';
+import { errorCode } from '@orvane/base';
 import type { EvidenceUsage, FileTotal } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import {
@@ -10,7 +12,6 @@ import {
   regularFile,
   storedFileKey,
 } from './folder-files.ts';
-import { errorCode } from './slices.ts';
 
 const FILES_AT_ONCE = 200;
 

@@ -1,5 +1,6 @@
 // The application's log: one JSON object a line in a file that rotates, and the newest entries in memory.
 // A write that fails never reaches the caller: it is counted, retried and reported once the file works again.
+
 import {
   appendFileSync,
   closeSync,
@@ -11,7 +12,7 @@ import {
   statSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 
 export type LogLevel = 'info' | 'warn' | 'error';
 export type LogScalar = string | number | boolean | null;

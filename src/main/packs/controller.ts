@@ -1,7 +1,8 @@
 // Looks for a newer data pack when it is asked to, and installs it for the next start.
+
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import {
   catalogDataPresent,
   listPackPaths,

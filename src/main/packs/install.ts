@@ -1,7 +1,9 @@
 // Brings the files of a data pack into a folder of its own. What the data in use has already is copied.
+
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { sha256Hex, syncFolder } from '@orvane/base';
 import {
   listPackPaths,
   PACK_MANIFEST_FILE,
@@ -13,8 +15,6 @@ import {
   packSourceFile,
 } from '@orvane/catalog';
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
-import { sha256Hex } from '@orvane/stats';
-import { syncFolder } from '@orvane/store';
 import { fetchSmallFile } from '../downloads/small-file.ts';
 import { SIGNATURE_FILE } from './installed.ts';
 import type { SignedManifest } from './manifest.ts';

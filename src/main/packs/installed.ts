@@ -1,10 +1,10 @@
 // The data packs in the data directory: each in a folder of its number, and a pointer to the one to use from the next start.
+
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, writeFileAtomic } from '@orvane/base';
 import { PACK_MANIFEST_FILE, packDirSources, packIncompatibility, readPackPointer } from '@orvane/catalog';
 import { useStatCatalog } from '@orvane/stats';
-import { writeFileAtomic } from '../files/write.ts';
 import { builtInGameData, type GameData } from './game-data.ts';
 import { trustedManifest } from './manifest.ts';
 import { packFault } from './self-check.ts';

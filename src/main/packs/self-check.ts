@@ -1,7 +1,8 @@
 // Tells what keeps a data pack on the disk from being used: files that are not those of its manifest, or that cannot be read.
+
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, sha256Hex } from '@orvane/base';
 import {
   createCatalog,
   type PackFormats,
@@ -13,7 +14,7 @@ import {
 } from '@orvane/catalog';
 import { parseCatalogs } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { sha256Hex, statCatalogErrors } from '@orvane/stats';
+import { statCatalogErrors } from '@orvane/stats';
 import { catalogUnitNames } from '@orvane/store';
 import { createCatalogView } from '../catalog/view.ts';
 import { catalogFoldersOf } from './game-data.ts';

@@ -1,8 +1,7 @@
 // Announces which stored matches changed: those of a live run at once, those of an import a batch at a time,
 // because every announcement makes the screens read the store again.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, inSteps } from '@orvane/base';
 import type { MatchesChange } from '@orvane/shared';
-import { inSteps } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import type { Listeners } from './listeners.ts';
 

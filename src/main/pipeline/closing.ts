@@ -1,7 +1,8 @@
 // Stores a closed match and brings everything that follows in line with the store's answer.
+
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import {
   type EvidenceSliceWrite,
   holdKind,

@@ -1,5 +1,5 @@
 // Remembers that the traffic no longer fitted the protocol: from the first report on, until the application ends.
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import type { DriftReport } from '@orvane/engine';
 import type { DriftStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';

@@ -1,13 +1,13 @@
 // Keeps the evidence folder in step with the store: writes the slices of closed matches, and removes those that no
 // stored match names any longer.
+
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { sha256Hex, writeFileAtomic } from '@orvane/base';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
-import { sha256Hex } from '@orvane/stats/canonical-json';
 import { EVIDENCE_DIR, type IngestResult, type Store } from '@orvane/store';
-import { mayBeNamed, removeSlice, removeUnnamed } from '../files/removal.ts';
-import { writeFileAtomic } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
+import { mayBeNamed, removeSlice, removeUnnamed } from './slice-removal.ts';
 
 export class EvidenceFolder {
   readonly #dataDir: string;

@@ -1,10 +1,10 @@
 // Imports one capture file. It is read piece by piece, so that neither its size nor what it holds can fill the memory.
+
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { errorMessage } from '@orvane/capture';
+import { answering, errorMessage, inSteps } from '@orvane/base';
 import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
-import { answering, inSteps } from '@orvane/store';
 import { knownTrouble } from '../words/record-trouble.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';

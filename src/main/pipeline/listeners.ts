@@ -1,5 +1,5 @@
 // Hands the pipeline's events to those who listen, in the order in which they came to listen.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { Log } from '../log/json-lines.ts';
 import type { PipelineEvents } from './types.ts';
 

@@ -1,9 +1,11 @@
 // Turns capture bytes into stored matches: live from the network, or from files.
+
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { atOnce, type SchemaSet } from '@orvane/capture';
+import { atOnce, inSteps } from '@orvane/base';
+import type { SchemaSet } from '@orvane/capture';
 import type { CaptureStatus, DriftStatus, ImportResult } from '@orvane/shared';
-import { EVIDENCE_DIR, inSteps } from '@orvane/store';
+import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
 import { MatchChanges, type Preparation } from './changes.ts';

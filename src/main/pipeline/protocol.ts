@@ -1,14 +1,9 @@
 // The game's protocol as it ships with the application: its generations, and what match records take names from.
+
 import { readFileSync } from 'node:fs';
-import {
-  errorMessage,
-  loadSchema,
-  SCHEMA_GENERATION_FILES,
-  type SchemaSet,
-  schemaSet,
-} from '@orvane/capture';
+import { errorMessage, sha256Hex } from '@orvane/base';
+import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
 import { type MatchLookups, parseCatalogs } from '@orvane/engine';
-import { sha256Hex } from '@orvane/stats/canonical-json';
 import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
 
 export const PROTOCOL_FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);

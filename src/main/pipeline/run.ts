@@ -1,11 +1,10 @@
 // One run of the pipeline, from capture bytes to what its session tells of them: an imported file, or a live capture
 // across all restarts of the capture program.
+import { atOnce, errorMessage } from '@orvane/base';
 import {
-  atOnce,
   type CapturedPacket,
   type ChainEvent,
   ChainFeedError,
-  errorMessage,
   FeederChain,
   type ProtocolSchema,
   schemaVersionOf,

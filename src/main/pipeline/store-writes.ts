@@ -1,5 +1,5 @@
 // Puts what an import found into the store, many records at a time: a commit costs more than all that it commits.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { SqliteDriver } from '@orvane/store';
 import { takeAll } from './take-all.ts';
 

@@ -1,5 +1,5 @@
 // Keeps one failed step from costing those that follow it.
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 
 /** Takes every step, also after one that failed, and then fails as the first of those did. */
 export function takeAll(steps: Iterable<() => void>): void {

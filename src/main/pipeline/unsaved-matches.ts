@@ -1,8 +1,7 @@
 // Keeps live matches that the disk did not take, and what the lobby showed beside them, and tries again while the
 // application runs.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, inSteps } from '@orvane/base';
 import type { CodedMessage } from '@orvane/shared';
-import { inSteps } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { troubleInShort } from '../words/record-trouble.ts';
 import type { StatusBoard } from './status.ts';

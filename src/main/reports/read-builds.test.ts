@@ -5,7 +5,7 @@ import { equipSetContext } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { ALL_PLAYERS } from '@orvane/store/builds';
 import { expect, test, vi } from 'vitest';
-import { sessionMatch } from '../../../packages/store/src/fixtures.ts';
+import { sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { readShare } from './read-builds.ts';
 
 test('builds are read from one state of the store, whatever becomes of a match meanwhile', () => {

@@ -1,5 +1,5 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';

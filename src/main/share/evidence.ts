@@ -1,10 +1,11 @@
 // Finds the capture behind a shared match, and whether it still is what was recorded. It stays on this computer.
+
 import { readFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
 import { EVIDENCE_DIR, isInsideEvidenceDir, resolveEvidencePath, type Store } from '@orvane/store';
-import { errorCode } from '../evidence/slices.ts';
 
 export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
 

@@ -1,5 +1,7 @@
 // Exports matches to files that the player keeps, and writes beside each of them what evidence stands behind it.
+
 import { basename } from 'node:path';
+import { writeFileAtomic } from '@orvane/base';
 import {
   createEvidenceManifest,
   type EvidenceEntry,
@@ -17,7 +19,6 @@ import {
   type ManifestOutcome,
   type ShareExportRequest,
 } from '@orvane/shared';
-import { writeFileAtomic } from '../files/write.ts';
 import type { ShareContext } from './context.ts';
 import { committedEvidence } from './evidence.ts';
 import { shareFailure } from './failures.ts';

@@ -1,5 +1,5 @@
 // Words what went wrong with sharing for the player.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type LeftOut, ShareError } from '@orvane/share';
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
 import { knownTrouble } from '../words/record-trouble.ts';

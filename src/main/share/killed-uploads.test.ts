@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 import { startIntake } from '../../../tools/intake/service.ts';
 import { storeMatches } from './test-uploads.ts';
 
-const SCRIPT = fileURLToPath(new URL('./killed-uploads.ts', import.meta.url));
+const SCRIPT = fileURLToPath(new URL('./test-killed-uploads.ts', import.meta.url));
 const KILLS = Number(process.env.UPLOAD_KILLS ?? 3);
 const MATCHES = Number(process.env.UPLOAD_MATCHES ?? 24);
 const PATIENCE = 60_000 + KILLS * 30_000;

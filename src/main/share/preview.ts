@@ -1,4 +1,5 @@
 // Tells the player what an export would carry, before anything is written.
+import { inSteps } from '@orvane/base';
 import {
   BUNDLE_VERSION,
   type Candidate,
@@ -8,7 +9,6 @@ import {
   type Skip,
 } from '@orvane/share';
 import { CodedError, coded, type SharePreview, type SkipCount } from '@orvane/shared';
-import { inSteps } from '@orvane/store';
 import type { ShareContext } from './context.ts';
 import { shareFailure } from './failures.ts';
 

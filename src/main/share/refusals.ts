@@ -1,8 +1,9 @@
 // Remembers which matches the intake service refused, so that no later bundle carries them again.
+
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { writeFileAtomic } from '@orvane/base';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
-import { writeFileAtomic } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
 import { unlessMissing } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';

@@ -1,6 +1,6 @@
 // The small files of a staged upload: what it holds, and how far it has come.
+import { errorCode } from '@orvane/base';
 import { DIGEST, type FileDigest, isIntakeFileName, isPlainObject, MATCH_ID } from '@orvane/share';
-import { errorCode } from '../evidence/slices.ts';
 
 export interface StagedUpload {
   uploadVersion: typeof UPLOAD_VERSION;

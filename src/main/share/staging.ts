@@ -1,8 +1,10 @@
 // The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
+
 import { createHash, randomBytes } from 'node:crypto';
 import { closeSync, createReadStream, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorCode, folderSynced, renameRetrying } from '@orvane/base';
 import {
   createEvidenceManifest,
   DIGEST,
@@ -18,9 +20,6 @@ import {
   serializeEvidenceManifest,
   validateEvidenceManifest,
 } from '@orvane/share';
-import { folderSynced } from '@orvane/store';
-import { errorCode } from '../evidence/slices.ts';
-import { renameRetrying } from '../files/write.ts';
 import type { Log } from '../log/json-lines.ts';
 import { knownTrouble } from '../words/record-trouble.ts';
 import { committedEvidence, type EvidenceStore } from './evidence.ts';

@@ -1,7 +1,7 @@
 // A store with matches to upload, and an uploader whose every word can be read, for tests.
 import type { UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import { sessionMatch } from '../../../packages/store/src/fixtures.ts';
+import { sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import type { Log } from '../log/json-lines.ts';
 import { installKeypair, shareContext } from './context.ts';
 import { Uploader, type UploaderOptions } from './uploader.ts';

@@ -1,5 +1,5 @@
 // What the player is told about uploads, and what of an error may be told at all.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded, type MessageKey } from '@orvane/shared';
 
 type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;

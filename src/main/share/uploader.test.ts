@@ -15,7 +15,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { memoryStore } from '../../../packages/store/src/fixtures.ts';
+import { memoryStore } from '../../../packages/store/src/test-matches.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { uploadUnavailableReason } from './create-upload.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';

@@ -2,7 +2,7 @@
 import { buffer } from 'node:stream/consumers';
 import { createGzip } from 'node:zlib';
 import { columnsOf, holdsMore, mergedText } from '@orvane/shared';
-import type { Heard } from '../../bridge/road.ts';
+import type { ToPage } from '../../bridge/json-channel.ts';
 
 /** A list longer than this is written in columns. */
 const LONG_LIST = 500;
@@ -14,7 +14,7 @@ const FASTEST = { level: 1 };
 /** The browser takes twice as long over one long message as over several short ones. */
 const PART_LETTERS = 80_000;
 
-type Part = Pick<Heard & { kind: 'part' }, 'packed' | 'isLast'>;
+type Part = Pick<ToPage & { kind: 'part' }, 'packed' | 'isLast'>;
 
 /** An answer that is given again costs nothing more. */
 const wordedBefore = new WeakMap<object, Promise<Part[]>>();
@@ -46,7 +46,7 @@ function isLongList(part: unknown): part is unknown[] {
 
 async function packInSteps(answer: object): Promise<Part[]> {
   // The window opens before the rest of the application is loaded.
-  const { inSteps } = await import('@orvane/store');
+  const { inSteps } = await import('@orvane/base');
   const gzip = createGzip(FASTEST);
   const packed = buffer(gzip);
   const write = function* () {

@@ -13,7 +13,7 @@ test('a message before there is a window is shown until it is read', async () =>
     window.ask = async (question) => {
       const answer = ask(question);
       const seen = '[document.documentElement.lang, document.querySelector("dialog").innerText]';
-      const { tab } = window.life;
+      const { tab } = window.session;
       const evaluate = { expression: seen, returnByValue: true } as Parameters<
         typeof tab.call<'Runtime.evaluate'>
       >[1];

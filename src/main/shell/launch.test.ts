@@ -8,11 +8,11 @@ import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { profileFolder, startBrowser } from './browser-process.ts';
+import type { SessionOptions } from './browser-session.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { claimInstance } from './single-instance.ts';
 import { thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
-import type { LifeOptions } from './window-life.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-launch-'));
 const programs = findBrowsers({ ...thisUser, isFile }, null);
@@ -21,7 +21,7 @@ const problems: string[] = [];
 
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-function options(name: string, onAsked = () => {}): LifeOptions {
+function options(name: string, onAsked = () => {}): SessionOptions {
   const files: Record<string, { type: string; body: string }> = {
     '/': { type: 'text/html', body: '<!doctype html><script src="/page.js"></script>' },
     '/page.js': { type: 'text/javascript', body: 'orvane.app.info()' },
@@ -34,7 +34,7 @@ function options(name: string, onAsked = () => {}): LifeOptions {
     hidden: true,
     page: (path) => files[path] ?? null,
     assets: () => null,
-    answer: (() => onAsked()) as LifeOptions['answer'],
+    answer: (() => onAsked()) as SessionOptions['answer'],
     onConsoleError: () => undefined,
     onFailure: (problem) => problems.push(problem),
   };
@@ -42,7 +42,7 @@ function options(name: string, onAsked = () => {}): LifeOptions {
 
 /** Starts the smallest application on a data directory; the answer reads what it prints. */
 function launch(dataDir: string): { child: ChildProcess; line: () => Promise<string> } {
-  const program = fileURLToPath(new URL('./launch.fixture.ts', import.meta.url));
+  const program = fileURLToPath(new URL('./test-launch.ts', import.meta.url));
   const child = spawn(process.execPath, [program, dataDir], { stdio: ['ignore', 'pipe', 'inherit'] });
   // One that is left over would keep the whole run from its end.
   onTestFinished(() => void child.kill('SIGKILL'));
@@ -156,7 +156,7 @@ test('from launch to a page that has its first answer takes less than a second',
   await asked.promise;
   const took = performance.now() - started;
   // As the button of the title bar closes it.
-  await window.life.browser.pipe.send('Target.closeTarget', { targetId: window.life.tab.id });
+  await window.session.browser.pipe.send('Target.closeTarget', { targetId: window.session.tab.id });
   expect(await window.ended).toBe('closed');
   // On a computer that is busy with other things the browser itself is slow to start.
   expect(took).toBeLessThan(Math.max(1_000, 4 * browserAlone));
@@ -166,11 +166,11 @@ test('a page or a browser that fails gets a new window once, and then the main p
   const asked = vi.fn();
   const window = await openWindow(options('failing', asked), programs);
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), { timeout: 20_000 });
-  const tab = window.life.tab as unknown as { call(method: string, params: object): Promise<unknown> };
+  const tab = window.session.tab as unknown as { call(method: string, params: object): Promise<unknown> };
   tab.call('Page.crash', {}).catch(() => undefined);
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), { timeout: 20_000 });
-  await vi.waitFor(() => window.life, { timeout: 20_000 });
-  window.life.browser.kill();
+  await vi.waitFor(() => window.session, { timeout: 20_000 });
+  window.session.browser.kill();
   expect(await window.ended).toBe('failed');
   expect(problems).toEqual(['The page crashed', 'The browser ended by itself']);
 });

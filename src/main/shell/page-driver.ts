@@ -1,7 +1,8 @@
 // Drives the page with real pointer and key events and takes its picture.
+
+import type { BrowserSession } from './browser-session.ts';
 import type { MouseEventParams } from './devtools-protocol.ts';
 import type { PageDriver } from './shell.ts';
-import type { Life } from './window-life.ts';
 
 /** The keys that do something without a modifier, with the code that the browser goes by. */
 const KEY_CODES: Readonly<Record<string, number>> = {
@@ -22,8 +23,8 @@ const KEY_CODES: Readonly<Record<string, number>> = {
 };
 const KEY_TEXTS: Readonly<Record<string, string>> = { Enter: '\r', ' ': ' ' };
 
-export function drivePage(life: () => Life): PageDriver {
-  const evaluate = (expression: string) => life().evaluate(expression);
+export function drivePage(session: () => BrowserSession): PageDriver {
+  const evaluate = (expression: string) => session().evaluate(expression);
 
   /** The middle of the element in the window, after it was scrolled into view. */
   async function middleOf(selector: string): Promise<{ x: number; y: number }> {
@@ -36,11 +37,11 @@ export function drivePage(life: () => Life): PageDriver {
       return { x: x + width / 2, y: y + height / 2 };
     })()`);
     const inPage = middle as { x: number; y: number };
-    const place = await life().call('pagePlace');
+    const place = await session().call('pagePlace');
     return { x: place.x + inPage.x * place.zoom, y: place.y + inPage.y * place.zoom };
   }
 
-  const mouse = (event: MouseEventParams) => life().tab.call('Input.dispatchMouseEvent', event);
+  const mouse = (event: MouseEventParams) => session().tab.call('Input.dispatchMouseEvent', event);
 
   async function hover(selector: string): Promise<void> {
     await mouse({ type: 'mouseMoved', ...(await middleOf(selector)) });
@@ -56,23 +57,23 @@ export function drivePage(life: () => Life): PageDriver {
       await mouse({ type: 'mouseReleased', ...at, button: 'left', clickCount: 1 });
     },
     async type(text) {
-      await life().tab.call('Input.insertText', { text });
+      await session().tab.call('Input.insertText', { text });
     },
     async press(key) {
       const code = KEY_CODES[key];
       if (code === undefined) throw new Error(`No such key: ${key}`);
       const event = { key, code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: code };
       const text = KEY_TEXTS[key];
-      await life().tab.call(
+      await session().tab.call(
         'Input.dispatchKeyEvent',
         text ? { type: 'keyDown', ...event, text } : { type: 'rawKeyDown', ...event },
       );
-      await life().tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+      await session().tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
     },
     async picture() {
-      const { x, y, width, height } = await life().call('pagePlace');
+      const { x, y, width, height } = await session().call('pagePlace');
       const clip = { x, y, width, height, scale: 1 };
-      const { data } = await life().tab.call('Page.captureScreenshot', { format: 'png', clip });
+      const { data } = await session().tab.call('Page.captureScreenshot', { format: 'png', clip });
       return Buffer.from(data, 'base64');
     },
   };

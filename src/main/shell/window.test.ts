@@ -8,11 +8,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { EventContract, EventName } from '@orvane/shared';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, expectTypeOf, test, vi } from 'vitest';
+import type { SessionOptions } from './browser-session.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import type { AppWindow, ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
 import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
-import type { LifeOptions } from './window-life.ts';
 
 const PAGE = `<!doctype html><title>Page</title>
 <style>body { margin: 0; background: rgb(0, 128, 0); } #far { margin-top: 2000px; }</style>
@@ -45,7 +45,7 @@ function answerWithRequest(...request: unknown[]): unknown {
   return request[0] === 'app.rendererReady' ? undefined : { asked: request };
 }
 
-function optionsFor(profile: string): LifeOptions {
+function optionsFor(profile: string): SessionOptions {
   return {
     title: 'Shell',
     width: 800,
@@ -58,7 +58,7 @@ function optionsFor(profile: string): LifeOptions {
       return file;
     },
     assets: (path) => (path === 'icons/dot.svg' ? { type: 'image/svg+xml', body: DOT } : null),
-    answer: answerWithRequest as LifeOptions['answer'],
+    answer: answerWithRequest as SessionOptions['answer'],
     onConsoleError: (line) => lines.push(line),
     onFailure: (problem) => expect.fail(problem),
   };
@@ -92,8 +92,8 @@ async function pageReady(): Promise<void> {
 /** Presses a key as the player does, wherever the focus is. */
 async function press(key: string, modifiers = 0): Promise<void> {
   const event = { key, modifiers, windowsVirtualKeyCode: key.charCodeAt(0) };
-  await window.life.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
-  await window.life.tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  await window.session.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+  await window.session.tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
 }
 const CTRL = 2;
 
@@ -101,7 +101,7 @@ const SHIFT = 8;
 
 /** What an expression gives in the window's own document, around the page. */
 async function inWindow(expression: string): Promise<unknown> {
-  const { tab } = window.life;
+  const { tab } = window.session;
   const evaluate = { expression, returnByValue: true } as Parameters<typeof tab.call<'Runtime.evaluate'>>[1];
   return (await tab.call('Runtime.evaluate', evaluate)).result.value;
 }
@@ -116,15 +116,15 @@ async function rightClick(selector: string): Promise<void> {
   await window.page.hover(selector);
   const place = await inPage(`document.querySelector('${selector}').getBoundingClientRect().toJSON()`);
   const { x, y } = place as { x: number; y: number };
-  const page = await window.life.call('pagePlace');
+  const page = await window.session.call('pagePlace');
   await rightClickAt(page.x + x + 5, page.y + y + 5);
 }
 
 /** A point of the whole window. */
 async function rightClickAt(x: number, y: number): Promise<void> {
   const at = { x, y, button: 'right' as 'left', clickCount: 1 };
-  await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
-  await window.life.tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  await window.session.tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+  await window.session.tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
 }
 
 async function pressInMenu(...keys: string[]): Promise<void> {
@@ -222,7 +222,7 @@ test('nothing leaves the page for the network, and the page stays where it is', 
   await wait(300);
   expect(arrived).toEqual([]);
   expect(await inPage('location.href')).toBe('https://page.orvane.invalid/');
-  const { targetInfos } = await window.life.browser.pipe.send('Target.getTargets');
+  const { targetInfos } = await window.session.browser.pipe.send('Target.getTargets');
   expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
   server.close();
   udp.close();
@@ -250,14 +250,14 @@ test('a page that cannot be served says so once, and comes with the next reload'
     [new Error('the disk <b>failed</b>'), 'the disk <b>failed</b>'],
   ] as const) {
     files['/'] = missing as never;
-    await window.life.call('reloadPage');
+    await window.session.call('reloadPage');
     await soon(async () => expect(await inPage('document.body.innerText')).toContain(problem));
     await wait(50);
     expect(lines).toEqual([expect.objectContaining({ message: `A file could not be served: ${problem}` })]);
     lines.length = 0;
   }
   files['/'] = page;
-  await window.life.call('reloadPage');
+  await window.session.call('reloadPage');
   await pageReady();
 });
 
@@ -320,7 +320,7 @@ test('the driver points, clicks and types as a player does, and takes the pictur
   expect(seen).toContainEqual(['keydown', true, 'text', 'Enter']);
   await expect(page.click('#missing')).rejects.toThrow('The page has no element #missing');
   const picture = sharp(await page.picture());
-  const { width, height } = await window.life.call('pagePlace');
+  const { width, height } = await window.session.call('pagePlace');
   expect(await picture.metadata()).toMatchObject({ format: 'png', width, height });
   expect(
     [...(await picture.extract({ left: 700, top: 0, width: 1, height: 1 }).raw().toBuffer())].slice(0, 3),
@@ -361,7 +361,7 @@ test('menu entries work by the menu and by their keys', async () => {
   await press('r', CTRL);
   await pageReady();
   expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1);
-  await window.life.call('zoomPage', 0);
+  await window.session.call('zoomPage', 0);
 });
 
 test('a question is answered by its buttons, and by its cancel when it is dismissed', async () => {
@@ -421,7 +421,7 @@ test('a picture that comes after its window has gone is no error', async () => {
 });
 
 test('a chosen file is answered with its real path', async () => {
-  const { tab } = window.life;
+  const { tab } = window.session;
   const file = join(folder, 'möglich.pcapng');
   writeFileSync(file, '');
   const opened = Promise.withResolvers<{ backendNodeId: number }>();
@@ -438,7 +438,7 @@ test('a chosen file is answered with its real path', async () => {
   });
   expect(await chosen).toBe(file);
   const dismissed = window.chooseFile({ title: 'Import', extensions: [] });
-  await window.life.call('pagePlace');
+  await window.session.call('pagePlace');
   await window.page.press('Escape');
   expect(await dismissed).toBeNull();
 });
@@ -486,7 +486,7 @@ test('a place to save is found from folder to folder, and a file is replaced onl
 });
 
 test('a box to save that is dismissed between two folders stays away', async () => {
-  const { call } = window.life;
+  const { call } = window.session;
   const words = { name: 'Name', save: 'Save', cancel: 'Cancel' };
   const step = {
     title: 'Save',
@@ -512,19 +512,22 @@ test('a box to save that is dismissed between two folders stays away', async () 
 });
 
 test('the window has a title, a size and comes forward', async () => {
-  const { life } = window;
+  const { session } = window;
   window.setTitle('Orvane <2>');
   await soon(async () => {
-    const { targetInfos } = await life.browser.pipe.send('Target.getTargets');
+    const { targetInfos } = await session.browser.pipe.send('Target.getTargets');
     expect(targetInfos).toContainEqual(expect.objectContaining({ title: 'Orvane <2>' }));
   });
-  const target = { targetId: life.tab.id };
+  const target = { targetId: session.tab.id };
   await window.resize(700, 500);
-  const { windowId, bounds } = await life.browser.pipe.send('Browser.getWindowForTarget', target);
+  const { windowId, bounds } = await session.browser.pipe.send('Browser.getWindowForTarget', target);
   expect(bounds).toMatchObject({ width: 700, height: 500 });
-  await life.browser.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+  await session.browser.pipe.send('Browser.setWindowBounds', {
+    windowId,
+    bounds: { windowState: 'minimized' },
+  });
   await window.bringForward();
-  expect((await life.browser.pipe.send('Browser.getWindowForTarget', target)).bounds.windowState).toBe(
+  expect((await session.browser.pipe.send('Browser.getWindowForTarget', target)).bounds.windowState).toBe(
     'normal',
   );
 });

@@ -1,7 +1,8 @@
 // The application's window, through the lives of more than one browser if need be.
 import type { EventContract, EventName } from '@orvane/shared';
-import type { Told } from '../../bridge/road.ts';
+import type { FromPage } from '../../bridge/json-channel.ts';
 import type { Question } from '../../window/boxes.ts';
+import { type BrowserSession, openBrowserSession, type SessionOptions } from './browser-session.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
 import type { WindowBounds } from './devtools-protocol.ts';
 import { type BuiltMenu, buildMenu, type MenuAction } from './menu.ts';
@@ -9,14 +10,16 @@ import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
 import type { AppWindow, EditRole, FileOptions, Menu, SaveOptions, WindowEnd, WindowRole } from './shell.ts';
 import { documentsFolder, thisUser } from './user-system.ts';
-import { beginLife, type Life, type LifeOptions } from './window-life.ts';
 
 /** A browser that fails again within this time will not be helped by another window. */
 const FAILURE_SPAN_MS = 60_000;
 const BROWSER_ENDED = 'The browser ended by itself';
 
 /** Opens the window with the first of the browser's programs that can show it. */
-export async function openWindow(options: LifeOptions, programs: readonly string[]): Promise<BrowserWindow> {
+export async function openWindow(
+  options: SessionOptions,
+  programs: readonly string[],
+): Promise<BrowserWindow> {
   let failure: unknown;
   for (const program of programs) {
     const window = new BrowserWindow(options, program);
@@ -41,13 +44,13 @@ async function orDismissed<T>(dismissed: T, answer: () => Promise<T>): Promise<T
 }
 
 export class BrowserWindow implements AppWindow {
-  readonly #options: LifeOptions;
+  readonly #options: SessionOptions;
   readonly #program: string;
   readonly #end = Promise.withResolvers<WindowEnd>();
   readonly ended = this.#end.promise;
-  readonly page = drivePage(() => this.life);
+  readonly page = drivePage(() => this.session);
   browser = { name: '', version: '' };
-  #life: Life | null = null;
+  #session: BrowserSession | null = null;
   #title: string;
   #menu: BuiltMenu = buildMenu([], process.platform);
   #language = 'und';
@@ -57,48 +60,52 @@ export class BrowserWindow implements AppWindow {
   #problem = BROWSER_ENDED;
   #failedAt = Number.NEGATIVE_INFINITY;
 
-  constructor(options: LifeOptions, program: string) {
+  constructor(options: SessionOptions, program: string) {
     this.#options = options;
     this.#program = program;
     this.#title = options.title;
   }
 
   async open(): Promise<void> {
-    const life = await beginLife(this.#program, { ...this.#options, title: this.#title }, this.#hear);
-    this.#life = life;
-    life.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
-    life.tab.on('Inspector.targetCrashed', () => {
+    const session = await openBrowserSession(
+      this.#program,
+      { ...this.#options, title: this.#title },
+      this.#hear,
+    );
+    this.#session = session;
+    session.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
+    session.tab.on('Inspector.targetCrashed', () => {
       this.#problem = 'The page crashed';
-      life.browser.kill();
+      session.browser.kill();
     });
-    life.browser.pipe.on('Target.targetDestroyed', ({ targetId }) => {
-      if (targetId === life.tab.id) void this.close();
+    session.browser.pipe.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === session.tab.id) void this.close();
     });
-    const { name, version } = life.browser;
+    const { name, version } = session.browser;
     this.browser = { name, version };
-    if (this.#closing) await life.browser.close();
-    else this.#dress();
+    if (this.#closing) await session.browser.close();
+    else this.#sendTitleAndMenu();
   }
 
   /** What runs the window now. */
-  get life(): Life {
-    if (!this.#life) throw new DevtoolsError('The window is not open');
-    return this.#life;
+  get session(): BrowserSession {
+    if (!this.#session) throw new DevtoolsError('The window is not open');
+    return this.#session;
   }
 
   push<E extends EventName>(event: E, payload: EventContract[E]): void {
-    this.#life?.road.push(event, payload);
+    this.#session?.channel.push(event, payload);
   }
 
   setTitle(title: string): void {
     this.#title = title;
-    this.#dress();
+    this.#sendTitleAndMenu();
   }
 
   setMenu(menus: readonly Menu[], language: string): void {
     this.#menu = buildMenu(menus, process.platform);
     this.#language = language;
-    this.#dress();
+    this.#sendTitleAndMenu();
   }
 
   async resize(width: number, height: number): Promise<void> {
@@ -110,17 +117,17 @@ export class BrowserWindow implements AppWindow {
     return orDismissed(undefined, async () => {
       if ((await this.#bounds()).windowState === 'minimized')
         await this.#setBounds({ windowState: 'normal' });
-      await this.life.tab.call('Page.bringToFront', {});
+      await this.session.tab.call('Page.bringToFront', {});
     });
   }
 
   ask(question: Question): Promise<number> {
-    return orDismissed(question.cancel, () => this.life.call('ask', question));
+    return orDismissed(question.cancel, () => this.session.call('ask', question));
   }
 
   chooseFile({ title, extensions }: FileOptions): Promise<string | null> {
     return orDismissed(null, async () => {
-      const { tab, callForObject } = this.life;
+      const { tab, callForObject } = this.session;
       const objectId = await callForObject('chooseFile', title, extensions);
       return objectId && (await tab.call('DOM.getFileInfo', { objectId })).path;
     });
@@ -134,7 +141,7 @@ export class BrowserWindow implements AppWindow {
 
   #chooseSavePath(options: SaveOptions): Promise<string | null> {
     return orDismissed(null, async () => {
-      const { call } = this.life;
+      const { call } = this.session;
       const box: SaveBox = {
         show: (step) => call('chooseSave', step),
         ask: (question) => call('ask', question),
@@ -148,21 +155,21 @@ export class BrowserWindow implements AppWindow {
   }
 
   async copyText(text: string): Promise<void> {
-    await this.life.call('copyText', text);
+    await this.session.call('copyText', text);
   }
 
   async close(): Promise<void> {
     this.#closing = true;
-    await this.#life?.browser.close();
+    await this.#session?.browser.close();
     // Also the window that is just on its way in place of one that failed.
     await this.ended;
   }
 
   /** Gives the window's document what it shows of the application. It may have been loaded anew. */
-  #dress(): void {
-    if (!this.#life) return;
-    this.#tell(this.#life.call('setTitle', this.#title));
-    this.#tell(this.#life.call('setMenus', this.#menu.drawn, this.#language));
+  #sendTitleAndMenu(): void {
+    if (!this.#session) return;
+    this.#tell(this.#session.call('setTitle', this.#title));
+    this.#tell(this.#session.call('setMenus', this.#menu.drawn, this.#language));
   }
 
   /** For calls whose answer nobody needs. They fail with the window, or where an older browser lacks a command. */
@@ -171,7 +178,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #browserEnded(inOrder: boolean): Promise<void> {
-    this.#life = null;
+    this.#session = null;
     if (this.#closing || inOrder) {
       this.#end.resolve('closed');
       return;
@@ -192,13 +199,13 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  readonly #hear = (told: Told, inPage: boolean): void => {
-    if (told.kind === 'ready') this.#dress();
+  readonly #hear = (told: FromPage, inPage: boolean): void => {
+    if (told.kind === 'ready') this.#sendTitleAndMenu();
     if (told.kind === 'menu') this.#perform(this.#menu.actions[told.id]);
-    if (told.kind === 'textMenu' && this.#life && this.#menu.forText.length > 0)
-      this.#tell(this.#life.call('openTextMenu', this.#menu.forText, { x: told.x, y: told.y, inPage }));
-    if (told.kind !== 'key' || this.#life === null) return;
-    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.#life.call('toggleMenuFocus'));
+    if (told.kind === 'textMenu' && this.#session && this.#menu.forText.length > 0)
+      this.#tell(this.#session.call('openTextMenu', this.#menu.forText, { x: told.x, y: told.y, inPage }));
+    if (told.kind !== 'key' || this.#session === null) return;
+    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.#session.call('toggleMenuFocus'));
     else this.#perform(this.#menu.keys.get(told.key));
   };
 
@@ -209,22 +216,22 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #performRole(role: WindowRole | EditRole): Promise<void> {
-    const { life } = this;
+    const { session } = this;
     switch (role) {
       case 'quit':
       case 'close':
         return this.close();
       case 'reload':
       case 'forceReload':
-        return life.call('reloadPage');
+        return session.call('reloadPage');
       case 'resetZoom':
-        return life.call('zoomPage', 0);
+        return session.call('zoomPage', 0);
       case 'zoomIn':
-        return life.call('zoomPage', 1);
+        return session.call('zoomPage', 1);
       case 'zoomOut':
-        return life.call('zoomPage', -1);
+        return session.call('zoomPage', -1);
       case 'toggleDevTools':
-        await life.browser.pipe.send('Target.openDevTools', { targetId: life.tab.id });
+        await session.browser.pipe.send('Target.openDevTools', { targetId: session.tab.id });
         return;
       case 'toggleFullScreen':
         return this.#toggleState('fullscreen');
@@ -235,8 +242,8 @@ export class BrowserWindow implements AppWindow {
       case 'front':
         return this.bringForward();
       default:
-        await life.call('focusPage');
-        await life.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [role] });
+        await session.call('focusPage');
+        await session.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [role] });
     }
   }
 
@@ -246,12 +253,12 @@ export class BrowserWindow implements AppWindow {
   }
 
   async #bounds(): Promise<WindowBounds> {
-    const { browser, tab } = this.life;
+    const { browser, tab } = this.session;
     return (await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id })).bounds;
   }
 
   async #setBounds(bounds: WindowBounds): Promise<void> {
-    const { browser, tab } = this.life;
+    const { browser, tab } = this.session;
     const { windowId } = await browser.pipe.send('Browser.getWindowForTarget', { targetId: tab.id });
     await browser.pipe.send('Browser.setWindowBounds', { windowId, bounds });
   }

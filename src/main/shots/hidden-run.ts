@@ -1,5 +1,5 @@
 // A launch without a window on the screen, which ends by itself: to see whether the page comes up, or to picture it.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import type { AnswerRequest, PageDriver } from '../shell/shell.ts';
 import { type Asking, watchRequests } from './requests.ts';

@@ -1,5 +1,5 @@
 // Looks for a newer version of the application, downloads it when the player agrees, and has it installed at the end.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { compareAppVersions } from '@orvane/catalog';
 import type { LatestRelease } from '@orvane/share';
 import { CodedError, type CodedMessage, coded, type UpdaterStatus } from '@orvane/shared';

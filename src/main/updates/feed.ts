@@ -1,6 +1,7 @@
 // Reads the update feed again, to see whether a release key vouches for what the updater has found in it.
+
 import { isDeepStrictEqual } from 'node:util';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import {
   type LatestRelease,
   parseLatestYml,

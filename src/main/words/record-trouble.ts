@@ -1,5 +1,5 @@
 // Why the player's record cannot be read or written, in words that say what to do.
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { DATABASE_FILE, StoreError } from '@orvane/store';
 

@@ -10,7 +10,6 @@ import {
   PSEUDO_LOCALE,
   UI_LOCALE_STATUS,
 } from '@orvane/shared';
-import type { Unsaved } from '../pipeline/types.ts';
 import type { Question, SaveWords } from '../shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
@@ -44,7 +43,7 @@ export function startFailureBox(content: string | CodedMessage): { title: string
 }
 
 /** What is asked before matches end with the application. The first button stores them after all. */
-export function unsavedQuestion({ matches, reason }: Unsaved): Question {
+export function unsavedQuestion(matches: number, reason: CodedMessage | null): Question {
   return {
     title: APP_NAME,
     message: t('dialog.unsaved.message', { n: matches, reason: reason ?? coded('error.reason.other') }),

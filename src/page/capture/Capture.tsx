@@ -2,7 +2,7 @@
 import type { CaptureInterface, CaptureStatus } from '@orvane/shared';
 import { useState } from 'react';
 import { Button, Field, Select } from '../kit/controls.tsx';
-import { formatList } from '../kit/formatters.ts';
+import { adapterText } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
 import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
@@ -146,10 +146,6 @@ function Adapter({ listed, fromSettings, inUse, running, choice, onChoose }: Ada
       )}
     </Field>
   );
-}
-
-export function adapterText({ name, description }: CaptureInterface): string {
-  return description === null ? name : formatList([name, description], 'plain');
 }
 
 function automaticText(listed: readonly CaptureInterface[], fromSettings: string | null): string {

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startBrowser } from '../../../tools/page/opened-page.ts';
 import { browserScript } from '../../main/shell/browser-scripts.ts';
 
-declare const kit: typeof import('./formatters-in-browser.fixture.ts').kit;
+declare const kit: typeof import('./test-formatters.ts').kit;
 
 let browser: Browser;
 let page: Page;
@@ -15,7 +15,7 @@ beforeAll(async () => {
   browser = await startBrowser();
   page = await browser.newPage();
   devtools = await page.context().newCDPSession(page);
-  const content = await browserScript(new URL('./formatters-in-browser.fixture.ts', import.meta.url));
+  const content = await browserScript(new URL('./test-formatters.ts', import.meta.url));
   await page.addScriptTag({ content });
 });
 afterAll(() => browser?.close());

@@ -1,7 +1,7 @@
 // Says under the result why a match is held, unfinished or not counted.
 import type { MatchDetailView } from '@orvane/shared';
 import { Notice } from '../kit/layout.tsx';
-import { heldNotice, holdInfoAt, holdText } from './holds.ts';
+import { heldNotice, holdInfoAt, holdText } from './hold-words.ts';
 
 export function HeldNotice({ detail }: { detail: MatchDetailView }) {
   const sentence = heldNotice(detail);

@@ -11,7 +11,7 @@ import { describe, expect, it, test } from 'vitest';
 import { sampleMatch, sampleUnit } from '../../../test/page/sample-match.ts';
 import { sideRef } from '../kit/labels.ts';
 import { pickMarks, pickTip } from './draft/draft.ts';
-import { heldNotice } from './holds.ts';
+import { heldNotice } from './hold-words.ts';
 import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './unit/gear.ts';
 import { potentialStateText } from './unit/potentials.ts';
 import { skillWords, wireLevelsText } from './unit/SkillTiles.tsx';

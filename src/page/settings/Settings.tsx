@@ -8,9 +8,9 @@ import type {
   UpdaterStatus,
 } from '@orvane/shared';
 import { type ReactNode, useReducer, useState } from 'react';
-import { adapterText } from '../capture/Capture.tsx';
 import { Button, Check, Field, Select } from '../kit/controls.tsx';
 import { Loading } from '../kit/Ghost.tsx';
+import { adapterText } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, formatCoded, t } from '../kit/messages.tsx';
 import { ipcError, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';

@@ -1,5 +1,6 @@
 // Reads a fight back from its battle frames: every action in order, with what did not add up.
-import { atOnce, type ProtocolSchema } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
+import type { ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
 import { MAX_FIGHT_HITS } from '../match/unfolding.ts';

@@ -1,10 +1,11 @@
 // Picks what a fight holds out of its frames: the actions, the Nova Force uses and the skill selections.
+
 import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '@orvane/base';
 import {
   at,
   type Decoded,
   type DecodedObject,
-  errorMessage,
   type NonFiniteCounter,
   orderedValues,
   PID_BATTLE_NEXT_TURN_NOT,

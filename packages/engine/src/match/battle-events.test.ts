@@ -1,7 +1,7 @@
+import { errorMessage } from '@orvane/base';
 import {
   at,
   collectCaptureFrames,
-  errorMessage,
   type FrameEvent,
   orderedValues,
   type ProtocolSchema,

@@ -1,4 +1,5 @@
-import { atOnce, collectCaptureFrames, type FrameEvent } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
+import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';

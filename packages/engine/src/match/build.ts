@@ -1,11 +1,11 @@
 // Builds the record document of one match from its frames.
+import { errorMessage } from '@orvane/base';
 import {
   at,
   type Decoded,
   type DecodedObject,
   DecodeError,
   enumName,
-  errorMessage,
   type FrameEvent,
   findEnumName,
   isServerPort,

@@ -1,6 +1,6 @@
 // Derives an attempt's record from its kept frames. The same input always gives the same record.
+import { atOnce } from '@orvane/base';
 import {
-  atOnce,
   type DecodedObject,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,

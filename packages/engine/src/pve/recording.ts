@@ -1,8 +1,8 @@
 // Copies the frames of attempts out of the capture, and hands on what they come to. It never touches a claim.
+import { errorMessage } from '@orvane/base';
 import {
   type DecodedObject,
   type EnumValue,
-  errorMessage,
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,

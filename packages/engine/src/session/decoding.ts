@@ -1,10 +1,10 @@
 // Decodes each frame at most once, and keeps what its readers made of it beside the frame.
+import { errorMessage } from '@orvane/base';
 import {
   at,
   type Decoded,
   type DecodedObject,
   dictGet,
-  errorMessage,
   genericNumbered,
   isDict,
   orderedValues,

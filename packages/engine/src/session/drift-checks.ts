@@ -11,8 +11,8 @@ import type {
 import { schemaVersion } from './bursts.ts';
 import { chanceStatLayout } from './chance-stats.ts';
 import { endDigest } from './decoding.ts';
+import { appliedStart } from './match-status.ts';
 import { emitDrift, isoOf } from './reports.ts';
-import { appliedStart } from './snapshot.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 
 /** More findings than this are counted in the last hold, not listed. */

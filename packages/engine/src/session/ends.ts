@@ -4,9 +4,9 @@ import { battleEndMatchId } from '../match/readers.ts';
 import type { Integer } from '../types.ts';
 import { decode, decodeQuiet } from './decoding.ts';
 import { liveOwner } from './lobby.ts';
+import { emitUpdated } from './match-status.ts';
 import { awaitsEnd } from './matches.ts';
 import { chargeNotes, emitWarning, warn } from './reports.ts';
-import { emitUpdated } from './snapshot.ts';
 import type { Attributed, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
 
 /** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */

@@ -13,10 +13,10 @@ import { decode } from './decoding.ts';
 import { takeParkedEnd } from './ends.ts';
 import { isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { finishAtOnce, liveOwner, sealWindow } from './lobby.ts';
+import { emitOpened, emitUpdated } from './match-status.ts';
 import { battleStart, forget, hasRoom } from './matches.ts';
 import { observe } from './observations.ts';
 import { chargeNotes, warn } from './reports.ts';
-import { emitOpened, emitUpdated } from './snapshot.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 
 // ---- Opening. ----

@@ -1,5 +1,6 @@
 // The lobby's side: where its frames go, what they show, and how a match that owns the lobby comes to its end.
-import { atOnce, PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
+import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
 import { noteUnknown } from './bursts.ts';
 import { closeInSteps, finalize } from './finalize.ts';

@@ -1,5 +1,6 @@
 // The decoder session: follows the ranked matches of one capture run through the events of its feeder chain.
-import { atOnce, type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
+import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
 import { step } from './clock.ts';
 import { giveUpParked } from './ends.ts';

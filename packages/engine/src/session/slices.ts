@@ -1,10 +1,10 @@
 // Writes the evidence slices of finalised matches, and tells of each match once its slice is done.
+import { errorMessage } from '@orvane/base';
 import {
   type CapturedPacket,
   cutsWithin,
   type EvidenceSlice,
   encodeEvidenceSlice,
-  errorMessage,
   evidencePacketIndexes,
   selectEvidencePackets,
   ticksBetween,
@@ -13,10 +13,10 @@ import {
 import type { DecodedMatch, SessionMatch } from '../types.ts';
 import { claimedBeside } from './claims.ts';
 import { isClaimed } from './frame-kinds.ts';
+import { snapshot } from './match-status.ts';
 import { isoOf, matchIdText, warn } from './reports.ts';
-import { snapshot } from './snapshot.ts';
+import type { LeftOut } from './sort-frames.ts';
 import type { Attributed, SessionState, SliceJob, TrackedMatch } from './state.ts';
-import type { LeftOut } from './window.ts';
 
 /** How the warning of a slice that lacks packets begins. */
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';

@@ -1,5 +1,5 @@
 // Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
-import { canonicalText, sha256Hex } from '../canonical-json.ts';
+import { canonicalText, sha256Hex } from '@orvane/base';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
 import { type BossAcc, CellTally } from './cells.ts';

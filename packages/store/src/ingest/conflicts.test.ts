@@ -1,8 +1,8 @@
 import { dumpsJson } from '@orvane/engine';
 import { expect, test } from 'vitest';
-import { MATCH_PLAN, type MatchPlan, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../fixtures.ts';
 import { normalize } from '../record.ts';
 import { Store } from '../store.ts';
+import { MATCH_PLAN, type MatchPlan, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
 import { parseExact } from './conflicts.ts';
 
 /** Puts a copy of the stored match aside as a conflict, as builds did that compared by content hash alone. */

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import type { GearRecord, SessionMatch, SideRecord, StatRecord, UnitRecord } from '@orvane/engine';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { SqlRow } from '../driver.ts';
-import { MATCH_PLAN, memoryStore, rowsOf, sessionMatch } from '../fixtures.ts';
 import type { Store } from '../store.ts';
+import { MATCH_PLAN, memoryStore, rowsOf, sessionMatch } from '../test-matches.ts';
 
 let dataDir: string;
 let store: Store;

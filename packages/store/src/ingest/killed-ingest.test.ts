@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { Store } from '../store.ts';
 
-const SCRIPT = fileURLToPath(new URL('./killed-ingest.ts', import.meta.url));
+const SCRIPT = fileURLToPath(new URL('./test-killed-ingest.ts', import.meta.url));
 const KILLS = Number(process.env.INGEST_KILLS ?? 4);
 
 /** Runs the script until some moment after its first match, and gives the last status it told of each match. */

@@ -5,7 +5,7 @@ import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
 import { sumsOf } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
-import { winRecord } from './win-records.ts';
+import { winRecord } from './win-rate.ts';
 
 export function compositionStats(
   context: StoreContext,

@@ -12,7 +12,7 @@ import { populationOf, weekOfScope } from './population.ts';
 import { sumsOf, unitNames } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
 import type { BanSums } from './week-sums.ts';
-import { winRecord } from './win-records.ts';
+import { winRecord } from './win-rate.ts';
 
 // ---- Bans. ----
 

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { FightSummaryInput } from '../../types.ts';
-import { MATCH_PLAN, memoryStore, sessionMatch } from '../fixtures.ts';
 import type { Store } from '../store.ts';
-import { fightUnit as unit } from './fight-fixtures.ts';
+import { MATCH_PLAN, memoryStore, sessionMatch } from '../test-matches.ts';
 import { aggregateFights, type FightUnitOf } from './fight-tallies.ts';
+import { fightUnit as unit } from './test-fights.ts';
 
 const { matchId } = MATCH_PLAN;
 

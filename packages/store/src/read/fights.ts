@@ -13,9 +13,9 @@ import type {
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqlValue } from '../driver.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { checkedRevision, type UnitColumns } from '../fight-columns.ts';
 import { idOf, idText } from '../ids.ts';
 import { listLimit } from '../limits.ts';
-import { checkedRevision, type UnitColumns } from '../record-fight.ts';
 
 // ---- Fights to read again. ----
 

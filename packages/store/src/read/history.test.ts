@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { MATCH_PLAN, memoryStore, sessionMatch } from '../fixtures.ts';
 import { Store } from '../store.ts';
+import { MATCH_PLAN, memoryStore, sessionMatch } from '../test-matches.ts';
 
 let store: Store;
 beforeEach(() => {

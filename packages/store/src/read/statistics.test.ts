@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { openDriver } from '../driver.ts';
-import { MATCH_PLAN, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../fixtures.ts';
 import { Store } from '../store.ts';
+import { MATCH_PLAN, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
 
 let store: Store;
 beforeEach(() => {

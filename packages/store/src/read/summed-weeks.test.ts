@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { memoryStore, rewritten, sessionMatch } from '../fixtures.ts';
 import { Store } from '../store.ts';
+import { memoryStore, rewritten, sessionMatch } from '../test-matches.ts';
 import { withChecksum } from './checksums.ts';
-import { fightUnit } from './fight-fixtures.ts';
+import { fightUnit } from './test-fights.ts';
 
 const PAST_WEEK = '2026-09-20T19:00:00.000Z';
 

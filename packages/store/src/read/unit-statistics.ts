@@ -5,7 +5,7 @@ import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
 import { sumsOf, unitNames } from './summed-weeks.ts';
 import { addedUp } from './tables.ts';
-import { winRecord } from './win-records.ts';
+import { winRecord } from './win-rate.ts';
 
 export function unitStats(context: StoreContext, options: StatsScope & { side: SideFilter }): UnitStats {
   const side = checkSide(options.side);

@@ -5,8 +5,8 @@ import { rich, t } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
 import { tipProps } from '../../kit/tips.ts';
 import { n } from '../figures.ts';
+import { dim } from '../message-tags.ts';
 import { type BattleNames, buffTone, catalogNamed } from '../names.ts';
-import { dim } from '../slots.ts';
 import type { EventGroup } from './events.ts';
 
 /** Events with a message of their own. */

@@ -1,7 +1,7 @@
 // The sentences and words of a stat sheet: how its figures were made, and what the rotation ban does to them.
 import type { SheetLedgerRow, SheetRotation, SheetStat, UnitSheet } from '@orvane/shared';
 import type { ReactElement } from 'react';
-import { hold } from '../../battle/slots.ts';
+import { hold } from '../../battle/message-tags.ts';
 import { formatPercent, formatPercentValue, formatRating, joinSentences } from '../../kit/formatters.ts';
 import { sheetNumber } from '../../kit/labels.ts';
 import { englishNode, formatCoded, has, rich, type TextNode, t } from '../../kit/messages.tsx';

@@ -24,7 +24,7 @@ vi.mock('./tab.ts', async (importOriginal) => {
   return { ...original, attachTab };
 });
 
-// A busy browser would else begin the document without the road to this process, and no window would ever open.
+// A busy browser would else begin the document without the channel to this process, and no window would ever open.
 test('the document of the window is asked for when all that it needs is there', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-slow-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));

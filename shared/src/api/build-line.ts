@@ -1,5 +1,5 @@
 // A build in one English line, as the diagnostics and the copied report name it.
-import type { BuildStamp } from '../api/application.ts';
+import type { BuildStamp } from './application.ts';
 
 const SHORT_COMMIT = 7;
 

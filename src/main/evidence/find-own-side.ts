@@ -1,8 +1,8 @@
 // Finds the player's side in matches that were stored before the player was known.
+
 import { basename } from 'node:path';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage, sha256Hex } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
-import { sha256Hex } from '@orvane/stats/canonical-json';
 import { ALL, type PassContext, type PassSlice, SlicePass, sliceOf } from './slice-pass.ts';
 import { redecodeSlice, sliceMismatch } from './slices.ts';
 import { VainTries } from './vain-tries.ts';

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { CONFLICT_HOLD, HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './holds.ts';
+import {
+  CONFLICT_HOLD,
+  HOLD_CODES,
+  holdCode,
+  sheetHold,
+  UNSUPPORTED_CONTRIBUTION_PREFIX,
+} from './sheet-holds.ts';
 import type { RankedSheet } from './types.ts';
 
 test('every fixed sentence has a code of its own', () => {

@@ -1,7 +1,7 @@
 // The table of rooms in ARCHITECTURE.md, played through.
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { checkImports, readRooms } from '../tools/rooms.ts';
+import { checkImports, findCircles, readRooms } from '../tools/import-rules.ts';
 
 const rooms = readRooms(readFileSync(new URL('../ARCHITECTURE.md', import.meta.url), 'utf8'));
 
@@ -18,13 +18,27 @@ test.each([
   ['src/main/a/b.ts', "const page = await import('../../page/boot.tsx');", false],
   ['src/main/a/b.ts', "import type { X } from '../../window/boxes.ts';", true],
   ['src/main/a/b.ts', "import { X } from '../../window/boxes.ts';", false],
-  ['src/page/a.ts', "import { X } from './ranked/b.ts';\nimport { Y } from '@orvane/shared';", true],
+  ['src/page/a.ts', "import { X } from './history/b.ts';\nimport { Y } from '@orvane/shared';", true],
   ['src/page/kit/a.ts', "import { X } from '../match/b.ts';", false],
   ['src/page/kit/a.ts', "import { X } from '../App.tsx';", false],
-  ['src/page/ranked/a.ts', "import { X } from '../match/b.ts';", true],
-  ['src/page/ranked/a.ts', "import { X } from '../stats/b.ts';", false],
+  ['src/page/history/a.ts', "import { X } from '../match/b.ts';", true],
+  ['src/page/history/a.ts', "import { X } from '../stats/b.ts';", false],
   ['src/page/stats/a.ts', "import { X } from '@orvane/stats';", false],
   ['src/unknown/a.ts', '', false],
 ])('%s: %s', (file, source, allowed) => {
   expect(checkImports(rooms, file, source)).toHaveLength(allowed ? 0 : 1);
+});
+
+test('an import that runs back up is found, also by a detour', () => {
+  const sources = {
+    'src/main/a/1.ts': "import { X } from '../b/1.ts';",
+    'src/main/b/1.ts': "import { X } from './2.ts';",
+    'src/main/b/2.ts': "import { X } from '../c.ts';",
+    'src/main/c.ts': '',
+  };
+  expect(findCircles(new Map(Object.entries(sources)))).toEqual([]);
+  const back = { ...sources, 'src/main/c.ts': "import type { X } from './a/2.ts';", 'src/main/a/2.ts': '' };
+  expect(findCircles(new Map(Object.entries(back)))).toEqual([
+    'An import runs back up: src/main/a > src/main/b > src/main/c.ts > src/main/a',
+  ]);
 });

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { renameRetrying, writeFileAtomic } from './write.ts';
+import { renameRetrying, writeFileAtomic } from './write-file.ts';
 
 let dir: string;
 beforeEach(() => {

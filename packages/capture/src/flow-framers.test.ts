@@ -2,7 +2,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { concatBytes } from './bytes.ts';
 import { MAX_BODY_BYTES } from './constants.ts';
-import { Framer } from './framer.ts';
+import { Framer } from './flow-framers.ts';
 import { type FrameRecipe, gameFrame } from './test-frames.ts';
 import { DecodeError, type Flow, type FrameEvent, type FrameWarning } from './types.ts';
 

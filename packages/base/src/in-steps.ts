@@ -35,3 +35,11 @@ export function inSteps<Answer>(work: Generator<void, Answer>, signal?: AbortSig
     }
   });
 }
+
+/** For those who let nobody have a turn in between. */
+export function atOnce<Answer>(work: Generator<void, Answer>): Answer {
+  for (;;) {
+    const step = work.next();
+    if (step.done) return step.value;
+  }
+}

@@ -1,8 +1,8 @@
 // Ingests matches until it is killed, each first unfinished and then complete. The test that kills it reads from
 // its output which ones were stored.
 import { writeSync } from 'node:fs';
-import { sessionMatch } from '../fixtures.ts';
 import { Store } from '../store.ts';
+import { sessionMatch } from '../test-matches.ts';
 
 const [dataDir, firstId] = process.argv.slice(2) as [string, string];
 const store = Store.open({ dataDir });

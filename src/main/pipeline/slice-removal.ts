@@ -1,8 +1,25 @@
 // Removes slices that stored matches no longer need, and none whose use is unknown.
+import { unlinkSync } from 'node:fs';
 import { basename } from 'node:path';
-import { evidenceNamed, type Store } from '@orvane/store';
-import { removeEvidenceFile } from '../evidence/slices.ts';
+import { errorCode } from '@orvane/base';
+import { evidenceNamed, isInsideEvidenceDir, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
+
+export type EvidenceRemoval =
+  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
+
+/** Deletes a slice; never a file outside the evidence folder, whatever path a database names. */
+export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
+  const path = resolveEvidencePath(dataDir, stored);
+  if (!isInsideEvidenceDir(dataDir, path)) return { outcome: 'outside' };
+  try {
+    unlinkSync(path);
+    return { outcome: 'removed' };
+  } catch (error) {
+    const code = errorCode(error);
+    return code === 'ENOENT' ? { outcome: 'missing' } : { outcome: 'failed', code };
+  }
+}
 
 /** Whether the store names a slice. One of which nothing is known counts as named, and so stays. */
 export function mayBeNamed(store: Store, path: string): boolean {

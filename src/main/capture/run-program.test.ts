@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { MAX_OUTPUT_BYTES, runCommand } from './commands.ts';
+import { MAX_OUTPUT_BYTES, runCommand } from './run-program.ts';
 
 const shell = (script: string, timeoutMs?: number) => runCommand('/bin/sh', ['-c', script], timeoutMs);
 const ended = { code: null, signal: null, stdout: '', stderr: '', timedOut: false, error: null };

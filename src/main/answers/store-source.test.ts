@@ -1,7 +1,7 @@
 import { createCatalog } from '@orvane/catalog';
 import { RECORD_READING } from '@orvane/store';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { rewritten } from '../../../packages/store/src/fixtures.ts';
+import { rewritten } from '../../../packages/store/src/test-matches.ts';
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';

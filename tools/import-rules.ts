@@ -1,5 +1,6 @@
 // Holds every file to the table of rooms in ARCHITECTURE.md: it imports from its own room and from those that the
-// table names, and from some of them only types.
+// table names, and from some of them only types. No import runs back up: what stands side by side in one folder never
+// needs itself again, by whatever way.
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, posix } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -51,6 +52,36 @@ function roomOf(rooms: readonly Room[], path: string): Room | undefined {
   return around.sort((a, b) => b.folder.length - a.folder.length)[0];
 }
 
+/** The ways by which files or folders that stand side by side need themselves again, each as a line for a person. */
+export function findCircles(sources: ReadonlyMap<string, string>): string[] {
+  const needs = new Map<string, Set<string>>();
+  for (const [file, source] of sources)
+    for (const [, , from, bare, dynamic] of source.matchAll(IMPORT)) {
+      const target = targetOf(file, (from ?? bare ?? dynamic)!);
+      if (target === null || !sources.has(target)) continue;
+      const [own, other] = sideBySide(file, target);
+      if (own !== other) needs.set(own, (needs.get(own) ?? new Set()).add(other));
+    }
+  const done = new Set<string>();
+  const circles: string[] = [];
+  const follow = (place: string, way: readonly string[]) => {
+    const start = way.indexOf(place);
+    if (start >= 0) circles.push(`An import runs back up: ${[...way.slice(start), place].join(' > ')}`);
+    if (start >= 0 || done.has(place)) return;
+    for (const next of needs.get(place) ?? []) follow(next, [...way, place]);
+    done.add(place);
+  };
+  for (const place of needs.keys()) follow(place, []);
+  return circles;
+}
+
+/** The two files, or the folders around them, that stand in the same folder. */
+function sideBySide(a: string, b: string): [string, string] {
+  const [names, others] = [a.split('/'), b.split('/')];
+  const parting = names.findIndex((name, at) => name !== others[at]) + 1;
+  return [names.slice(0, parting).join('/'), others.slice(0, parting).join('/')];
+}
+
 /** The path behind an import, or null for what comes from outside. */
 function targetOf(file: string, name: string): string | null {
   if (name.startsWith('.')) return posix.join(posix.dirname(file), name);
@@ -63,11 +94,13 @@ if (import.meta.main) {
   const rooms = readRooms(readFileSync(join(ROOT, 'ARCHITECTURE.md'), 'utf8'));
   const files = globSync('{shared,packages,src}/**/*.{ts,tsx}', {
     cwd: ROOT,
-    exclude: ['**/node_modules', '**/*.test.{ts,tsx}'],
+    exclude: ['**/node_modules', '**/*.test.{ts,tsx}', '**/test-*.ts'],
   });
-  const problems = files.flatMap((file) =>
-    checkImports(rooms, file.replaceAll('\\', '/'), readFileSync(join(ROOT, file), 'utf8')),
+  const sources = new Map(
+    files.map((file) => [file.replaceAll('\\', '/'), readFileSync(join(ROOT, file), 'utf8')]),
   );
+  const problems = [...sources].flatMap(([file, source]) => checkImports(rooms, file, source));
+  problems.push(...findCircles(sources));
   for (const problem of problems) console.error(problem);
   if (problems.length > 0) {
     console.error('The table of rooms in ARCHITECTURE.md says what may import what.');

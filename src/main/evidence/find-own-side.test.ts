@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { openPipeline, packetBlocks, protocol, SAMPLE } from '../pipeline/test-pipeline.ts';
-import { fingerprint, repairPlacements } from './placement.ts';
+import { fingerprint, repairPlacements } from './find-own-side.ts';
 
 test('the known uids are compared as a set, in the order of their texts', () => {
   const digest = fingerprint(['20', '100']);

@@ -7,7 +7,7 @@ import {
   type EventName,
   IPC_CHANNELS,
 } from '@orvane/shared';
-import type { Heard, Told } from '../../bridge/road.ts';
+import type { FromPage, ToPage } from '../../bridge/json-channel.ts';
 import { answerWords } from './answer-words.ts';
 import type { AnswerRequest } from './shell.ts';
 import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
@@ -23,7 +23,7 @@ function refusalMessage(channel: string, error: unknown): string {
 const PARTS_AT_ONCE = 8;
 
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
-export class PageRoad {
+export class PageChannel {
   readonly #tab: Tab;
   readonly #documents: Documents;
   readonly #event: string;
@@ -38,7 +38,7 @@ export class PageRoad {
     if (this.#documents.page !== null) this.#send(this.#documents.page, { kind: 'event', event, payload });
   }
 
-  async answer(told: Told & { kind: 'request' }, answer: AnswerRequest): Promise<void> {
+  async answer(told: FromPage & { kind: 'request' }, answer: AnswerRequest): Promise<void> {
     const { id, channel, request } = told;
     const page = this.#documents.page;
     if (page === null) return;
@@ -59,17 +59,17 @@ export class PageRoad {
     }
   }
 
-  #send(page: number, heard: Heard): void {
+  #send(page: number, heard: ToPage): void {
     this.#sendText(page, JSON.stringify(heard));
   }
 
-  /** The text is the JSON form of a `Heard`. */
+  /** The text is the JSON form of a `ToPage`. */
   #sendText(page: number, text: string): void {
     if (page !== this.#documents.page) return;
     const data = JSON.stringify(text);
     // A long text reaches the page faster inside the script than as an argument of one.
     const expression = `dispatchEvent(new MessageEvent('${this.#event}', { data: ${data} }))`;
-    // A page that goes away with a message on its road has no more use for it.
+    // A page that goes away with a message on its channel has no more use for it.
     this.#tab.call('Runtime.evaluate', { expression, contextId: page }).catch(() => undefined);
   }
 }
@@ -85,7 +85,7 @@ function isChannel(name: string): name is Channel {
 export function pageScript(binding: string, event: string, bridge: string): string {
   return `(() => {
   if (self === top) return;
-  const road = { tell: globalThis[${JSON.stringify(binding)}], event: ${JSON.stringify(event)} };
+  const channel = { tell: globalThis[${JSON.stringify(binding)}], event: ${JSON.stringify(event)} };
   delete globalThis[${JSON.stringify(binding)}];
   if (parent !== top || location.origin !== ${JSON.stringify(PAGE_ORIGIN)}) return;
   ${bridge}

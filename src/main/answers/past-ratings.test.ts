@@ -1,7 +1,7 @@
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import { PAST_RATINGS } from '@orvane/store';
 import { expect, test } from 'vitest';
-import { memoryStore, sessionMatch } from '../../../packages/store/src/fixtures.ts';
+import { memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { readRatingPoints } from './rating-index.ts';
 
 /** The week begins on Sunday at 19:00. */

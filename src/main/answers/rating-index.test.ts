@@ -1,4 +1,4 @@
-import { atOnce } from '@orvane/capture';
+import { atOnce } from '@orvane/base';
 import type { RatingSighting } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { ratingPoints } from './rating-index.ts';

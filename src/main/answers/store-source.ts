@@ -1,5 +1,7 @@
 // Answers the page from the player's own record: the store, the running capture and the saved settings.
+
 import { setImmediate } from 'node:timers/promises';
+import { inSteps } from '@orvane/base';
 import type {
   AnswerOf,
   BattleLogResult,
@@ -23,7 +25,7 @@ import type {
   StatsReport,
   StatsRequest,
 } from '@orvane/shared';
-import { inSteps, type Store } from '@orvane/store';
+import type { Store } from '@orvane/store';
 import type { CaptureFactory } from '../capture/types.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import {

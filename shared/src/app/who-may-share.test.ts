@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { effectiveSharing, type SharingAnswers, sharingBlock, sharingChoiceAfter } from './sharing-rules.ts';
+import { effectiveSharing, type SharingAnswers, sharingBlock, sharingChoiceAfter } from './who-may-share.ts';
 
 type Patch = Parameters<typeof sharingChoiceAfter>[1];
 

@@ -1,6 +1,6 @@
 import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/fixtures.ts';
+import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import type { RecordContext } from './context.ts';

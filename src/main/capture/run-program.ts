@@ -1,6 +1,7 @@
 // Runs an outside program to its end, with a limit on its time and on what it prints.
+
 import { type ExecFileException, execFile } from 'node:child_process';
-import { errorMessage } from '@orvane/capture';
+import { errorMessage } from '@orvane/base';
 import type { CommandResult, CommandRunner } from './types.ts';
 
 const DEFAULT_TIMEOUT_MS = 10_000;

@@ -1,9 +1,11 @@
 // Writes files so that a crash or a loss of power leaves either the whole file or none.
 import { renameSync, unlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { syncFolder } from '@orvane/store';
-import { errorCode } from '../evidence/slices.ts';
-import type { Log } from '../log/json-lines.ts';
+import { syncFolder } from './durable-files.ts';
+import { errorCode } from './error-text.ts';
+
+/** Hears of what went wrong on the way to a good end. */
+type Log = (level: 'warn', event: string, fields: Record<string, string>) => void;
 
 /** What Windows answers while another program, such as a virus scanner, has the file open. */
 const TRANSIENT_RENAME_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);

@@ -1,0 +1,26 @@
+// What to tell of an error that somebody else threw.
+import { win32 } from 'node:path';
+
+/** The text of whatever was thrown. */
+export function errorMessage(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause);
+}
+
+/** The code of a system error, such as "ENOENT"; the text of anything else. */
+export function errorCode(error: unknown): string {
+  return textIn(error, 'code') ?? errorMessage(error);
+}
+
+/** The error's text with bare file names: the log does not tell where the player's files lie. */
+export function fileErrorText(error: unknown): string {
+  let text = errorMessage(error);
+  for (const path of [textIn(error, 'path'), textIn(error, 'dest')])
+    if (path) text = text.replaceAll(path, () => win32.basename(path));
+  return text;
+}
+
+function textIn(value: unknown, name: string): string | null {
+  const member =
+    typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : null;
+  return typeof member === 'string' ? member : null;
+}
