@@ -29,7 +29,7 @@ export {
 export { PACK_REMOTE } from './src/pack-paths.ts';
 export * from './src/pack-sources.ts';
 export type { RaidLookup } from './src/raids.ts';
-export { loadRaids, readRaids } from './src/raids.ts';
+export { loadRaids } from './src/raids.ts';
 export { findTier } from './src/tiers.ts';
 export type * from './src/types.ts';
 export { compareAppVersions } from './src/versions.ts';

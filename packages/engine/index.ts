@@ -23,7 +23,7 @@ export { summarizeBattle } from './src/battle/summary.ts';
 export type * from './src/battle/types.ts';
 export { dumpsJson, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
 export { buildPlacedMatch } from './src/match/build.ts';
-export { digestStart, unnamedEnumValues } from './src/match/extras.ts';
+export { digestStart } from './src/match/extras.ts';
 export { enrichGear, parseCatalogs } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';

@@ -1,6 +1,5 @@
 // Signed contributions of ranked matches, and the signatures that vouch for downloads.
-export { BUNDLE_VERSION, type ContributionBundle, type Installation, installationIn } from './src/bundle.ts';
-export { canonicalJson } from './src/canonical.ts';
+export { BUNDLE_VERSION, type Installation, installationIn } from './src/bundle.ts';
 export * from './src/choose.ts';
 export { CONTRIBUTION_SCHEMA_VERSION } from './src/contribution.ts';
 export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';

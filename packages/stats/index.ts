@@ -10,7 +10,7 @@ export { equipSetContext, foldLocalBuilds, keptBuilds } from './src/builds/local
 export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
 export { blowsFuse } from './src/builds/rows.ts';
-export type { Band, ChampionBuildCard, Gates, PatternDoc, SetContext } from './src/builds/types.ts';
+export type { Band, ChampionBuildCard, PatternDoc, SetContext } from './src/builds/types.ts';
 export {
   BUILT_IN_STAT_CATALOG,
   statCatalog,

@@ -14,7 +14,6 @@ export { applyMigrations, type MigrationOutcome } from './src/migration-runner.t
 export type { Migration } from './src/migrations.ts';
 export { normalizeTags } from './src/notes.ts';
 export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migration-copies.ts';
-export type { HistoryEntry } from './src/rank-history.ts';
 export { wholeText, withChecksum } from './src/read/checksums.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';

@@ -313,7 +313,7 @@ export interface StatsScope {
 /** Whose units count: the collecting player's, the opponents' or all. */
 export type SideFilter = 'self' | 'opponent' | 'both';
 
-export interface Statistics<Row, More> {
+interface Statistics<Row, More> {
   rows: Row[];
   denominators: StatsPopulation & More;
 }
@@ -370,7 +370,7 @@ export interface BanStatsRow {
   total: number;
 }
 
-export interface BanCoverage {
+interface BanCoverage {
   complete: number;
   unknownOrPartial: number;
 }

@@ -2,7 +2,7 @@
 import { type Columns, type Merged, recordsIn, unmerged } from '@orvane/shared';
 
 /** An answer and its long lists by name, some entries at a time, in columns or as they are; or an answer merged. */
-export type PackedAnswer = { answer: unknown; lists: Record<string, (Columns | unknown[])[]> } | Merged;
+type PackedAnswer = { answer: unknown; lists: Record<string, (Columns | unknown[])[]> } | Merged;
 
 export function unpackedAnswer(packed: PackedAnswer): unknown {
   if (!('lists' in packed)) return unmerged(packed);

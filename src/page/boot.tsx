@@ -6,7 +6,7 @@ import { loadLocale } from './locale.ts';
 import './style/values.css';
 import './style/base.css';
 
-export async function boot(): Promise<void> {
+async function boot(): Promise<void> {
   await loadLocale();
   const root = document.getElementById('root');
   if (root === null) throw new Error('renderer: #root missing');

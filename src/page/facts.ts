@@ -18,7 +18,7 @@ export interface SharedFacts {
 const NO_CATALOG = { art: NO_ART, matchPictures: [] };
 
 /** Makes the failure handler of a start-up request. */
-export function startupFailed(what: string): (cause: unknown) => void {
+function startupFailed(what: string): (cause: unknown) => void {
   return (cause) => console.error(`renderer: ${what} failed at startup: ${errorLine(cause)}`);
 }
 

@@ -2,7 +2,7 @@
 import { activeLocale, ENGLISH_STATE, type LocaleState } from '@orvane/shared';
 import { documentLang, enterLocale } from './kit/messages.tsx';
 
-export async function applyLocale(state: LocaleState): Promise<void> {
+async function applyLocale(state: LocaleState): Promise<void> {
   if (await enterLocale(state)) document.documentElement.lang = documentLang(activeLocale().ui);
 }
 

@@ -7,7 +7,7 @@ const TOAST_MS = 5_000;
 /** A function where the words may be those of a language that is still on its way. */
 export type ToastText = string | (() => string);
 
-export interface Toast {
+interface Toast {
   id: number;
   text: ToastText;
 }

@@ -1,7 +1,7 @@
 // What the window shows: one value, replaced whole whenever the player goes somewhere else.
 import type { RailScreen } from './kit/Rail.tsx';
 
-export type CosmoScreen = 'cosmo-bosses' | 'cosmo-attempts';
+type CosmoScreen = 'cosmo-bosses' | 'cosmo-attempts';
 
 export type View =
   | { screen: RailScreen }
@@ -12,7 +12,7 @@ export type View =
 
 export const START: View = { screen: 'history' };
 
-export const COSMO_SCREENS: readonly RailScreen[] = ['cosmo-bosses', 'cosmo-attempts'];
+const COSMO_SCREENS: readonly RailScreen[] = ['cosmo-bosses', 'cosmo-attempts'];
 
 /** The same for two views exactly when they show the same thing. */
 export function viewKey(view: View): string {

@@ -386,7 +386,7 @@ export interface ProtocolFile {
   packet_ids: Record<string, { class: string; name: string }>;
 }
 
-export interface ProtocolClass {
+interface ProtocolClass {
   fields: Record<string, string>;
   order: [field: string, kind: 'enum' | 'value'][];
 }

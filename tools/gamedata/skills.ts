@@ -3,14 +3,14 @@ import { term } from './terms.ts';
 import { eachLocale, fill, type Row, type Text, textOf, word } from './words.ts';
 import { type Effect, needs, type Skill, type SkillSlot, type UnitClass } from './world.ts';
 
-export type Factor = {
+type Factor = {
   readonly atk: number;
   readonly hp: number;
   readonly def: number;
   readonly spd: number;
 };
 
-export type Damage = {
+type Damage = {
   /** Hundredths of a percent of each stat. */
   readonly factor: Factor;
   readonly target: string;

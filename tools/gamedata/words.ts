@@ -1,7 +1,7 @@
 // The words of the invented game in its eight data languages; English is the key by which the other tables name them.
 
 export const locales = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW', 'th', 'id', 'vi'] as const;
-export type Locale = (typeof locales)[number];
+type Locale = (typeof locales)[number];
 export type Text = Readonly<Record<Locale, string>>;
 
 /** One text in the order of `locales`; names that Indonesian and Vietnamese leave in Latin letters end after Thai. */

@@ -4,9 +4,9 @@ export type UnitClass = 'striker' | 'defender' | 'ranger' | 'caster' | 'supporte
 export type Element = 'sun' | 'moon' | 'star' | 'order' | 'chaos';
 export type SkillSlot = 'basic' | 'special' | 'hyper' | 'passive';
 export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'ring';
-export type Grade = 'uncommon' | 'rare' | 'unique' | 'legendary';
+type Grade = 'uncommon' | 'rare' | 'unique' | 'legendary';
 /** Whom a skill is aimed at. */
-export type Aim = 'enemy_one' | 'enemy_all' | 'ally_one' | 'ally_all' | 'self';
+type Aim = 'enemy_one' | 'enemy_all' | 'ally_one' | 'ally_all' | 'self';
 /** The stats of a sheet, flat in points and the rest as fractions. */
 export type SheetStat =
   | 'atk'
@@ -24,7 +24,7 @@ export type SheetStat =
 // What a team can need of its units
 
 /** One thing that skills can provide; `buff` is the status through which it works, `pct` its usual size in percent. */
-export type Need = {
+type Need = {
   readonly key: string;
   readonly group: 'sustain' | 'protect' | 'offense' | 'tempo' | 'weaken' | 'control' | 'dot';
   readonly side: 'ally' | 'enemy';
@@ -71,12 +71,12 @@ export const needs = [
   { key: 'freeze', group: 'dot', side: 'enemy', name: 'Freeze', buff: 1525, pct: null },
 ] as const satisfies readonly Need[];
 
-export type NeedKey = (typeof needs)[number]['key'];
+type NeedKey = (typeof needs)[number]['key'];
 
 // Units
 
 /** When, how surely and on whom a skill provides a need. */
-export type Caveats = {
+type Caveats = {
   readonly chance?: number;
   readonly pct?: number;
   /** Effects removed by a removal, turns added by an extension. */
@@ -381,7 +381,7 @@ export const skillIds = (unitId: number): readonly [number, number, number, numb
 ];
 
 /** Units that no player owns: bosses, their minions, and the units that carry the Break Skills. */
-export type OtherUnit = {
+type OtherUnit = {
   readonly id: number;
   readonly name: string;
   readonly kind: 'boss' | 'npc' | 'orbital';
@@ -671,7 +671,7 @@ export const rankedTiers: readonly TierRow[] = floors.flatMap(([tier, ...scores]
 /** From this tier on the weekly rotation ban weakens the units it lists. */
 export const rotationBanFrom = 'platinum';
 
-export type Raid = {
+type Raid = {
   readonly group: number;
   readonly season: number;
   readonly boss: number;

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import type { InlineConfig } from 'vite';
 
-export const PAGE_SOURCES = fileURLToPath(new URL('../../src/page', import.meta.url));
+const PAGE_SOURCES = fileURLToPath(new URL('../../src/page', import.meta.url));
 export const BUILT_PAGE = fileURLToPath(new URL('../../dist/page', import.meta.url));
 
 export const PAGE_CONFIG: InlineConfig = {

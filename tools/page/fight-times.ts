@@ -17,7 +17,7 @@ const VARIED = new Set(['hp', 'gauge', 'damage']);
 const MATCH = 'main > :not([hidden]) ul li button';
 const TAB = '[role="tab"][id$="-tab-battle"]';
 
-export interface FightTimes {
+interface FightTimes {
   /** From the click on the tab until what the fight came to has been painted, in ms. */
   opened: number;
   /** From the click on the tab until the board and a window full of steps have been painted below it, in ms. */

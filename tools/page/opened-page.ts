@@ -50,7 +50,7 @@ export interface OpenedPage {
   close(): Promise<void>;
 }
 
-export interface PageOptions {
+interface PageOptions {
   answer: AnswerRequest;
   width?: number;
   height?: number;

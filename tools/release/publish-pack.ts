@@ -20,7 +20,7 @@ import { keypairOf, type ShareKeypair } from '@orvane/share';
 import { builtInGameData } from '../../src/main/packs/game-data.ts';
 import { signRelease } from './sign.ts';
 
-export interface PackRelease {
+interface PackRelease {
   sequence: number;
   minAppVersion: string;
   sources: PackSources;

@@ -11,7 +11,7 @@ import {
 } from '@orvane/share';
 import { signRelease } from './sign.ts';
 
-export interface UpdateRelease {
+interface UpdateRelease {
   version: string;
   installer: string;
   keypair: ShareKeypair;

@@ -14,7 +14,7 @@ import {
   signBytes,
 } from '@orvane/share';
 
-export interface SignedFile {
+interface SignedFile {
   purpose: ReleasePurpose;
   file: string;
   bytes: Uint8Array;

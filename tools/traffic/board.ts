@@ -11,7 +11,7 @@ const NOVA_MAX = 12;
 export const NOVA_COST = 4;
 
 /** A team's Break Skill, which stands on the board as a unit of its own. */
-export interface Orbital {
+interface Orbital {
   unitId: number;
   skillId: number;
   level: number;

@@ -23,7 +23,7 @@ export interface Power {
 
 export type Outcome = 'NormalHit' | 'CriticalHit' | 'Evade';
 
-export interface Strike {
+interface Strike {
   damage: number;
   context: Value;
 }
@@ -37,7 +37,7 @@ const BEATS: Record<Element, Element> = {
   chaos: 'order',
 };
 
-export function hitChance(attacker: Fighter, target: Fighter): number {
+function hitChance(attacker: Fighter, target: Fighter): number {
   return Math.min(CERTAIN, Math.max(0, accuracyOf(attacker) - target.evasion + 1));
 }
 

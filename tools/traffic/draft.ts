@@ -7,7 +7,7 @@ import { type Account, buildOf } from './players.ts';
 import { gameTime, type Stage } from './stage.ts';
 import type { TeamName } from './types.ts';
 
-export interface DraftSide {
+interface DraftSide {
   account: Account;
   preBan: number;
   roster: number[];

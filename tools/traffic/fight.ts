@@ -24,7 +24,7 @@ import {
 } from './fighter.ts';
 import type { PlayedAction, PlayedFight, TeamName } from './types.ts';
 
-export interface FightSetup {
+interface FightSetup {
   mode: 'pvp' | 'pve';
   fighters: Fighter[];
   breakSkills: Record<TeamName, { skillId: number; level: number } | null>;
@@ -65,7 +65,7 @@ export interface FightStep {
   turn: number;
 }
 
-export const SLOTS = ['NSI_NONE', 'NSI_SKILL_1_ATTACK', 'NSI_SKILL_2_SPECIAL', 'NSI_SKILL_3_HYPER'] as const;
+const SLOTS = ['NSI_NONE', 'NSI_SKILL_1_ATTACK', 'NSI_SKILL_2_SPECIAL', 'NSI_SKILL_3_HYPER'] as const;
 const ORBITAL = 'NSI_SKILL_ORBITAL';
 const SLOT_WORDS = ['basic', 'basic', 'special', 'hyper'] as const satisfies SkillSlot[];
 const DEF_CONSTANT = { pvp: 300, pve: 3000 };

@@ -26,7 +26,7 @@ export const BUFF = {
 const HOLDING = [1521, 1523];
 export const HURTING = [1525, 1531, 1532, 1533];
 
-export interface Buff {
+interface Buff {
   id: number;
   caster: number;
   turns: number;

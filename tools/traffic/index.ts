@@ -3,8 +3,6 @@
 export { captureBytes, writeCapture } from './capture.ts';
 export { playEvening } from './evening.ts';
 export { withUndecodable, withUnknown } from './faults.ts';
-export { type LiveOptions, playLive } from './live.ts';
-export { newCareer } from './lobby.ts';
-export { selfAccount } from './players.ts';
+export { playLive } from './live.ts';
 export { playScenario, playSeason, SCENARIOS, type ScenarioName } from './scenarios.ts';
 export type * from './types.ts';

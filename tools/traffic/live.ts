@@ -4,7 +4,7 @@ import { connect, createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Played, PlayedFrame, Sender } from './types.ts';
 
-export interface LiveOptions {
+interface LiveOptions {
   /** The lowest server port used, from 9300; each role of connection takes the next one. Default 9300. */
   port?: number;
   /** How many times faster than played; Infinity leaves out all waiting. Default 1. */

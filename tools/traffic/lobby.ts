@@ -11,7 +11,7 @@ const LOBBY_PORT = 9301;
 const DAY_MS = 86_400_000;
 
 /** What a player carries from one evening to the next. */
-export interface Career {
+interface Career {
   rating: number;
   best: number;
   wins: number;
@@ -119,7 +119,7 @@ export function earlierResults(startMs: number, random: Rng): Value[] {
 }
 
 /** Three Champions a week fight weakened; the week begins on Sunday at 19:00 UTC. */
-export function rotationOf(ms: number): RotationEntry[] {
+function rotationOf(ms: number): RotationEntry[] {
   const firstWeek = Date.UTC(2026, 0, 4, 19);
   const week = Math.floor((ms - firstWeek) / (7 * DAY_MS));
   const random = new Rng(5000 + week);

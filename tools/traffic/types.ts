@@ -87,7 +87,7 @@ export interface PlayedSide {
   units: PlayedUnit[];
 }
 
-export interface PlayedUnit {
+interface PlayedUnit {
   battleUnitId: number;
   templateId: number;
   build: Build;
@@ -263,7 +263,7 @@ export interface CaptureOptions {
 }
 
 /** Which part of which frame a segment carries. */
-export interface SegmentPlace {
+interface SegmentPlace {
   connection: PlayedConnection;
   frame: PlayedFrame;
   /** Counts the segments of the frame, from 0. */

@@ -6,7 +6,7 @@ import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
 import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
 import { type CapturedPacket, type ChainEvent, DecodeError } from './types.ts';
 
-export interface FeederChainOptions {
+interface FeederChainOptions {
   strict?: boolean;
   /** The caller writes over its chunks between calls. Only the game's packets keep their bytes then. */
   reusedChunks?: boolean;

@@ -23,7 +23,7 @@ interface ConnectionRecord extends Moment {
   fins: Map<string, number>;
 }
 
-export interface ConnectionBookOptions {
+interface ConnectionBookOptions {
   maxEntries: number;
   idleTimeoutSeconds: number;
   tombstoneSeconds: number;

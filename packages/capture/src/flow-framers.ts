@@ -6,7 +6,7 @@ import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './typ
 type FramerEvent = FrameEvent | FrameWarning;
 
 /** Where a run of bytes came from; what is absent is as it was for the run before. */
-export interface RunDetails {
+interface RunDetails {
   interfaceId?: number;
   tsResolution?: number;
   sectionIndex?: number;

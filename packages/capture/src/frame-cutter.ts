@@ -28,7 +28,7 @@ export interface FramerStats {
 }
 
 /** The next bytes of a flow, in one piece. */
-export interface Run extends Sighting {
+interface Run extends Sighting {
   bytes: Uint8Array;
   /** Null when the run simply follows what came before. */
   streamOffset: number | null;

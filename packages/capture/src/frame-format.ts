@@ -13,7 +13,7 @@ export interface FrameParts {
   body: Uint8Array;
 }
 
-export interface FrameProblem {
+interface FrameProblem {
   code: FrameWarningCode;
   message: string;
   /** Whether strict decoding ends with it. */

@@ -22,7 +22,7 @@ export interface PcapngFeederOptions {
   copy?: boolean;
 }
 
-export interface PcapngStats {
+interface PcapngStats {
   bytes: number;
   blocks: number;
   packets: number;
@@ -34,7 +34,7 @@ export interface PcapngStats {
   warnings: number;
 }
 
-export interface FeedResult {
+interface FeedResult {
   packets: CapturedPacket[];
   failure: DecodeError | null;
 }

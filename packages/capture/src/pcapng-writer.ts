@@ -9,7 +9,7 @@ import {
 import { interfaceOptions, paddedLength } from './interface-options.ts';
 import type { CapturedPacket, InterfaceDescription } from './types.ts';
 
-export interface EncodeOptions {
+interface EncodeOptions {
   /** Interfaces to declare first, in this order. */
   interfaces?: readonly InterfaceDescription[];
 }
@@ -62,16 +62,16 @@ function encodeBlock(type: number, body: Uint8Array): Uint8Array {
 }
 
 /** The bytes followed by as many zeros as fill the last group of four. */
-export function padded(bytes: Uint8Array): Uint8Array {
+function padded(bytes: Uint8Array): Uint8Array {
   const length = paddedLength(bytes.length);
   return length === bytes.length ? bytes : concatBytes([bytes, new Uint8Array(length - bytes.length)]);
 }
 
-export function u16(value: number): Uint8Array {
+function u16(value: number): Uint8Array {
   return Uint8Array.of(value, value >>> 8);
 }
 
-export function u32(value: number): Uint8Array {
+function u32(value: number): Uint8Array {
   return Uint8Array.of(value, value >>> 8, value >>> 16, value >>> 24);
 }
 

@@ -47,7 +47,7 @@ export interface TcpFeederOptions {
   ownBytes?: boolean;
 }
 
-export interface TcpStats extends StreamCounters {
+interface TcpStats extends StreamCounters {
   packets: number;
   segments: number;
   flowsSeen: number;
@@ -59,7 +59,7 @@ export interface TcpStats extends StreamCounters {
   packetWarnings: Map<string, number>;
 }
 
-export interface TcpRetained {
+interface TcpRetained {
   flows: number;
   synSequences: number;
   connections: number;

@@ -22,12 +22,12 @@ import {
   type TcpSegment,
 } from './types.ts';
 
-export interface SelectedPackets {
+interface SelectedPackets {
   packets: CapturedPacket[];
   missing: number[];
 }
 
-export interface CutPackets {
+interface CutPackets {
   packets: CapturedPacket[];
   dropped: number;
   rewritten: number;

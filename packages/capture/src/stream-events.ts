@@ -10,7 +10,7 @@ import type {
 } from './types.ts';
 
 /** The interface that a flow was last seen on. */
-export interface SeenOn {
+interface SeenOn {
   interfaceId: number;
   tsResolution: number;
   sectionIndex: number;

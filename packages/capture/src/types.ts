@@ -143,7 +143,7 @@ export interface FrameWarning extends Sighting {
   skippedBytes: number;
 }
 
-export interface PacketEvent {
+interface PacketEvent {
   kind: 'packet';
   packet: CapturedPacket;
 }

@@ -2,7 +2,7 @@
 import type { CapabilityEntry, UnitForm } from './types.ts';
 
 /** The entry that a unit covers a need with; `form` when it does so in that form only. */
-export interface UnitCoverage {
+interface UnitCoverage {
   cap: CapabilityEntry;
   form?: UnitForm;
 }
@@ -11,7 +11,7 @@ export interface Provider extends UnitCoverage {
   unitId: number;
 }
 
-export interface TeamCoverage {
+interface TeamCoverage {
   /** Needs that at least one unit covers in whichever form it fights. */
   covered: Map<string, Provider[]>;
   /** Needs that are covered in one form only. */

@@ -22,7 +22,7 @@ import type {
   TierEntry,
 } from './types.ts';
 
-export interface CatalogOptions extends CatalogFolders {
+interface CatalogOptions extends CatalogFolders {
   /** Where the page finds the icons folder. */
   iconBaseUrl?: string;
   /** Data already at hand. No folder is assumed for it. */

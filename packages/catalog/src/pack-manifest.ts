@@ -56,7 +56,7 @@ export const MANIFEST_KEYS: readonly (keyof PackManifest)[] = [
   'files',
 ];
 
-export type ManifestReading = { ok: true; manifest: PackManifest } | { ok: false; errors: string[] };
+type ManifestReading = { ok: true; manifest: PackManifest } | { ok: false; errors: string[] };
 
 export function readPackManifest(input: string | Uint8Array): ManifestReading {
   let value: unknown;

@@ -102,7 +102,7 @@ export function readPackBuild(sources: PackSources): {
   };
 }
 
-export interface BundledPackRecord {
+interface BundledPackRecord {
   /** The published pack that the built-in data corresponds to; 0 before the first. */
   sequence: number;
   manifestSha256: string | null;

@@ -7,7 +7,7 @@ import { isRecord } from './json.ts';
 const RAIDS_FILE = 'raids.json';
 const RAIDS_FORMAT = 'orvane-catalog/raids/1';
 
-export interface RaidSeason {
+interface RaidSeason {
   id: number;
   /** Such as "galaxy". */
   series: string | null;
@@ -16,7 +16,7 @@ export interface RaidSeason {
   raidGroups: number[];
 }
 
-export interface RaidGroup {
+interface RaidGroup {
   id: number;
   season: number | null;
   steps: {
@@ -28,7 +28,7 @@ export interface RaidGroup {
   }[];
 }
 
-export interface ExLadderLevel {
+interface ExLadderLevel {
   level: number;
   scaleFactorAttack: number;
   scaleFactorHp: number;

@@ -67,7 +67,7 @@ export interface UnitRecord {
   icon: string | null;
 }
 
-export interface UnitEntry extends UnitRecord {
+interface UnitEntry extends UnitRecord {
   displayName: string;
   displayTitle: string | null;
 }
@@ -98,7 +98,7 @@ export interface SkillRecord {
   damage?: SkillDamage | null;
 }
 
-export interface SkillEntry extends SkillRecord {
+interface SkillEntry extends SkillRecord {
   displayName: string;
   displayDesc: string | null;
   displayLevels: { level: number; name: string | null; desc: string | null }[];
@@ -115,7 +115,7 @@ export interface EquipmentRecord {
   icon: string | null;
 }
 
-export interface EquipmentEntry extends EquipmentRecord {
+interface EquipmentEntry extends EquipmentRecord {
   name: LocalizedText;
   displayName: string;
   set: SetEntry | null;
@@ -147,7 +147,7 @@ export interface PotentialRecord {
   levels: { level: number; reqPp: number | null; desc: LocalizedText | null; stats: JsonObject }[];
 }
 
-export interface PotentialEntry extends PotentialRecord {
+interface PotentialEntry extends PotentialRecord {
   displayName: string;
   displayEffect: string | null;
   displayLevels: { level: number; reqPp: number | null; desc: string | null }[];
@@ -171,7 +171,7 @@ export interface BuffRecord {
   flags: string[];
 }
 
-export interface BuffEntry extends BuffRecord {
+interface BuffEntry extends BuffRecord {
   displayName: string;
   displayDesc: string | null;
 }

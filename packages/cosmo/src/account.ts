@@ -1,7 +1,7 @@
 // Pseudonyms of game accounts: they tell the accounts of one install apart, and nobody can link them to a player.
 import { createHmac } from 'node:crypto';
 
-export const COSMO_KEY_LABEL = 'orvane/cosmo/v1';
+const COSMO_KEY_LABEL = 'orvane/cosmo/v1';
 
 export function cosmoAccountKey(identityKey: Uint8Array): Uint8Array {
   return createHmac('sha256', identityKey).update(COSMO_KEY_LABEL).digest();

@@ -135,7 +135,7 @@ export function checksText(checks: PveChecks): string {
 // ---- What tells copies apart. ----
 
 /** Two captures of an attempt differ in it as soon as they differ in any fact or capture time. */
-export function contentHash(attempt: PveAttempt, account: string | null): string {
+function contentHash(attempt: PveAttempt, account: string | null): string {
   return sha256(canonicalJson({ ...attempt, frames: null, selfUid: account }));
 }
 

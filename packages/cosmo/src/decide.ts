@@ -1,10 +1,10 @@
 // Decides what a further copy of a stored attempt is good for.
 import type { AttemptRow } from './attempt-row.ts';
 
-export type IngestAction = 'import' | 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
+type IngestAction = 'import' | 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
 /** What two copies of one attempt can only agree on. */
-export const FACT_COLUMNS = ['score', 'turns', 'cleared', 'battle_id', 'raid_group'] as const;
+const FACT_COLUMNS = ['score', 'turns', 'cleared', 'battle_id', 'raid_group'] as const;
 
 export function decide(stored: AttemptRow | null, incoming: AttemptRow): IngestAction {
   if (stored === null) return 'import';

@@ -5,15 +5,15 @@ import { outValue, type SqlInteger, type SqliteDriver, type SqlRow, type SqlValu
 import { flag } from './attempt-row.ts';
 import type { StoredFight } from './types.ts';
 
-export type Values = SqlValue[];
+type Values = SqlValue[];
 
-export interface FightRows {
+interface FightRows {
   fight: Values;
   fightUnits: Values[];
   fightAdded: Values[];
 }
 
-export interface EndRows extends FightRows {
+interface EndRows extends FightRows {
   units: Values[];
   record: Values | null;
 }

@@ -10,7 +10,7 @@ import { type RecordRow, recordOf } from './read/records.ts';
 import type { CosmoInfoEntry, CosmoRecordStatus } from './types.ts';
 
 /** How far apart two captures may date the same acknowledgement. */
-export const INFO_TWIN_MS = 2000;
+const INFO_TWIN_MS = 2000;
 
 interface InfoRow {
   id: number;

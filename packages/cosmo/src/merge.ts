@@ -4,7 +4,7 @@ import { type AttemptRow, checksText, framesHash } from './attempt-row.ts';
 import { sha256 } from './canonical.ts';
 import { warningsOf } from './decide.ts';
 
-export interface Half {
+interface Half {
   row: AttemptRow;
   frames: readonly HeldFrame[];
 }

@@ -41,7 +41,7 @@ export interface StoredFight extends Omit<PveFight, 'partial'> {
   partial: PveFight['partial'] | 'joined';
 }
 
-export type StoredWarning = PveWarning | PveCloseReason | 'joined' | 'merged-checks';
+type StoredWarning = PveWarning | PveCloseReason | 'joined' | 'merged-checks';
 
 export interface CosmoPartyMember {
   templateId: number | null;

@@ -1,7 +1,7 @@
 // Decoded objects for tests: written as lists of field values, each with a class of its own in a small schema.
 import type { Decoded, DecodedObject, EnumValue, FieldKind, ProtocolSchema } from '@orvane/capture';
 
-export interface TestObjects {
+interface TestObjects {
   schema: ProtocolSchema;
   /** An object with these field values; an enum value makes its field one of kind "enum". */
   object(...values: Decoded[]): DecodedObject;

@@ -71,7 +71,7 @@ export const CONTRIBUTION_KEY_ALLOWLIST: readonly string[] = [
 ];
 
 /** Names that no member may have, at whatever depth. */
-export const FORBIDDEN_KEYS: readonly string[] = [
+const FORBIDDEN_KEYS: readonly string[] = [
   'displayName',
   'display_name',
   'name',

@@ -15,7 +15,7 @@ import { ShareError } from './share-error.ts';
 
 export const CONTRIBUTION_SCHEMA_VERSION = 1;
 
-export type SideName = 'self' | 'opponent';
+type SideName = 'self' | 'opponent';
 
 export interface RankedMatchContribution {
   schemaVersion: typeof CONTRIBUTION_SCHEMA_VERSION;
@@ -34,19 +34,19 @@ export interface RankedMatchContribution {
   holds: string[];
 }
 
-export interface SharedPlayer {
+interface SharedPlayer {
   side: SideName;
   uid: string | null;
   rating: number | null;
   starLinkLevel: number | null;
 }
 
-export interface SharedRoster {
+interface SharedRoster {
   side: SideName;
   units: SharedUnit[];
 }
 
-export interface SharedUnit {
+interface SharedUnit {
   templateId: number;
   fielded: boolean;
   bannedInDraft: boolean;
@@ -62,7 +62,7 @@ export interface SharedUnit {
   equipment: SharedGear[];
 }
 
-export interface SharedGear {
+interface SharedGear {
   templateId: number;
   level: number;
   mainStat: SharedStat | null;
@@ -70,7 +70,7 @@ export interface SharedGear {
   setId: number | null;
 }
 
-export interface SharedStat {
+interface SharedStat {
   statId: number;
   /** As the game sends it. */
   valueRaw: number;
@@ -79,12 +79,12 @@ export interface SharedStat {
 /** The template that each side banned. */
 type SidePair = Record<SideName, number | null>;
 
-export interface ContributionContext {
+interface ContributionContext {
   selfRating: number | null;
   clientBuild: string | null;
 }
 
-export const STAT_VECTOR_LENGTH = 93;
+const STAT_VECTOR_LENGTH = 93;
 export const HOLD_SELF_TEAM_INFERRED = 'self_team_inferred';
 export const HOLD_STAT_VECTOR_LENGTH = 'stat_vector_length_unexpected';
 
@@ -153,7 +153,7 @@ function uidOf(uid: string | null): string | null {
 }
 
 /** What may be told of the player on the other side. */
-export function redactedOpponent(player: SharedPlayer): SharedPlayer {
+function redactedOpponent(player: SharedPlayer): SharedPlayer {
   return { ...player, uid: null, rating: opponentRatingBand(player.rating), starLinkLevel: null };
 }
 

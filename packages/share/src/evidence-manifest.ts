@@ -17,11 +17,11 @@ import {
 import { type ShareKeypair, signBytes, verifyBytes } from './keypair.ts';
 import { ShareError } from './share-error.ts';
 
-export const EVIDENCE_MANIFEST_VERSION = 1;
-export const EVIDENCE_MANIFEST_SUFFIX = '.evidence.json';
+const EVIDENCE_MANIFEST_VERSION = 1;
+const EVIDENCE_MANIFEST_SUFFIX = '.evidence.json';
 
 /** The store names no slice; it is not in the evidence folder; it is not what was recorded; it cannot be read. */
-export const EVIDENCE_ABSENCES = ['no-slice', 'missing', 'changed', 'unreadable'] as const;
+const EVIDENCE_ABSENCES = ['no-slice', 'missing', 'changed', 'unreadable'] as const;
 
 export type EvidenceAbsence = (typeof EVIDENCE_ABSENCES)[number];
 
@@ -46,14 +46,14 @@ export interface EvidenceManifest {
   signature: string;
 }
 
-export interface ManifestOptions {
+interface ManifestOptions {
   keypair: ShareKeypair;
   createdAt: string;
   bundle: FileDigest & { path: string };
   matches: readonly EvidenceEntry[];
 }
 
-export type ManifestValidation =
+type ManifestValidation =
   { ok: true; manifest: EvidenceManifest; errors: [] } | { ok: false; errors: string[] };
 
 export const MATCH_ID = /^(?:0|[1-9][0-9]{0,18})$/;

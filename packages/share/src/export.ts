@@ -33,7 +33,7 @@ export interface ExportedPart {
   record: ShareRecord;
 }
 
-export interface ExportedBundles {
+interface ExportedBundles {
   parts: ExportedPart[];
   skipped: Skip[];
   unchanged: number;

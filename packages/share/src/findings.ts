@@ -66,7 +66,7 @@ export function fileFindings(at: string, { sha256, bytes }: JsonObject): string[
   ];
 }
 
-export function isCount(value: unknown): value is number {
+function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 

@@ -128,7 +128,7 @@ export function keypairOf(privateKey: KeyObject, path: string | null): ShareKeyp
   return { publicKey: encodePublicKey(createPublicKey(privateKey)), privateKey, path };
 }
 
-export function encodePublicKey(publicKey: KeyObject): string {
+function encodePublicKey(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' });
   const prefix = der.subarray(0, ED25519_SPKI_PREFIX.length);
   if (!prefix.equals(ED25519_SPKI_PREFIX) || der.length !== prefix.length + PUBLIC_KEY_BYTES) {

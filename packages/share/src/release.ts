@@ -13,13 +13,13 @@ import {
 } from './findings.ts';
 import { verifyBytes } from './keypair.ts';
 
-export const RELEASE_SIGNATURE_VERSION = 1;
+const RELEASE_SIGNATURE_VERSION = 1;
 export const RELEASE_PURPOSES = ['catalog-pack', 'update-feed'] as const;
 
 export type ReleasePurpose = (typeof RELEASE_PURPOSES)[number];
 
 /** What a signature file vouches for. */
-export interface ReleaseStatement {
+interface ReleaseStatement {
   signatureVersion: typeof RELEASE_SIGNATURE_VERSION;
   purpose: ReleasePurpose;
   file: string;
@@ -32,7 +32,7 @@ export interface ReleaseSignature extends ReleaseStatement {
   signature: string;
 }
 
-export type ReleaseFault = 'json' | 'shape' | 'purpose' | 'file' | 'key' | 'digest' | 'signature';
+type ReleaseFault = 'json' | 'shape' | 'purpose' | 'file' | 'key' | 'digest' | 'signature';
 
 export type ReleaseVerification =
   | { ok: true; signature: ReleaseSignature; errors: []; codes: [] }

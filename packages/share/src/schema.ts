@@ -5,16 +5,16 @@ import { locationOf } from '@orvane/base';
 import { isPlainObject, type JsonObject } from './findings.ts';
 import { ShareError } from './share-error.ts';
 
-export type Schema = boolean | JsonObject;
+type Schema = boolean | JsonObject;
 
-export interface ValidationOptions {
+interface ValidationOptions {
   maxErrors?: number;
   /** Where the value stands. */
   path?: string;
 }
 
-export const CONTRIBUTION_SCHEMA_FILE = 'ranked-match-contribution.v1.schema.json';
-export const BUNDLE_SCHEMA_FILE = 'contribution-bundle.v1.schema.json';
+const CONTRIBUTION_SCHEMA_FILE = 'ranked-match-contribution.v1.schema.json';
+const BUNDLE_SCHEMA_FILE = 'contribution-bundle.v1.schema.json';
 export const MAX_FINDINGS = 200;
 
 const SCHEMA_FILES = [CONTRIBUTION_SCHEMA_FILE, BUNDLE_SCHEMA_FILE];
@@ -44,7 +44,7 @@ const TYPES = ['null', 'boolean', 'string', 'number', 'integer', 'array', 'objec
 
 const loaded = new Map<string, JsonObject>();
 
-export function loadSchema(file: string): JsonObject {
+function loadSchema(file: string): JsonObject {
   const known = loaded.get(file);
   if (known) return known;
   if (!SCHEMA_FILES.includes(file)) throw new ShareError(`Unknown schema file ${JSON.stringify(file)}`);

@@ -1,6 +1,6 @@
 // The failures of sharing: each lists what is behind it, and those that a player can meet have a code.
 
-export type ShareErrorCode =
+type ShareErrorCode =
   'key-not-ed25519' | 'key-unreadable' | 'key-being-created' | 'nothing-qualifies' | 'nothing-new';
 
 /** Why a match is left out. */
@@ -21,7 +21,7 @@ export interface LeftOut {
   count: number;
 }
 
-export interface ShareErrorFacts {
+interface ShareErrorFacts {
   /** Null for what only a fault in the program or its data can cause. */
   code?: ShareErrorCode | null;
   /** The values that the message names. */

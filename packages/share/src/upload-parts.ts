@@ -39,7 +39,7 @@ export interface OversizeMatch {
   error: string;
 }
 
-export interface UploadPartsOptions {
+interface UploadPartsOptions {
   /** What a single part is called. */
   fileName: string;
   appVersion: string;
@@ -82,7 +82,7 @@ export function intakeBoundsErrors(
 }
 
 /** The name of a part, counted from 1. */
-export function partName(base: string, index: number, total: number): string {
+function partName(base: string, index: number, total: number): string {
   return basename(bundlePartPaths(base, total)[index - 1] ?? base);
 }
 

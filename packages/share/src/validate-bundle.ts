@@ -6,12 +6,12 @@ import { decodeUtf8, isCalendarInstant, isPlainObject, type JsonObject } from '.
 import { verifyBytes } from './keypair.ts';
 import { bundleSchema, validateAgainstSchema } from './schema.ts';
 
-export type BundleValidation =
+type BundleValidation =
   | { ok: true; errors: []; bundle: ContributionBundle; matchIds: string[] }
   /** A contribution without a readable match id counts as an empty text. */
   | { ok: false; errors: string[]; bundle: null; matchIds: string[] };
 
-export const MAX_BUNDLE_NESTING = 32;
+const MAX_BUNDLE_NESTING = 32;
 
 export function validateBundle(input: string | Uint8Array): BundleValidation {
   const refuse = (findings: readonly string[], matchIds: string[] = []): BundleValidation => {

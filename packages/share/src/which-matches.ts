@@ -16,7 +16,7 @@ export interface MatchReader {
 }
 
 /** Whether a match's contribution left before, and is still the same. */
-export type Departure = 'never' | 'changed' | 'unchanged';
+type Departure = 'never' | 'changed' | 'unchanged';
 
 /** A match that can be shared. */
 export interface Candidate extends ContributionMeasure {

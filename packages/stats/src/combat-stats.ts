@@ -28,7 +28,7 @@ export interface SourceScales {
   tactics: number;
 }
 
-export interface ModeRules {
+interface ModeRules {
   scales: SourceScales;
   fixedLevel: number | null;
 }

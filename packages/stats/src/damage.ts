@@ -4,7 +4,7 @@ import { floorDiv, MILLION, quantInt, quantRate } from './exact.ts';
 import type { DamageFactor } from './types.ts';
 
 /** Damage at the middle, the lowest and the highest roll. */
-export interface DamageBand {
+interface DamageBand {
   mid: number;
   min: number;
   max: number;
@@ -26,7 +26,7 @@ export interface ChainHit {
   [other: string]: unknown;
 }
 
-export interface ChainResult extends ChainHit {
+interface ChainResult extends ChainHit {
   amount: number;
   perHit: DamageBand;
   band: DamageBand;
@@ -78,7 +78,7 @@ export interface DamageInput {
   chainHits?: readonly ChainHit[];
 }
 
-export interface DamagePart {
+interface DamagePart {
   key: BaseAttackStat;
   stat: number;
   mult: number;
@@ -86,7 +86,7 @@ export interface DamagePart {
   part: number;
 }
 
-export interface DamageBreakdown {
+interface DamageBreakdown {
   parts: DamagePart[];
   rawStat: number;
   speedMult: number;
@@ -109,7 +109,7 @@ export interface DamageBreakdown {
   damageShare: number;
 }
 
-export interface DamageResult {
+interface DamageResult {
   hasDamage: boolean;
   nonCrit: DamageBand;
   crit: DamageBand;

@@ -19,7 +19,7 @@ import type {
 import { inRange } from './values.ts';
 
 /** What ranked play makes of a stat, beside the stat at full strength. */
-export type StatFigure = Omit<SheetFigure, 'inGame'>;
+type StatFigure = Omit<SheetFigure, 'inGame'>;
 
 type PotentialFacts = 'level' | 'state' | 'label' | 'holdsSheet' | 'combatEffects' | 'duplicate';
 
@@ -27,7 +27,7 @@ export interface PotentialRow extends Pick<SheetPotentialRow, PotentialFacts> {
   id: number | null;
 }
 
-export const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
+const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
 
 const RANKED_SCALES: SourceScales = MODE_RULES.ranked.scales;
 const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel ?? 1;

@@ -17,7 +17,7 @@ import type {
 } from './types.ts';
 
 /** Whose substats are left out of a sheet: nobody's, every piece's, or those of the piece at an index. */
-export type Removal = 'none' | 'all' | number;
+type Removal = 'none' | 'all' | number;
 
 const CALCULATION_MODE = 'ranked';
 

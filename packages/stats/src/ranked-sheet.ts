@@ -23,7 +23,7 @@ import { INT32_MAX, INT32_MIN, inRange } from './values.ts';
 
 const RANKED_MODES: readonly string[] = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'];
 
-export const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'];
+const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'];
 
 /** The most that a gear line or a channel of the account vector can hold. */
 export const RAW_MAX = 10_000_000;

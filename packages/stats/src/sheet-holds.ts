@@ -32,9 +32,9 @@ const ISSUES = {
 /** The code of a fixed sentence. */
 export type IssueCode = keyof typeof ISSUES;
 
-export type HoldCode = { code: IssueCode } | { code: 'unsupported-contribution'; key: string };
+type HoldCode = { code: IssueCode } | { code: 'unsupported-contribution'; key: string };
 
-export interface HoldVerdict {
+interface HoldVerdict {
   held: boolean;
   /** Sentences, in the order in which they were raised. */
   reasons: string[];

@@ -17,7 +17,7 @@ const EMPTY_LINE: Readonly<SheetStatLine> = {
   unit: null,
 };
 
-export interface SheetUnitOptions {
+interface SheetUnitOptions {
   catalog?: StatCatalog;
   /** The number of pieces that complete a set; from the catalog unless given. */
   setPieces?: (setId: number) => number | null;
@@ -93,7 +93,7 @@ function lineToStat(line: StatLine | null): SheetStatLine {
 }
 
 /** The account vector when it is whole. */
-export function validVector(list: readonly unknown[] | null): number[] | null {
+function validVector(list: readonly unknown[] | null): number[] | null {
   if (list?.length !== VECTOR_LENGTH) return null;
   const entries = list.map((entry) => integer(entry, INT32_MIN, INT32_MAX));
   return entries.every((entry) => entry !== null) ? entries : null;

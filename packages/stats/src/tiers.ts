@@ -13,7 +13,7 @@ const TIER_NAMES = [
   'grandmaster',
   'eternium',
 ] as const;
-export type TierName = (typeof TIER_NAMES)[number];
+type TierName = (typeof TIER_NAMES)[number];
 
 export interface TierBracket {
   tier: TierName;
@@ -29,9 +29,9 @@ export interface TierTable {
   brackets: TierBracket[];
 }
 
-export type PenaltyStat = Exclude<SheetStat, 'crit_rate' | 'crit_dmg'>;
+type PenaltyStat = Exclude<SheetStat, 'crit_rate' | 'crit_dmg'>;
 
-export interface PenaltyFigure {
+interface PenaltyFigure {
   stat: PenaltyStat;
   /** A "rate" lowers the value by a part of itself, "points" by a fixed amount. */
   kind: 'rate' | 'points';
@@ -40,7 +40,7 @@ export interface PenaltyFigure {
   adjusted: number;
 }
 
-export interface RotationPenalty {
+interface RotationPenalty {
   level: number;
   stackRate: number;
   totalRate: number;
@@ -50,7 +50,7 @@ export interface RotationPenalty {
   note: string;
 }
 
-export type RotationCode =
+type RotationCode =
   | 'list-not-observed'
   | 'level-out-of-range'
   | 'no-stacks'

@@ -15,7 +15,7 @@ export interface StatValue {
   value: number;
 }
 
-export interface Resonance {
+interface Resonance {
   step: number;
   /** Absent: from the start. */
   unlockLevel?: number;
@@ -23,7 +23,7 @@ export interface Resonance {
 }
 
 /** What a character gives by itself, in one of its forms. */
-export interface CharacterForm {
+interface CharacterForm {
   /** At level 1. */
   stats: Record<SheetStat | 'acc', number>;
   statPerLevel: Partial<Record<SheetStat, number>>;
@@ -124,7 +124,7 @@ export interface StatBreakdown {
 }
 
 export type StatRecord = Partial<Record<SheetStat, number>>;
-export type BreakdownRecord = Partial<Record<SheetStat, StatBreakdown>>;
+type BreakdownRecord = Partial<Record<SheetStat, StatBreakdown>>;
 
 /** The sheet's values, and their working at full strength and (`mode...`) as the mode scales it. */
 export interface CombatStatsResult {
@@ -228,7 +228,7 @@ export interface Sources {
 /** What makes up a stat of a unit without any extras. */
 export type SourcesOf = (stat: SheetStat) => Sources;
 
-export interface RankedBuild {
+interface RankedBuild {
   sourcesOf: SourcesOf;
   /** What the result's extras are the sums of. */
   contributions: readonly Contribution[];

@@ -11,7 +11,7 @@ export type SqlRow = Record<string, SqlValue>;
 export type SqlInteger = number | bigint;
 
 /** Takes what a statement passes to its function `visit`, and may answer with a value for the statement. */
-export type Visitor = (...values: never[]) => unknown;
+type Visitor = (...values: never[]) => unknown;
 
 export interface RunResult {
   changes: number;
@@ -225,7 +225,7 @@ export class SqliteDriver {
   }
 }
 
-export class SqliteStatement<Row = SqlRow> {
+class SqliteStatement<Row = SqlRow> {
   readonly #statement: StatementSync;
   readonly #beforeWrite: () => void;
   /** No integer beyond 2^53 - 1 has come yet: numbers are read twice as fast as a bigint for every integer. */

@@ -1,6 +1,6 @@
 // The one error type of the stores. Failures that the player is told of carry a code.
 
-export type StoreErrorCode =
+type StoreErrorCode =
   | 'identity-key-missing'
   | 'identity-key-invalid'
   | 'identity-key-unused'

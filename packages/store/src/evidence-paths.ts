@@ -7,7 +7,7 @@ import type { SqliteDriver } from './driver.ts';
 export const EVIDENCE_DIR = 'evidence';
 
 /** Whether a path is absolute by the rules of either platform, so that a stored one is known on the other too. */
-export function absolute(file: string): boolean {
+function absolute(file: string): boolean {
   return /^(?:[/\\]|[A-Za-z]:[/\\])/.test(file);
 }
 

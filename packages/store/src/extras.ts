@@ -23,7 +23,7 @@ export interface ExtrasPlan {
   unnamedEnumValues: UnnamedEnumValue[];
 }
 
-export interface EnumValues {
+interface EnumValues {
   battleType: number | null;
   sideTeams: Record<TeamName, number | null>;
   winner: number | null;

@@ -12,7 +12,7 @@ interface Placement {
 }
 
 /** Who saw the battle end: the incoming copy, and the stored one when that is known. */
-export interface EndFacts {
+interface EndFacts {
   self: boolean;
   other: boolean | null;
 }

@@ -4,7 +4,7 @@ import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
 import type { Migration } from './migrations.ts';
 import { keepPreMigrationCopy, restrictToOwner } from './pre-migration-copies.ts';
 
-export interface MigratedFile {
+interface MigratedFile {
   /** What this open migrated. */
   migrations: MigrationOutcome;
   /** The copy of the database that this open made before it migrated. */

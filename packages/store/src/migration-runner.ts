@@ -4,7 +4,7 @@ import { StoreError } from './errors.ts';
 import { utcNow } from './instants.ts';
 import { MIGRATIONS, type Migration } from './migrations.ts';
 
-export interface MigrationOptions {
+interface MigrationOptions {
   /** The ranked store's own when none are given. */
   migrations?: readonly Migration[];
   now?: () => string;

@@ -14,7 +14,7 @@ export interface OrphanInput {
   payload?: unknown;
 }
 
-export interface OrphanRow {
+interface OrphanRow {
   kind: string;
   matchId: bigint | null;
   reason: string;

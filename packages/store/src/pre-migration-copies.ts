@@ -7,7 +7,7 @@ import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { appliedMigrations } from './migration-runner.ts';
 
-export interface PreMigrationCopy {
+interface PreMigrationCopy {
   path: string;
   /** The newest migration the database had applied when the copy was made. */
   migration: number;

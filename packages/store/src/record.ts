@@ -188,7 +188,7 @@ export function recordSide(value: unknown, identityKey: Uint8Array): StoredSide 
   };
 }
 
-export function unit(value: unknown): StoredUnit {
+function unit(value: unknown): StoredUnit {
   const source = obj(value);
   const progression = obj(source.progression);
   const archive = obj(or(source.stellar_archive, source.stellar_archive_journey_stats));
@@ -244,7 +244,7 @@ export function gear(value: unknown): StoredGear {
   };
 }
 
-export function stat(value: unknown): StoredStat {
+function stat(value: unknown): StoredStat {
   const source = obj(value);
   return {
     stat_id: integer(source.stat_id),

@@ -34,7 +34,7 @@ export function rowsOf({ driver }: Store, ...tables: string[]): unknown[] {
   return tables.map((table) => driver.prepare(`SELECT * FROM ${table}`).all());
 }
 
-export interface PlayerPlan {
+interface PlayerPlan {
   uid: bigint;
   name: string;
   /** The draft roster, as unit templates. The first four fight, the others were banned. */

@@ -261,7 +261,7 @@ export type StepEvent =
 
 export type BattleLogStep = StepBase & StepEvent;
 
-export interface BiggestHit {
+interface BiggestHit {
   damage: number;
   targetUnitId: number;
   skillId: number | null;

@@ -55,7 +55,7 @@ import type {
 } from './sharing.ts';
 
 /** `undefined` as a request means that the channel takes no argument at all. */
-export interface RequestContract {
+interface RequestContract {
   'app.info': { request: undefined; answer: AppInfo };
   'app.rendererReady': { request: undefined; answer: undefined };
   'locale.get': { request: undefined; answer: LocaleState };
@@ -119,7 +119,7 @@ export interface EventContract {
 
 export type EventName = keyof EventContract;
 
-export const IPC_EVENTS = {
+const IPC_EVENTS = {
   captureStatus: 'capture:status',
   matchesChanged: 'matches:changed',
   drift: 'drift',

@@ -47,7 +47,7 @@ export type HoldInfo =
   | { source: 'engine'; kind: string }
   | { source: 'unknown' };
 
-export interface UnnamedValues {
+interface UnnamedValues {
   battleType: number | null;
   winner: number | null;
   battleEndReason: number | null;
@@ -125,7 +125,7 @@ export interface PairedSkill {
 export type JourneyKey = 'strength' | 'vitality' | 'endurance' | 'focus' | 'protection';
 
 /** The journey levels that were observed. */
-export type JourneyStats = Partial<Record<JourneyKey, number>>;
+type JourneyStats = Partial<Record<JourneyKey, number>>;
 
 /** A sheet's stats in the order in which they are shown. */
 export type SheetStat = 'atk' | 'hp' | 'def' | 'spd' | 'crit_rate' | 'crit_dmg' | 'eff_rate' | 'eff_resist';
@@ -330,7 +330,7 @@ export interface RotationEntryView {
 }
 
 /** What a stored capture warning says of an incomplete evidence slice. */
-export type WarningInfo =
+type WarningInfo =
   | { code: 'evidence-slice-incomplete'; variant: 'evicted'; packets: number }
   | { code: 'evidence-slice-incomplete'; variant: 'kept-earlier'; status: 'unfinished' | 'held' }
   | { code: 'evidence-slice-incomplete'; variant: 'other'; detail: string };

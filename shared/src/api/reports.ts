@@ -19,7 +19,7 @@ export interface Denominators {
   };
 }
 
-export interface WinRecord {
+interface WinRecord {
   wins: number;
   losses: number;
   winRate: number | null;
@@ -54,7 +54,7 @@ export interface BanRow {
   total: number;
 }
 
-export interface FirstPickRow extends WinRecord {
+interface FirstPickRow extends WinRecord {
   firstPick: SideName | 'unknown';
   matches: number;
 }
@@ -93,7 +93,7 @@ export interface FightRow extends UnitRef {
   } | null;
 }
 
-export interface BanCount {
+interface BanCount {
   complete: number;
   unknownOrPartial: number;
 }

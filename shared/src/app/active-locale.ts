@@ -27,7 +27,7 @@ export interface ActiveLocale {
   readonly version: number;
 }
 
-export const NO_SYSTEM: readonly string[] = Object.freeze([]);
+const NO_SYSTEM: readonly string[] = Object.freeze([]);
 export const NO_TERMS: GameTerms = Object.freeze({
   data: Object.freeze({}),
   ui: Object.freeze({}),

@@ -1,6 +1,6 @@
 // The names of the request channels: the whole contract between the main process and the bridge script.
 
-export const IPC = {
+const IPC = {
   appInfo: 'app.info',
   appRendererReady: 'app.rendererReady',
   localeGet: 'locale.get',
@@ -41,7 +41,7 @@ export const IPC = {
 export type IpcChannel = (typeof IPC)[keyof typeof IPC];
 export const IPC_CHANNELS: readonly IpcChannel[] = Object.values(IPC);
 
-export const COSMO_IPC = {
+const COSMO_IPC = {
   bosses: 'cosmo.bosses',
   attempts: 'cosmo.attempts',
   attempt: 'cosmo.attempt',

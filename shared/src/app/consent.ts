@@ -5,7 +5,7 @@ import { PRIVACY_EMAIL, PRIVACY_NOTICE, TEXT_HOSTS } from './build-values.ts';
 /** How long a shared match is kept by the maker. */
 export const RETENTION_MONTHS = 24;
 
-export interface ConsentText {
+interface ConsentText {
   /** The question in one sentence. */
   message: string;
   paragraphs: readonly string[];

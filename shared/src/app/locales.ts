@@ -5,7 +5,7 @@ export const LOCALES = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW', 'th', 'id', 'vi'] as
 export type Locale = (typeof LOCALES)[number];
 
 /** The languages in which the interface has texts. */
-export const UI_LOCALES = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW'] as const;
+const UI_LOCALES = ['en', 'ko', 'ja', 'zh-CN', 'zh-TW'] as const;
 export type UiLocale = (typeof UI_LOCALES)[number];
 
 /** Accented English that shows which texts bypass the catalogs; only a launch option sets it. */

@@ -1,6 +1,6 @@
 // The marks by which a screenshot run finds its way through the page. Both sides take their names from here alone.
 
-export const MARKS = {
+const MARKS = {
   /** The navigation rail, and the name of the screen on each of its buttons. */
   rail: 'data-rail',
   screen: 'data-screen',
@@ -30,7 +30,7 @@ export const MARKS = {
   back: 'data-back',
 } as const;
 
-export type Mark = keyof typeof MARKS;
+type Mark = keyof typeof MARKS;
 
 /** The mark as an element's attribute. */
 export function mark(name: Mark, value = ''): Record<string, string> {

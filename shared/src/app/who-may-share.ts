@@ -2,7 +2,7 @@
 import type { PlayRegion } from './constants.ts';
 
 /** Where sharing is offered. */
-export const SHARING_REGIONS: readonly PlayRegion[] = ['tw-hk-mo', 'other'];
+const SHARING_REGIONS: readonly PlayRegion[] = ['tw-hk-mo', 'other'];
 export const SHARING_MIN_AGE = 16;
 
 export interface SharingAnswers {
@@ -10,7 +10,7 @@ export interface SharingAnswers {
   ageConfirmed: boolean;
 }
 
-export type SharingBlock = 'unanswered' | 'region' | 'age';
+type SharingBlock = 'unanswered' | 'region' | 'age';
 
 /** Whether the question for the age follows the answer to that for the region. */
 export function asksAge(playRegion: PlayRegion | null): boolean {

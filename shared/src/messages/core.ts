@@ -21,7 +21,7 @@ export type Catalog = Readonly<Record<string, Readonly<Record<string, string>>>>
 export type Catalogs = Readonly<Record<UiLocale, Catalog>>;
 
 /** A result and the language that produced it: "en" where English stood in. */
-export interface Worded<T = string> {
+interface Worded<T = string> {
   readonly value: T;
   readonly locale: InterfaceLocale;
 }
@@ -29,7 +29,7 @@ export interface Worded<T = string> {
 /** Renders what a tag of a message encloses. */
 export type TagRenderer<N> = (chunks: (string | N)[]) => string | N | (string | N)[];
 
-export type FailureKind = 'missing' | 'fallback' | 'syntax' | 'empty-param' | 'format';
+type FailureKind = 'missing' | 'fallback' | 'syntax' | 'empty-param' | 'format';
 
 export class MessageFailure extends Error {
   readonly kind: FailureKind;
@@ -45,7 +45,7 @@ export class MessageFailure extends Error {
   }
 }
 
-export interface MessageCore<Key extends string> {
+interface MessageCore<Key extends string> {
   /** A catalog's own text for the key, or null: no other language stands in. */
   source(locale: UiLocale, key: string): string | null;
   /** The message as plain text, or null when no language can give it. */
@@ -68,7 +68,7 @@ export interface MessageCore<Key extends string> {
 }
 
 /** How deep coded messages may stand in each other's parameters; a deeper one gives its English text. */
-export const CODED_DEPTH = 2;
+const CODED_DEPTH = 2;
 
 type Values = Readonly<Record<string, unknown>>;
 

@@ -1,7 +1,7 @@
 // What the English catalog settles for all languages: which messages there are, and the program's own game terms.
 import { EN } from './en.ts';
 
-export type Namespace = keyof typeof EN;
+type Namespace = keyof typeof EN;
 export const NAMESPACES = Object.keys(EN) as Namespace[];
 
 type KeysOf<N extends Namespace> = `${N}.${keyof (typeof EN)[N] & string}`;

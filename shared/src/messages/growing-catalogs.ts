@@ -3,7 +3,7 @@ import type { UiLocale } from '../app/locales.ts';
 import type { Catalog, Catalogs } from './core.ts';
 import { EN } from './en.ts';
 
-export interface GrowingCatalogs {
+interface GrowingCatalogs {
   /** What is there so far; a translation that has not come yet is an empty table, and English stands in. */
   readonly catalogs: Catalogs;
   /** Fetches a translation once; a failed try may be repeated. */

@@ -2,7 +2,7 @@
 
 type Final = 'consonant' | 'rieul' | 'vowel';
 
-export const PARTICLES = ['은(는)', '이(가)', '을(를)', '와(과)', '(으)로', '(이)나'] as const;
+const PARTICLES = ['은(는)', '이(가)', '을(를)', '와(과)', '(으)로', '(이)나'] as const;
 
 const FORMS: Readonly<Record<Final, readonly string[]>> = {
   consonant: ['은', '이', '을', '과', '으로', '이나'],

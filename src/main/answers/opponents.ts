@@ -16,7 +16,7 @@ import { matchRows } from './matches.ts';
 const MOST_FIELDED = 5;
 const PLAYERS_AT_ONCE = 250;
 
-export type OpponentFacts = Pick<
+type OpponentFacts = Pick<
   OpponentSummary,
   'pseudonym' | 'displayName' | 'guild' | 'region' | 'starLinkLevel' | 'firstSeen' | 'lastSeen'
 >;

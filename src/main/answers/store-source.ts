@@ -52,7 +52,7 @@ import { ratingTimeline, readRatingPoints } from './rating-index.ts';
 
 type Sharing = Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'>;
 
-export interface StoreSourceOptions {
+interface StoreSourceOptions {
   store: Store;
   /** Already heard by the evidence passes, so that a match is told of when its fight is stored. */
   pipeline: Pipeline;

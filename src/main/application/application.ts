@@ -33,7 +33,7 @@ const WINDOW_LOST =
 const FAULT =
   'Orvane had to close because of a fault of its own. Your matches are kept. Start Orvane again to go on.';
 
-export interface ApplicationOptions {
+interface ApplicationOptions {
   launch: LaunchOptions;
   shell: Shell;
   packaged: boolean;
@@ -49,7 +49,7 @@ interface End {
   failure: CodedMessage | string | null;
 }
 
-export interface ApplicationEnd extends End {
+interface ApplicationEnd extends End {
   /** The page was there: a failure after that is none to start. */
   hasStarted: boolean;
 }

@@ -3,7 +3,7 @@ import { APP_NAME, type MessageKey } from '@orvane/shared';
 import type { Menu, MenuItem, MenuRole } from '../shell/shell.ts';
 import { t } from '../words/words.ts';
 
-export interface MenuSurroundings {
+interface MenuSurroundings {
   platform: string;
   packaged: boolean;
 }

@@ -43,7 +43,7 @@ export interface OpenedData {
   closing: Closing;
 }
 
-export interface DataLaunch {
+interface DataLaunch {
   launch: LaunchOptions;
   dataDir: string;
   runtime: RuntimeFacts;

@@ -8,7 +8,7 @@ import { openCosmo } from '../cosmo/open.ts';
 import { startCosmoRederive } from '../cosmo/rederive-pass.ts';
 import { CosmoSource } from '../cosmo/source.ts';
 
-export interface AttemptsLaunch {
+interface AttemptsLaunch {
   dataDir: string;
   /** The one of the ranked record. */
   identityKey: Uint8Array;

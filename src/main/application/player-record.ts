@@ -23,7 +23,7 @@ import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
 import type { Closing } from './quit.ts';
 import { ownFile } from './start-failures.ts';
 
-export interface RecordLaunch {
+interface RecordLaunch {
   launch: Pick<LaunchOptions, 'locale' | 'captureAllowed'>;
   dataDir: string;
   /** In any language. */

@@ -20,7 +20,7 @@ import { QUIT_DEADLINE_MS } from './quit.ts';
 
 const CLAIM_AGAIN_MS = 100;
 
-export interface Launch {
+interface Launch {
   args: readonly string[];
   shell: Shell;
   packaged: boolean;

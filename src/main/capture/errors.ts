@@ -5,10 +5,10 @@ import { english } from '../words/words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
 
 type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
-export type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
+type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
 export type AdviceKey = Within<MessageKey, 'preflight.advice'>;
 
-export type CaptureErrorCode =
+type CaptureErrorCode =
   | 'interfaces-timeout'
   | 'dumpcap-missing'
   | 'interfaces-failed'

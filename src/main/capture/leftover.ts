@@ -8,7 +8,7 @@ import type { CommandResult, CommandRunner, LeftoverResult } from './types.ts';
 export const DUMPCAP_PID_FILE = 'dumpcap.pid';
 const PS_TIMEOUT_MS = 5_000;
 
-export interface ChildPidRecord {
+interface ChildPidRecord {
   pid: number;
   /** The application process that started the child. */
   ownerPid: number;

@@ -4,7 +4,7 @@ import { isPlausibleCaptureInterface } from './adapters.ts';
 import { CaptureError, captureSentence, captureText, SelectionError } from './errors.ts';
 import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome } from './types.ts';
 
-export interface SelectionOptions {
+interface SelectionOptions {
   /** The player's own choice. */
   manual?: string | null;
   /** What the operating system calls the adapter of the default route. */

@@ -28,7 +28,7 @@ import type {
   SupervisorStatus,
 } from './types.ts';
 
-export interface RestartPolicy {
+interface RestartPolicy {
   /** Doubled with each further failure in a row, up to the longest delay. */
   initialDelayMs: number;
   maxDelayMs: number;

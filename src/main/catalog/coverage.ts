@@ -89,7 +89,7 @@ function removedUnit(
   return { unit: view.unitRef(banned.templateId), known: caps !== null, lost };
 }
 
-export function capOf(cap: CapabilityEntry, view: CatalogView): CapabilityFacts {
+function capOf(cap: CapabilityEntry, view: CatalogView): CapabilityFacts {
   const status = (id: string | undefined): StatusRef | null =>
     id ? { id, name: view.capabilityStatus(id) } : null;
   return {

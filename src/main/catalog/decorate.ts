@@ -74,7 +74,7 @@ function ownRating({ selfTeam }: MatchSummary, { selfRating }: RatingFacts): num
   return selfTeam === null ? null : selfRating;
 }
 
-export function decorateSide(side: SideSummary, view: CatalogView, tags: readonly string[] = []): SideView {
+function decorateSide(side: SideSummary, view: CatalogView, tags: readonly string[] = []): SideView {
   const { preBanTemplateId } = side;
   return {
     pseudonym: side.pseudonym,
@@ -91,7 +91,7 @@ export function decorateSide(side: SideSummary, view: CatalogView, tags: readonl
   };
 }
 
-export function decorateUnitSummary(unit: UnitSummary, view: CatalogView): UnitSummaryView {
+function decorateUnitSummary(unit: UnitSummary, view: CatalogView): UnitSummaryView {
   const known = view.unit(unit.templateId);
   return {
     templateId: unit.templateId,
@@ -150,7 +150,7 @@ export function decorateDetail(
   };
 }
 
-export function decorateSideDetail(
+function decorateSideDetail(
   side: SideDetail,
   context: UnitSheetContext,
   tags: readonly string[] = [],
@@ -164,7 +164,7 @@ export function decorateSideDetail(
   };
 }
 
-export function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetContext): UnitDetail {
+function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetContext): UnitDetail {
   const { mode, view } = context;
   const ranked = rankedUnit(unit, mode);
   return {
@@ -183,7 +183,7 @@ export function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetCon
   };
 }
 
-export function decorateGear(piece: GearLine, view: CatalogView): GearPieceView {
+function decorateGear(piece: GearLine, view: CatalogView): GearPieceView {
   const known = view.gear(piece.templateId);
   const withIcon = (line: StatLine): StatLineView => ({ ...line, icon: view.statIcon(line.stat) });
   return {
@@ -201,7 +201,7 @@ export function decorateGear(piece: GearLine, view: CatalogView): GearPieceView 
   };
 }
 
-export function decoratePotential(
+function decoratePotential(
   { potentialId, level }: StoredUnitDetail['potentials'][number],
   view: CatalogView,
 ): PotentialRef {
@@ -209,7 +209,7 @@ export function decoratePotential(
   return { potentialId, level, name: known?.name ?? null, type: known?.type ?? null };
 }
 
-export function decorateBreakSkill({ skillId, level }: BreakSkill, view: CatalogView): BreakSkillSummary {
+function decorateBreakSkill({ skillId, level }: BreakSkill, view: CatalogView): BreakSkillSummary {
   const known = skillId === 0 ? null : view.breakSkill(skillId);
   const domain = known?.domain;
   return {

@@ -29,7 +29,7 @@ export function builtInMark(bracket: TierBracket): TierMark {
   return { key: `${tier}-${division}`, label: tierLabel(bracket), scoreMin, rotationBan };
 }
 
-export function tierMarkLabel(catalog: Catalog, row: TierEntry): string {
+function tierMarkLabel(catalog: Catalog, row: TierEntry): string {
   const name = catalog.pick(row.name) ?? capitalise(row.tier);
   if (row.tier === 'eternium') return name;
   const numeral = divisionNumeral(row.division);

@@ -97,7 +97,7 @@ export function buildUnitSheet(
 }
 
 /** The sources of a stat, with what the account adds in the game when that is known. */
-export function ledgerRows(sheet: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
+function ledgerRows(sheet: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
   if (sheet.result === null) return [];
   const rows: SheetLedgerRow[] = contributionLedger(sheet.result, stat);
   const total = rows.find((row) => row.kind === 'total');
@@ -131,7 +131,7 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
 }
 
 /** What the stat catalog lacks of an unmapped potential. */
-export function unmappedPart(
+function unmappedPart(
   { id, state }: PotentialRow,
   catalog: StatCatalog = statCatalog,
 ): 'level' | 'id' | null {

@@ -29,7 +29,7 @@ export interface UnitView {
   skills: number[];
 }
 
-export interface SkillView {
+interface SkillView {
   name: string;
   icon: string | null;
   slot: string | null;
@@ -38,7 +38,7 @@ export interface SkillView {
   damage?: SkillDamage | null;
 }
 
-export interface GearView {
+interface GearView {
   name: string;
   icon: string | null;
   grade: string | null;
@@ -52,7 +52,7 @@ export interface PotentialEffect {
   level: number | null;
 }
 
-export interface PotentialView {
+interface PotentialView {
   name: string;
   type: string | null;
   icon: string | null;
@@ -60,7 +60,7 @@ export interface PotentialView {
   effectAt(level: number | null): PotentialEffect | null;
 }
 
-export interface BuffView {
+interface BuffView {
   name: string;
   desc: string | null;
   icon: string | null;
@@ -70,7 +70,7 @@ export interface BuffView {
   undispellable: boolean;
 }
 
-export interface BreakSkillView {
+interface BreakSkillView {
   id: number;
   name: string;
   desc: string | null;

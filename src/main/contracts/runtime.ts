@@ -16,7 +16,7 @@ export interface RuntimeFacts {
 }
 
 /** The browser that shows the window. */
-export interface Browser {
+interface Browser {
   name: string;
   version: string;
 }

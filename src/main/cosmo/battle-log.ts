@@ -8,7 +8,7 @@ import { lostFight } from '../battle/read.ts';
 import { shapeBattleLog } from '../battle/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 
-export interface CosmoBattleLogInput {
+interface CosmoBattleLogInput {
   attempt: CosmoStoredAttempt | null;
   frames: readonly HeldFrame[];
   /** The protocol generation that the attempt was captured in. */

@@ -13,8 +13,8 @@ export interface LocalOnlyLog {
 /** Used until the log is open, and with sample data. */
 export const NO_LOCAL_LOG: LocalOnlyLog = { log: () => {}, dropped: () => 0 };
 
-export const COSMO_LOG_DIR = 'logs';
-export const COSMO_LOG_FILE = 'cosmo.jsonl';
+const COSMO_LOG_DIR = 'logs';
+const COSMO_LOG_FILE = 'cosmo.jsonl';
 const OLDER_FILE = 'cosmo.1.jsonl';
 const MAX_BYTES = 1024 * 1024;
 

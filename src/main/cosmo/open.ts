@@ -10,7 +10,7 @@ export interface CosmoOpened {
   failure: CosmoStoreFailure | null;
 }
 
-export interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identityKey' | 'now'> {
+interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identityKey' | 'now'> {
   log: LocalOnlyLog;
 }
 

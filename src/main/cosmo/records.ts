@@ -113,22 +113,22 @@ export function settingsInfo(settings: CosmoStoreSettings, available: boolean): 
 }
 
 /** A season of a series that the page has no words for is told by its id alone. */
-export function seasonOf(raids: RaidLookup | null, raidGroup: number | null): CosmoSeason | null {
+function seasonOf(raids: RaidLookup | null, raidGroup: number | null): CosmoSeason | null {
   const season = raids?.seasons[`${raids.raidGroups[`${raidGroup}`]?.season}`];
   if (season === undefined) return null;
   const { id, series, number } = season;
   return { id, series: series === 'galaxy' || series === 'prism' ? series : null, number };
 }
 
-export function bestRef(best: CosmoBestRef | null): BestAttempt | null {
+function bestRef(best: CosmoBestRef | null): BestAttempt | null {
   return best && { ...best };
 }
 
-export function unitInfo(unit: CosmoStoredUnit, names: Names): CosmoUnit {
+function unitInfo(unit: CosmoStoredUnit, names: Names): CosmoUnit {
   return { ...unit, ...nameOf(unit.templateId, names) };
 }
 
-export function recordInfo(record: RaidRecord, names: Names): CosmoRaidRecord {
+function recordInfo(record: RaidRecord, names: Names): CosmoRaidRecord {
   const { raidGroup, gradeRaw, score, exStage, addedIntRaw, templates, gearUidCount } = record;
   const team = templates.map(names);
   return { raidGroup, gradeRaw, score, exStage, addedIntRaw, templates: [...templates], team, gearUidCount };

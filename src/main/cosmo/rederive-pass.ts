@@ -4,11 +4,11 @@ import type { LocalOnlyLog } from './log.ts';
 import type { CosmoSource } from './source.ts';
 
 /** The most attempts of one turn. */
-export const REDERIVE_BATCH = 25;
+const REDERIVE_BATCH = 25;
 /** No further attempt is begun in a turn that took this long: requests and captures wait meanwhile. */
 const TURN_MS = 15;
 
-export interface CosmoRederiveTotals {
+interface CosmoRederiveTotals {
   changed: number;
   unchanged: number;
   pruned: number;
@@ -17,14 +17,14 @@ export interface CosmoRederiveTotals {
   stale: number;
 }
 
-export interface CosmoRederivePass {
+interface CosmoRederivePass {
   /** Ends the pass before its next turn. */
   stop(): void;
   /** Settled when the pass has ended. It never fails. */
   done: Promise<CosmoRederiveTotals>;
 }
 
-export interface CosmoRederiveOptions {
+interface CosmoRederiveOptions {
   source: Pick<CosmoSource, 'rederive' | 'applyRetention'>;
   schemas: SchemaSet;
   log: LocalOnlyLog;

@@ -5,16 +5,16 @@ import type { CosmoChange, CosmoImportTally } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
 
 /** What is about to be erased: everything, or one boss. */
-export type EraseScope = 'all' | { raidGroup: number };
+type EraseScope = 'all' | { raidGroup: number };
 
-export interface CosmoSinkOptions {
+interface CosmoSinkOptions {
   /** The store that is open now. */
   store: () => CosmoStore | null;
   log: Log;
   changed: (change: CosmoChange) => void;
 }
 
-export interface CosmoImport {
+interface CosmoImport {
   /** Takes the place of the sink for this import alone. */
   sink: PveSink;
   /** To be called once the import has ended, however it ended; null when there is nothing to tell. */

@@ -6,7 +6,7 @@ import type { CodedMessage } from '@orvane/shared';
 
 export type Redact = (text: string) => string;
 
-export interface RedactorOptions {
+interface RedactorOptions {
   dataDir: string;
   /** The user's own when it is left out. */
   homeDir?: string;

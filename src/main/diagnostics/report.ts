@@ -4,7 +4,7 @@ import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
 import { english } from '../words/words.ts';
 import type { Redact } from './redactor.ts';
 
-export interface ReportParts {
+interface ReportParts {
   diagnostics: DataDiagnostics;
   kind: DataSource['kind'];
   /** What only this source can tell. */
@@ -56,7 +56,7 @@ function driftLine({ active, since, reasons, heldMatches }: DriftStatus): string
   return `drift ${state}; ${heldMatches} held`;
 }
 
-export function evidenceLine(usage: EvidenceUsage | null): string {
+function evidenceLine(usage: EvidenceUsage | null): string {
   if (usage === null) return 'evidence folder: unknown (it could not be read)';
   const total = (name: string, { files, bytes }: FileTotal) => `${files} ${name} (${bytes} bytes)`;
   return `evidence folder: ${[

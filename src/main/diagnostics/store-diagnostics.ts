@@ -13,7 +13,7 @@ import type { Pipeline } from '../pipeline/pipeline.ts';
 import { createRedactor, hidingFiles, type Redact, redactCoded } from './redactor.ts';
 import { diagnosticsReport } from './report.ts';
 
-export interface StoreDiagnostics {
+interface StoreDiagnostics {
   store: Store;
   pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'status' | 'driftState'>;
   runtime: RuntimeFacts;

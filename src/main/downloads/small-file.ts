@@ -1,6 +1,6 @@
 // Fetches files from the hosts that a build downloads from. Such a host gets the request and nothing else.
 
-export interface SmallFile {
+interface SmallFile {
   status: number;
   /** Null for any status but 200, and for a file that is longer than allowed: its rest was not read. */
   bytes: Uint8Array | null;

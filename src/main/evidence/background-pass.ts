@@ -2,7 +2,7 @@
 import { errorMessage } from '@orvane/base';
 import { StepTimer } from './step-timer.ts';
 
-export interface BackgroundPassOptions {
+interface BackgroundPassOptions {
   pauseMs: number;
   /** Hears why the pass ended early. */
   failed: (error: string) => void;

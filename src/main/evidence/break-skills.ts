@@ -13,9 +13,9 @@ import { ALL, type PassContext, SlicePass, sliceOf } from './slice-pass.ts';
 import { sliceMismatch } from './slices.ts';
 
 /** Slices read at one start. */
-export const BREAK_SKILL_BACKFILL_LIMIT = 200;
+const BREAK_SKILL_BACKFILL_LIMIT = 200;
 
-export interface BreakSkillBackfillReport {
+interface BreakSkillBackfillReport {
   candidates: number;
   read: number;
   filled: number;
@@ -27,7 +27,7 @@ export interface BreakSkillBackfillReport {
 }
 
 /** What a slice tells of its match's Break Skills. */
-export interface BreakSkillScan {
+interface BreakSkillScan {
   /** Whether the battle's start is in it. */
   found: boolean;
   /** Null for a team that brought none. */
@@ -84,11 +84,7 @@ function scanSlice(slice: Uint8Array, matchId: string, schemas: SchemaSet): Brea
 }
 
 /** Fails when the slice cannot be read as a capture. */
-export function breakSkillsFromSlice(
-  slice: Uint8Array,
-  matchId: string,
-  schema: ProtocolSchema,
-): BreakSkillScan {
+function breakSkillsFromSlice(slice: Uint8Array, matchId: string, schema: ProtocolSchema): BreakSkillScan {
   for (const frame of collectCaptureFrames(slice, { strict: false }).frames) {
     if (frame.packetId !== PID_PVP_START_BATTLE_NOT || frame.direction === 'client-to-server') continue;
     const start = readStart(frame, schema);

@@ -5,7 +5,7 @@ import { FIGHT_REVISION, type FightContext, refreshMatchFight } from './fights.t
 import { StepTimer } from './step-timer.ts';
 
 /** How often in a row a failed step is tried again. */
-export const FIGHT_BACKFILL_RETRIES = 5;
+const FIGHT_BACKFILL_RETRIES = 5;
 
 export class FightBackfill {
   readonly revision: number;

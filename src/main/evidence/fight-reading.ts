@@ -144,7 +144,7 @@ export function fightUnitsOf(totals: readonly UnitTotals[]): FightUnitTotals[] {
 }
 
 /** Which team moved first and how likely that was; null when the fight's opening does not tell. */
-export function fightOpeningByTeamOf(log: BattleLogRecord): TeamOpening | null {
+function fightOpeningByTeamOf(log: BattleLogRecord): TeamOpening | null {
   const roll = openingSpeedRoll(log);
   if (!roll?.fits) return null;
   const teams = new Map(roll.units.map(({ unitId, team }) => [unitId, team]));

@@ -7,12 +7,12 @@ import { ALL, type PassContext, type PassSlice, SlicePass, sliceOf } from './sli
 import { redecodeSlice, sliceMismatch } from './slices.ts';
 import { VainTries } from './vain-tries.ts';
 
-export const PLACEMENT_REPAIR_SETTING = 'placement_repair';
-export const PLACEMENT_REPAIR_REVISION = 3;
+const PLACEMENT_REPAIR_SETTING = 'placement_repair';
+const PLACEMENT_REPAIR_REVISION = 3;
 /** Slices read at one start. */
-export const PLACEMENT_REPAIR_LIMIT = 20;
+const PLACEMENT_REPAIR_LIMIT = 20;
 
-export interface PlacementRepairReport {
+interface PlacementRepairReport {
   knownUids: number;
   candidates: number;
   placed: number;

@@ -6,11 +6,11 @@ import { redecodeSlice } from './slices.ts';
 import { VainTries } from './vain-tries.ts';
 
 export const MATCH_FRAMES_SETTING = 'match_frames_backfill';
-export const MATCH_FRAMES_REVISION = 1;
+const MATCH_FRAMES_REVISION = 1;
 /** Slices decoded at one start. */
-export const MATCH_FRAMES_LIMIT = 20;
+const MATCH_FRAMES_LIMIT = 20;
 
-export interface MatchFramesReport {
+interface MatchFramesReport {
   revision: string;
   candidates: number;
   written: number;

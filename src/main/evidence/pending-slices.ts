@@ -67,7 +67,7 @@ export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slic
 }
 
 /** The one match of a slice that has an id, and what holds back the one without; null where there is not just one. */
-export function identifiedMatch(
+function identifiedMatch(
   slice: Uint8Array,
   context: PassContext,
   knownSelfUids: readonly string[],

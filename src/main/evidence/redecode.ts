@@ -17,12 +17,12 @@ import { redecodeSlice, sliceMismatch } from './slices.ts';
 import { findUnlistedSlices } from './unlisted-slices.ts';
 import { VainTries } from './vain-tries.ts';
 
-export const REDECODE_SETTING = 'redecode';
-export const REDECODE_REVISION = 1;
+const REDECODE_SETTING = 'redecode';
+const REDECODE_REVISION = 1;
 /** Slices read at one start. */
-export const REDECODE_LIMIT = 20;
+const REDECODE_LIMIT = 20;
 
-export interface RedecodeReport {
+interface RedecodeReport {
   revision: string;
   candidates: number;
   pending: number;

@@ -30,7 +30,7 @@ export interface PassSlice {
 }
 
 /** The part that all reports have in common; only a pass that remembers has the last two. */
-export interface PassReport {
+interface PassReport {
   missingEvidence: number;
   readFailed: number;
   deferred: number;
@@ -52,7 +52,7 @@ export function sliceOf<Match extends BackfillCandidate>(
   };
 }
 
-export interface PassOptions {
+interface PassOptions {
   log: Log;
   /** How the pass's log events begin. */
   name: string;

@@ -7,7 +7,7 @@ import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from 
 import type { Log } from '../log/json-lines.ts';
 
 /** File times can lag behind the clock a little. */
-export const SEARCH_SLACK_MS = 2000;
+const SEARCH_SLACK_MS = 2000;
 
 const MATCH_SLICE = /^([0-9]{1,19})(?:-[0-9]+)?\.pcapng$/;
 const UNIDENTIFIED_SLICE = /^unidentified-.+\.pcapng$/;

@@ -15,21 +15,21 @@ import { join } from 'node:path';
 import { errorMessage } from '@orvane/base';
 
 export type LogLevel = 'info' | 'warn' | 'error';
-export type LogScalar = string | number | boolean | null;
-export type LogValue = LogScalar | readonly LogScalar[];
+type LogScalar = string | number | boolean | null;
+type LogValue = LogScalar | readonly LogScalar[];
 /** A field that is undefined is left out. */
 export type LogFields = Readonly<Record<string, LogValue | undefined>>;
 /** What every part of the main process logs through. */
 export type Log = (level: LogLevel, event: string, fields?: LogFields) => void;
 
-export interface LogEntry {
+interface LogEntry {
   ts: string;
   level: LogLevel;
   event: string;
   fields: Record<string, LogValue>;
 }
 
-export interface LogFileStatus {
+interface LogFileStatus {
   path: string;
   failingSince: string | null;
   error: string | null;
@@ -38,7 +38,7 @@ export interface LogFileStatus {
   rotateError: string | null;
 }
 
-export interface JsonLinesLoggerOptions {
+interface JsonLinesLoggerOptions {
   dir: string;
   file?: string;
   maxBytes?: number;
@@ -48,9 +48,9 @@ export interface JsonLinesLoggerOptions {
   keepLines?: number;
 }
 
-export const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
-export const DEFAULT_KEEP_LINES = 200;
-export const LOG_RETRY_MS = 5_000;
+const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
+const DEFAULT_KEEP_LINES = 200;
+const LOG_RETRY_MS = 5_000;
 const ROTATE_CHECK_EVERY = 64;
 const RESERVED_KEYS = new Set(['ts', 'level', 'event']);
 const LINE_FEED = 0x0a;

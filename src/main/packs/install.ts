@@ -23,7 +23,7 @@ import type { SelfCheckTask } from './self-check-thread.ts';
 const DOWNLOADS_AT_ONCE = 6;
 const SELF_CHECK = new URL('./self-check-thread.ts', import.meta.url);
 
-export interface PackInstall {
+interface PackInstall {
   /** Where packs are downloaded from, with its last "/". */
   base: string;
   folder: string;

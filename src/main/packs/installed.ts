@@ -20,13 +20,13 @@ export function usePackFromNextStart(packs: string, sequence: number): void {
   writeFileAtomic(join(packs, POINTER_FILE), Buffer.from(`${JSON.stringify({ sequence })}\n`));
 }
 
-export interface GameDataLaunch {
+interface GameDataLaunch {
   dataDir: string;
   version: string;
   trustedKeys: readonly string[];
 }
 
-export interface ActiveGameData extends GameData {
+interface ActiveGameData extends GameData {
   /** Why the installed pack is not used, or what else went wrong with it. */
   problem: string | null;
 }

@@ -29,7 +29,7 @@ interface LiveCapture {
   loop: Promise<void> | null;
 }
 
-export interface LiveOptions {
+interface LiveOptions {
   factory: CaptureFactory;
   logsDir: string;
   silenceTimerMs: number | null;

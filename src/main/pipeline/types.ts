@@ -53,7 +53,7 @@ export interface Unsaved {
   reason: CodedMessage | null;
 }
 
-export interface MatchClosedEvent {
+interface MatchClosedEvent {
   /** The run's name. */
   source: string;
   key: string;

@@ -32,7 +32,7 @@ export interface SetCatalog {
 }
 
 /** How much the Champions' builds cover. */
-export interface BuildCounts extends BuildDenominators {
+interface BuildCounts extends BuildDenominators {
   knownPlayers: number;
   /** Potentials whose id was not decoded. */
   unknownPotentials: number;

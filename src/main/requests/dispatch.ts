@@ -58,7 +58,7 @@ function refuse(channel: IpcChannel, error: unknown, log: Log): CodedMessage {
   return words;
 }
 
-export function rejectionOf(channel: Channel, error: unknown): CodedMessage {
+function rejectionOf(channel: Channel, error: unknown): CodedMessage {
   if (error instanceof CodedError) return error.coded;
   if (error instanceof IpcValidationError)
     return error.coded ?? coded('error.invalid-request', { channel, detail: error.detail });

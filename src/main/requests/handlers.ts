@@ -10,7 +10,7 @@ import type { AppWindow } from '../shell/shell.ts';
 import { importDialogText, saveDialogText } from '../words/words.ts';
 import type { Handlers } from './dispatch.ts';
 
-export interface HandlerContext {
+interface HandlerContext {
   source: DataSource;
   cosmo: CosmoSource;
   runtime: RuntimeFacts;
@@ -103,7 +103,7 @@ async function exportBundle(
 }
 
 /** Named by the player's own clock. */
-export function bundleName(now: Date): string {
+function bundleName(now: Date): string {
   const two = (n: number) => String(n).padStart(2, '0');
   const day = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`;
   return `orvane-contributions-${day}-${two(now.getHours())}${two(now.getMinutes())}.json`;

@@ -87,7 +87,7 @@ const AGE: Question = {
   cancel: CLOSED,
 };
 
-export interface FirstStart {
+interface FirstStart {
   store: Pick<Store, 'getSetting' | 'setSetting'>;
   window: Pick<AppWindow, 'ask' | 'page'>;
   /** Saves without asking anything more. */

@@ -3,13 +3,13 @@ import { CodedError, coded, type Settings, type SettingsPatch } from '@orvane/sh
 import type { UploadController } from '../contracts/controllers.ts';
 import type { DataSource } from '../contracts/data-source.ts';
 
-export interface SettingsQuestions {
+interface SettingsQuestions {
   /** Whether updates may come from this address from now on. */
   approveFeed(feedUrl: string): Promise<boolean>;
   confirmSharing(): Promise<boolean>;
 }
 
-export interface SaveContext {
+interface SaveContext {
   source: Pick<DataSource, 'getSettings' | 'setSettings' | 'sharingAfter'>;
   upload: Pick<UploadController, 'sharingChanged'>;
   questions: SettingsQuestions;

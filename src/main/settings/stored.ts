@@ -39,7 +39,7 @@ const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 
 /** What the name of a chosen adapter may look like. */
 export const ADAPTER_NAME = /^[\x21-\x7e]{1,256}$/;
 
-export interface SettingsSurroundings {
+interface SettingsSurroundings {
   dataDir: string;
   systemLanguages: readonly string[];
   /** Languages that the launch fixed: a saved one is ignored then. */

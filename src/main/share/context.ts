@@ -14,7 +14,7 @@ import type { Log } from '../log/json-lines.ts';
 const CLIENT_BUILD_LENGTH = 64;
 
 /** What exports need of the store. */
-export type ShareStore = ContributionSource &
+type ShareStore = ContributionSource &
   Pick<
     Store,
     | 'dataDir'
@@ -25,7 +25,7 @@ export type ShareStore = ContributionSource &
     | 'recordSharedContributions'
   >;
 
-export interface ShareKey {
+interface ShareKey {
   /** Made when it is first needed. */
   keypair: () => ShareKeypair;
   /** Null for a key that only lives in memory. */
@@ -43,7 +43,7 @@ export interface ShareContext<Source extends ShareStore = ShareStore> extends Sh
   serverClock: boolean;
 }
 
-export type ShareContextOptions<Source extends ShareStore> = ShareKey &
+type ShareContextOptions<Source extends ShareStore> = ShareKey &
   Pick<ShareContext<Source>, 'store' | 'appVersion' | 'clientBuild' | 'log'> &
   Partial<Pick<ShareContext, 'now' | 'serverClock'>>;
 

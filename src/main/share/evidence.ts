@@ -9,12 +9,12 @@ import { EVIDENCE_DIR, isInsideEvidenceDir, resolveEvidencePath, type Store } fr
 
 export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
 
-export interface EvidenceIo {
+interface EvidenceIo {
   readFile(path: string): Promise<Uint8Array>;
   wait(ms: number): Promise<unknown>;
 }
 
-export interface CommittedEvidence {
+interface CommittedEvidence {
   entry: EvidenceEntry;
   /** Null when there is no usable slice. */
   path: string | null;

@@ -19,7 +19,7 @@ export interface PushContext {
   origin: string;
 }
 
-export type PushOutcome =
+type PushOutcome =
   | { kind: 'sent'; matches: number }
   /** It is gone without an upload. Its matches may come again in another bundle, but for the refused ones. */
   | { kind: 'dropped'; refused: number }

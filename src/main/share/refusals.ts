@@ -8,7 +8,7 @@ import type { Log } from '../log/json-lines.ts';
 import { unlessMissing } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';
 
-export interface Refusal {
+interface Refusal {
   /** Another version may make the same matches anew, and offers them again. */
   appVersion: string;
   /** The refused matches, each as it was then: a match that changes is offered again. */
@@ -71,7 +71,7 @@ function subjectOf({ digests, error }: Refusal): string {
 }
 
 /** Null for a file that is no list of refusals. */
-export function parseRefusals(text: string): Refusal[] | null {
+function parseRefusals(text: string): Refusal[] | null {
   let value: unknown;
   try {
     value = JSON.parse(text);

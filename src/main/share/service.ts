@@ -7,7 +7,7 @@ import { sharePreview } from './preview.ts';
 
 const LOG_LIMIT = 200;
 
-export interface Sharing extends Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'> {
+interface Sharing extends Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'> {
   /** Ends an export without a trace, or lets it finish when its files are in place already. */
   close(): Promise<unknown>;
 }

@@ -47,7 +47,7 @@ export interface StagedManifest {
   matchIds: string[];
 }
 
-export interface StagingOptions {
+interface StagingOptions {
   store: EvidenceStore;
   keypair: () => ShareKeypair;
   limits?: IntakeLimits | undefined;

@@ -24,7 +24,7 @@ const WINDOW_POLICY = [
   ...['connect', 'font', 'img', 'manifest', 'media', 'object', 'worker'].map((kind) => `${kind}-src 'none'`),
 ].join('; ');
 
-export interface Sources {
+interface Sources {
   window: Serve;
   page: Serve;
   assets: Serve;

@@ -32,7 +32,7 @@ const UNUSED_FEATURES = [
   'msForceBrowserSignIn',
 ];
 
-export interface BrowserOptions {
+interface BrowserOptions {
   title: string;
   width: number;
   height: number;
@@ -41,7 +41,7 @@ export interface BrowserOptions {
 }
 
 /** What the flags depend on beside the options. */
-export interface Surroundings {
+interface Surroundings {
   /** As root the browser cannot shut its pages in, and refuses to start unless told not to. */
   root: boolean;
   /** The profile has been used before, and with it the browser remembers the window's place and size. */

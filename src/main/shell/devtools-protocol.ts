@@ -1,6 +1,6 @@
 // The commands and events of the browser's DevTools protocol that the shell uses, with the fields it reads.
 
-export interface TargetInfo {
+interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
@@ -20,7 +20,7 @@ export interface RemoteObject {
   objectId?: string;
 }
 
-export interface ExceptionDetails {
+interface ExceptionDetails {
   text: string;
   url?: string;
   lineNumber: number;
@@ -46,7 +46,7 @@ export interface MouseEventParams {
   clickCount?: number;
 }
 
-export interface KeyEventParams {
+interface KeyEventParams {
   type: 'keyDown' | 'rawKeyDown' | 'keyUp';
   key?: string;
   code?: string;

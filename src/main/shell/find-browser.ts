@@ -3,7 +3,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 
-export interface Computer {
+interface Computer {
   platform: string;
   env: Readonly<Record<string, string | undefined>>;
   home: string;

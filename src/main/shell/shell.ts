@@ -176,7 +176,7 @@ export type EditRole =
   'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 
 /** What macOS offers in its own menu bar above every window; a menu inside the window leaves these out. */
-export type SystemRole =
+type SystemRole =
   | 'about'
   | 'services'
   | 'hide'
@@ -207,7 +207,7 @@ export interface PageDriver {
  * `browser-missing`: no browser was found. `browser-old`: every browser found is too old.
  * `browser-failed`: a browser was found and did not start.
  */
-export type ShellErrorCode = 'browser-missing' | 'browser-old' | 'browser-failed';
+type ShellErrorCode = 'browser-missing' | 'browser-old' | 'browser-failed';
 
 /** Why no window can be shown, with what to do about it in the message. */
 export class ShellError extends Error {

@@ -14,7 +14,7 @@ import { feedProblem } from './feed.ts';
 
 const MAX_DETAIL = 300;
 
-export interface UpdaterOptions {
+interface UpdaterOptions {
   client: UpdateClient;
   release: Pick<ReleaseSource, 'updateFeed' | 'trustedKeys'>;
   version: string;

@@ -13,7 +13,7 @@ import {
 import type { Question, SaveWords } from '../shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
-export type Say = (key: MessageKey, params?: CodedParams) => string;
+type Say = (key: MessageKey, params?: CodedParams) => string;
 
 /** In the interface language, with English for what it lacks. */
 export const t: Say = (key, params) => messages.text(key, params)?.value ?? key;
@@ -27,7 +27,7 @@ export function formatCoded(message: string | CodedMessage): string {
 }
 
 /** How system prompts are worded: a question that decides what is installed is never put in a draft translation. */
-export function promptLookup(): Say {
+function promptLookup(): Say {
   const { ui } = activeLocale();
   return ui === PSEUDO_LOCALE || UI_LOCALE_STATUS[ui] === 'released' ? t : english;
 }
@@ -78,7 +78,7 @@ export type UpdateQuestion =
   | { step: 'feed'; feedUrl: string; updaterDisabled: boolean }
   | { step: 'download' | 'install'; feedUrl: string; version: string };
 
-export interface UpdateQuestionText {
+interface UpdateQuestionText {
   title: string;
   message: string;
   detail: string;

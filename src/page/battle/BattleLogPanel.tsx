@@ -6,7 +6,7 @@ import { codedNode, t } from '../kit/messages.tsx';
 import { useAsync } from '../kit/requests.ts';
 import { BattleLog } from './player.tsx';
 
-export interface BattleLogPanelProps {
+interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;
   /** The fight is read again whenever this changes. */
   cacheKey: string;

@@ -2,10 +2,10 @@
 import { t } from '../kit/messages.tsx';
 import { Tabs } from '../kit/Tabs.tsx';
 
-export const MATCH_TABS = ['summary', 'battle'] as const;
+const MATCH_TABS = ['summary', 'battle'] as const;
 export type MatchTab = (typeof MATCH_TABS)[number];
 
-export interface MatchTabsProps {
+interface MatchTabsProps {
   tab: MatchTab;
   onSelect(tab: MatchTab): void;
   /** The stem of the element ids; the caller draws the panel with `panelProps`. */

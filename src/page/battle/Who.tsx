@@ -7,7 +7,7 @@ import { Portrait } from '../kit/units.tsx';
 import { type BattleNames, catalogNamed } from './names.ts';
 import './Who.css';
 
-export interface WhoProps {
+interface WhoProps {
   unitId: number | null;
   names: BattleNames;
 }

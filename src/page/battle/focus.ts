@@ -31,7 +31,7 @@ export function focusOf(step: BattleLogStep): StepFocus {
 }
 
 /** Everyone who was hit, took a share of a hit, or was healed. */
-export function touchedBy(targets: readonly TargetFold[], heals: readonly HealFold[]): Set<number> {
+function touchedBy(targets: readonly TargetFold[], heals: readonly HealFold[]): Set<number> {
   const touched = new Set<number>();
   for (const { unitId, shared } of targets) {
     touched.add(unitId);

@@ -18,7 +18,7 @@ export const SIDES: readonly SideName[] = ['self', 'opponent'];
 export type StepOf<K extends BattleLogStep['kind']> = Extract<BattleLogStep, { kind: K }>;
 
 /** A Break Skill acts through a battle unit id of its own, which no fielded unit has. */
-export interface BreakSkillActor {
+interface BreakSkillActor {
   side: SideName;
   name: string;
   icon: string | null;

@@ -37,7 +37,7 @@ export function BattleLog({ log }: { log: BattleLogView }) {
 }
 
 /** Where a player types, the arrow keys move the cursor. */
-export function ownsArrowKeys(target: EventTarget): boolean {
+function ownsArrowKeys(target: EventTarget): boolean {
   return target instanceof HTMLInputElement && target.type !== 'range' && target.type !== 'checkbox';
 }
 

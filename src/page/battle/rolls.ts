@@ -35,7 +35,7 @@ export function forcedOutcome({ roll, forced }: TargetFold): boolean {
   return kinds !== undefined && forced.some(({ kind }) => kinds.includes(kind));
 }
 
-export function forcedText({ kind, buffId, unitId }: ForcedRoll, names: BattleNames): string {
+function forcedText({ kind, buffId, unitId }: ForcedRoll, names: BattleNames): string {
   return t(`battle.forced.${kind}`, { buff: names.buffName(buffId), unit: names.unitName(unitId) });
 }
 

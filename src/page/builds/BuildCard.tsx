@@ -41,7 +41,7 @@ function distribution(dist: readonly ValueCount[]): string {
   );
 }
 
-export interface BuildCardViewProps {
+interface BuildCardViewProps {
   card: BuildCard;
   /** The players behind it, one row each. */
   players: number;
@@ -174,7 +174,7 @@ function patternTip({ order, anchor, twoPiece, mains, n }: BuildPattern): TipCon
   };
 }
 
-export function rankedStatsCaption({ band, n, held }: RankedStats, gates: Gates): string {
+function rankedStatsCaption({ band, n, held }: RankedStats, gates: Gates): string {
   return joinSentences([
     t('builds.card.stats.caption', { band, n }),
     n < gates.percentileMinN ? t('builds.card.stats.noRange', { min: gates.percentileMinN }) : null,
@@ -182,7 +182,7 @@ export function rankedStatsCaption({ band, n, held }: RankedStats, gates: Gates)
   ]);
 }
 
-export function RankedStatGrid({ rows }: Pick<RankedStats, 'rows'>) {
+function RankedStatGrid({ rows }: Pick<RankedStats, 'rows'>) {
   const { stats } = useArt();
   return (
     <dl className="ranked-stats" data-grid="ranked-stats">

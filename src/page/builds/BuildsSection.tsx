@@ -15,7 +15,7 @@ import './BuildsSection.css';
 
 type Champion = BuildsReport['champions'][number];
 
-export interface BuildsSectionProps {
+interface BuildsSectionProps {
   /** Says that a week chosen elsewhere changes nothing here. */
   everyWeek?: boolean;
 }
@@ -37,13 +37,13 @@ export function BuildsSection({ everyWeek = false }: BuildsSectionProps) {
   );
 }
 
-export interface BuildsBlockProps {
+interface BuildsBlockProps {
   report: BuildsReport;
   /** The Champions whose cards are open at first, by template id. */
   initialOpen?: readonly number[];
 }
 
-export function BuildsBlock({ report, initialOpen = [] }: BuildsBlockProps) {
+function BuildsBlock({ report, initialOpen = [] }: BuildsBlockProps) {
   const [open, setOpen] = useState<ReadonlySet<number>>(() => new Set(initialOpen));
   const toggle = (id: number) =>
     setOpen((all) => {
@@ -76,7 +76,7 @@ interface BuildsTableProps {
   onToggle(templateId: number): void;
 }
 
-export function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
+function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
   const { champions, gates, denominators } = report;
   const most = champions.reduce((count, { players }) => Math.max(count, players), 1);
   const shown = ({ card, unit }: Champion) => card !== null && open.has(unit.templateId);

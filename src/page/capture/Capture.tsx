@@ -10,7 +10,7 @@ import { CaptureNow } from './CaptureNow.tsx';
 import { Preflight } from './Preflight.tsx';
 import './Capture.css';
 
-export interface CaptureScreenProps {
+interface CaptureScreenProps {
   capture: CaptureStatus | null;
 }
 

@@ -61,7 +61,7 @@ function sinceOf({ startedAt }: CaptureStatus): string {
 }
 
 /** What becomes of the matches that could not be written. */
-export function notStoredText(n: number, notKept: number): string {
+function notStoredText(n: number, notKept: number): string {
   const lost = Math.min(n, notKept);
   if (lost === 0) return t('capture.notStored.retried', { n });
   if (lost === n) return t('capture.notStored.lost', { n });

@@ -60,7 +60,7 @@ function checkLabel({ id, label }: PreflightCheck) {
   return has(key) ? t(key) : englishNode(label);
 }
 
-export function dumpcapSentence({ dumpcap: { path, version }, checkedAt }: CapturePreflight): string {
+function dumpcapSentence({ dumpcap: { path, version }, checkedAt }: CapturePreflight): string {
   const when = formatWhen(checkedAt);
   if (path === null) return t('capture.checks.dumpcap.notFound', { when });
   if (version === null) return t('capture.checks.dumpcap.versionUnknown', { path, when });

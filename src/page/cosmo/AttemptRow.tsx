@@ -9,7 +9,7 @@ import { CosmoStatusBadge, OutcomeChip, PartyFaces, ScoreText } from './pieces.t
 import { type BossName, formatShare, outcomeLabel, stepAndEx } from './words.ts';
 import './AttemptRow.css';
 
-export interface AttemptRowProps {
+interface AttemptRowProps {
   row: CosmoAttemptRow;
   boss: BossName;
   /** The time of day, in words. */

@@ -15,7 +15,7 @@ import { CosmoStatusBadge, LocalOnlyLine, OutcomeChip } from './pieces.tsx';
 import { attemptTime, type BossName, bossName, seasonLabel, stepAndEx } from './words.ts';
 import './AttemptScreen.css';
 
-export interface AttemptScreenProps {
+interface AttemptScreenProps {
   battleUid: string;
   onBack(): void;
   onOpen(battleUid: string): void;
@@ -90,7 +90,7 @@ function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }): ReactNode {
 }
 
 /** The boss's name: as the list of bosses has it, else the boss unit that the end named. */
-export function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): BossName {
+function bossOf(attempt: CosmoAttemptDetail, bosses: readonly CosmoBossSummary[]): BossName {
   const { mode, raidGroup, units } = attempt;
   const listed = bosses.find((entry) => entry.mode === mode && entry.raidGroup === raidGroup)?.boss;
   const seen = units.find(

@@ -10,7 +10,7 @@ import { OutcomeChip, ScoreText } from './pieces.tsx';
 import { count, UnitEndTable } from './UnitEndTable.tsx';
 import { formatScore, formatShare, scored } from './words.ts';
 
-export interface AttemptSummaryProps {
+interface AttemptSummaryProps {
   attempt: CosmoAttemptDetail;
   onOpen(battleUid: string): void;
 }
@@ -50,7 +50,7 @@ export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
   );
 }
 
-export function failedChecks(checks: Record<CosmoCheck, boolean | null>): string[] {
+function failedChecks(checks: Record<CosmoCheck, boolean | null>): string[] {
   return Object.entries(checks)
     .filter(([, passed]) => passed === false)
     .map(([name]) => name);
@@ -108,7 +108,7 @@ function TugOfWar({ share, best }: { share: number; best: number | null }) {
   );
 }
 
-export function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
+function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
   const { best, battleUid, score, damageShareBp, turns } = attempt;
   if (best === null) return <p className="mute">{t('cosmo.best.none')}</p>;
   if (best.battleUid === battleUid) return <p>{t('cosmo.best.this')}</p>;

@@ -33,7 +33,7 @@ import './Attempts.css';
 /** Rows a page, and the least that a reload fetches. */
 const COSMO_PAGE = 50;
 
-export interface AttemptsScreenProps {
+interface AttemptsScreenProps {
   /** False while an attempt opened from the list stands before it. */
   visible?: boolean;
   onOpen(battleUid: string): void;

@@ -17,7 +17,7 @@ import './Bosses.css';
 
 type BestsRow = CosmoBossSummary['bests'][number];
 
-export interface BossesScreenProps {
+interface BossesScreenProps {
   onOpen(battleUid: string): void;
   onSettings(): void;
 }

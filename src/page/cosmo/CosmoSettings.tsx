@@ -12,7 +12,7 @@ import { term } from '../kit/terms.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
-export interface CosmoSettingsSectionProps {
+interface CosmoSettingsSectionProps {
   onSaved(text: string): void;
   /** Told after each change whether the Cosmo Gate pages are shown. */
   onSection(enabled: boolean): void;

@@ -7,7 +7,7 @@ import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 import { Face } from './pieces.tsx';
 
-export interface UnitEndTableProps {
+interface UnitEndTableProps {
   units: readonly CosmoUnit[];
   /** A is the player's party, B the boss's side. */
   side: 'A' | 'B';
@@ -17,7 +17,7 @@ export function count(value: number | null): string {
   return value === null ? t('cosmo.cell.none') : formatInteger(value);
 }
 
-export function yesNo(value: boolean | null): string {
+function yesNo(value: boolean | null): string {
   if (value === null) return t('cosmo.cell.none');
   return t(value ? 'cosmo.cell.yes' : 'cosmo.cell.no');
 }

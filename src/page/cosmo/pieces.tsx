@@ -57,7 +57,7 @@ export function ScoreText({ row }: { row: Pick<CosmoAttemptRow, 'gaveUp' | 'scor
   return <span className="strong">{formatScore(row.score)}</span>;
 }
 
-export interface FaceProps {
+interface FaceProps {
   unit: { templateId: number | null; name: string | null; portrait: string | null };
   side: SideName;
   size: number;

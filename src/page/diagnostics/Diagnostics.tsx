@@ -11,7 +11,7 @@ import { DriftBanner } from './DriftBanner.tsx';
 import { buildFacts, catalogFacts, storeFacts, updateFacts } from './facts.tsx';
 import './Diagnostics.css';
 
-export interface DiagnosticsScreenProps {
+interface DiagnosticsScreenProps {
   drift: DriftStatus | null;
   onCopied(text: string): void;
 }

@@ -99,7 +99,7 @@ export function storeFacts({ counts, evidence, drift }: DiagnosticsSnapshot): Ro
   ];
 }
 
-export function evidenceFacts(evidence: EvidenceUsage | null): Rows {
+function evidenceFacts(evidence: EvidenceUsage | null): Rows {
   const slicesLabel = t('diagnostics.store.slices');
   if (evidence === null) return [[slicesLabel, t('diagnostics.store.slicesUnreadable')]];
   const { slices, listed, unnamed, temporary, missing } = evidence;

@@ -18,7 +18,7 @@ const HISTORY_PAGE = 50;
 
 const matchIdOf = ({ matchId }: MatchSummaryView) => matchId;
 
-export interface HistoryScreenProps {
+interface HistoryScreenProps {
   /** False while a match opened from the list stands before it. */
   visible?: boolean;
   onOpen(matchId: string): void;

@@ -19,7 +19,7 @@ export interface ImportNotice {
   details: string[];
 }
 
-export interface ImportOutcome {
+interface ImportOutcome {
   toast: string | null;
   notice: ImportNotice | null;
 }

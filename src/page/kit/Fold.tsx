@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react';
 import './Fold.css';
 
-export interface FoldProps {
+interface FoldProps {
   title: ReactNode;
   /** What can be known without opening it, dimmer after the title. */
   readout?: ReactNode;

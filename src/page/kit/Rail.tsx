@@ -12,16 +12,16 @@ import { t } from './messages.tsx';
 import { term } from './terms.ts';
 import './Rail.css';
 
-export const GROUPS = [
+const GROUPS = [
   { group: 'ranked', screens: ['history', 'stats', 'rating', 'opponents', 'share'] },
   { group: 'cosmo', screens: ['cosmo-bosses', 'cosmo-attempts'] },
   { group: 'app', screens: ['capture', 'diagnostics', 'settings'] },
 ] as const;
 
-export type RailGroup = (typeof GROUPS)[number]['group'];
+type RailGroup = (typeof GROUPS)[number]['group'];
 export type RailScreen = (typeof GROUPS)[number]['screens'][number];
 
-export interface RailProps {
+interface RailProps {
   /** The screen to mark as the one shown. */
   current: RailScreen;
   capture: CaptureStatus | null;
@@ -33,12 +33,12 @@ export interface RailProps {
 }
 
 /** The Cosmo Gate goes by the game's own name for it. */
-export function groupHeading(group: RailGroup): string {
+function groupHeading(group: RailGroup): string {
   return group === 'cosmo' ? term('SI_COSMO_GATE') : t(`nav.group.${group}`);
 }
 
 /** Whether the player reads a translation that nobody has reviewed. */
-export function unreviewedWords(): boolean {
+function unreviewedWords(): boolean {
   const { ui } = activeLocale();
   return isUiLocale(ui) && UI_LOCALE_STATUS[ui] !== 'released';
 }

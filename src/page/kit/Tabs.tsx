@@ -2,7 +2,7 @@
 import type { KeyboardEvent } from 'react';
 import './Tabs.css';
 
-export interface TabsProps<K extends string> {
+interface TabsProps<K extends string> {
   tabs: readonly K[];
   selected: K;
   onSelect(key: NoInfer<K>): void;
@@ -12,7 +12,7 @@ export interface TabsProps<K extends string> {
   ariaLabel: string;
 }
 
-export function tabIds(idBase: string, key: string): { tab: string; panel: string } {
+function tabIds(idBase: string, key: string): { tab: string; panel: string } {
   return { tab: `${idBase}-tab-${key}`, panel: `${idBase}-panel-${key}` };
 }
 
@@ -23,7 +23,7 @@ export function panelProps(idBase: string, key: string) {
 }
 
 /** The index that a key moves to, or null for a key that moves nowhere. */
-export function tabKeyTarget(key: string, at: number, count: number): number | null {
+function tabKeyTarget(key: string, at: number, count: number): number | null {
   switch (key) {
     case 'ArrowRight':
       return (at + 1) % count;

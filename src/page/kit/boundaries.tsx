@@ -7,7 +7,7 @@ import { t } from './messages.tsx';
 import { errorMessage, orvane } from './requests.ts';
 import './boundaries.css';
 
-export interface ErrorBoundaryProps {
+interface ErrorBoundaryProps {
   /** What stands in place of the children; `retry` builds them again from scratch. */
   fallback(error: string, retry: () => void): ReactNode;
   children: ReactNode;
@@ -28,7 +28,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { error: string
   }
 }
 
-export interface ScreenFailureProps {
+interface ScreenFailureProps {
   error: string;
   retry(): void;
   onBack: (() => void) | null;
@@ -53,7 +53,7 @@ export function ScreenFailure({ error, retry, onBack, onDiagnostics }: ScreenFai
   );
 }
 
-export function WindowFailure({ error, onRestart }: { error: string; onRestart(): void }) {
+function WindowFailure({ error, onRestart }: { error: string; onRestart(): void }) {
   return (
     <main className="window-failure">
       <h1>{t('shell.windowFailure.title')}</h1>

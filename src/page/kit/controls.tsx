@@ -2,7 +2,7 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import './controls.css';
 
-export interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
+interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
   /** `main`: the one thing that the screen is for. `danger`: what cannot be undone. `text`: among other text. */
   look?: 'plain' | 'main' | 'danger' | 'quiet' | 'text';
   type?: 'button' | 'submit';
@@ -25,7 +25,7 @@ export function Button(props: ButtonProps) {
   );
 }
 
-export interface CheckProps {
+interface CheckProps {
   checked: boolean;
   onChange(checked: boolean): void;
   children: ReactNode;
@@ -58,7 +58,7 @@ export function Check({ checked, onChange, children, help, disabled }: CheckProp
   );
 }
 
-export interface RadiosProps<K extends string> {
+interface RadiosProps<K extends string> {
   /** The accessible name of the group. */
   label: string;
   options: readonly {
@@ -102,7 +102,7 @@ export function Radios<K extends string>({ label, options, selected, onSelect, d
   );
 }
 
-export interface SwitchProps<K extends string> {
+interface SwitchProps<K extends string> {
   /** The accessible name of the row. */
   label: string;
   options: readonly { value: K; label: ReactNode; side?: 'self' | 'opponent' }[];
@@ -134,7 +134,7 @@ export function Switch<K extends string>({ label, options, selected, onSelect, n
   );
 }
 
-export interface FieldProps {
+interface FieldProps {
   label: ReactNode;
   help?: ReactNode;
   /** Why the value was refused. */
@@ -188,7 +188,7 @@ export function Select({ className = '', ...rest }: ComponentProps<'select'>) {
   return <select {...rest} className={`input select ${className}`} />;
 }
 
-export interface SliderProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
+interface SliderProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
   value: number;
   max: number;
   onChange(value: number): void;

@@ -8,7 +8,7 @@ export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'in
 /** A place on a bar as CSS takes it; what lies outside the scale stands at its end. */
 const share = (part: number) => `${Math.max(0, Math.min(1, Number.isFinite(part) ? part : 0)) * 100}%`;
 
-export interface BarProps {
+interface BarProps {
   /** From 0 to 1, on the scale that all bars of the table share. */
   value: number;
   /** From 0 to 1: what the odds, the best or the plain value would have been. */
@@ -33,7 +33,7 @@ export function Bar({ value, tick = null, lost = 0, whole = 1, side, tone, size 
   );
 }
 
-export interface WinBarProps {
+interface WinBarProps {
   /** The part that was won, from 0 to 1. */
   ratio: number;
   /** The part that was lost; all the rest when it is left out. */
@@ -46,7 +46,7 @@ export function WinBar({ ratio, lost = 1 - ratio }: WinBarProps) {
   return <span className="win-bar" aria-hidden="true" style={style} />;
 }
 
-export interface ChipProps {
+interface ChipProps {
   children: ReactNode;
   /** `open`: a need that is not met, or a mark that is not set. */
   look?: 'full' | 'open' | 'line';

@@ -2,7 +2,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import './layout.css';
 
-export interface ScreenHeaderProps {
+interface ScreenHeaderProps {
   title: ReactNode;
   /** The screen's own controls, at the far end. */
   aside?: ReactNode;
@@ -22,7 +22,7 @@ export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
   );
 }
 
-export interface SectionProps {
+interface SectionProps {
   title: ReactNode;
   children?: ReactNode;
   /** Stands at the far end of the heading's line. */
@@ -64,7 +64,7 @@ export function Facts({ rows, columns }: FactsProps) {
   );
 }
 
-export interface EmptyProps {
+interface EmptyProps {
   title: ReactNode;
   children?: ReactNode;
   /** The shape of what will stand here, fading out towards the words. */
@@ -85,7 +85,7 @@ export function Empty({ title, children, shape }: EmptyProps) {
   );
 }
 
-export type NoticeTone = 'error' | 'warn' | 'info';
+type NoticeTone = 'error' | 'warn' | 'info';
 
 /** Errors are read out at once, all else when the reader pauses. */
 export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNode }) {
@@ -96,7 +96,7 @@ export function Notice({ tone, children }: { tone: NoticeTone; children: ReactNo
   );
 }
 
-export interface IconProps {
+interface IconProps {
   src: string | null;
   className?: string;
   /** Stands in for a picture that is missing or does not load. */

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import type { TipStop } from './tips.ts';
 import './readouts.css';
 
-export interface ReadoutProps extends TipStop {
+interface ReadoutProps extends TipStop {
   label: ReactNode;
   children: ReactNode;
   /** Below the value, small and dim. */

@@ -12,9 +12,9 @@ import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
 /** What the desktop shell puts before the main process's own message of a refused request. */
-export const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
+const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
 
-export class BridgeMissingError extends Error {
+class BridgeMissingError extends Error {
   override readonly name = 'BridgeMissingError';
 
   constructor() {
@@ -28,7 +28,7 @@ export function orvane(): OrvaneBridge {
   return globalThis.orvane;
 }
 
-export function stripIpcPrefix(message: string): string {
+function stripIpcPrefix(message: string): string {
   return message.replace(SHELL_PREFIX, '');
 }
 

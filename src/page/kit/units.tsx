@@ -8,7 +8,7 @@ import { gameText } from './terms.ts';
 import { tipProps } from './tips.ts';
 import './units.css';
 
-export interface PortraitProps {
+interface PortraitProps {
   src: string | null;
   name: string | null;
   templateId: number;
@@ -26,7 +26,7 @@ export function Portrait({ src, name, templateId }: PortraitProps) {
   );
 }
 
-export interface PlateProps {
+interface PlateProps {
   unit: UnitRef;
   /** In px; 42 when left out. */
   size?: number;
@@ -91,7 +91,7 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
   );
 }
 
-export interface RosterStripProps {
+interface RosterStripProps {
   roster: readonly UnitSummaryView[];
   side: SideName;
   owner: SideRef;

@@ -38,7 +38,7 @@ export function Builds({ detail }: { detail: MatchDetailView }) {
   );
 }
 
-export interface SideColumnProps {
+interface SideColumnProps {
   side: SideName;
   owner: SideRef;
   detail: SideDetailView;
@@ -49,7 +49,7 @@ export interface SideColumnProps {
 }
 
 /** One team. An open card reaches over both columns, so the column itself is no box. */
-export function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
+function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
   const { displayName, units } = detail;
   return (
     <div className="builds__side" data-place={side} data-side={toneOf(owner)}>

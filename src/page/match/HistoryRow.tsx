@@ -27,7 +27,7 @@ import './HistoryRow.css';
 /** In px, where there is room for everything beside each other. */
 export const HISTORY_ROW_HEIGHT = 99;
 
-export interface HistoryRowProps {
+interface HistoryRowProps {
   match: MatchSummaryView;
   /** The present time in milliseconds. */
   now: number;
@@ -41,7 +41,7 @@ const VERDICT_TONE: Record<Verdict, string> = {
   unknown: 'mute',
 };
 
-export function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
+function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const { self, opponent, selfTeam } = match;
   const own = ownRating(match);
   const verdict = verdictOf(match);

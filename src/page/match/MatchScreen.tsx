@@ -15,7 +15,7 @@ import { HeldNotice } from './HeldNotice.tsx';
 import { SummaryTab } from './SummaryTab.tsx';
 import './MatchScreen.css';
 
-export interface MatchScreenProps {
+interface MatchScreenProps {
   matchId: string;
   onBack(): void;
 }
@@ -72,7 +72,7 @@ export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
 }
 
 /** A fight that cannot be drawn leaves the rest of the screen as it is. */
-export function BattlePanel({ matchId }: { matchId: string }) {
+function BattlePanel({ matchId }: { matchId: string }) {
   return (
     <BattleLogPanel
       load={() => orvane().matches.battleLog(matchId)}

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { SpokenTip, type TipContent, tipProps } from '../kit/tips.ts';
 import './TipButton.css';
 
-export interface TipButtonProps {
+interface TipButtonProps {
   tip: TipContent;
   children: ReactNode;
   className?: string;

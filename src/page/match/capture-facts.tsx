@@ -37,7 +37,7 @@ function pathNode(path: string): ReactNode {
 }
 
 /** Which team was the player's, how that is known, and which team won. */
-export function teamsFact(detail: MatchDetailView): string {
+function teamsFact(detail: MatchDetailView): string {
   const { selfTeam, selfAttribution } = detail;
   const winner = winnerFact(detail);
   if (selfTeam === null) return t('match.capture.teams.unplaced', { winner });

@@ -8,7 +8,7 @@ export function holdInfoAt({ holdInfo }: Pick<MatchDetailView, 'holdInfo'>, at: 
 }
 
 /** Whether the capture began too late to see the teams. */
-export function isLostStart(info: HoldInfo): boolean {
+function isLostStart(info: HoldInfo): boolean {
   return info.source === 'engine' && info.kind === 'start-not-captured';
 }
 

@@ -14,7 +14,7 @@ import { fieldedUnits } from './fielded-units.tsx';
 import { OpponentNotes } from './OpponentNotes.tsx';
 import './Opponent.css';
 
-export interface OpponentScreenProps {
+interface OpponentScreenProps {
   pseudonym: string;
   onBack(): void;
   onOpenMatch(matchId: string): void;

@@ -8,7 +8,7 @@ import { errorMessage, orvane } from '../kit/requests.ts';
 import { splitTags } from './tags.ts';
 import './OpponentNotes.css';
 
-export interface OpponentNotesProps {
+interface OpponentNotesProps {
   pseudonym: string;
   note: OpponentNote | null;
   onSaved(note: OpponentNote | null): void;

@@ -14,7 +14,7 @@ import { TagChips } from '../kit/units.tsx';
 import { FieldedStrip } from './fielded-units.tsx';
 import './Opponents.css';
 
-export interface OpponentsScreenProps {
+interface OpponentsScreenProps {
   onOpen(pseudonym: string): void;
 }
 
@@ -80,7 +80,7 @@ interface OpponentRowProps extends OpponentsScreenProps {
   lastSeen: string;
 }
 
-export const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
+const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
   const { displayName, note, lastRating, wins, losses, undecided } = opponent;
   const record = recordLabel(wins, losses, undecided);
   const name =

@@ -1,7 +1,7 @@
 // The tags of a note as they are typed into one field, and when two of them count as one.
 
 /** Two tags with the same key are one, as in the store. */
-export function tagKey(tag: string): string {
+function tagKey(tag: string): string {
   return tag.normalize('NFKC').toLowerCase();
 }
 

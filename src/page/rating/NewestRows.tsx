@@ -9,7 +9,7 @@ export interface NewestRow<Row> {
   index: number;
 }
 
-export interface NewestRowsProps<Row> {
+interface NewestRowsProps<Row> {
   /** Oldest first. */
   rows: readonly Row[];
   page: number;

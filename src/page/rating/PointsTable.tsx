@@ -9,7 +9,7 @@ import { ChangeText } from './SessionsTable.tsx';
 
 const POINTS_PAGE = 500;
 
-export interface PointsTableProps {
+interface PointsTableProps {
   points: readonly RatingPoint[];
   onOpenMatch(matchId: string): void;
 }

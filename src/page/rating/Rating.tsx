@@ -15,7 +15,7 @@ import { SessionsTable } from './SessionsTable.tsx';
 import { type RatingSession, ratingSessions, sessionWhen } from './sessions.ts';
 import './Rating.css';
 
-export interface RatingScreenProps {
+interface RatingScreenProps {
   onOpenMatch(matchId: string): void;
 }
 

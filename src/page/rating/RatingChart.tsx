@@ -31,7 +31,7 @@ const MIN_WIDTH = 360;
 const TIP_WIDTH = 256;
 const TIP_LEAD = 80;
 
-export interface RatingChartProps {
+interface RatingChartProps {
   points: readonly RatingPoint[];
   tiers: readonly TierMark[];
   /** The index of the session that is drawn alone. */
@@ -108,7 +108,7 @@ function useWidth(frame: RefObject<HTMLDivElement | null>): number | null {
   return width;
 }
 
-export function useChartLayout(
+function useChartLayout(
   points: readonly RatingPoint[],
   tiers: readonly TierMark[],
   width: number,
@@ -125,7 +125,7 @@ const isLoss = ({ result, point }: Plotted) => result && point.selfWon === false
 const isOpen = ({ result, point }: Plotted) => result && point.selfWon === null;
 
 /** The drawing that stays while the mouse moves over it. */
-export const ChartBody = memo(({ layout, width }: { layout: ChartLayout; width: number }) => {
+const ChartBody = memo(({ layout, width }: { layout: ChartLayout; width: number }) => {
   const { bands, plotted, floors, yTicks, xLabels, y, path, bridges, slot } = layout;
   const right = width - MARGIN.right;
   // A year of matches leaves less than a mark's width to each.
@@ -190,7 +190,7 @@ interface HoverTipProps {
   width: number;
 }
 
-export function HoverTip({ layout, hovered, width }: HoverTipProps) {
+function HoverTip({ layout, hovered, width }: HoverTipProps) {
   const { point, session } = hovered;
   const { sessions } = layout;
   const own = sessions[session];
@@ -216,7 +216,7 @@ export function HoverTip({ layout, hovered, width }: HoverTipProps) {
   );
 }
 
-export function changeLine(
+function changeLine(
   { timed, sessions }: Pick<ChartLayout, 'timed' | 'sessions'>,
   { index, session, point }: Plotted,
 ): string {
@@ -229,7 +229,7 @@ export function changeLine(
     : t('rating.chart.sinceObservation', { delta });
 }
 
-export function pointLine({ point: { matchId, selfWon }, result }: Plotted): string {
+function pointLine({ point: { matchId, selfWon }, result }: Plotted): string {
   if (matchId === null) return t('rating.chart.tip.lobby');
   if (!result) return t('rating.chart.tip.before');
   if (selfWon === null) return t('rating.chart.tip.match');

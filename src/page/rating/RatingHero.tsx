@@ -11,12 +11,12 @@ import { tipStop } from '../kit/tips.ts';
 import { ladderOf, ladderRecord } from './ladder.ts';
 import { type LadderPosition, ladderPosition, settlementHours, settlementText } from './sessions.ts';
 
-export function tierName({ label }: TierMark) {
+function tierName({ label }: TierMark) {
   return <span {...gameText()}>{label}</span>;
 }
 
 /** The tier of the newest rating, and the key of the sentence around its name, if there is one. */
-export function tierFacts({ latest, tiers }: RatingTimeline) {
+function tierFacts({ latest, tiers }: RatingTimeline) {
   const tier = latest?.tier ?? null;
   if (latest === null || tier === null) return null;
   const position = ladderPosition(latest.rating, tiers);
@@ -29,7 +29,7 @@ export function tierFacts({ latest, tiers }: RatingTimeline) {
   return { tier, sentence };
 }
 
-export function TierLine({ timeline }: { timeline: RatingTimeline }) {
+function TierLine({ timeline }: { timeline: RatingTimeline }) {
   const facts = tierFacts(timeline);
   if (facts === null) return t('rating.tier.unknown');
   const name = tierName(facts.tier);
@@ -41,7 +41,7 @@ export function LiveRatingHero({ timeline }: { timeline: RatingTimeline }) {
   return <RatingHero timeline={timeline} now={useNow()} />;
 }
 
-export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }) {
+function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }) {
   const { latest, tiers } = timeline;
   if (latest === null) return null;
   const { points } = ladderOf(timeline);
@@ -130,7 +130,7 @@ function nextNote(position: LadderPosition | null) {
   return rich('rating.hero.nextAt', { tier: tierName(next), floor: String(next.scoreMin) });
 }
 
-export function nextTip(position: LadderPosition | null): string {
+function nextTip(position: LadderPosition | null): string {
   if (position === null) return t('rating.hero.next.noTable.tip');
   const { next, nextKind } = position;
   if (next === null) return t('rating.hero.next.top.tip');

@@ -12,7 +12,7 @@ import { formatCountdown, type RatingSession, sessionWhen } from './sessions.ts'
 
 const SESSIONS_PAGE = 20;
 
-export interface SessionsTableProps {
+interface SessionsTableProps {
   sessions: readonly RatingSession[];
   /** The index of the session that is charted alone. */
   focus: number | null;

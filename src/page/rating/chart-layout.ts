@@ -14,7 +14,7 @@ const LABEL_GAP = 10;
 const LABEL_EDGE = 2;
 const CLOCK_LABELS = 6;
 
-export interface Band {
+interface Band {
   /** The session's index. */
   session: number;
   x0: number;
@@ -32,7 +32,7 @@ export interface Plotted {
   result: boolean;
 }
 
-export interface AxisLabel {
+interface AxisLabel {
   x: number;
   text: string;
   anchor: 'middle';
@@ -54,7 +54,7 @@ export interface ChartLayout {
 }
 
 /** A name is left out where it would lie on that of the tier above. */
-export type TierFloor = TierMark & { named: boolean };
+type TierFloor = TierMark & { named: boolean };
 
 export function chartLayout(
   points: readonly RatingPoint[],
@@ -172,7 +172,7 @@ interface AxisMark {
   clock: boolean;
 }
 
-export function axisLabels(
+function axisLabels(
   timed: readonly TimedPoint[],
   sessions: readonly RatingSession[],
   bands: readonly Band[],

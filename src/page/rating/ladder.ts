@@ -2,7 +2,7 @@
 import type { RatingPoint, RatingTimeline } from '@orvane/shared';
 import { t } from '../kit/messages.tsx';
 
-export interface Ladder {
+interface Ladder {
   points: readonly RatingPoint[];
   /** Points of other accounts, and points whose account is unknown. */
   others: number;
@@ -25,7 +25,7 @@ export function ladderNote(timeline: RatingTimeline, { others, unattributed }: L
   return unattributed > 0 ? t('rating.ladder.unknown', { unknown: unattributed }) : null;
 }
 
-export interface LadderRecord {
+interface LadderRecord {
   wins: number;
   losses: number;
   undecided: number;

@@ -15,12 +15,10 @@ import { t } from '../kit/messages.tsx';
 
 export { calendarDay };
 
-export const HOUR_MS = HOUR;
-
 /** The ladder settles on Sundays and starts anew when that ends. */
-export const SETTLEMENT_DAY_UTC = 0;
-export const SETTLEMENT_START_HOUR_UTC = 14;
-export const SETTLEMENT_END_HOUR_UTC = 19;
+const SETTLEMENT_DAY_UTC = 0;
+const SETTLEMENT_START_HOUR_UTC = 14;
+const SETTLEMENT_END_HOUR_UTC = 19;
 
 export { SESSION_GAP_MS };
 
@@ -65,7 +63,7 @@ function stepKind(from: TierMark, to: TierMark): 'division' | 'tier' | null {
   return a.tier === b.tier ? 'division' : 'tier';
 }
 
-export interface SettlementWindow {
+interface SettlementWindow {
   start: number;
   end: number;
   active: boolean;
@@ -100,7 +98,7 @@ export function formatCountdown(ms: number): string {
   return formatSpan(ms, 'countdown');
 }
 
-export function windowParams(): { day: string; start: string; end: string } {
+function windowParams(): { day: string; start: string; end: string } {
   return {
     day: weekdayName(SETTLEMENT_DAY_UTC, 'long'),
     start: utcClock(SETTLEMENT_START_HOUR_UTC),
@@ -199,7 +197,7 @@ export function ratingSessions(points: readonly RatingPoint[], gapMs = SESSION_G
 }
 
 /** A key that two instants share exactly when a local clock shows the same date and minute. */
-export function clockMinute(at: number): number {
+function clockMinute(at: number): number {
   const date = new Date(at);
   return calendarDay(at) + date.getHours() * HOUR + date.getMinutes() * MINUTE;
 }

@@ -7,7 +7,7 @@ import { orvane } from '../kit/requests.ts';
 import { useAction } from '../kit/use-action.ts';
 import { catalogPackSentence } from './updates.ts';
 
-export interface GameDataSectionProps {
+interface GameDataSectionProps {
   status: CatalogPackStatus | null;
   statusError: string | null;
   checkOnLaunch: boolean;

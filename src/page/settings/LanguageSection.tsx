@@ -15,7 +15,7 @@ import { Section } from '../kit/layout.tsx';
 import { wholeDate } from '../kit/line-ends.ts';
 import { catalogText, englishNode, englishUi, loadCatalog, t } from '../kit/messages.tsx';
 
-export const LOCALE_LABELS: Record<Locale, string> = {
+const LOCALE_LABELS: Record<Locale, string> = {
   en: 'English',
   ko: '한국어',
   ja: '日本語',
@@ -28,7 +28,7 @@ export const LOCALE_LABELS: Record<Locale, string> = {
 
 const PREVIEW_NOTICE = 'settings.language.preview.notice';
 
-export interface LanguageSectionProps {
+interface LanguageSectionProps {
   settings: Pick<Settings, 'locale' | 'uiDrafts'>;
   catalog: CatalogInfo;
   onEdit(part: Partial<Settings>): void;
@@ -79,17 +79,17 @@ export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionPr
 }
 
 /** Languages in which the application itself can be used come first. */
-export function languageGroups(): { app: Locale[]; data: Locale[] } {
+function languageGroups(): { app: Locale[]; data: Locale[] } {
   const released = (locale: Locale) => isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'released';
   return { app: LOCALES.filter(released), data: LOCALES.filter((locale) => !released(locale)) };
 }
 
-export function hasPreview(locale: Locale): locale is UiLocale {
+function hasPreview(locale: Locale): locale is UiLocale {
   return isUiLocale(locale) && UI_LOCALE_STATUS[locale] === 'draft';
 }
 
 /** In what kind of words the application would speak with this choice. */
-export function appWordsOf(locale: Locale, drafts: boolean): 'english' | 'translated' | 'preview' {
+function appWordsOf(locale: Locale, drafts: boolean): 'english' | 'translated' | 'preview' {
   const ui = uiLocaleFor(locale, { drafts });
   if (ui === 'en' || !isUiLocale(ui)) return 'english';
   return UI_LOCALE_STATUS[ui] === 'released' ? 'translated' : 'preview';

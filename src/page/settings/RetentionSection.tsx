@@ -8,7 +8,7 @@ import { t } from '../kit/messages.tsx';
 const MODES = ['keep-all', 'keep-days', 'keep-count'] as const;
 const { retentionDays, retentionCount } = SETTINGS_BOUNDS;
 
-export interface RetentionSectionProps {
+interface RetentionSectionProps {
   policy: RetentionPolicy;
   onEdit(policy: RetentionPolicy): void;
   /** The number that was refused, and why. */

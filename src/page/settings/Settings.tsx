@@ -21,7 +21,7 @@ import { RetentionSection } from './RetentionSection.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';
 import './Settings.css';
 
-export interface SettingsScreenProps {
+interface SettingsScreenProps {
   /** Says so in words that are asked for when they are drawn: a new language may still be on its way. */
   onSaved(say: () => string): void;
   /** What saves by itself. It stands below the draft, and would make way for it if it came first. */

@@ -11,7 +11,7 @@ import { updaterSentence } from './updates.ts';
 /** The form of a feed's address. */
 const EXAMPLE_FEED = 'https://updates.example/orvane';
 
-export interface UpdatesSectionProps {
+interface UpdatesSectionProps {
   updater: UpdaterStatus | null;
   statusError: string | null;
   draftFeed: string | null;

@@ -1,12 +1,12 @@
 // The settings as they are being edited: what is stored, what is typed, and whether they differ.
 import type { CodedMessage, Settings, SettingsPatch } from '@orvane/shared';
 
-export interface SettingsForm {
+interface SettingsForm {
   saved: Settings;
   draft: Settings;
 }
 
-export type SettingsFormAction =
+type SettingsFormAction =
   | { type: 'edit'; part: Partial<Settings> }
   /** What the main process stored of the draft that was sent. */
   | { type: 'saved'; settings: Settings; sent: Settings };

@@ -4,7 +4,7 @@ import { formatPercentValue, formatWhen, joinSentences } from '../kit/formatters
 import { updaterWord } from '../kit/labels.ts';
 import { formatCoded, t } from '../kit/messages.tsx';
 
-export function checkedSentence(at: string | null): string | null {
+function checkedSentence(at: string | null): string | null {
   return at === null ? null : t('settings.checked', { when: formatWhen(at) });
 }
 
@@ -48,7 +48,7 @@ export function updaterSentence(status: UpdaterStatus): string {
   }
 }
 
-export function inUseParams({ source, sequence, build }: CatalogPackStatus['inUse']) {
+function inUseParams({ source, sequence, build }: CatalogPackStatus['inUse']) {
   const inUse = `${source === 'pack' ? 'pack' : 'carried'}${build === null ? '' : 'Build'}`;
   return { inUse, sequence: String(sequence), build: build ?? '' };
 }

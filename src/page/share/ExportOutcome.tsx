@@ -61,7 +61,7 @@ function Files({ files }: { files: readonly ExportedFile[] }) {
   );
 }
 
-export function FileLine({ file }: { file: ExportedFile }) {
+function FileLine({ file }: { file: ExportedFile }) {
   const evidence = evidenceSentence(file);
   return (
     <li>

@@ -13,7 +13,7 @@ import { ShareLogTable } from './ShareLogTable.tsx';
 import { UploadSection } from './UploadSection.tsx';
 import './Share.css';
 
-export interface ShareScreenProps {
+interface ShareScreenProps {
   onExported(text: string): void;
 }
 

@@ -10,7 +10,7 @@ import {
 import { Check, Field, Select } from '../kit/controls.tsx';
 import { t } from '../kit/messages.tsx';
 
-export interface SharingAnswersFieldsProps {
+interface SharingAnswersFieldsProps {
   answers: SharingAnswers | null;
   disabled: boolean;
   onChange(answer: Partial<SharingAnswers>): void;

@@ -14,7 +14,7 @@ import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts'
 import { ShareConsent, SharingAnswersFields } from './SharingAnswers.tsx';
 import { uploadNowDisabled, uploadSentence, uploadTotals } from './upload-words.ts';
 
-export interface UploadSectionProps {
+interface UploadSectionProps {
   /** What the share log and the preview say may have changed. */
   onRecorded(): void;
 }

@@ -12,7 +12,7 @@ export function exportSentence(preview: SharePreview): string {
   return joinSentences([t('share.export.qualify', { n: qualifying }), ...sendsSentences(preview), leftOut]);
 }
 
-export function sendsSentences({
+function sendsSentences({
   qualifying,
   newOrChanged: n,
   unrecorded = 0,

@@ -3,11 +3,11 @@ import type { UploadStatus } from '@orvane/shared';
 import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { formatCoded, t } from '../kit/messages.tsx';
 
-export function refusedSentence(refused: number): string | null {
+function refusedSentence(refused: number): string | null {
   return refused === 0 ? null : t('share.upload.refused', { n: refused });
 }
 
-export function backlogSentence(progress: UploadStatus['progress']): string | null {
+function backlogSentence(progress: UploadStatus['progress']): string | null {
   return progress === null ? null : t('share.upload.backlog', backlog(progress));
 }
 
@@ -16,7 +16,7 @@ const backlog = ({ matchesSent, matchesQueued }: NonNullable<UploadStatus['progr
   queued: matchesQueued,
 });
 
-export function waitingSentence(queued: number | null): string {
+function waitingSentence(queued: number | null): string {
   return queued === null ? t('share.upload.notCounted') : t('share.upload.waiting', { n: queued });
 }
 

@@ -22,7 +22,7 @@ import './Stats.css';
 const STATS_TABS = ['overview', 'builds'] as const;
 type StatsTab = (typeof STATS_TABS)[number];
 
-export interface StatsScreenProps {
+interface StatsScreenProps {
   initialTab?: StatsTab;
   /** The build analyses; they count every week, and say so where a single one is chosen. */
   builds(oneWeek: boolean): ReactNode;
@@ -77,14 +77,14 @@ export function StatsScreen({ initialTab = 'overview', builds }: StatsScreenProp
   );
 }
 
-export interface WeekPickerProps {
+interface WeekPickerProps {
   weeks: StatsReport['weeks'];
   weekOf: string | null;
   onWeek(weekOf: string | null): void;
   report: StatsReport;
 }
 
-export function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
+function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
   // A week that has lost its matches stays the one that was chosen.
   const listed =
     weekOf === null || weeks.some((week) => week.weekOf === weekOf)
@@ -114,13 +114,13 @@ export function WeekPicker({ weeks, weekOf, onWeek, report }: WeekPickerProps) {
   );
 }
 
-export interface StatsTablesProps {
+interface StatsTablesProps {
   report: StatsReport;
   side: SideName;
   onSide(side: SideName): void;
 }
 
-export function StatsTables({ report, side, onSide }: StatsTablesProps) {
+function StatsTables({ report, side, onSide }: StatsTablesProps) {
   const { units, fights, compositions, speed } = report;
   return (
     <>
@@ -174,7 +174,7 @@ const DraftTables = memo(function DraftTables({
   );
 });
 
-export function SideSwitch({ side, onSide }: Pick<StatsTablesProps, 'side' | 'onSide'>) {
+function SideSwitch({ side, onSide }: Pick<StatsTablesProps, 'side' | 'onSide'>) {
   return (
     <Switch
       label={t('stats.side.aria')}

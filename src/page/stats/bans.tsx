@@ -9,7 +9,7 @@ import { t } from '../kit/messages.tsx';
 
 type Bans = StatsReport['bans'];
 
-export function banTableColumns(): TableColumn<BanRow>[] {
+function banTableColumns(): TableColumn<BanRow>[] {
   return [
     unitColumn(t('common.col.unit'), ({ unit }) => unit),
     countColumn('self', t('stats.col.bannedBySelf'), ({ self }) => self),

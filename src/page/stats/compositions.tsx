@@ -11,7 +11,7 @@ import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['compositions'][SideName];
 
-export function compositionColumns(side: SideName): TableColumn<CompositionRow>[] {
+function compositionColumns(side: SideName): TableColumn<CompositionRow>[] {
   return [
     {
       key: 'units',

@@ -11,26 +11,26 @@ import { type TipContent, tipItem } from '../kit/tips.ts';
 type Usage = StatsReport['fights'][SideName];
 
 /** Fights read before falls were counted stay out of their figure. */
-export function fallsCounted({ fights, fallsUnknown }: FightRow): number {
+function fallsCounted({ fights, fallsUnknown }: FightRow): number {
   return fights - fallsUnknown;
 }
 
-export function fallsPerFight(row: FightRow): number | null {
+function fallsPerFight(row: FightRow): number | null {
   return fallsCounted(row) === 0 ? null : row.falls / fallsCounted(row);
 }
 
-export function healingCounted({ fights, healingUnknown }: FightRow): number {
+function healingCounted({ fights, healingUnknown }: FightRow): number {
   return fights - healingUnknown;
 }
 
 /** Null where nothing was counted, or where all that is known is that something was healed. */
-export function healingPerFight(row: FightRow): number | null {
+function healingPerFight(row: FightRow): number | null {
   const { healingBounded, avgHealingGiven } = row;
   if (healingCounted(row) === 0 || (healingBounded > 0 && avgHealingGiven === 0)) return null;
   return avgHealingGiven;
 }
 
-export function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
+function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
   const most = rows.reduce((top, { avgDamage }) => Math.max(top, avgDamage), 1);
   return [
     unitColumn(t('common.col.unit'), (row) => row, side),
@@ -119,14 +119,14 @@ export function FightsTable({ usage }: { usage: Usage }) {
   );
 }
 
-export function fallsCell(row: FightRow): string {
+function fallsCell(row: FightRow): string {
   const counted = fallsCounted(row);
   if (counted === 0) return t('stats.cell.unknown');
   if (row.falls === 0 && row.fallsUnknown === 0) return DASH;
   return `${formatInteger(row.falls)}/${formatInteger(counted)}`;
 }
 
-export function healingCell(row: FightRow): string {
+function healingCell(row: FightRow): string {
   const healing = healingPerFight(row);
   if (healing === null) return t('stats.cell.unknown');
   if (row.healingBounded > 0) return t('stats.cell.atLeast', { value: whole(healing) });
@@ -162,12 +162,7 @@ function fightTip(row: FightRow): TipContent {
   };
 }
 
-export function biggestHitFact({
-  damage,
-  matchId,
-  target,
-  skillName,
-}: NonNullable<FightRow['biggestHit']>): string {
+function biggestHitFact({ damage, matchId, target, skillName }: NonNullable<FightRow['biggestHit']>): string {
   const facts = { damage: whole(damage), match: matchId };
   if (target === null)
     return skillName === null

@@ -45,7 +45,7 @@ export function firstPickSentence({ denominators: { observed, qualifying, unknow
   ]);
 }
 
-export function opponentFirst({ rows }: FirstPick): number {
+function opponentFirst({ rows }: FirstPick): number {
   return rows.find(({ firstPick }) => firstPick === 'opponent')?.matches ?? 0;
 }
 

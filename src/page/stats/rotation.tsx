@@ -6,7 +6,7 @@ import { t } from '../kit/messages.tsx';
 
 type Rotation = StatsReport['rotation'];
 
-export function rotationColumns(): TableColumn<RotationRow>[] {
+function rotationColumns(): TableColumn<RotationRow>[] {
   return [
     unitColumn(t('stats.col.rotationUnit'), ({ unit }) => unit),
     countColumn('level', t('stats.col.stacks'), ({ level }) => level),

@@ -9,7 +9,7 @@ import { type TipContent, tipStop } from '../kit/tips.ts';
 type Speed = StatsReport['speed'];
 type Figure = 'turnOne' | 'expected' | 'forYou' | 'against';
 
-export function speedTip(figure: Figure): TipContent {
+function speedTip(figure: Figure): TipContent {
   return { title: t(`stats.speed.${figure}`), body: t(`stats.speed.${figure}.tip`) };
 }
 

@@ -10,7 +10,7 @@ import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['units'][SideName];
 
-export function unitColumns(side: SideName): TableColumn<UnitStatsRow>[] {
+function unitColumns(side: SideName): TableColumn<UnitStatsRow>[] {
   // The same bans are counted in the Bans table: the tips point to its columns.
   const ofSide = t('stats.col.bannedBySelf');
   const ofOther = t('stats.col.bannedByOpponent');

@@ -4,17 +4,17 @@ import { DAY, dateRangeText, formatList, joinSentences, utcClock, weekdayName } 
 import { t } from '../kit/messages.tsx';
 import type { TipContent } from '../kit/tips.ts';
 
-export const WEEK_MS = 7 * DAY;
+const WEEK_MS = 7 * DAY;
 
 /** Null for a text that is no instant. */
-export function weekKind(weekOf: string, now = Date.now()): 'this' | 'last' | 'other' | null {
+function weekKind(weekOf: string, now = Date.now()): 'this' | 'last' | 'other' | null {
   const start = Date.parse(weekOf);
   if (Number.isNaN(start)) return null;
   const weeksAgo = Math.floor((now - start) / WEEK_MS);
   return weeksAgo === 0 ? 'this' : weeksAgo === 1 ? 'last' : 'other';
 }
 
-export function weekRange(weekOf: string, now = Date.now()): string {
+function weekRange(weekOf: string, now = Date.now()): string {
   const start = Date.parse(weekOf);
   return Number.isNaN(start)
     ? t('stats-text.week.unreadable')
@@ -29,7 +29,7 @@ export function weekOption({ weekOf, qualifying }: StatsReport['weeks'][number],
   });
 }
 
-export function weekPhrase(weekOf: string, now = Date.now()): string {
+function weekPhrase(weekOf: string, now = Date.now()): string {
   return t('stats-text.week.phrase', {
     week: weekKind(weekOf, now) ?? 'unreadable',
     range: weekRange(weekOf, now),
@@ -38,7 +38,7 @@ export function weekPhrase(weekOf: string, now = Date.now()): string {
 
 const EXCLUDED = ['unfinished', 'held', 'conflicting', 'notRanked', 'qualityIssues'] as const;
 
-export function populationSentence({ matches, qualifying, excluded }: Denominators): string {
+function populationSentence({ matches, qualifying, excluded }: Denominators): string {
   if (matches === 0) return t('stats-text.population.none');
   if (qualifying === matches) return t('stats-text.population.all', { n: matches });
   const parts = EXCLUDED.filter((reason) => excluded[reason] > 0).map((reason) =>

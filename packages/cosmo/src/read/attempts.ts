@@ -24,7 +24,7 @@ const FILTERS = {
   status: 'status = ?',
 } as const satisfies Record<keyof CosmoAttemptFilter, string>;
 
-export function attemptWhere(filter: CosmoAttemptFilter): { terms: string[]; params: SqlValue[] } {
+function attemptWhere(filter: CosmoAttemptFilter): { terms: string[]; params: SqlValue[] } {
   const given = (Object.keys(FILTERS) as (keyof CosmoAttemptFilter)[]).filter(
     (name) => filter[name] !== undefined,
   );

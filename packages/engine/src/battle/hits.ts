@@ -15,9 +15,9 @@ import type {
 } from './types.ts';
 
 /** The buff that prevents damage. */
-export const BUFF_DAMAGE_BREAK = 1045;
+const BUFF_DAMAGE_BREAK = 1045;
 /** What a hit gains when its attacker uses the skill slot that its target last used. */
-export const COUNTER_SLOT_BONUS = 0.1;
+const COUNTER_SLOT_BONUS = 0.1;
 /** What a graze costs, and the most that all general reductions together take. */
 const GRAZE_DOWN = 0.5;
 /** The least number of combat-context fields read as a breakdown. */
@@ -32,7 +32,7 @@ const GRAZE = 'Evade';
 const NON_FINITE: readonly Decoded[] = ['NaN', 'Infinity', '-Infinity'];
 
 /** What the log last saw of a unit: the state before its next hit or heal. */
-export interface TrackedState {
+interface TrackedState {
   hp: number;
   barrier: number;
   damageBreak: boolean;
@@ -44,7 +44,7 @@ export interface Tally {
   first: string | null;
 }
 
-export interface HitCounters {
+interface HitCounters {
   unexplained: number;
   shared: number;
   mismatches: number;
@@ -79,7 +79,7 @@ function count(tally: Tally, text: () => string): void {
 
 // ---- The tracked states. ----
 
-export function track(unit: UnitState): TrackedState {
+function track(unit: UnitState): TrackedState {
   const damageBreak = unit.buffs.some((buff) => buff.buffId === BUFF_DAMAGE_BREAK);
   return { hp: unit.hp, barrier: unit.barrier, damageBreak };
 }
@@ -229,7 +229,7 @@ function critChance(attacker: UnitState | null, target: UnitState): number | nul
 // ---- The terms of a hit's damage. ----
 
 /** Equal but for the last digits of a double. */
-export function near(a: number, b: number): boolean {
+function near(a: number, b: number): boolean {
   return Math.abs(a - b) <= 1e-9 * Math.max(1, Math.abs(a), Math.abs(b));
 }
 

@@ -20,7 +20,7 @@ import type {
 const OUTCOMES: ReadonlySet<string | null> = new Set(['Evade', 'NormalHit', 'CriticalHit', 'Immune']);
 
 /** The attack types that are reactions. */
-export const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = new Map([
+const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = new Map([
   ['CrossAttack', 'dual'],
   ['RevengeAttack', 'counter'],
   ['ReactAttack', 'trigger'],
@@ -80,7 +80,7 @@ function newSide(team: TeamName): Side {
   return { luck: empty(team), critChances: none(), hitChances: none(), damageRolls: none() };
 }
 
-export function empty(team: TeamName): TeamLuck {
+function empty(team: TeamName): TeamLuck {
   return {
     team,
     rolls: 0,
@@ -253,7 +253,7 @@ export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | '
   return outcomes.has('CriticalHit') ? 'crit' : 'normal';
 }
 
-export function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
+function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
   for (const hit of hits) {
     const value = pick(hit);
     if (value !== null) return value;
@@ -262,7 +262,7 @@ export function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T
 }
 
 /** A unit's state before the action. */
-export function stateOf(action: SkillAction, unitId: number): UnitState | undefined {
+function stateOf(action: SkillAction, unitId: number): UnitState | undefined {
   return action.before.flatMap((board) => board.units).find((unit) => unit.unitId === unitId);
 }
 

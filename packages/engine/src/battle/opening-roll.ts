@@ -8,7 +8,7 @@ const ROLL_MIN = 9750;
 const ROLL_MAX = 10250;
 const ROLL_ONE = 10000;
 const ROLL_VALUES = ROLL_MAX - ROLL_MIN + 1;
-export const GAUGE_FULL = 10000;
+const GAUGE_FULL = 10000;
 /** How far a shown gauge may stand from the exact gauge's whole part. */
 const GAUGE_TOLERANCE = 1;
 /** What the leader gains; the spawn speeds include it. */

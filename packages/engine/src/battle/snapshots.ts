@@ -30,7 +30,7 @@ const UNIT_STATE_FIELDS = 15;
 /** Names an enum value; the field name words the issue about a value that the schema does not know. */
 export type Labeller = (value: Decoded, fieldName: string) => Label;
 
-export type ChanceReader = (vector: readonly Decoded[]) => ChanceStats | null;
+type ChanceReader = (vector: readonly Decoded[]) => ChanceStats | null;
 
 /** What the readers of one battle log have in common. */
 export interface ReadingContext {

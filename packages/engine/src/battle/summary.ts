@@ -68,12 +68,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
 
 // ---- Totals that start at nothing. ----
 
-export function empty(
-  unitId: number,
-  team: TeamName | null,
-  templateId: number | null,
-  maxHp: number,
-): UnitTotals {
+function empty(unitId: number, team: TeamName | null, templateId: number | null, maxHp: number): UnitTotals {
   return {
     unitId,
     team,

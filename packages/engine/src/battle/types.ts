@@ -101,7 +101,7 @@ export interface ChanceStats {
 
 // ---- Hits and heals. ----
 
-export type Prevention = 'overkill' | 'damage-break' | 'unknown';
+type Prevention = 'overkill' | 'damage-break' | 'unknown';
 
 /** Where a hit's damage went. */
 export interface DamageSplit {
@@ -235,7 +235,7 @@ export interface ResultAction extends ActionBase {
   turns: number | null;
 }
 
-export interface UnitDeadAction extends ActionBase {
+interface UnitDeadAction extends ActionBase {
   kind: 'unitDead';
   unitId: number;
   state: UnitState | null;
@@ -249,7 +249,7 @@ export interface AddDamageAction extends ActionBase {
 }
 
 /** Damage that a buff's effect added. */
-export interface AddedDamageGroup {
+interface AddedDamageGroup {
   buffId: number;
   hits: HitRecord[];
   after: TeamSnapshot[];
@@ -262,7 +262,7 @@ export interface NovaAction extends ActionBase {
   after: TeamSnapshot[];
 }
 
-export interface OtherAction extends ActionBase {
+interface OtherAction extends ActionBase {
   kind: 'other';
   type: string;
   payloadSlot: number | null;
@@ -338,7 +338,7 @@ export interface SkillSelection {
 }
 
 /** The selection that commanded a skill. */
-export interface DeclaredSelection {
+interface DeclaredSelection {
   packetId: number;
   targetUnitId: number | null;
   slot: Label;
@@ -394,7 +394,7 @@ export interface UnitTotals {
   maxHp: number;
 }
 
-export interface BiggestHit {
+interface BiggestHit {
   damage: number;
   targetUnitId: number;
   skillId: number | null;

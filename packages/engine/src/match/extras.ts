@@ -29,7 +29,7 @@ import { battleEndPositions, draftSnapshot, profileFromPlayerInfo } from './read
 
 const END_REASONS: readonly EndReason[] = ['Normal', 'SessionRelease', 'GiveUpBattle'];
 
-export interface ExtrasFacts {
+interface ExtrasFacts {
   start: StartDigest | null;
   selfUid: Integer | null;
   selfAttribution?: SelfAttribution | null;

@@ -45,18 +45,18 @@ import type {
 } from '../types.ts';
 
 /** What a rank data acknowledgement tells of the player's standing. */
-export interface RankDataReading {
+interface RankDataReading {
   rating: Integer | boolean | null;
 }
 
 /** Where a battle end's state record keeps its enums; null where the schema has no such field. */
-export interface EndFieldPositions {
+interface EndFieldPositions {
   winner: number | null;
   battleType: number | null;
   reason: number | null;
 }
 
-export const PERCENT_STATS: ReadonlySet<string> = new Set([
+const PERCENT_STATS: ReadonlySet<string> = new Set([
   'NST_NV_RATE_ATK',
   'NST_NV_RATE_HP',
   'NST_NV_RATE_DEF',

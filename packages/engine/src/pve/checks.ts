@@ -17,7 +17,7 @@ const FULL_SHARE = 10000;
 export const GIVE_UP = 'GiveUpBattle';
 const TEAM_A_WIN = 'AteamWin';
 
-export interface AttemptFacts {
+interface AttemptFacts {
   start: PveStart | null;
   loadRequestBattleId: number | null;
   load: PveLoad | null;

@@ -5,7 +5,7 @@ import type { TeamName } from '../types.ts';
 import type { PveFight, PveFightUnit, PveSide } from './types.ts';
 
 /** What the frames of a fight lack. */
-export interface FightLacks {
+interface FightLacks {
   unfinished: boolean;
   truncated: boolean;
   gap: boolean;
@@ -49,7 +49,7 @@ function partialReason(
   return unfinished ? 'unfinished' : null;
 }
 
-export function sideOf(team: TeamName | null): PveSide | null {
+function sideOf(team: TeamName | null): PveSide | null {
   if (team === null) return null;
   return team === 'Ateam' ? 'A' : 'B';
 }

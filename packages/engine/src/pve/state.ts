@@ -17,7 +17,7 @@ export interface StartDraft {
 }
 
 /** A load whose start the capture never saw acknowledged: only its end can tell what it was. */
-export interface UnconfirmedLoad {
+interface UnconfirmedLoad {
   mode: PveMode;
   request: FrameEvent;
   ack: FrameEvent | null;

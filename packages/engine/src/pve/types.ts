@@ -3,7 +3,7 @@ import type { Direction, EncodedPacket, EnumValue, ProtocolSchema } from '@orvan
 
 // ---- The game modes. ----
 
-export type PveModeName = 'cosmo-gate' | 'cloister';
+type PveModeName = 'cosmo-gate' | 'cloister';
 
 /** A mode by the names that every protocol generation gives its packets and enum members. */
 export interface PveModeRow {

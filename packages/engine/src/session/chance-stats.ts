@@ -15,9 +15,9 @@ const CHANCE_STATS = {
   guardIgnore: 'NST_RATE_PREEMPTIVE_DEFEND_REDUCE',
 } as const;
 
-export type ChanceStat = keyof typeof CHANCE_STATS;
+type ChanceStat = keyof typeof CHANCE_STATS;
 
-export interface ChanceStatLayout {
+interface ChanceStatLayout {
   /** Where each chance stat stands in a stat vector; null when the enum lacks any of them. */
   indices: Record<ChanceStat, number> | null;
   /** How many stats the enum has; null when no enum names a chance stat. */

@@ -100,7 +100,7 @@ export interface Attributed {
 }
 
 /** The frames whose packets are kept decoded, the oldest first, and how many bytes those came from. */
-export interface DecodedMemo {
+interface DecodedMemo {
   frames: { att: Attributed; bytes: number }[];
   bytes: number;
 }
@@ -133,7 +133,7 @@ export interface TrackedConnection {
 }
 
 /** Frames that no match takes: they are only counted, and told of once. */
-export interface FrameRun {
+interface FrameRun {
   frames: number;
   readonly first: FrameEvent;
 }
@@ -189,7 +189,7 @@ export interface ParkedEnd {
 }
 
 /** The frames of a queue whose connection idled out, kept for the match that the same connection may yet open. */
-export interface KeptQueue {
+interface KeptQueue {
   readonly frames: Attributed[];
   readonly ticks: bigint;
   readonly interfaceId: number;

@@ -30,7 +30,7 @@ function classOf(...fields: Fields): ProtocolSchema['classes'][string] {
 
 const int = (name: string): Fields[number] => [name, 'int'];
 
-export const SCHEMA: ProtocolSchema = {
+const SCHEMA: ProtocolSchema = {
   schema_version: 'hand-made',
   classes: {
     Empty: classOf(),
@@ -259,7 +259,7 @@ EMPTY_SEGMENT.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
 EMPTY_SEGMENT.set([9300 >> 8, 9300 & 0xff], 20);
 EMPTY_SEGMENT[32] = 0x50;
 
-export interface Told {
+interface Told {
   /** The matches' events in words: "match-1 opened queueing", "match-1 ended", "match-1 done 1694". */
   course: string[];
   closed: SessionMatch[];

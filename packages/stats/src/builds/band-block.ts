@@ -56,7 +56,7 @@ export interface BandAcc {
   coUnits: Counts;
 }
 
-export interface RowContext {
+interface RowContext {
   seasonId: number;
   itemToSet: ItemToSet;
   itemInfo: ItemInfo | null;

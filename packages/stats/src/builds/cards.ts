@@ -38,7 +38,7 @@ import type {
   Weights,
 } from './types.ts';
 
-export interface CardContext {
+interface CardContext {
   weights?: Partial<Weights>;
   sets?: SetTable;
   schemaVersion?: number;

@@ -14,7 +14,7 @@ import type {
   UsableTeam,
 } from './types.ts';
 
-export interface CellContext {
+interface CellContext {
   seasonId: number;
   /** "overall", or the name of one server. */
   view: string;

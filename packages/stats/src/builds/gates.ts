@@ -24,7 +24,7 @@ export const GATES: Readonly<Gates> = {
 
 export const DEFAULT_WEIGHTS: Readonly<Weights> = { halfLifeSeasons: 1, topBandAlpha: 3 };
 
-export interface TierResult {
+interface TierResult {
   tier: CardTier;
   fullCard: boolean;
   /** The season that the card describes: the newest with rows enough. */

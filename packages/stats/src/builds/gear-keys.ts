@@ -2,7 +2,7 @@
 import type { BuildPiece, BuildUnit, GearSlot, ItemToSet, SetTable } from './types.ts';
 
 /** A set with the number of its pieces that are worn. */
-export interface WornSet {
+interface WornSet {
   setId: number;
   pieces: number;
 }

@@ -36,7 +36,7 @@ export interface LocalFoldOptions {
   topMinRating?: number;
 }
 
-export interface LocalFold {
+interface LocalFold {
   report: RankedFoldReport & {
     /** Match sides with a unit, those of them without a known player, and potentials without an id. */
     sides: number;
@@ -50,14 +50,14 @@ export interface LocalFold {
   percentileMinN: number;
 }
 
-export interface LocalMatches {
+interface LocalMatches {
   matches: WireMatch[];
   sides: number;
   sidesWithoutPlayer: number;
   unknownPotentials: number;
 }
 
-export interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
+interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
   unit: Unit;
   band: Band;
 }

@@ -16,7 +16,7 @@ import type {
   Weights,
 } from './types.ts';
 
-export interface PatternAcc {
+interface PatternAcc {
   id: string;
   anchorSetId: number | null;
   ring: string | null;
@@ -45,7 +45,7 @@ export interface PatternTally {
   cells: Map<string, Map<number, Counts>>;
 }
 
-export interface RankedPattern {
+interface RankedPattern {
   acc: PatternAcc;
   order: number;
   niche: Niche | null;

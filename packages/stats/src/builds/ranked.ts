@@ -60,7 +60,7 @@ const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
   [15, 'nvRateDef'],
 ]);
 
-export type Exclusion = 'notRanked' | 'disputed' | 'unplaced' | 'noSeason';
+type Exclusion = 'notRanked' | 'disputed' | 'unplaced' | 'noSeason';
 
 /** What was counted, excluded and dropped on the way. */
 export interface RankedFoldReport {
@@ -84,18 +84,18 @@ export interface RankedFoldReport {
 }
 
 /** One kept build, with the units of its whole side. */
-export interface BuildRow {
+interface BuildRow {
   band: Band;
   unit: BuildUnit;
   mates: readonly Pick<BuildUnit, 'gameId'>[];
 }
 
-export interface SeasonRows {
+interface SeasonRows {
   rows: BuildRow[];
   newestPlayedAt: string | null;
 }
 
-export interface RankedContext {
+interface RankedContext {
   topMinRating?: number;
   /** Oldest first. */
   seasonOrder?: readonly string[];

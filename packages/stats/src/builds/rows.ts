@@ -15,14 +15,14 @@ export type ViolationKind =
   | 'poten-level-missing'
   | 'multiple-trajectories';
 
-export interface Violation {
+interface Violation {
   kind: ViolationKind;
   raidGroupId: number | null;
   bossRank: number;
   unitIndex: number;
 }
 
-export interface InvariantsResult {
+interface InvariantsResult {
   /** Units examined, and those with a violation. */
   total: number;
   violating: number;

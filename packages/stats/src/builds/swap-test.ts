@@ -5,9 +5,9 @@ import { round4 } from './rounding.ts';
 import type { Gates } from './types.ts';
 
 /** Tables of patterns or trajectories by season and boss. */
-export type CellsBySeason = ReadonlyMap<string, ReadonlyMap<number, Counts>>;
+type CellsBySeason = ReadonlyMap<string, ReadonlyMap<number, Counts>>;
 
-export interface SwapBoss {
+interface SwapBoss {
   raidGroupId: number;
   n: number;
   counts: Counts;
@@ -15,7 +15,7 @@ export interface SwapBoss {
 }
 
 /** Two bosses with different favourites; `swap` is the share that each favourite loses at least on the other boss. */
-export interface SwapPair {
+interface SwapPair {
   a: number;
   b: number;
   swap: number;

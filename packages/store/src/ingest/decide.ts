@@ -130,7 +130,7 @@ export function qualityUpgrade(
  * Whether the incoming copy holds no fewer frames. Where only the total is known, a copy that placed the player
  * by its verify requests must not count those.
  */
-export function holdsNoLess(
+function holdsNoLess(
   prior: PriorFacts,
   provenance: IncomingProvenance,
   rule: 'placement' | 'attribution',

@@ -4,7 +4,7 @@ import { readFileSync, statSync } from 'node:fs';
 import type { StoreContext } from '../context.ts';
 import { resolveEvidencePath, resolveStoredEvidencePath } from '../evidence-paths.ts';
 
-export interface SliceFacts {
+interface SliceFacts {
   bytes: number;
   packets: number;
 }

@@ -39,7 +39,7 @@ export function storedMatch({ driver }: StoreContext, matchId: bigint): StoredMa
 }
 
 /** What a rewrite carries over from the rows it replaces. */
-export interface ReplacedParts {
+interface ReplacedParts {
   selfUid: bigint | null;
   /** They may have been read from the slice later than the match was stored. */
   breakSkills: Record<TeamName, BreakSkill | null>;

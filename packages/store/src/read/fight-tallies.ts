@@ -22,7 +22,7 @@ export interface FightUnitOf {
 }
 
 /** What the units of one template did in some fights. */
-export interface FightTally {
+interface FightTally {
   fights: number;
   damage: number;
   effective: number;

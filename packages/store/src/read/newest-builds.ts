@@ -16,7 +16,7 @@ import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
 
 /** One unit's newest build, with what its stat sheet is made from. */
-export interface NewestBuild extends LinedUpBuild {
+interface NewestBuild extends LinedUpBuild {
   mode: string;
   sheet: () => StoredUnitDetail;
 }

@@ -78,7 +78,7 @@ export interface SideRows<Unit extends UnitRow = UnitRow> {
   units: Unit[];
 }
 
-export interface SideDetailRows extends SideRows<UnitDetailRow> {
+interface SideDetailRows extends SideRows<UnitDetailRow> {
   gear: GearRow[];
   potentials: PotentialRow[];
 }

@@ -73,7 +73,7 @@ export function* readKeptSums(context: StoreContext): Generator<void, void> {
 // ---- All weeks together. ----
 
 /** What is asked of each week by itself also when the question is about all. */
-export interface WeekUse {
+interface WeekUse {
   weekOf: string | null;
   fates: WeekSums['fates'];
   /** How many teams fielded each unit. */

@@ -30,13 +30,13 @@ export interface SideSums {
   fights: FightTallies;
 }
 
-export interface Results {
+interface Results {
   matches: number;
   wins: number;
   losses: number;
 }
 
-export interface UnitUse extends Named {
+interface UnitUse extends Named {
   fielded: number;
   /** Fewer than `fielded` when a team had the unit twice. */
   teams: number;
@@ -50,7 +50,7 @@ export interface UnitUse extends Named {
   preBanned: number;
 }
 
-export interface OtherUse extends Named {
+interface OtherUse extends Named {
   /** By either side, where the player's own is known. */
   fielded: number;
 }

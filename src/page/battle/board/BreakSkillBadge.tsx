@@ -7,7 +7,7 @@ import { gameText } from '../../kit/terms.ts';
 import { type TipContent, tipProps, tipText } from '../../kit/tips.ts';
 import { breakSkillName } from '../names.ts';
 
-export interface BreakSkillBadgeProps {
+interface BreakSkillBadgeProps {
   info: BreakSkillInfo;
   /** Null while no packet has stated it. */
   state: BreakSkillBoard | null;
@@ -66,7 +66,7 @@ function standing({ breakPoints }: BreakSkillInfo, state: BreakSkillBoard | null
   return { points, isCooling, isReady: state !== null && !isCooling && points >= breakPoints };
 }
 
-export function domainName({ id, name }: { id: number | null; name: string | null }): string {
+function domainName({ id, name }: { id: number | null; name: string | null }): string {
   return name ?? t('board.breakSkill.domainUnnamed', { id: String(id) });
 }
 

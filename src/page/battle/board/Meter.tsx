@@ -2,7 +2,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import './Meter.css';
 
-export interface MeterProps {
+interface MeterProps {
   /** What it says to those who hear the page. */
   label: string;
   /** From 0 to 100. */

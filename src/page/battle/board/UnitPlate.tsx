@@ -16,9 +16,9 @@ import { BuffPip, SkillPip, watchedSkills } from './pips.tsx';
 import './UnitPlate.css';
 
 /** More toughness than this is drawn as a bar with its count. */
-export const TOUGHNESS_PIPS_MAX = 8;
+const TOUGHNESS_PIPS_MAX = 8;
 
-export interface UnitPlateProps {
+interface UnitPlateProps {
   info: UnitInfo;
   now: UnitBoard;
   before: UnitBoard | undefined;

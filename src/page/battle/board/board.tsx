@@ -15,11 +15,11 @@ import { Meter } from './Meter.tsx';
 import { UnitPlate } from './UnitPlate.tsx';
 import './board.css';
 
-export const NOVA_FORCE_MAX = 12;
+const NOVA_FORCE_MAX = 12;
 /** What a Nova Burst costs. */
 const NOVA_BURST = 4;
 
-export interface GaugeTrackProps {
+interface GaugeTrackProps {
   step: BattleLogStep;
   log: BattleLogView;
   focus: StepFocus;
@@ -125,7 +125,7 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
   );
 }
 
-export interface TeamRowProps {
+interface TeamRowProps {
   side: SideName;
   team: TeamBoard;
   /** Every unit as it stood after the step before. */

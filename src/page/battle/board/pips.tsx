@@ -23,7 +23,7 @@ function BuffLetters({ name }: { name: string }) {
   );
 }
 
-export interface BuffPipProps {
+interface BuffPipProps {
   state: BuffFold;
   names: BattleNames;
 }
@@ -60,7 +60,7 @@ function isSamePip<State extends object>(
   return before.names === now.names && keys.every((key) => before.state[key] === now.state[key]);
 }
 
-export function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames): string {
+function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames): string {
   const name = names.buff(buffId).name ?? t('board.buff.unnamed', { id: String(buffId) });
   if (level > 0 && count > 1)
     return t('board.buff.levelCount', { name, level: String(level), count: String(count) });
@@ -68,7 +68,7 @@ export function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames
   return count > 1 ? t('board.buff.count', { name, count: String(count) }) : name;
 }
 
-export function buffTip(state: BuffFold, names: BattleNames): TipContent {
+function buffTip(state: BuffFold, names: BattleNames): TipContent {
   const { buffId, level, turnsLeft, barrier, casterUnitId, appliedTurn } = state;
   const { positive, infinite, undispellable, shown, desc } = names.buff(buffId);
   const by = names.unitName(casterUnitId);
@@ -100,7 +100,7 @@ export function watchedSkills(skills: readonly SkillState[], names: BattleNames)
 }
 
 /** The word for a skill's slot and the game term it is. */
-export function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: string | null } {
+function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: string | null } {
   if (info.slot !== null) return { text: skillSlotLabel(info.slot), term: skillSlotTerm(info.slot) };
   return {
     text: wireSlotLabel(state.slot) ?? t('format.slot.numbered', { n: state.slot }),
@@ -109,7 +109,7 @@ export function skillLabel(state: SkillState, info: SkillInfo): { text: string; 
 }
 
 /** The letter that stands for a skill without a picture. */
-export function skillLetter(state: SkillState, info: SkillInfo): string {
+function skillLetter(state: SkillState, info: SkillInfo): string {
   const { text, term } = skillLabel(state, info);
   if (term !== null) return firstGrapheme(text);
   if (info.slot === null) return t('board.skill.pip.numbered');
@@ -142,7 +142,7 @@ function SkillLetter({ state, info }: { state: SkillState; info: SkillInfo }) {
   );
 }
 
-export interface SkillPipProps {
+interface SkillPipProps {
   state: SkillState;
   names: BattleNames;
 }

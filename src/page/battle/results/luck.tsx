@@ -15,7 +15,7 @@ import { joinNodes, unitNameNode } from '../Who.tsx';
 import './tables.css';
 import './luck.css';
 
-export interface LuckProps {
+interface LuckProps {
   log: BattleLogView;
   names: BattleNames;
 }
@@ -47,12 +47,12 @@ export function Luck({ log, names }: LuckProps) {
   );
 }
 
-export interface LuckRowProps extends LuckProps {
+interface LuckRowProps extends LuckProps {
   side: SideName;
   l: LuckSide;
 }
 
-export function LuckRow({ side, l, log, names }: LuckRowProps) {
+function LuckRow({ side, l, log, names }: LuckRowProps) {
   const guards = l.guardsMade.length + l.guardsAgainst.length;
   const reactions = [
     l.triggers > 0 && t('board.luck.triggers', { n: l.triggers }),
@@ -207,7 +207,7 @@ function guardsTip({ guardsMade, guardsAgainst }: LuckSide, log: BattleLogView, 
   };
 }
 
-export function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): string {
+function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNames): string {
   const { stepIndex, attackerUnitId, pickedUnitId, guardUnitId, chance } = guard;
   const step = stepIndex === null ? undefined : log.steps[stepIndex];
   let skill: string | null = null;
@@ -234,7 +234,7 @@ export function guardLine(guard: LuckGuard, log: BattleLogView, names: BattleNam
 }
 
 /** The units that guarded, each with how often it did. */
-export function guardNames(guards: readonly LuckGuard[], names: BattleNames): ReactNode {
+function guardNames(guards: readonly LuckGuard[], names: BattleNames): ReactNode {
   const counts = Map.groupBy(guards, ({ guardUnitId }) => guardUnitId);
   const nodes = [...counts].map(([unitId, made]) => (
     <span key={unitId}>

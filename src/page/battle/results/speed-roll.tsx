@@ -25,7 +25,7 @@ import { inlineName, joinNodes, Who } from '../Who.tsx';
 import './tables.css';
 import './speed-roll.css';
 
-export interface SpeedRollProps {
+interface SpeedRollProps {
   opening: OpeningView;
   names: BattleNames;
 }
@@ -78,7 +78,7 @@ export function SpeedRoll({ opening, names }: SpeedRollProps) {
 
 // ---- The verdict ----
 
-export interface Overtake {
+interface Overtake {
   ahead: OpeningViewUnit;
   behind: OpeningViewUnit;
 }
@@ -103,12 +103,12 @@ export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUni
 }
 
 /** What stands between two sentences of the interface language. */
-export function sentenceGap(): string {
+function sentenceGap(): string {
   const MARK = '|';
   return joinSentences([MARK, MARK]).slice(MARK.length, -MARK.length);
 }
 
-export function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
+function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
   const chips = unitIds.map((unitId) => <Who key={unitId} unitId={unitId} names={names} />);
   return joinNodes(chips, listSeparators(chips.length));
 }
@@ -143,7 +143,7 @@ export function openingVerdict({ units, firstUnitId }: OpeningView, names: Battl
   );
 }
 
-export function movedSentence(units: readonly OpeningViewUnit[], names: BattleNames): ReactNode {
+function movedSentence(units: readonly OpeningViewUnit[], names: BattleNames): ReactNode {
   const pairs = overtakes(units);
   const [first, second] = pairs;
   if (first === undefined) return t('opening.verdict.spdOrder');
@@ -240,7 +240,7 @@ function markText({ kind, delta }: SpeedEffect): string {
   return `${formatSigned(delta)}?`;
 }
 
-export function SpeedMarks({ u }: { u: OpeningViewUnit }) {
+function SpeedMarks({ u }: { u: OpeningViewUnit }) {
   return (
     <span className="roll__marks mute small">
       {u.speedEffects.map((effect) => (
@@ -259,7 +259,7 @@ function effectPhrase({ kind, delta, stacks }: SpeedEffect): string {
   return t('opening.fact.unexplained', change);
 }
 
-export function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUnit): string[] {
+function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUnit): string[] {
   const effects = formatList(speedEffects.map(effectPhrase), 'plain');
   const isPenalised = speedEffects.some(({ kind }) => kind === 'rotation-ban');
   const spd = buildSpeed === null ? null : n(buildSpeed);
@@ -335,7 +335,7 @@ export function openingRowTip(unit: OpeningViewUnit, opening: OpeningView, names
 
 // ---- Who could have led ----
 
-export function LeaderChoices({ opening, names }: SpeedRollProps) {
+function LeaderChoices({ opening, names }: SpeedRollProps) {
   const { leaderOptions, leaderBonus } = opening;
   if (leaderOptions.length === 0) return null;
   const tip = {

@@ -24,7 +24,7 @@ import { unitNameNode, Who } from '../Who.tsx';
 import './tables.css';
 import './summary.css';
 
-export interface FightSummaryProps {
+interface FightSummaryProps {
   log: BattleLogView;
   names: BattleNames;
 }
@@ -125,13 +125,13 @@ function DamageCell({ damage, most, empty }: { damage: number; most: number; emp
 
 // ---- A side ----
 
-export interface TeamHeadRowProps {
+interface TeamHeadRowProps {
   side: SideName;
   team: SideTotals;
   names: BattleNames;
 }
 
-export function TeamHeadRow({ side, team, names }: TeamHeadRowProps) {
+function TeamHeadRow({ side, team, names }: TeamHeadRowProps) {
   const { damage, taken, healing, unknownHeals, kills, unitsDown } = team;
   return (
     <tr className="fight-summary__team">
@@ -209,7 +209,7 @@ function UnitRow({ unit, most, names }: UnitRowProps) {
   );
 }
 
-export function HealingCell({ total, unknown }: { total: number; unknown: number }) {
+function HealingCell({ total, unknown }: { total: number; unknown: number }) {
   if (unknown > 0)
     return (
       <td className="num" data-unknown="" {...tipItem(unknownHealsTip(total, unknown))}>
@@ -219,7 +219,7 @@ export function HealingCell({ total, unknown }: { total: number; unknown: number
   return total === 0 ? <Nothing /> : <td className="num">{n(total)}</td>;
 }
 
-export function unknownHealsTip(total: number, unknown: number): TipContent {
+function unknownHealsTip(total: number, unknown: number): TipContent {
   return {
     title:
       total > 0
@@ -229,7 +229,7 @@ export function unknownHealsTip(total: number, unknown: number): TipContent {
   };
 }
 
-export function summaryTip(unit: UnitFightRow, names: BattleNames): TipContent {
+function summaryTip(unit: UnitFightRow, names: BattleNames): TipContent {
   const { damage, effective, overkill, dotDamage, hits, grazes, critRolls, rolledCrits } = unit;
   const { debuffsLanded, debuffsResisted, buffsGiven, reactions, novaBursts } = unit;
   const dealt = { damage: n(damage), effective: n(effective), overkill: n(overkill) };
@@ -291,7 +291,7 @@ export function fateLine({ falls, fellOnTurn, hpEnd, maxHp }: UnitFightRow): str
 
 // ---- What no unit did ----
 
-export interface BreakSkillRowProps {
+interface BreakSkillRowProps {
   side: SideName;
   info: BreakSkillInfo | null;
   total: SideBreakSkillTotals;
@@ -299,7 +299,7 @@ export interface BreakSkillRowProps {
   names: BattleNames;
 }
 
-export function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
+function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
   const { uses, damage, healing, unknownHeals, kills } = total;
   const name = breakSkillName(info);
   return (

@@ -22,7 +22,7 @@ type TermKind =
   | 'other';
 
 /** One hit as it is worded: hits whose chains are alike share a line. */
-export interface DamageChain {
+interface DamageChain {
   base: number;
   scale: number;
   addedSign: number;
@@ -38,11 +38,11 @@ export interface DamageChain {
 }
 
 /** A rate as a percentage to one decimal. */
-export function tenthsOf(rate: number): number {
+function tenthsOf(rate: number): number {
   return Math.round(rate * 1000) / 10;
 }
 
-export function chainOf(hit: BreakdownView): DamageChain {
+function chainOf(hit: BreakdownView): DamageChain {
   return {
     base: Math.round(hit.base),
     scale: hit.scale,
@@ -76,7 +76,7 @@ function termsOf(hit: BreakdownView): DamageChain['terms'] {
   return figures.filter(([, rate]) => rate !== 0).map(([kind, rate]) => [kind, tenthsOf(rate)]);
 }
 
-export function percentText(tenths: number, signed: boolean): string {
+function percentText(tenths: number, signed: boolean): string {
   const value = formatNumber(Math.abs(tenths), { maxDecimals: 1, grouping: false });
   const sign = signed ? (tenths < 0 ? MINUS : '+') : '';
   return sign + t('battle.chain.percent', { value });
@@ -100,7 +100,7 @@ const LINES = {
   '1': 'battle.chain.linePlus',
 } as const;
 
-export function chainText(chain: DamageChain): string {
+function chainText(chain: DamageChain): string {
   const { addedSign, added, pierced, terms } = chain;
   const resisted = {
     def: formatNumber(chain.def),
@@ -126,7 +126,7 @@ export function chainText(chain: DamageChain): string {
 }
 
 /** Figures of a hit that its chain has no place for. */
-export function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): string[] {
+function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): string[] {
   const terms = [
     teamCorrection !== 0 && t('battle.chain.teamCorrection', { value: plain(teamCorrection) }),
     maxHpCap !== 0 && t('battle.chain.maxHpCap', { value: plain(maxHpCap) }),
@@ -136,7 +136,7 @@ export function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownV
 }
 
 /** Names hits by their places, which are counted from 0 and shown from 1. */
-export function hitsLabel(positions: readonly number[]): string {
+function hitsLabel(positions: readonly number[]): string {
   const shown = positions.map((position) => String(position + 1));
   const [first = '', ...more] = shown;
   if (more.length === 0) return t('battle.hits.one', { hit: first });
@@ -211,7 +211,7 @@ export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): Ti
   };
 }
 
-export interface ModifierMarks {
+interface ModifierMarks {
   element: number | null;
   counterSlot: boolean;
 }

@@ -8,7 +8,7 @@ import { type BattleNames, breakSkillName, breakSkillOf, catalogNamed, type Step
 import { inlineName } from '../Who.tsx';
 
 /** A name inside a caption. */
-export interface NamePart {
+interface NamePart {
   name: string;
   /** Whether the name comes from the game's catalog. */
   game: boolean;
@@ -17,18 +17,18 @@ export interface NamePart {
 }
 
 /** A sentence before it is worded: its message and what stands in it. */
-export interface Said {
+interface Said {
   key: MessageKey;
   params: Readonly<Record<string, SaidPart>>;
 }
 
 type SaidPart = string | Said | NamePart;
 
-export function isSaid(part: SaidPart): part is Said {
+function isSaid(part: SaidPart): part is Said {
   return typeof part === 'object' && 'key' in part;
 }
 
-export function unitNamed(unitId: number | null, names: BattleNames): NamePart {
+function unitNamed(unitId: number | null, names: BattleNames): NamePart {
   return { name: names.unitName(unitId), game: catalogNamed(unitId, names) };
 }
 
@@ -79,7 +79,7 @@ export function skillLine<Part>(
   return withActor ? { key: 'battle.step.actor', params: parts } : null;
 }
 
-export function skillSaid(step: StepOf<'skill'>, names: BattleNames, withActor: boolean): Said {
+function skillSaid(step: StepOf<'skill'>, names: BattleNames, withActor: boolean): Said {
   const headline: Said = { key: 'battle.skill.headline', params: headlineParts(step) };
   return skillLine<SaidPart>(step, withActor, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
 }
@@ -135,7 +135,7 @@ export function captionText({ key, params }: Said): string {
 }
 
 /** Whether a name in the sentence is in another language than the page. */
-export function holdsForeign({ params }: Said): boolean {
+function holdsForeign({ params }: Said): boolean {
   return Object.values(params).some((part) => {
     if (typeof part === 'string') return false;
     return isSaid(part) ? holdsForeign(part) : part.game && 'lang' in gameText(part.term);

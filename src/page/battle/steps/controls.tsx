@@ -5,7 +5,7 @@ import { t } from '../../kit/messages.tsx';
 import { tipProps, tipStop } from '../../kit/tips.ts';
 import './controls.css';
 
-export interface StepControlsProps {
+interface StepControlsProps {
   /** The place of the selected step among those shown. */
   position: number;
   /** How many steps are shown. */

@@ -10,15 +10,7 @@ import { type BattleNames, buffTone, catalogNamed } from '../names.ts';
 import type { EventGroup } from './events.ts';
 
 /** Events with a message of their own. */
-export const EVENT_KINDS = [
-  'ADD',
-  'DELETE',
-  'RESIST',
-  'IMMUNE',
-  'IMPOSSIBLE',
-  'EVADE',
-  'DAMAGE_BREAK',
-] as const;
+const EVENT_KINDS = ['ADD', 'DELETE', 'RESIST', 'IMMUNE', 'IMPOSSIBLE', 'EVADE', 'DAMAGE_BREAK'] as const;
 
 const isNamedEvent = (event: string): event is (typeof EVENT_KINDS)[number] =>
   (EVENT_KINDS as readonly string[]).includes(event);
@@ -60,7 +52,7 @@ function EventUnits({ group, names }: { group: EventGroup; names: BattleNames })
   );
 }
 
-export interface BuffNameProps {
+interface BuffNameProps {
   buffId: number;
   names: BattleNames;
   level?: number;

@@ -99,7 +99,7 @@ function GuardChip({ guard, names }: { guard: StepGuard; names: BattleNames }) {
   );
 }
 
-export function AttackTypeChip({ type }: { type: string }) {
+function AttackTypeChip({ type }: { type: string }) {
   const word = attackTypeWord(type);
   return (
     <span className="step-chip" {...(word !== null && word.term !== null && gameText(word.term))}>

@@ -9,7 +9,7 @@ import { type BattleNames, breakSkillName, type StepOf } from '../names.ts';
 import { withRule } from '../rules.ts';
 
 /** Whom the player or the opponent had picked before the skill. */
-export function pickedText(
+function pickedText(
   { actorUnitId }: StepOf<'skill'>,
   { relayed, targetUnitId, slot }: DeclaredPick,
   names: BattleNames,

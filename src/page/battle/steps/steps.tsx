@@ -12,7 +12,7 @@ import { BreakSkillHead, Damage, SkillHead } from './heads.tsx';
 import { HealLine, TargetLine } from './targets.tsx';
 import './steps.css';
 
-export interface StepBodyProps {
+interface StepBodyProps {
   step: BattleLogStep;
   names: BattleNames;
   showHidden: boolean;
@@ -139,7 +139,7 @@ function resultTone({ winner }: StepOf<'result'>, names: BattleNames): string | 
   return winner === 'self' ? 'victory' : 'defeat';
 }
 
-export function resultWords({ winner, winnerRaw, turns }: StepOf<'result'>, names: BattleNames): ReactNode {
+function resultWords({ winner, winnerRaw, turns }: StepOf<'result'>, names: BattleNames): ReactNode {
   if (winner !== null) {
     const side = sideSelect(names.side(winner));
     return turns === null
@@ -163,7 +163,7 @@ const END_WORDS = {
   unknown: 'battle.end.unknown',
 } as const;
 
-export function endWords({ outcome, giveUpTurn }: StepOf<'end'>): string {
+function endWords({ outcome, giveUpTurn }: StepOf<'end'>): string {
   if (outcome === 'gave-up' && giveUpTurn !== null)
     return t('battle.end.gaveUpOn', { turn: String(giveUpTurn) });
   return t(END_WORDS[outcome]);

@@ -31,7 +31,7 @@ const plainFacts = (facts: readonly (string | false)[]) =>
     'plain',
   );
 
-export function targetFacts(target: TargetFold): string {
+function targetFacts(target: TargetFold): string {
   const { hits, crits, grazes, immune, roll, absorbed, prevented, preventedBy } = target;
   const isCounted = roll === null || roll === 'mixed';
   return plainFacts([
@@ -133,7 +133,7 @@ interface SharedLineProps {
   names: BattleNames;
 }
 
-export function SharedLine({ share, target, names }: SharedLineProps) {
+function SharedLine({ share, target, names }: SharedLineProps) {
   const { unitId, amount, hpLost, absorbed, prevented, preventedBy, died, hits } = share;
   const tip = {
     title: t('battle.shared.title'),

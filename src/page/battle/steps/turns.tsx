@@ -45,7 +45,7 @@ interface RowContext {
   onSelect(index: number): void;
 }
 
-export interface TurnsProps extends Omit<RowContext, 'id'> {
+interface TurnsProps extends Omit<RowContext, 'id'> {
   steps: readonly BattleLogStep[];
   chanceOnly: boolean;
   selected: number;

@@ -56,7 +56,7 @@ function formattersFor({ version, ui, data, system }: ActiveLocale): LocaleForma
 }
 
 /** An English interface writes dates as the system's own English does: day before month in Britain. */
-export function formatTagFor(ui: InterfaceLocale, system: readonly string[]): string {
+function formatTagFor(ui: InterfaceLocale, system: readonly string[]): string {
   if (ui === PSEUDO_LOCALE) return 'en-US';
   if (ui !== 'en') return ui;
   return system.map(englishTag).find((tag) => tag !== null) ?? 'en-US';
@@ -71,12 +71,12 @@ function englishTag(entry: string): string | null {
   }
 }
 
-export function numberTagFor(ui: InterfaceLocale): string {
+function numberTagFor(ui: InterfaceLocale): string {
   return ui === 'en' || ui === PSEUDO_LOCALE ? 'en-US' : ui;
 }
 
 /** Names sort as their own language sorts them, whatever the interface speaks. */
-export function collationTagFor(data: Locale): string {
+function collationTagFor(data: Locale): string {
   return data;
 }
 

@@ -4,7 +4,7 @@ import { enumWord } from './enums.ts';
 import { sideRef, sideSelect } from './sides.ts';
 
 /** Data-quality issues that concern one side, and arrive with "self_" or "opponent_" before them. */
-export const SIDE_ISSUES: ReadonlySet<string> = new Set([
+const SIDE_ISSUES: ReadonlySet<string> = new Set([
   'identity_unknown',
   'duplicate_units',
   'team_incomplete',

@@ -14,7 +14,7 @@ export interface SideRef {
 }
 
 /** The parameters by which a message chooses its words for a side. */
-export type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
+type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
 
 export function sideRef(
   side: SideName,

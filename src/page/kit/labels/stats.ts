@@ -12,10 +12,10 @@ import { SHEET_STAT_TERM, STAT_TERM, term } from '../terms.ts';
 import { wordsOf } from './enums.ts';
 
 /** A stored value with every digit it has. */
-export const ALL_DECIMALS: NumberOptions = { maxDecimals: 20, grouping: false };
+const ALL_DECIMALS: NumberOptions = { maxDecimals: 20, grouping: false };
 
 /** Stats whose stored value is a percentage. */
-export const PERCENT_STATS: ReadonlySet<string> = new Set([
+const PERCENT_STATS: ReadonlySet<string> = new Set([
   'NST_NV_RATE_ATK',
   'NST_NV_RATE_HP',
   'NST_NV_RATE_DEF',

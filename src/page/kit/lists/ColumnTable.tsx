@@ -31,7 +31,7 @@ export interface TableColumn<Row> extends SortColumn<Row> {
   state?(row: Row): 'empty' | 'unknown' | null;
 }
 
-export interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'className'> {
+interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'className'> {
   columns: readonly TableColumn<Row>[];
   rows: readonly Row[];
   rowKey(row: Row): Key;

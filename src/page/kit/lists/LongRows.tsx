@@ -6,7 +6,7 @@ import { useSearched } from './page-search.ts';
 /** In px, as the styles give it to a row of one line. */
 const ROW_HEIGHT = 34;
 
-export interface LongRowsProps<Row> {
+interface LongRowsProps<Row> {
   rows: readonly Row[];
   children(row: Row, place: number): ReactNode;
 }

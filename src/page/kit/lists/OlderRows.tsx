@@ -5,7 +5,7 @@ import { t } from '../messages.tsx';
 import { goToNewRows } from './new-rows.ts';
 import type { OlderRows as Older } from './paged-rows.ts';
 
-export interface OlderRowsProps extends Older {
+interface OlderRowsProps extends Older {
   label: string;
   failed(error: string): string;
 }

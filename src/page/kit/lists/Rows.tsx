@@ -2,7 +2,7 @@
 import { observeElementOffset, observeElementRect, useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, type RefObject, useCallback, useLayoutEffect, useState } from 'react';
 
-export interface RowsProps<Item> {
+interface RowsProps<Item> {
   items: readonly Item[];
   itemKey(item: Item): string;
   /** How high a row is as a rule, in px; each is measured once it is drawn. */

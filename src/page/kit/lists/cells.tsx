@@ -61,7 +61,7 @@ export function countColumn<Row>(key: string, label: string, count: (row: Row) =
   };
 }
 
-export interface RecordBarProps {
+interface RecordBarProps {
   wins: number;
   losses: number;
   undecided?: number;

@@ -7,12 +7,12 @@ import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
 /** The most that one request may ask for. */
 const REQUEST_LIMIT = 500;
 
-export interface PageRequest {
+interface PageRequest {
   limit: number;
   before?: string;
 }
 
-export interface PagedRowsOptions<F extends string, Row, Page> {
+interface PagedRowsOptions<F extends string, Row, Page> {
   /** The field of an answer that holds its rows. */
   field: F;
   pageSize: number;
@@ -22,7 +22,7 @@ export interface PagedRowsOptions<F extends string, Row, Page> {
   list(request: PageRequest): Promise<Page>;
 }
 
-export interface PagedRows<Row, Page> {
+interface PagedRows<Row, Page> {
   first: AsyncState<FirstLoad<Page>>;
   rows: Row[];
   /** Older rows; null when there are none. */

@@ -10,7 +10,7 @@ export interface FirstLoad<Page> {
   gen: number | null;
 }
 
-export interface PagingState<Row> {
+interface PagingState<Row> {
   /** The older rows loaded by request, the cursor after them and the generation they belong to. */
   older: { rows: Row[]; cursor: string | null; gen: number } | null;
   /** Grows with every reset. */
@@ -20,14 +20,14 @@ export interface PagingState<Row> {
   olderError: string | null;
 }
 
-export type PagingAction<Page> =
+type PagingAction<Page> =
   | { type: 'reset'; shown: number }
   | { type: 'firstShown'; gen: number | null }
   | { type: 'olderAsked' }
   | { type: 'olderLoaded'; gen: number; page: Page }
   | { type: 'olderFailed'; gen: number; error: string };
 
-export interface PagingView {
+interface PagingView {
   /** Whether to offer older rows at all. */
   moreAvailable: boolean;
   /** The cursor to ask with, or null while the control must be disabled. */

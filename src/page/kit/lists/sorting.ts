@@ -17,7 +17,7 @@ export interface SortColumn<Row> {
 /** All that a click on the head of a column asks of it. */
 type Head = Pick<SortColumn<never>, 'key' | 'first'>;
 
-export interface TableSort {
+interface TableSort {
   key: string;
   dir: 'asc' | 'desc';
 }
@@ -35,7 +35,7 @@ export function isThin(decided: number): boolean {
   return decided < THIN_DECIDED;
 }
 
-export function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValue>): number {
+function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValue>): number {
   if (typeof a === 'number') return typeof b === 'number' ? a - b : 0;
   if (typeof a === 'string') return typeof b === 'string' ? compareText(a, b) : 0;
   if (typeof b !== 'object') return 0;
@@ -46,7 +46,7 @@ export function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValu
   return a.length - b.length;
 }
 
-export function activeColumn<Row>(
+function activeColumn<Row>(
   columns: readonly SortColumn<Row>[],
   sort: TableSort | null,
 ): SortColumn<Row> | null {

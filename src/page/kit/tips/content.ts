@@ -13,7 +13,7 @@ export interface TipContent {
   pin?: boolean;
 }
 
-export interface TipAttributes {
+interface TipAttributes {
   'data-tip'?: string;
   'data-tip-title'?: string;
   'data-tip-meta'?: string;
@@ -22,7 +22,7 @@ export interface TipAttributes {
 }
 
 /** What also says a tip aloud. */
-export interface TipItem extends TipAttributes {
+interface TipItem extends TipAttributes {
   'aria-description'?: string;
 }
 

@@ -2,9 +2,9 @@
 import { readTip, type ShownTip, tipsInside } from './content.ts';
 
 /** How long the pointer rests on a trigger before the first tip opens. */
-export const HOVER_INTENT_MS = 250;
+const HOVER_INTENT_MS = 250;
 /** For so long after a tip has closed, the next one opens at once. */
-export const SCAN_WINDOW_MS = 400;
+const SCAN_WINDOW_MS = 400;
 
 /** What works by itself. Nothing inside takes the focus. */
 export const CONTROLS = 'button, a[href], input, select, textarea, summary, [role="button"], [role="tab"]';

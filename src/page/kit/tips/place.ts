@@ -1,16 +1,16 @@
 // Where a tip's bubble stands beside its trigger.
 
 /** Between trigger and bubble. */
-export const TIP_GAP = 6;
+const TIP_GAP = 6;
 /** The least distance from the window's edges. */
-export const TIP_EDGE = 8;
+const TIP_EDGE = 8;
 
-export interface Size {
+interface Size {
   width: number;
   height: number;
 }
 
-export interface Place {
+interface Place {
   left: number;
   top: number;
   above: boolean;

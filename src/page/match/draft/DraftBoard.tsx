@@ -60,14 +60,14 @@ function FirstPickNote({ detail, owner }: { detail: SideDetailView; owner: SideR
   return <span className="dim">{t('match.draft.firstPickUnknown', sideSelect(owner))}</span>;
 }
 
-export interface DraftStripProps {
+interface DraftStripProps {
   detail: SideDetailView;
   side: SideName;
   owner: SideRef;
 }
 
 /** A side's picks with their numbers; the first stands at the outer edge. */
-export function DraftStrip({ detail, side, owner }: DraftStripProps) {
+function DraftStrip({ detail, side, owner }: DraftStripProps) {
   const marks = pickMarks(detail);
   if (marks === null) return <RosterStrip roster={detail.roster} side={side} owner={owner} />;
   const picks = marks.map((mark, at) => ({ mark, unit: detail.roster[at]! }));

@@ -20,7 +20,7 @@ import {
 } from './coverage.ts';
 import './DraftCoverageChips.css';
 
-export interface DraftCoverageChipsProps {
+interface DraftCoverageChipsProps {
   /** Absent when the side fielded no unit. */
   coverage: DraftCoverage | undefined;
   side: SideName;
@@ -81,6 +81,6 @@ function NeedChip({ entry: { need }, tip, look }: NeedChipProps) {
 }
 
 /** As the game data calls the need, or in the page's own words. */
-export function needLabel(need: CoverageNeed): TextNode {
+function needLabel(need: CoverageNeed): TextNode {
   return need.name === need.key ? needName(need) : <span {...gameText()}>{need.name}</span>;
 }

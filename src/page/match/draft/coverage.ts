@@ -18,10 +18,10 @@ export type CoveredNeed = DraftCoverage['covered'][number];
 type Removed = NonNullable<DraftCoverage['removed']>;
 
 /** The needs whose count is of effects that a skill removes. */
-export const REMOVES_COUNT: ReadonlySet<string> = new Set(['cleanse', 'dispel']);
+const REMOVES_COUNT: ReadonlySet<string> = new Set(['cleanse', 'dispel']);
 
 /** A provider that has the effect in one form only may not have had it in this fight. */
-export function creditsDependably({ dependable, form }: CoverageProvider): boolean {
+function creditsDependably({ dependable, form }: CoverageProvider): boolean {
   return dependable && form === null;
 }
 
@@ -40,15 +40,15 @@ export function groupWord(group: string): string {
   return has(key) ? t(key) : group;
 }
 
-export function needTitle(need: CoverageNeed): string {
+function needTitle(need: CoverageNeed): string {
   return t('match.coverage.need', { need: needName(need), group: groupWord(need.group) });
 }
 
-export function formWord(form: UnitForm): string {
+function formWord(form: UnitForm): string {
   return t(`match.coverage.form.${form}`);
 }
 
-export function pickWord(pick: string): string {
+function pickWord(pick: string): string {
   const key = `coverage.pick.${pick}`;
   return has(key) ? t(key) : pick;
 }
@@ -58,20 +58,20 @@ const termOr = (terms: Readonly<Record<string, string>>, code: string) => {
   return id === null ? code : termParam(id);
 };
 
-export function slotParam(slot: string): string {
+function slotParam(slot: string): string {
   return termOr(SKILL_SLOT_TERM, slot);
 }
 
-export function elementParam(element: string): string {
+function elementParam(element: string): string {
   return termOr(ELEMENT_TERM, element);
 }
 
-export function statusName({ id, name }: StatusRef): string {
+function statusName({ id, name }: StatusRef): string {
   return name ?? id;
 }
 
 /** What the effect does: whom it reaches, how much, how long. */
-export function capFacts(cap: CapabilityFacts, need: CoverageNeed): string[] {
+function capFacts(cap: CapabilityFacts, need: CoverageNeed): string[] {
   const { wide, pick, pct, all, count, turns, cooldown, via } = cap;
   const facts: string[] = [];
   if (wide) facts.push(t(need.side === 'ally' ? 'coverage.wide.ally' : 'coverage.wide.enemy'));
@@ -87,7 +87,7 @@ export function capFacts(cap: CapabilityFacts, need: CoverageNeed): string[] {
 }
 
 /** On what it depends that the effect lands at all. */
-export function capCaveats(cap: CapabilityFacts): string[] {
+function capCaveats(cap: CapabilityFacts): string[] {
   const { chance, conditional, onCrit, nova, stars, start, only, onlyStatus } = cap;
   const caveats: string[] = [];
   if (chance !== null)

@@ -5,10 +5,10 @@ import { type SideRef, sideRef, sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import type { TipContent } from '../../kit/tips.ts';
 
-export const FIRST_PICKER_PICKS: readonly number[] = [1, 4, 5, 8, 9];
-export const SECOND_PICKER_PICKS: readonly number[] = [2, 3, 6, 7, 10];
+const FIRST_PICKER_PICKS: readonly number[] = [1, 4, 5, 8, 9];
+const SECOND_PICKER_PICKS: readonly number[] = [2, 3, 6, 7, 10];
 
-export interface PickMark {
+interface PickMark {
   /** The unit's place in its own side's order, from 1. */
   own: number;
   /** Its place among the ten picks; null when nobody saw who picked first. */
@@ -24,7 +24,7 @@ export function toneOf({ placed, side }: SideRef): SideName | undefined {
   return placed ? side : undefined;
 }
 
-export function draftPickNumber(index: number, pickedFirst: boolean): number | null {
+function draftPickNumber(index: number, pickedFirst: boolean): number | null {
   return (pickedFirst ? FIRST_PICKER_PICKS : SECOND_PICKER_PICKS)[index] ?? null;
 }
 

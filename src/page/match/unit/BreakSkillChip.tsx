@@ -7,7 +7,7 @@ import { TipButton } from '../TipButton.tsx';
 import { breakSkillLabel, breakSkillState, breakSkillTip } from './break-skill.ts';
 import './BreakSkillChip.css';
 
-export interface BreakSkillChipProps {
+interface BreakSkillChipProps {
   skill: BreakSkillSummary | null;
   side: SideName;
 }

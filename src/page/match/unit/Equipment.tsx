@@ -23,7 +23,7 @@ import {
 } from './gear.ts';
 import './Equipment.css';
 
-export interface EquipmentProps {
+interface EquipmentProps {
   gear: readonly GearPieceView[];
   damage: GearDamage | undefined;
 }
@@ -56,7 +56,7 @@ export function Equipment({ gear, damage }: EquipmentProps) {
   );
 }
 
-export function GearDamageSummary({ damage }: { damage: GearDamage | undefined }) {
+function GearDamageSummary({ damage }: { damage: GearDamage | undefined }) {
   if (damage === undefined || damage.unit === null) {
     const { text, tip } = unknownReadout(damage, t('unit.readout.unknown'));
     return (
@@ -139,7 +139,7 @@ function Piece({ piece }: { piece: GearPieceView }) {
   );
 }
 
-export function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
+function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
   const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
   return (
     <p className="stat-row" data-small={small || undefined}>
@@ -152,14 +152,14 @@ export function StatRow({ line, small }: { line: StatLineView; small: boolean })
   );
 }
 
-export interface GearDamageLineProps {
+interface GearDamageLineProps {
   value: number | null;
   damage: GearDamage | undefined;
   /** The largest share of all pieces: the bars of a unit are drawn on its scale. */
   most: number;
 }
 
-export function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
+function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
   const { text, tip, dim } = pieceReadout(value, damage);
   const isKnown = damage !== undefined && damage.unit !== null;
   return (

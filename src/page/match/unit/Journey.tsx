@@ -8,7 +8,7 @@ import './Journey.css';
 
 type JourneyRow = UnitSheet['journey'][number];
 
-export const JOURNEY_FEED_TERM = {
+const JOURNEY_FEED_TERM = {
   strength: 'NST_ATK',
   vitality: 'NST_HP',
   endurance: 'NST_DEF',
@@ -17,7 +17,7 @@ export const JOURNEY_FEED_TERM = {
 } as const;
 
 /** The page's own words for a row; null where it has none and the row's English has to do. */
-export function journeyWords({ key }: Pick<JourneyRow, 'key'>): {
+function journeyWords({ key }: Pick<JourneyRow, 'key'>): {
   label: string | null;
   feeds: string | null;
 } {

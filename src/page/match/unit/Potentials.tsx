@@ -82,7 +82,7 @@ function Doubt({ children }: { children: string }) {
   );
 }
 
-export function EffectLine({ row }: { row: SheetPotentialRow }) {
+function EffectLine({ row }: { row: SheetPotentialRow }) {
   if (row.effect === null) return null;
   const effect = <span {...gameText()}>{row.effect}</span>;
   const lower = lowerEffectLevel(row);

@@ -77,7 +77,7 @@ export function skillWords({ skillId, name: ownName, slot: code, level: known }:
 }
 
 /** Stands where a skill has no picture. */
-export function SkillLetter({ slot }: { slot: string | null }) {
+function SkillLetter({ slot }: { slot: string | null }) {
   if (slot !== null && CATALOG_SLOTS.has(slot))
     return <span {...gameText()}>{firstGrapheme(skillSlotLabel(slot))}</span>;
   const key = `unit.skill.pip.${slot ?? 'unknown'}`;

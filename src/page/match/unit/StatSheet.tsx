@@ -93,7 +93,7 @@ function Penalised({ figure }: { figure: PenaltyFigure }) {
 }
 
 /** No figure at all rather than a wrong one: why, and what would bring it. */
-export function HeldSheet({ sheet }: { sheet: UnitSheet }) {
+function HeldSheet({ sheet }: { sheet: UnitSheet }) {
   return (
     <section className="sheet">
       <p className="tone" data-tone="hold">

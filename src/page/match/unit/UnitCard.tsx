@@ -7,7 +7,7 @@ import { StatSheet } from './StatSheet.tsx';
 import { UnitFace } from './UnitFace.tsx';
 import './UnitCard.css';
 
-export interface UnitCardProps {
+interface UnitCardProps {
   unit: UnitDetail;
   side: SideName;
   defaultOpen: boolean;

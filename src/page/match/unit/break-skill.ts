@@ -5,7 +5,7 @@ import { breakSkillLevel } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import type { TipContent } from '../../kit/tips.ts';
 
-export type BreakSkillState = 'unrecorded' | 'none' | 'unnamed' | 'named';
+type BreakSkillState = 'unrecorded' | 'none' | 'unnamed' | 'named';
 
 export function breakSkillState(skill: BreakSkillSummary | null): BreakSkillState {
   if (skill === null) return 'unrecorded';
@@ -21,12 +21,12 @@ export function breakSkillLabel(skill: BreakSkillSummary | null): string {
     : t('match.breakSkill.named', { name: skill.name });
 }
 
-export function rulesLine({ cooldown, breakPoints }: BreakSkillSummary): string | null {
+function rulesLine({ cooldown, breakPoints }: BreakSkillSummary): string | null {
   if (cooldown === null || breakPoints === null) return null;
   return t('match.breakSkill.rules', { cooldown, points: breakPoints });
 }
 
-export function domainText({ domain }: BreakSkillSummary): string | null {
+function domainText({ domain }: BreakSkillSummary): string | null {
   if (domain === null) return null;
   const { name, desc, turns } = domain;
   if (turns === null) return desc;

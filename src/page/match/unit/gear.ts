@@ -6,7 +6,7 @@ import { fillGameTemplate, GEAR_SLOT_TERM, GRADE_TERM, term } from '../../kit/te
 import type { TipContent } from '../../kit/tips.ts';
 import { gameLabel } from './game-labels.ts';
 
-export interface WornSet {
+interface WornSet {
   id: number;
   name: string | null;
   /** How many pieces complete it once. */
@@ -74,7 +74,7 @@ export function readoutWhy(damage: GearDamage | undefined): string {
   return damage.unavailable === null ? t('unit.readout.failed') : formatCoded(damage.unavailable);
 }
 
-export interface Readout {
+interface Readout {
   text: string;
   tip: TipContent;
   dim: boolean;

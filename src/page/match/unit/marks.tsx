@@ -8,9 +8,9 @@ import { tipProps } from '../../kit/tips.ts';
 import { gameLabel, gameTermOf } from './game-labels.ts';
 import './marks.css';
 
-export const LIMIT_BREAK_MAX = 3;
+const LIMIT_BREAK_MAX = 3;
 /** The stage from which on the sigil is complete. */
-export const SIGIL_MAX = 7;
+const SIGIL_MAX = 7;
 
 export function StarRow({ value, max = LIMIT_BREAK_MAX }: { value: number | null; max?: number }) {
   const { limitBreakStarOn, limitBreakStarOff } = useArt();

@@ -7,7 +7,7 @@ import { sheetNumber } from '../../kit/labels.ts';
 import { englishNode, formatCoded, has, rich, type TextNode, t } from '../../kit/messages.tsx';
 import { SHEET_STAT_TERM, termParam } from '../../kit/terms.ts';
 
-export type Penalty = NonNullable<SheetRotation['penalty']>;
+type Penalty = NonNullable<SheetRotation['penalty']>;
 export type PenaltyFigure = Penalty['figures'][number];
 
 export function candidateSentence(sheet: UnitSheet): string {
@@ -57,7 +57,7 @@ export function statParam(stat: SheetStat): string {
 }
 
 /** The page's own words for a row of a ledger; null where it has none. */
-export function ledgerWords({ key }: Pick<SheetLedgerRow, 'key'>): {
+function ledgerWords({ key }: Pick<SheetLedgerRow, 'key'>): {
   label: string | null;
   note: string | null;
 } {

@@ -7,7 +7,7 @@ import type { CompareGroup, CompareRow } from './rows.ts';
 import { headline, sourceLabel, subjectLabel } from './words.ts';
 import './BuildComparisonView.css';
 
-export interface BuildComparisonViewProps {
+interface BuildComparisonViewProps {
   comparison: BuildComparison;
   side: SideName;
 }

@@ -7,7 +7,7 @@ import { errorMessage, orvane } from '../../../kit/requests.ts';
 import { tipProps } from '../../../kit/tips.ts';
 import { BuildComparisonView } from './BuildComparisonView.tsx';
 
-export interface CompareControlProps {
+interface CompareControlProps {
   matchId: string;
   side: SideName;
   unit: UnitDetail;

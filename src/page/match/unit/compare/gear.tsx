@@ -102,7 +102,7 @@ function pairRow(
 }
 
 /** A piece in one line; what the other piece has not is marked. */
-export function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactElement {
+function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactElement {
   const { name, templateId, level, mainStat, substats } = piece;
   const theirs = new Set(
     other === null ? [] : [other.mainStat, ...other.substats].map((line) => line && lineKey(line)),
@@ -138,7 +138,7 @@ export function gearCell(piece: GearPieceView, other: GearPieceView | null): Rea
 }
 
 /** A stat line: its label and its value. */
-export function lineNode(line: StatLineView): TextNode {
+function lineNode(line: StatLineView): TextNode {
   const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
   return (
     <>

@@ -64,7 +64,7 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
 }
 
 /** The sets that a build wears, and a key that two builds share exactly when these are the same. */
-export function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: string; node: ReactNode } {
+function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: string; node: ReactNode } {
   const pieces = equipment.flatMap(({ set, setId }) => {
     const id = set?.id ?? setId;
     return id === null ? [] : [{ id, set }];
@@ -92,7 +92,7 @@ export function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: s
 
 type Absence = 'not-captured' | 'unknown' | 'not-on-board';
 
-export function absenceText(absence: Absence): string {
+function absenceText(absence: Absence): string {
   if (absence === 'not-captured') return t('unit.compare.notCaptured');
   return t(absence === 'unknown' ? 'unit.compare.unknown' : 'unit.compare.notOnBoard');
 }

@@ -3,7 +3,7 @@ import { type GearPieceView, lookUp, type StatLineView } from '@orvane/shared';
 import { GEAR_SLOT_TERM } from '../../../kit/terms.ts';
 import { UNKNOWN, type Verdict, verdict } from './rows.ts';
 
-export type GearSlot = keyof typeof GEAR_SLOT_TERM;
+type GearSlot = keyof typeof GEAR_SLOT_TERM;
 export const SLOTS = Object.keys(GEAR_SLOT_TERM) as GearSlot[];
 
 export interface Placement {

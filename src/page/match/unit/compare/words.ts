@@ -47,7 +47,7 @@ export function sourceLabel(
     : t('unit.compare.source.playerEarlier', { name, when });
 }
 
-export function cannotSentence(unknown: number, slotUnknown: boolean, idUnknown: boolean): string | null {
+function cannotSentence(unknown: number, slotUnknown: boolean, idUnknown: boolean): string | null {
   if (unknown === 0) return null;
   const n = { n: unknown };
   if (slotUnknown) return t(idUnknown ? 'unit.compare.cannotSlotId' : 'unit.compare.cannotSlot', n);
