@@ -30,6 +30,7 @@ export { derivePveAttempt } from './src/pve/derive.ts';
 export { PVE_MODES } from './src/pve/modes.ts';
 export { PveTracker } from './src/pve/tracker.ts';
 export type * from './src/pve/types.ts';
+export { serverTimeMs } from './src/server-time.ts';
 export { type HoldKind, holdKind } from './src/session/hold-kinds.ts';
 export { Session } from './src/session/session.ts';
 export { EVIDENCE_SLICE_INCOMPLETE, warningsWithSlice } from './src/session/slices.ts';

@@ -1,4 +1,5 @@
 // Makes the contribution of a match, or tells why the match cannot be shared.
+import { serverTimeMs } from '@orvane/engine';
 import { RANKED_TYPES, type ShareableMatch } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
 import {
@@ -65,8 +66,7 @@ export function candidateOf(match: ShareableMatch, { digest, bytes }: Contributi
     digest,
     bytes,
     selfRating,
-    // The game's match ids carry the server's clock in their upper half.
-    clockOffset: Date.parse(playedAt) - Number(BigInt(matchId) >> 32n) * 1000,
+    clockOffset: Date.parse(playedAt) - serverTimeMs(matchId),
     exported: departure(exportedDigest),
     uploaded: departure(uploadedDigest),
   };

@@ -146,8 +146,10 @@ test('a slice elsewhere is forgotten and left alone; one that cannot be deleted 
   );
 });
 
+/** The id that the server gives a match which began so long ago. */
+const serverId = (days: number) => Number((BigInt(+daysAgo(days) / 1000) << 32n) + 7n);
+
 test('a clock that is set far into the future makes no slice older', () => {
-  const serverId = (days: number) => Number((BigInt(+daysAgo(days) / 1000) << 32n) + 7n);
   for (const days of [200, 100, 10]) storeMatch(serverId(days), put(`evidence/${days}.pcapng`, days), days);
   const policy: RetentionPolicy = { mode: 'keep-days', days: 120, count: 1 };
   const inYears = (years: number) => retained(policy, vi.fn(), +daysAgo(-365 * years));
@@ -156,8 +158,22 @@ test('a clock that is set far into the future makes no slice older', () => {
   // A match that was recorded under the wrong clock still has the server's time.
   storeMatch(serverId(1), put('evidence/1.pcapng', 1), -365 * 70);
   expect(inYears(70)).toBe(0);
-  expect(inYears(0.5)).toBe(2);
-  expect(folder()).toEqual(['1.pcapng']);
+  expect(inYears(0.3)).toBe(1);
+  expect(folder()).toEqual(['1.pcapng', '10.pcapng']);
+});
+
+test.each<[string, number, Partial<RetentionPolicy>]>([
+  ['a day ahead', -1, { mode: 'keep-count' }],
+  ['years behind', 2000, { mode: 'keep-days' }],
+])('an evening recorded with a clock %s leaves the newest slices in their place', (_, shown, mode) => {
+  const policy: RetentionPolicy = { mode: 'keep-all', days: 3, count: 2, ...mode };
+  storeMatch(serverId(5), put('evidence/5.pcapng', 5), 5);
+  for (const days of [2.1, 2]) storeMatch(serverId(days), put(`evidence/${days}.pcapng`, shown), shown);
+  expect(retained(policy, vi.fn())).toBe(1);
+  expect(folder()).toEqual(['2.1.pcapng', '2.pcapng']);
+  storeMatch(serverId(0), put('evidence/0.pcapng', 0), 0);
+  retained(policy, vi.fn());
+  expect(folder()).toContain('0.pcapng');
 });
 
 test('a run that fails in the middle is told, and the next one finishes it', () => {

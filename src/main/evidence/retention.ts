@@ -2,6 +2,7 @@
 
 import { win32 } from 'node:path';
 import { fileErrorText } from '@orvane/base';
+import { serverTimeMs } from '@orvane/engine';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { SqlInteger, Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
@@ -42,8 +43,8 @@ interface CountedSlice {
   /** As it is stored. */
   path: string;
   recordedAt: string;
-  /** Not a number when the time cannot be read. */
-  recordedMs: number;
+  /** When the match began, by the game's server: the clock of this computer may have stood anywhere. */
+  beganMs: number;
   /** Whether nobody has read the match's fight in it yet. */
   isUnread: boolean;
 }
@@ -123,8 +124,8 @@ function* countedSlices({ driver }: Store): Generator<void, CountedSlice[]> {
     last = rows.at(-1);
     if (rows.length < SLICES_AT_ONCE) break;
   }
-  // Where two were recorded together, the newer match and the later path are first.
-  return counted.reverse().sort(byAge);
+  // Of one match's slices, the later path is first.
+  return counted.reverse().sort((a, b) => b.beganMs - a.beganMs);
 }
 
 /** No match id lies before this one. */
@@ -135,28 +136,15 @@ function countedSlice({ match_id, path, recorded_at, is_unread }: CountedRow): C
     matchId: match_id,
     path,
     recordedAt: recorded_at,
-    recordedMs: Date.parse(recorded_at),
+    // What has no time at all counts as new.
+    beganMs: serverTimeMs(match_id) || Date.parse(recorded_at) || Number.MAX_SAFE_INTEGER,
     isUnread: is_unread === 1,
   };
 }
 
-function byAge({ recordedAt: a }: CountedSlice, { recordedAt: b }: CountedSlice): number {
-  if (a === b) return 0;
-  return a < b ? 1 : -1;
-}
-
-/**
- * With a clock set far into the future, every slice would be too old. Age then counts from the newest match, whose id
- * carries the time of the game's server.
- */
-function plausibleNow(counted: readonly CountedSlice[], nowMs: number): number {
-  let newest = 0;
-  for (const { matchId, recordedMs } of counted) {
-    const serverMs = Number(BigInt(matchId) >> 32n) * 1000 || recordedMs;
-    const storedMs = Math.min(serverMs, recordedMs);
-    if (storedMs > newest) newest = storedMs;
-  }
-  return newest > 0 && nowMs - newest > CLOCK_AHEAD_MAX_MS ? newest : nowMs;
+/** With a clock set far into the future, every slice would be too old. Age then counts from the newest match. */
+function plausibleNow([newest]: readonly CountedSlice[], nowMs: number): number {
+  return newest && nowMs - newest.beganMs > CLOCK_AHEAD_MAX_MS ? newest.beganMs : nowMs;
 }
 
 /** A slice that nobody has read stays for the pass that does. */
@@ -169,7 +157,7 @@ function* retiredSlices(
   const retired: CountedSlice[] = [];
   let seen = 0;
   for (const slice of counted) {
-    const isDue = mode === 'keep-count' ? seen >= count : slice.recordedMs < oldest;
+    const isDue = mode === 'keep-count' ? seen >= count : slice.beganMs < oldest;
     if (isDue && !slice.isUnread) retired.push(slice);
     if (++seen % SLICES_AT_ONCE === 0) yield;
   }
@@ -183,9 +171,8 @@ function sweepCutoff(
   nowMs: number,
 ): number | null {
   if (mode === 'keep-all') return null;
-  const oldestKept = mode === 'keep-days' ? nowMs - days * DAY_MS : counted[count - 1]?.recordedMs;
-  if (oldestKept === undefined || Number.isNaN(oldestKept)) return null;
-  return Math.min(oldestKept, nowMs - UNNAMED_MIN_AGE_MS);
+  const oldestKept = mode === 'keep-days' ? nowMs - days * DAY_MS : counted[count - 1]?.beganMs;
+  return oldestKept === undefined ? null : Math.min(oldestKept, nowMs - UNNAMED_MIN_AGE_MS);
 }
 
 const FILES_AT_ONCE = 200;
