@@ -25,7 +25,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
     <li data-attempt="" data-outcome={outcome}>
       <button
         type="button"
-        className="attempt-row"
+        className="attempt-row open-row"
         data-tips={newBest ? '' : undefined}
         aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss: boss.text, stepEx, when })}
         onClick={() => onOpen(battleUid)}

@@ -274,7 +274,7 @@ function GiveUpRun({ rows, ...list }: ListProps & { rows: readonly CosmoAttemptR
   const times = rows.flatMap((row) => attemptTime(row) ?? []);
   return (
     <li className="give-ups mute" data-run="give-ups">
-      <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+      <button type="button" className="open-row" aria-expanded={open} onClick={() => setOpen(!open)}>
         <span className="small">{clockText(times[0] ?? null, list.now)}</span>
         <span>{giveUpSummary(rows, times)}</span>
         <span className="small dim" aria-hidden="true">

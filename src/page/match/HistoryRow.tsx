@@ -50,7 +50,12 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const placed = selfTeam !== null;
   return (
     <div className="history-row" data-unplaced={placed ? undefined : ''}>
-      <button type="button" aria-label={rowLabel(match, when)} onClick={() => onOpen(match.matchId)}>
+      <button
+        type="button"
+        className="open-row"
+        aria-label={rowLabel(match, when)}
+        onClick={() => onOpen(match.matchId)}
+      >
         <span className="history-row__when mute small">{when}</span>
         <Player
           side="self"

@@ -90,7 +90,7 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
   return (
     <button
       type="button"
-      className="opponent-row"
+      className="opponent-row open-row"
       aria-label={name}
       onClick={() => onOpen(opponent.pseudonym)}
     >
