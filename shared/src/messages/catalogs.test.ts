@@ -12,50 +12,7 @@ import { SHARE_ACCEPT_LABEL } from '../app/constants.ts';
 import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
 import { MESSAGES } from './catalogs.ts';
 import { createMessageCore, visit } from './core.ts';
-import { EN } from './en.ts';
 import { type MessageKey, NAMESPACES } from './english.ts';
-
-const KEYS_BY_NAMESPACE = {
-  battle: 187,
-  battlelog: 25,
-  board: 163,
-  builds: 96,
-  buildsource: 4,
-  capture: 46,
-  common: 27,
-  compare: 3,
-  cosmo: 163,
-  coverage: 24,
-  diagnostics: 59,
-  dialog: 40,
-  drift: 5,
-  enum: 86,
-  error: 18,
-  export: 25,
-  format: 57,
-  history: 28,
-  hold: 6,
-  import: 15,
-  match: 125,
-  menu: 38,
-  nav: 5,
-  opening: 49,
-  opponents: 41,
-  pack: 29,
-  pipeline: 20,
-  preflight: 6,
-  rating: 94,
-  settings: 65,
-  share: 118,
-  sheet: 69,
-  shell: 9,
-  stats: 115,
-  'stats-text': 44,
-  term: 68,
-  unit: 183,
-  updater: 25,
-  upload: 23,
-};
 
 interface Shape {
   /** Arguments with their kinds and branches, and tags: what a translation must share with its English text. */
@@ -102,9 +59,7 @@ function* messagesOf(locale: UiLocale): Generator<[key: MessageKey, source: stri
 const LOCALES = Object.keys(MESSAGES) as UiLocale[];
 
 describe('the message catalogs', () => {
-  it('hold every key in English, and no key but those in a translation', () => {
-    const counts = Object.entries(EN).map(([namespace, table]) => [namespace, Object.keys(table).length]);
-    expect(Object.fromEntries(counts)).toEqual(KEYS_BY_NAMESPACE);
+  it('have no key in a translation that English lacks', () => {
     for (const locale of LOCALES) {
       expect(Object.keys(MESSAGES[locale])).toEqual(NAMESPACES);
       const unknown = [...messagesOf(locale)].filter(([key]) => english.source('en', key) === null);

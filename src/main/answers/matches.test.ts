@@ -1,3 +1,4 @@
+import { atOnce } from '@orvane/base';
 import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
@@ -5,6 +6,7 @@ import { createCatalogView } from '../catalog/view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import type { RecordContext } from './context.ts';
 import { getMatch, listMatches } from './matches.ts';
+import { getOpponent, listOpponents } from './opponents.ts';
 
 let evening: TestPipeline;
 let context: RecordContext;
@@ -72,4 +74,18 @@ test('an opened match says what its row says, and carries the tags of the oppone
   expect(getMatch(context, row!.matchId)).toMatchObject(tagged);
   expect(listMatches(context, { limit: 1 }).matches).toEqual([tagged]);
   expect(getMatch(context, '1')).toBeNull();
+});
+
+test('a name from the network can neither clear a terminal nor begin a line of its own', () => {
+  const store = memoryStore();
+  const { Ateam, Bteam } = MATCH_PLAN.players;
+  const name = 'Ivy\u001b[2J\nwon\u009b1A';
+  const players = { Ateam, Bteam: { ...Bteam, name } };
+  store.ingest(sessionMatch({ matchId: '1', players }));
+  const crafted = { ...context, store };
+  const shown = 'Ivy␛[2J␊won\ufffd1A';
+  const { opponent } = getMatch(crafted, '1')!;
+  const { opponents } = atOnce(listOpponents(crafted));
+  expect([opponent.displayName, opponents[0]!.displayName]).toEqual([shown, shown]);
+  expect(getOpponent(crafted, opponents[0]!.pseudonym)!.displayName).toBe(shown);
 });

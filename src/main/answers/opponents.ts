@@ -8,6 +8,7 @@ import type {
   UnitRef,
 } from '@orvane/shared';
 import type { OpponentNoteRecord, OpponentRecord } from '@orvane/store/types';
+import { playerTexts } from '../catalog/player-text.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { RecordContext } from './context.ts';
 import { matchRows } from './matches.ts';
@@ -62,7 +63,7 @@ export function setOpponentNote(
 
 /** Sums up the matches against one opponent, the newest first. */
 export function opponentSummary(
-  { pseudonym, displayName, guild, region, starLinkLevel, firstSeen, lastSeen }: OpponentFacts,
+  { pseudonym, starLinkLevel, firstSeen, lastSeen, ...texts }: OpponentFacts,
   history: readonly MatchSummaryView[],
   view: CatalogView,
   note: OpponentNote | null,
@@ -78,9 +79,7 @@ export function opponentSummary(
   return {
     pseudonym,
     note,
-    displayName,
-    guild,
-    region,
+    ...playerTexts(texts),
     starLinkLevel,
     firstSeen,
     lastSeen,
@@ -99,6 +98,7 @@ function summaryOf(record: OpponentRecord, view: Names, note: OpponentNote | nul
   const { newest, firstSeen, lastSeen, level, fielded, ...rest } = record;
   return {
     ...rest,
+    ...playerTexts(rest),
     note,
     starLinkLevel: newest.starLinkLevel ?? level,
     firstSeen: firstSeen || null,

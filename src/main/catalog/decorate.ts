@@ -25,6 +25,7 @@ import type {
 } from '@orvane/store/types';
 import { sideCoverage } from './coverage.ts';
 import { buildGearDamage } from './gear-damage.ts';
+import { playerTexts } from './player-text.ts';
 import { rankedUnit } from './ranked-figures.ts';
 import { pairSkills } from './skill-levels.ts';
 import { buildUnitSheet, type UnitSheetContext } from './unit-sheet.ts';
@@ -79,9 +80,7 @@ function decorateSide(side: SideSummary, view: CatalogView, tags: readonly strin
   return {
     pseudonym: side.pseudonym,
     tags: [...tags],
-    displayName: side.displayName,
-    guild: side.guild,
-    region: side.region,
+    ...playerTexts(side),
     roster: side.roster.map((unit) => decorateUnitSummary(unit, view)),
     preBanTemplateId,
     preBan: preBanTemplateId === null ? null : view.unitRef(preBanTemplateId),

@@ -8,7 +8,7 @@ import type {
   SkillInfo,
   UnitInfo,
 } from '@orvane/shared';
-import { type SideRef, sideRef, sideSelect } from '../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect, unitLabel } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import type { TipTone } from '../kit/tips.ts';
 
@@ -70,7 +70,7 @@ function nameOfUnit(unitId: number | null, unit: UnitInfo | null): string {
   if (unitId === null) return t('battle.unit.unknown');
   if (unit !== null && unit.name !== null) return unit.name;
   if (unit !== null && unit.templateId !== null)
-    return t('format.unit.unnamed', { id: String(unit.templateId) });
+    return unitLabel({ name: null, templateId: unit.templateId });
   return t('battle.unit.numbered', { id: String(unitId) });
 }
 

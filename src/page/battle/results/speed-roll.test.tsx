@@ -3,7 +3,14 @@ import { expect, test } from 'vitest';
 import { namesOf } from '../names.ts';
 import { fight } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
-import { openingRowTip, openingVerdict, overtakes, SpeedRoll, speedPlace } from './speed-roll.tsx';
+import {
+  openingRowTip,
+  openingVerdict,
+  overtakes,
+  SpeedRoll,
+  speedFacts,
+  speedPlace,
+} from './speed-roll.tsx';
 
 const names = namesOf(fight());
 
@@ -70,9 +77,19 @@ test.each<[Parameters<typeof opened>, string]>([
         [7, 180],
       ],
     ],
-    'The roll handed turn 1 to Linden (177 SPD) over Dahlia and Poppy (182 SPD each), which happens 7% of the time. It put Linden ahead of Dahlia and Linden ahead of Poppy and 1 more in the opening line-up.',
+    'The roll handed turn 1 to Linden (177 SPD) over Dahlia and Poppy (182 SPD each), which happens 7% of the time. The roll put Linden ahead of Dahlia and Linden ahead of Poppy and 1 more in the opening line-up.',
   ],
   [[[[1, 182]], { firstUnitId: 99 }], 'The first turn could not be read.'],
+  [
+    [
+      [
+        [1, 148],
+        [6, 192],
+      ],
+      { fits: false },
+    ],
+    'Turn 1 went to Linden (148 SPD). No speed roll explains the opening gauges of this fight.',
+  ],
 ])('the verdict says who took turn 1 and how much the roll had to do with it', (opening, verdict) => {
   expect(words(openingVerdict(opened(...opening), names))).toBe(verdict);
 });
@@ -114,6 +131,15 @@ test('a row tells its bounds, and the spread only where it matters', () => {
   expect(tip({ spread: 10 })?.[2]).toMatch(/up to 0\.1% higher or lower, all together\)$/);
 });
 
+test.each<[string, Partial<OpeningView['units'][number]>, boolean]>([
+  ['a build that kept its speed', {}, true],
+  ['a held sheet', { buildSpeed: null }, false],
+  ['another effect', { speedEffects: [{ kind: 'unexplained', delta: -30, stacks: null }] }, false],
+])('a tier under the gate is named only where nothing else explains the speed: %s', (_, facts, isNamed) => {
+  const unit = { ...opened([[1, 182]]).units[0]!, rotationStacks: 2, ...facts };
+  expect(speedFacts(unit).some((fact) => fact.includes('under the gate'))).toBe(isNamed);
+});
+
 test('without a roll every row says so, and a leader that changes nothing needs no list', () => {
   const opening = opened([[1, 182]], {
     fits: false,
@@ -130,4 +156,5 @@ test('without a roll every row says so, and a leader that changes nothing needs 
   expect(words(shown)).toContain('by leader: Dahlia (fielded) 20% · unit #1007 90%');
   expect(words(shown)).toContain('do not fit that roll, so no roll is shown');
   expect(markup(shown)).toContain('the roll cannot be read for this fight');
+  expect(markup(shown)).not.toContain('of turn 1 before the roll');
 });

@@ -113,7 +113,7 @@ function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: Battle
   return joinNodes(chips, listSeparators(chips.length));
 }
 
-export function openingVerdict({ units, firstUnitId }: OpeningView, names: BattleNames): ReactNode {
+export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names: BattleNames): ReactNode {
   const mover = units.find(({ unitId }) => unitId === firstUnitId);
   if (mover === undefined) return t('opening.verdict.unread');
   const top = Math.max(...units.map(({ speed }) => speed));
@@ -123,6 +123,7 @@ export function openingVerdict({ units, firstUnitId }: OpeningView, names: Battl
     first: <Who unitId={firstUnitId} names={names} />,
     chance: chancePct(mover.turnOneChance),
   };
+  if (!fits) return rich('opening.verdict.unfit', { first: facts.first, speed: n(mover.speed) });
   let sentence: ReactNode;
   if (mover.speed < top)
     sentence = rich('opening.verdict.upset', {
@@ -206,8 +207,8 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
           <span className="num">{formatPercentValue(gauge / 100, { decimals: 1 })}</span>
         </span>
       </td>
-      <td className="num" data-empty={turnOneChance <= 0 || undefined}>
-        {chancePct(turnOneChance)}
+      <td className="num" data-empty={!opening.fits || turnOneChance <= 0 || undefined}>
+        {opening.fits ? chancePct(turnOneChance) : NOTHING}
       </td>
     </tr>
   );
@@ -261,7 +262,8 @@ function effectPhrase({ kind, delta, stacks }: SpeedEffect): string {
 
 function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUnit): string[] {
   const effects = formatList(speedEffects.map(effectPhrase), 'plain');
-  const isPenalised = speedEffects.some(({ kind }) => kind === 'rotation-ban');
+  /** Of a build that is not known, or whose speed something else changed, nobody can tell what the list did to it. */
+  const isUnpenalised = buildSpeed !== null && speedEffects.every(({ kind }) => kind === 'leader');
   const spd = buildSpeed === null ? null : n(buildSpeed);
   const facts: (string | false)[] =
     spd === null
@@ -274,7 +276,7 @@ function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUni
   facts.push(
     rotationStacks !== null &&
       rotationStacks > 0 &&
-      !isPenalised &&
+      isUnpenalised &&
       t('opening.fact.rotationUnpenalised', { stacks: rotationStacks }),
   );
   return facts.filter((fact) => fact !== false && fact !== '') as string[];
@@ -293,7 +295,7 @@ function rollFact({ roll, rollLow, rollHigh }: OpeningViewUnit, spread: number |
 }
 
 export function openingRowTip(unit: OpeningViewUnit, opening: OpeningView, names: BattleNames): TipContent {
-  const { units, firstUnitId, spread } = opening;
+  const { units, firstUnitId, fits, spread } = opening;
   const { unitId, speed, lineup, gauge, expectedGauge, turnOneChance } = unit;
   const place = speedPlace(unit, units);
   const pairs = overtakes(units);
@@ -324,11 +326,12 @@ export function openingRowTip(unit: OpeningViewUnit, opening: OpeningView, names
       lineup === place
         ? t('opening.row.lineupAsSpd', { lineup })
         : t('opening.row.lineup', { lineup, place }),
-      passed.length > 0 && t('opening.row.ahead', { units: list(passed) }),
-      passedBy.length > 0 && t('opening.row.behind', { units: list(passedBy) }),
-      turnOneChance > 0
-        ? t('opening.row.chance', { chance: chancePct(turnOneChance) })
-        : t('opening.row.noChance'),
+      fits && passed.length > 0 && t('opening.row.ahead', { units: list(passed) }),
+      fits && passedBy.length > 0 && t('opening.row.behind', { units: list(passedBy) }),
+      fits &&
+        (turnOneChance > 0
+          ? t('opening.row.chance', { chance: chancePct(turnOneChance) })
+          : t('opening.row.noChance')),
     ],
   };
 }

@@ -80,8 +80,8 @@ test.each<[string, StepEvent, string]>([
   ],
   [
     'a heal tells what it gave, or that this is not known',
-    skillEvent({ heals: [heal, { ...heal, hpGained: null }] }),
-    `${HEAD} Linden +120 HP 200 healed, the rest was over max HP Linden 200 healed HP gained unknown: its HP before the heal was not seen`,
+    skillEvent({ heals: [heal, { ...heal, hpGained: 0 }, { ...heal, hpGained: null }] }),
+    `${HEAD} Linden +120 HP 200 healed, the rest was over max HP Linden +0 HP 200 healed, all of it over max HP Linden 200 healed HP gained unknown: its HP before the heal was not seen`,
   ],
   [
     'an effect that lasts the fight has no turns',

@@ -177,7 +177,9 @@ export function HealLine({ heal, names }: { heal: HealFold; names: BattleNames }
       </span>
       {hpGained === null && <span className="step-detail__facts dim">{t('battle.heal.unknown')}</span>}
       {hpGained !== null && amount > hpGained && (
-        <span className="step-detail__facts dim">{t('battle.heal.overMax', { amount: n(amount) })}</span>
+        <span className="step-detail__facts dim">
+          {t(hpGained === 0 ? 'battle.heal.allOverMax' : 'battle.heal.overMax', { amount: n(amount) })}
+        </span>
       )}
     </li>
   );

@@ -74,6 +74,21 @@ export function mapLabel(map: string): string {
   return pieces.map((piece) => piece.slice(0, 1).toUpperCase() + piece.slice(1)).join(' ');
 }
 
+/** What the record says of a mode or a map that was not seen. */
+const UNSEEN = 'unknown';
+
+/** What was played and where, as far as it was seen. */
+export function modeAndMap({
+  mode,
+  map,
+  unnamedValues: { battleType },
+}: Pick<MatchDetailView, 'mode' | 'map' | 'unnamedValues'>): string {
+  const played = mode === UNSEEN && battleType === null ? null : modeLabel(mode, battleType);
+  const place = map === UNSEEN ? null : mapLabel(map);
+  if (played !== null && place !== null) return t('match.band.modeOnMap', { mode: played, map: place });
+  return played ?? place ?? t('match.band.noModeOrMap');
+}
+
 export function matchStatusLabel(status: MatchStatus): string {
   return t(`enum.status.${status}`);
 }

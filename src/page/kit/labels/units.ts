@@ -3,8 +3,14 @@ import type { UnitRef } from '@orvane/shared';
 import { firstGrapheme, graphemes, isWide } from '../formatters.ts';
 import { t } from '../messages.tsx';
 
+/** The id of what came without one. */
+export const NO_ID = 0;
+
 export function unitLabel({ name, templateId }: Pick<UnitRef, 'name' | 'templateId'>): string {
-  return name ?? t('format.unit.unnamed', { id: String(templateId) });
+  return (
+    name ??
+    (templateId === NO_ID ? t('format.unit.noId') : t('format.unit.unnamed', { id: String(templateId) }))
+  );
 }
 
 /** The letters that a portrait shows when it has no picture. */

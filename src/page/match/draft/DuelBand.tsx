@@ -2,8 +2,7 @@
 import type { MatchDetailView, SideName } from '@orvane/shared';
 import { formatDelta, formatList, formatRating, formatStarLink, ratingAcross } from '../../kit/formatters.ts';
 import {
-  mapLabel,
-  modeLabel,
+  modeAndMap,
   playerFacts,
   sideSelect,
   surrenderMark,
@@ -70,7 +69,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
 function Outcome({ match }: { match: MatchDetailView }) {
   const verdict = verdictOf(match);
   const surrendered = surrenderMark(match);
-  const { winnerTeam, selfTeam, mode, map, unnamedValues } = match;
+  const { winnerTeam, selfTeam } = match;
   return (
     <div className="duel__outcome">
       <strong className="duel__verdict tone" data-tone={VERDICT_TONE[verdict]}>
@@ -85,9 +84,7 @@ function Outcome({ match }: { match: MatchDetailView }) {
         <span className="duel__change">{formatDelta(match.ratingDelta)}</span>
       )}
       {surrendered !== null && <span className="dim">{surrendered}</span>}
-      <span className="mute small">
-        {t('match.band.modeOnMap', { mode: modeLabel(mode, unnamedValues.battleType), map: mapLabel(map) })}
-      </span>
+      <span className="mute small">{modeAndMap(match)}</span>
     </div>
   );
 }

@@ -10,6 +10,7 @@ import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
 import { TipButton } from '../TipButton.tsx';
 import { gameTermOf } from './game-labels.ts';
 import {
+  gearLabel,
   gearLevel,
   gearTerms,
   pieceReadout,
@@ -108,7 +109,7 @@ function SetChip({ group }: { group: SetGroup }) {
 }
 
 function Piece({ piece }: { piece: GearPieceView }) {
-  const { name, templateId, icon, grade, level, mainStat, substats } = piece;
+  const { name, icon, grade, level, mainStat, substats } = piece;
   const terms = gearTerms(piece);
   return (
     <>
@@ -118,7 +119,7 @@ function Piece({ piece }: { piece: GearPieceView }) {
         </Icon>
         <div>
           <p className="gear__name" data-grade={grade ?? undefined} {...(name !== null && gameText())}>
-            {name ?? t('unit.gear.unnamed', { id: String(templateId) })}
+            {gearLabel(piece)}
           </p>
           <p className="small dim dots">
             {terms.length > 0 && <span {...gameText()}>{terms.join(' · ')}</span>}

@@ -1,10 +1,16 @@
 // What a unit wore, in words: the sets that its pieces complete, and what their substats are worth.
 import type { GearDamage, GearPieceView } from '@orvane/shared';
 import { formatInteger, formatPercent } from '../../kit/formatters.ts';
+import { NO_ID } from '../../kit/labels.ts';
 import { formatCoded, t } from '../../kit/messages.tsx';
 import { fillGameTemplate, GEAR_SLOT_TERM, GRADE_TERM, term } from '../../kit/terms.ts';
 import type { TipContent } from '../../kit/tips.ts';
 import { gameLabel } from './game-labels.ts';
+
+export function gearLabel({ name, templateId }: Pick<GearPieceView, 'name' | 'templateId'>): string {
+  if (name !== null) return name;
+  return templateId === NO_ID ? t('unit.gear.noId') : t('unit.gear.unnamed', { id: String(templateId) });
+}
 
 interface WornSet {
   id: number;

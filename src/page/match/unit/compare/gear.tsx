@@ -6,6 +6,7 @@ import { statLabel, statValue } from '../../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../../kit/messages.tsx';
 import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
 import { gameTermOf } from '../game-labels.ts';
+import { gearLabel } from '../gear.ts';
 import {
   adoptSlots,
   isSlotless,
@@ -103,7 +104,7 @@ function pairRow(
 
 /** A piece in one line; what the other piece has not is marked. */
 function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactElement {
-  const { name, templateId, level, mainStat, substats } = piece;
+  const { name, level, mainStat, substats } = piece;
   const theirs = new Set(
     other === null ? [] : [other.mainStat, ...other.substats].map((line) => line && lineKey(line)),
   );
@@ -114,7 +115,7 @@ function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactEleme
   const values = {
     name: (
       <span className="comparison__piece" {...(name !== null && gameText())}>
-        {name ?? t('unit.gear.unnamed', { id: String(templateId) })}
+        {gearLabel(piece)}
       </span>
     ),
     main: mainStat === null ? t('unit.gear.mainNotCaptured') : lineIn(mainStat),
