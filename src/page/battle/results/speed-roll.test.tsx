@@ -3,14 +3,7 @@ import { expect, test } from 'vitest';
 import { namesOf } from '../names.ts';
 import { fight } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
-import {
-  openingRowTip,
-  openingVerdict,
-  overtakes,
-  SpeedRoll,
-  speedFacts,
-  speedPlace,
-} from './speed-roll.tsx';
+import { openingRowTip, openingVerdict, overtakes, SpeedRoll, speedPlace } from './speed-roll.tsx';
 
 const names = namesOf(fight());
 
@@ -135,9 +128,11 @@ test.each<[string, Partial<OpeningView['units'][number]>, boolean]>([
   ['a build that kept its speed', {}, true],
   ['a held sheet', { buildSpeed: null }, false],
   ['another effect', { speedEffects: [{ kind: 'unexplained', delta: -30, stacks: null }] }, false],
-])('a tier under the gate is named only where nothing else explains the speed: %s', (_, facts, isNamed) => {
-  const unit = { ...opened([[1, 182]]).units[0]!, rotationStacks: 2, ...facts };
-  expect(speedFacts(unit).some((fact) => fact.includes('under the gate'))).toBe(isNamed);
+])('a tier under the gate is named only where nothing else explains the speed: %s', (_, known, isNamed) => {
+  const opening = opened([[1, 182]]);
+  const unit = { ...opening.units[0]!, rotationStacks: 2, ...known };
+  const facts = openingRowTip(unit, { ...opening, units: [unit] }, names).meta;
+  expect(facts?.some((fact) => String(fact).includes('under the gate'))).toBe(isNamed);
 });
 
 test('without a roll every row says so, and a leader that changes nothing needs no list', () => {
