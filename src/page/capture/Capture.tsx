@@ -5,7 +5,8 @@ import { Button, Field, Select } from '../kit/controls.tsx';
 import { adapterText } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
-import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
+import { orvane, useAsync } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
 import { CaptureNow } from './CaptureNow.tsx';
 import { Preflight } from './Preflight.tsx';
 import './Capture.css';
@@ -22,36 +23,14 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
   const adapters = useAsync(() => orvane().capture.interfaces(), 'interfaces');
   const settings = useAsync(() => orvane().settings.get(), 'capture-settings');
   const [choice, setChoice] = useState(AUTO);
-  const [pending, setPending] = useState<'start' | 'stop' | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, running: pending, error, run } = useAction<'start' | 'stop'>();
   const state = capture?.state ?? null;
   const running = state === 'capturing' || state === 'starting' || state === 'restarting';
 
-  async function start() {
-    setPending('start');
-    setError(null);
-    try {
-      await (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice));
-    } catch (cause) {
-      setError(errorMessage(cause));
-    } finally {
-      setPending((last) => (last === 'start' ? null : last));
-    }
-  }
-
-  async function stop() {
-    setPending('stop');
-    setError(null);
-    try {
-      await orvane().capture.stop();
-    } catch (cause) {
-      setError(errorMessage(cause));
-    } finally {
-      setPending(null);
-      // Adapters may have come or gone during the run.
-      adapters.reload();
-    }
-  }
+  const start = () =>
+    run(() => (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice)), 'start');
+  // Adapters may have come or gone during the run.
+  const stop = () => run(() => orvane().capture.stop().finally(adapters.reload), 'stop');
 
   return (
     <>
@@ -65,7 +44,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
           ) : (
             <Button
               look="main"
-              disabled={pending !== null || state === 'stopping' || preflight.data?.ok === false}
+              disabled={busy || state === 'stopping' || preflight.data?.ok === false}
               onClick={start}
             >
               {t('capture.start')}

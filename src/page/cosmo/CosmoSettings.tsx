@@ -7,8 +7,9 @@ import { Chip } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { Facts, Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
-import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { term } from '../kit/terms.ts';
+import { useAction } from '../kit/use-action.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
@@ -27,6 +28,7 @@ const RETENTION_BOUNDS = {
   'keep-count': { min: 1, max: 1_000_000 },
 } as const;
 const SUGGESTED = { 'keep-days': 90, 'keep-count': 200 } as const;
+const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
 export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
   const {
@@ -39,29 +41,12 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
     return { settings, health };
   }, 'settings-cosmo');
   useIpcEvent('cosmo:changed', reload);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  /** One request at a time; a failure is told in the words of its key. */
-  async function run(
-    failed: 'cosmo.settings.saveFailed' | 'cosmo.erase.failed',
-    request: () => Promise<void>,
-  ) {
-    setBusy(true);
-    setError(null);
-    try {
-      await request();
-    } catch (cause) {
-      setError(t(failed, { error: errorMessage(cause) }));
-    } finally {
-      setBusy(false);
-    }
-  }
+  const { busy, error, failed, run } = useAction<keyof typeof FAILED>();
   const save = (patch: CosmoSettingsPatch) =>
-    void run('cosmo.settings.saveFailed', async () => {
+    run(async () => {
       onSection((await orvane().cosmo.settings.set(patch)).sectionEnabled);
       reload();
-    });
+    }, 'save');
 
   const open = data?.health.available === true;
   const untouched = open && !data.settings.sectionEnabled && !data.settings.recording;
@@ -100,14 +85,14 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
       {data !== null && (
         <Erase
           busy={busy}
-          run={(request) => void run('cosmo.erase.failed', request)}
+          run={(request) => run(request, 'erase')}
           onErased={(text) => {
             onSaved(text);
             reload();
           }}
         />
       )}
-      {error !== null && <Notice tone="error">{error}</Notice>}
+      {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
     </Section>
   );
 }

@@ -1,12 +1,12 @@
 // What the application knows about itself, for when something does not work.
 import type { DiagnosticsSnapshot, DriftStatus } from '@orvane/shared';
-import { useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatBytes } from '../kit/formatters.ts';
 import { Loading } from '../kit/Ghost.tsx';
 import { Facts, Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
-import { errorMessage, orvane, useAsync } from '../kit/requests.ts';
+import { orvane, useAsync } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
 import { DriftBanner } from './DriftBanner.tsx';
 import { buildFacts, catalogFacts, storeFacts, updateFacts } from './facts.tsx';
 import './Diagnostics.css';
@@ -18,21 +18,12 @@ interface DiagnosticsScreenProps {
 
 export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
   const { data, error, loading, reload } = useAsync(() => orvane().diagnostics.get(), 'diagnostics');
-  const [copying, setCopying] = useState(false);
-  const [copyError, setCopyError] = useState<string | null>(null);
-
-  async function copy() {
-    setCopying(true);
-    setCopyError(null);
-    try {
+  const copying = useAction();
+  const copy = () =>
+    copying.run(async () => {
       const { copied, bytes } = await orvane().diagnostics.copy();
       onCopied(copied ? t('diagnostics.copied', { size: formatBytes(bytes) }) : t('diagnostics.notCopied'));
-    } catch (cause) {
-      setCopyError(errorMessage(cause));
-    } finally {
-      setCopying(false);
-    }
-  }
+    });
 
   return (
     <>
@@ -43,7 +34,7 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
             <Button disabled={loading} onClick={reload}>
               {t('diagnostics.refresh')}
             </Button>
-            <Button look="main" disabled={copying || data === null} onClick={copy}>
+            <Button look="main" disabled={copying.busy || data === null} onClick={copy}>
               {t('diagnostics.copy')}
             </Button>
           </>
@@ -53,8 +44,8 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
       </ScreenHeader>
       <div className="diagnostics__notices">
         <Drift drift={drift ?? data?.drift ?? null} />
-        {copyError !== null && (
-          <Notice tone="error">{t('diagnostics.copyFailed', { error: copyError })}</Notice>
+        {copying.error !== null && (
+          <Notice tone="error">{t('diagnostics.copyFailed', { error: copying.error })}</Notice>
         )}
         {error !== null && <Notice tone="error">{t('diagnostics.loadFailed', { error })}</Notice>}
       </div>

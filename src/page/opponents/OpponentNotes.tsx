@@ -4,7 +4,8 @@ import { type KeyboardEvent, useState } from 'react';
 import { Button, Field, TextArea, TextInput } from '../kit/controls.tsx';
 import { formatInteger, formatWhen, joinSentences } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
-import { errorMessage, orvane } from '../kit/requests.ts';
+import { orvane } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
 import { splitTags } from './tags.ts';
 import './OpponentNotes.css';
 
@@ -38,8 +39,7 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
   const [typed, setTyped] = useState(stored);
   /** What the fields were last set to, or what was last sent: only such text gives way to the stored form. */
   const [settled, setSettled] = useState({ key, pseudonym, ...stored });
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: saving, error, run } = useAction();
 
   if (settled.key !== key) {
     const other = settled.pseudonym !== pseudonym;
@@ -55,25 +55,19 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
   const tooLong = typed.text.length > textLength;
   const badTags = tags.length > tagCount || tags.some((tag) => tag.length > tagLength);
 
-  async function save() {
+  function save() {
     if (saving || tooLong || badTags) return;
-    setSaving(true);
-    setError(null);
-    try {
+    run(async () => {
       const answer = await orvane().opponents.setNote(pseudonym, typed.text, tags);
       setSettled((last) => ({ ...last, ...typed }));
       onSaved(answer);
-    } catch (cause) {
-      setError(errorMessage(cause));
-    } finally {
-      setSaving(false);
-    }
+    });
   }
 
   function saveByKeys(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    void save();
+    save();
   }
 
   return (
@@ -82,7 +76,7 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
       onKeyDown={saveByKeys}
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        save();
       }}
     >
       <Field label={t('opponents.note.label')}>

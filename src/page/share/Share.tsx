@@ -6,6 +6,7 @@ import { Loading } from '../kit/Ghost.tsx';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { englishNode, rich, t } from '../kit/messages.tsx';
 import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
 import { ConsentText } from './Contents.tsx';
 import { ExportOutcome } from './ExportOutcome.tsx';
 import { exportedToast, exportSentence, invalidError } from './export-words.ts';
@@ -40,8 +41,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const { data, error, reload } = useAsync(loadSharePage, 'share');
   useIpcEvent('matches:changed', reload);
   const [agreed, setAgreed] = useState(false);
-  const [exporting, setExporting] = useState(false);
-  const [exportError, setExportError] = useState<string | null>(null);
+  const { busy: exporting, error: exportError, run } = useAction();
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
   const preview = data?.preview ?? null;
   useEffect(() => {
@@ -55,23 +55,20 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
     if (failure !== null) notices.current?.scrollIntoView({ block: 'nearest' });
   }, [failure]);
 
-  async function exportWith(request: () => Promise<ExportResult | ExportCancelled>) {
-    setExporting(true);
-    setExportError(null);
-    try {
-      const result = await request();
-      if (result.cancelled) return;
-      setOutcome(result);
-      if (result.stopped === undefined) onExported(exportedToast(result));
-      reload();
-    } catch (cause) {
-      setOutcome(null);
-      setExportError(errorMessage(cause));
-      reload();
-    } finally {
-      setExporting(false);
-    }
-  }
+  const exportWith = (request: () => Promise<ExportResult | ExportCancelled>) =>
+    run(async () => {
+      try {
+        const result = await request();
+        if (result.cancelled) return;
+        setOutcome(result);
+        if (result.stopped === undefined) onExported(exportedToast(result));
+      } catch (cause) {
+        setOutcome(null);
+        throw cause;
+      } finally {
+        reload();
+      }
+    });
 
   return (
     <div className="share">

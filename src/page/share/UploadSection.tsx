@@ -10,9 +10,16 @@ import { useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
-import { errorMessage, orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
 import { ShareConsent, SharingAnswersFields } from './SharingAnswers.tsx';
 import { uploadNowDisabled, uploadSentence, uploadTotals } from './upload-words.ts';
+
+const FAILED = {
+  sharing: 'share.sharing.notChanged',
+  answers: 'share.region.notChanged',
+  upload: 'share.upload.nowFailed',
+} as const;
 
 interface UploadSectionProps {
   /** What the share log and the preview say may have changed. */
@@ -25,8 +32,7 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
   const [latest, setLatest] = useState<UploadStatus | null>(null);
   useIpcEvent('upload:status', setLatest);
   const [answered, setAnswered] = useState<{ sharing: boolean; answers: SharingAnswers } | null>(null);
-  const [busy, setBusy] = useState<'sharing' | 'upload' | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, running, error, failed, run } = useAction<keyof typeof FAILED>();
 
   const status = latest ?? loaded.data;
   const known = answered ?? (settings.data && choiceOf(settings.data));
@@ -34,23 +40,10 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
   useNewUploads(status?.sent.bundles ?? null, onRecorded);
 
   /** Stores one answer and takes over what the main process made of it. */
-  async function change(
-    patch: SettingsPatch,
-    failed: 'share.sharing.notChanged' | 'share.region.notChanged',
-  ) {
+  async function change(patch: SettingsPatch) {
     const before = known?.sharing ?? null;
-    setBusy('sharing');
-    setError(null);
-    let now: NonNullable<typeof answered>;
-    try {
-      now = choiceOf(await orvane().settings.set(patch));
-      setAnswered(now);
-    } catch (cause) {
-      setError(t(failed, { error: errorMessage(cause) }));
-      return;
-    } finally {
-      setBusy(null);
-    }
+    const now = choiceOf(await orvane().settings.set(patch));
+    setAnswered(now);
     if (now.sharing === before && patch.shareMatches === undefined) return;
     // The next pushed status sets right what cannot be read now.
     await orvane()
@@ -58,29 +51,18 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
       .then(setLatest, () => undefined);
     if (!now.sharing) onRecorded();
   }
-
-  async function uploadNow() {
-    setBusy('upload');
-    setError(null);
-    try {
-      setLatest(await orvane().upload.now());
-    } catch (cause) {
-      setError(t('share.upload.nowFailed', { error: errorMessage(cause) }));
-    } finally {
-      setBusy(null);
-    }
-  }
+  const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 
   // What it says depends on the answers, and takes more or less room with them.
   if (known === null && settings.error === null) return null;
   const totals = status === null ? null : uploadTotals(status);
-  const waits = known === null || busy === 'sharing';
+  const waits = known === null || running === 'sharing' || running === 'answers';
   return (
     <Section
       look="beside"
       title={t('share.upload.title')}
       aside={
-        <Button disabled={uploadNowDisabled(status, busy !== null)} onClick={uploadNow}>
+        <Button disabled={uploadNowDisabled(status, busy)} onClick={uploadNow}>
           {t('share.upload.now')}
         </Button>
       }
@@ -89,17 +71,17 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
         <p role="status">{statusText(status, loaded.error)}</p>
         {totals !== null && <p className="dim">{totals}</p>}
       </div>
-      {error !== null && <Notice tone="error">{error}</Notice>}
+      {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
       <SharingAnswersFields
         answers={known?.answers ?? null}
         disabled={waits}
-        onChange={(answer) => void change(answer, 'share.region.notChanged')}
+        onChange={(answer) => run(() => change(answer), 'answers')}
       />
       <Check
         checked={known?.sharing ?? false}
         disabled={waits || block !== null}
         help={sharingHelp(known === null ? settings.error : null, block)}
-        onChange={(shareMatches) => void change({ shareMatches }, 'share.sharing.notChanged')}
+        onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
       >
         {t('share.sharing.label')}
       </Check>

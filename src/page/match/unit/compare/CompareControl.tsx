@@ -3,8 +3,9 @@ import type { BuildComparison, SideName, UnitDetail } from '@orvane/shared';
 import { useState } from 'react';
 import { Button } from '../../../kit/controls.tsx';
 import { t } from '../../../kit/messages.tsx';
-import { errorMessage, orvane } from '../../../kit/requests.ts';
+import { orvane } from '../../../kit/requests.ts';
 import { tipProps } from '../../../kit/tips.ts';
+import { useAction } from '../../../kit/use-action.ts';
 import { BuildComparisonView } from './BuildComparisonView.tsx';
 
 interface CompareControlProps {
@@ -13,44 +14,30 @@ interface CompareControlProps {
   unit: UnitDetail;
 }
 
-type State =
-  | { state: 'idle' | 'loading' }
-  | { state: 'open'; comparison: BuildComparison }
-  | { state: 'error'; message: string };
-
-const BUTTON = {
-  idle: 'unit.compare.open',
-  error: 'unit.compare.open',
-  loading: 'unit.compare.loading',
-  open: 'unit.compare.close',
-} as const;
-
 export function CompareControl({ matchId, side, unit: { templateId } }: CompareControlProps) {
-  const [shown, setShown] = useState<State>({ state: 'idle' });
-  async function press() {
-    if (shown.state === 'open') return setShown({ state: 'idle' });
-    setShown({ state: 'loading' });
-    try {
-      const comparison = await orvane().matches.compareBuild({ matchId, side, templateId });
-      setShown({ state: 'open', comparison });
-    } catch (cause) {
-      setShown({ state: 'error', message: errorMessage(cause) });
-    }
-  }
+  const [comparison, setComparison] = useState<BuildComparison | null>(null);
+  const { busy, error, run } = useAction();
+  const open = () =>
+    run(async () => setComparison(await orvane().matches.compareBuild({ matchId, side, templateId })));
+  const label = comparison === null ? 'unit.compare.open' : 'unit.compare.close';
   const tip = { title: t('unit.compare.open.title'), body: t('unit.compare.open.tip') };
   return (
     <div className="compare">
       <div className="compare__control">
-        <Button disabled={shown.state === 'loading'} onClick={press} {...tipProps(tip)}>
-          {t(BUTTON[shown.state])}
+        <Button
+          disabled={busy}
+          onClick={comparison === null ? open : () => setComparison(null)}
+          {...tipProps(tip)}
+        >
+          {t(busy ? 'unit.compare.loading' : label)}
         </Button>
-        {shown.state === 'error' && (
+        {error !== null && (
           <span className="tone" data-tone="defeat" role="alert">
-            {t('unit.compare.loadFailed', { message: shown.message })}
+            {t('unit.compare.loadFailed', { message: error })}
           </span>
         )}
       </div>
-      {shown.state === 'open' && <BuildComparisonView comparison={shown.comparison} side={side} />}
+      {comparison !== null && <BuildComparisonView comparison={comparison} side={side} />}
     </div>
   );
 }
