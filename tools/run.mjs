@@ -29,12 +29,6 @@ function stop(message) {
   process.exit(1);
 }
 
-/** Runs a program in the foreground and stops with a plain message if it fails. */
-function must(program, args, what) {
-  const { status, error } = spawnSync(program, args, { cwd: ROOT, stdio: ['ignore', 'inherit', 'inherit'] });
-  if (status !== 0) stop(`${what} failed${error ? `: ${error.message}` : ''}.`);
-}
-
 /** Installs the npm packages when the lock file has changed since the last time. */
 function installPackages() {
   const lock = createHash('sha256')
@@ -42,9 +36,14 @@ function installPackages() {
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
   console.log('Installing the npm packages (once) ...');
-  const npm = process.env.npm_execpath;
-  if (!npm) stop('Start this through npm, for example with: npm test');
-  must(process.execPath, [npm, 'ci', '--no-audit', '--no-fund', '--loglevel=error'], 'npm ci');
+  // On Windows npm is a script, which only a shell can start.
+  const command = 'npm ci --no-audit --no-fund --loglevel=error';
+  const { status, error } = spawnSync(command, {
+    cwd: ROOT,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: true,
+  });
+  if (status !== 0) stop(`npm ci failed${error ? `: ${error.message}` : ''}.`);
   writeFileSync(STAMP, lock);
   // Compiling every source for the first time takes 40 MB, which the first import should not carry.
   spawnSync(pinnedNode(), ['tools/import.ts', '--help'], { cwd: ROOT, stdio: 'ignore', env: environment() });
