@@ -1,9 +1,10 @@
 // What older rows lack is filled in from their slices; here rows are made older by emptying them.
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { errorMessage, inBackground } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { backfillBreakSkills } from './break-skills.ts';
-import { MATCH_FRAMES_SETTING, MatchFramesBackfill } from './match-frames.ts';
+import { countMatchFrames, MATCH_FRAMES_SETTING } from './match-frames.ts';
 import type { PassContext } from './slice-pass.ts';
 import { outdatedSchemas } from './test-starts.ts';
 
@@ -80,6 +81,12 @@ test('a start that does not decode is looked for once', () => {
   expect(backfillBreakSkills(context)).toMatchObject({ candidates: 0 });
 });
 
+const count = (limit?: number) =>
+  inBackground(countMatchFrames(context, limit), {
+    pauseMs: 50,
+    failed: (error) => log(errorMessage(error)),
+  });
+
 test('frames are counted where the slice gives the stored match again, one slice at a time', async () => {
   vi.useFakeTimers();
   const counts = 'SELECT match_id, match_frames FROM matches ORDER BY match_id';
@@ -90,8 +97,7 @@ test('frames are counted where the slice gives the stored match again, one slice
   const restore = makeUnreadable(unreadable);
   renameSync(pathOf(gone), `${pathOf(gone)}.moved`);
 
-  const backfill = new MatchFramesBackfill(context, 50, 2);
-  backfill.start();
+  count(2);
   // It has looked for them in two steps.
   await vi.advanceTimersByTimeAsync(140);
   expect(events()).toEqual(['matchFrames.backfill.readFailed', 'matchFrames.backfill.differs']);
@@ -110,7 +116,7 @@ test('frames are counted where the slice gives the stored match again, one slice
 
   restore();
   renameSync(`${pathOf(gone)}.moved`, pathOf(gone));
-  new MatchFramesBackfill(context).start();
+  count();
   await vi.runAllTimersAsync();
   const second = { candidates: 4, written: 3, skipped: 1 };
   expect(log.mock.lastCall).toMatchObject(['info', 'matchFrames.backfill', { ...none, ...second }]);
@@ -125,7 +131,7 @@ test('frames are counted where the slice gives the stored match again, one slice
 
 test('counting frames ends quietly without work, and with a word when the store fails', async () => {
   vi.useFakeTimers();
-  new MatchFramesBackfill(context).start();
+  count();
   await vi.runAllTimersAsync();
   expect(log).not.toHaveBeenCalled();
   expect(at.store.getSetting(MATCH_FRAMES_SETTING)).toBeNull();
@@ -134,7 +140,7 @@ test('counting frames ends quietly without work, and with a word when the store 
   vi.spyOn(at.store, 'recordMatchFrames').mockImplementation(() => {
     throw new Error('database is locked');
   });
-  new MatchFramesBackfill(context).start();
+  count();
   await vi.runAllTimersAsync();
-  expect(log.mock.calls).toEqual([['warn', 'matchFrames.backfill.failed', { error: 'database is locked' }]]);
+  expect(log.mock.calls).toEqual([['database is locked']]);
 });

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atOnce } from '@orvane/base';
+import { atOnce, errorMessage, inBackground } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   openPipeline,
@@ -9,7 +9,7 @@ import {
   SAMPLE,
   type TestPipeline,
 } from '../pipeline/test-pipeline.ts';
-import { FightBackfill } from './fight-backfill.ts';
+import { refreshFights } from './fight-backfill.ts';
 import { readFight } from './fight-reading.ts';
 import { type FightContext, readMatchFight, refreshMatchFight, summariseMatchFight } from './fights.ts';
 import { outdatedSchemas } from './test-starts.ts';
@@ -131,6 +131,12 @@ test('a fight that was read while its match was stored anew gives way to what th
   expect(store.fightState(matchId)!.state).toBe('summarised');
 });
 
+const refresh = (of = context) =>
+  inBackground(refreshFights(of), {
+    pauseMs: 50,
+    failed: (error) => log('warn', 'stopped', errorMessage(error)),
+  });
+
 test('every fight is read again after a new revision, but no answer is lost to a slice that is gone', async () => {
   vi.useFakeTimers();
   const { store } = at;
@@ -144,7 +150,7 @@ test('every fight is read again after a new revision, but no answer is lost to a
   mkdirSync(slice);
 
   const next = { ...context, revision: 4 };
-  new FightBackfill(next).start();
+  refresh(next);
   await vi.advanceTimersByTimeAsync(1);
   expect(logged('fight.refresh.kept')).toHaveLength(1);
   await vi.runAllTimersAsync();
@@ -157,12 +163,12 @@ test('every fight is read again after a new revision, but no answer is lost to a
 
   rmSync(slice, { recursive: true });
   renameSync(`${slice}.moved`, slice);
-  new FightBackfill(next).start();
+  refresh(next);
   await vi.runAllTimersAsync();
   expect(logged('fight.backfill.done')[1]).toEqual({ matches: 1, kept: 0, deferred: 0, revision: 4 });
 
   log.mockClear();
-  new FightBackfill(next).start();
+  refresh(next);
   await vi.runAllTimersAsync();
   expect(log).not.toHaveBeenCalled();
 });
@@ -181,7 +187,7 @@ test('a fight that cannot be stored is tried again ever more slowly, and then pa
   log.mockImplementation((_, event) => {
     if (event === 'fight.backfill.failed') failedAfter.push((Date.now() - start) / 1000);
   });
-  new FightBackfill(context).start();
+  refresh();
   await vi.runAllTimersAsync();
   expect(failedAfter).toEqual([0, 1, 3, 7, 15, 31]);
   expect(store.fightState(matchId)).toMatchObject({
@@ -195,24 +201,20 @@ test('a list that does not get shorter, a store that stays away, and a stop all 
   vi.useFakeTimers();
   const { store } = at;
   const record = vi.spyOn(store, 'recordFight').mockImplementation(() => {});
-  new FightBackfill(context).start();
+  refresh();
   await vi.runAllTimersAsync();
   expect(record).toHaveBeenCalledTimes(1);
   expect(logged('fight.backfill.stuck')).toMatchObject([{ matchId: matchIds[0], state: null }]);
 
-  const stopped = new FightBackfill(context);
-  stopped.start();
-  stopped.stop();
-  stopped.start();
+  refresh()();
   await vi.runAllTimersAsync();
   expect(record).toHaveBeenCalledTimes(1);
 
   vi.spyOn(store, 'listFightsToRefresh').mockImplementation(() => {
     throw new Error('database is locked');
   });
-  new FightBackfill(context).start();
+  refresh();
   await vi.runAllTimersAsync();
-  expect(logged('fight.backfill.stopped')).toEqual([
-    { revision: 3, error: 'database is locked', attempt: 6 },
-  ]);
+  expect(logged('fight.backfill.failed')).toHaveLength(6);
+  expect(logged('stopped')).toEqual(['database is locked']);
 });

@@ -1,6 +1,5 @@
 // Counts the own frames of matches that were stored without that number, one slice at a time in the background.
 import { basename } from 'node:path';
-import { BackgroundPass } from './background-pass.ts';
 import { ALL, type PassContext, type PassSlice, SlicePass } from './slice-pass.ts';
 import { redecodeSlice } from './slices.ts';
 import { VainTries } from './vain-tries.ts';
@@ -23,7 +22,7 @@ interface MatchFramesReport {
 }
 
 /** One pass over the matches without the number; it pauses while it looks for them, and after each slice. */
-function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
+export function* countMatchFrames(context: PassContext, limit = MATCH_FRAMES_LIMIT): Generator<void, void> {
   const { store, schemas, log } = context;
   const candidates = yield* store.findMatchFramesBackfill(ALL);
   const matches = candidates.map(({ matchId, evidencePath: path }) => {
@@ -63,13 +62,4 @@ function* matchFramesPass(context: PassContext, limit = MATCH_FRAMES_LIMIT): Gen
   }
   tries.save(matches);
   log('info', 'matchFrames.backfill', { ...report });
-}
-
-export class MatchFramesBackfill extends BackgroundPass {
-  constructor(context: PassContext, pauseMs = 50, limit = MATCH_FRAMES_LIMIT) {
-    super(() => matchFramesPass(context, limit), {
-      pauseMs,
-      failed: (error) => context.log('warn', 'matchFrames.backfill.failed', { error }),
-    });
-  }
 }

@@ -1,20 +1,22 @@
 // Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
-import { atOnce, errorMessage, fileErrorText } from '@orvane/base';
+import {
+  atOnce,
+  type BackgroundWork,
+  errorMessage,
+  fileErrorText,
+  inBackground,
+  type RestingWork,
+} from '@orvane/base';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { BackgroundPass } from './background-pass.ts';
 import { backfillBreakSkills } from './break-skills.ts';
-import { FightBackfill } from './fight-backfill.ts';
+import { refreshFights } from './fight-backfill.ts';
 import { type FightContext, readMatchFight } from './fights.ts';
 import { repairPlacements } from './find-own-side.ts';
-import { MatchFramesBackfill } from './match-frames.ts';
+import { countMatchFrames } from './match-frames.ts';
 import { redecodeStored } from './redecode.ts';
 import { applyEvidenceRetention } from './retention.ts';
-import { StepTimer } from './step-timer.ts';
-
-/** How long the retention setting may be applied before others have their turn. */
-const RETAIN_MS = 8;
 
 export interface EvidencePassesOptions {
   store: Store;
@@ -49,7 +51,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   const { schemas, catalogs } = pipeline;
   const context = { store, schemas, catalogs, buffPositive, log, now };
   let stopped = false;
-  /** How often the retention setting was applied to everything. */
+  /** How often the retention setting was applied. */
   let runs = 0;
 
   const attempt = (failedEvent: string, work: () => void) => {
@@ -71,37 +73,27 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
       yield;
     }
   };
-  const retainInSteps = function* (): Generator<void, void> {
+  const applyRetention = function* (): Generator<void, void> {
     if (stopped) return;
-    const run = runs;
-    try {
-      for (const _ of applyEvidenceRetention(store, retention(), log, now(), {
-        drift: pipeline.isDrifting,
-      })) {
-        yield;
-        // A later run knows the setting as it is now.
-        if (stopped || run !== runs) return;
-      }
-    } catch (error) {
-      log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
+    const run = ++runs;
+    const options = { drift: pipeline.isDrifting };
+    for (const _ of applyEvidenceRetention(store, retention(), log, now(), options)) {
+      yield;
+      // A later run knows the setting as it is now.
+      if (stopped || run !== runs) return;
     }
   };
 
-  let retaining: Generator<void, void> | null = null;
-  const retainOn = () => {
-    const start = performance.now();
-    while (retaining !== null && performance.now() - start < RETAIN_MS) {
-      if (retaining.next().done) retaining = null;
-    }
-    if (retaining !== null && !retainTimer.pending) retainTimer.next(0);
+  const ends: (() => void)[] = [];
+  const begin = (failedEvent: string, work: BackgroundWork, pause = pauseMs) => {
+    const failed = (error: unknown) => log('warn', failedEvent, { error: fileErrorText(error) });
+    ends.push(inBackground(work, { pauseMs: pause, failed }));
   };
-  const retainTimer = new StepTimer(retainOn);
-  /** Most often there is little to do, which is done at once. The rest follows in the background. */
-  const retain = () => {
-    runs += 1;
-    retaining?.return();
-    retaining = retainInSteps();
-    retainOn();
+  const retain = () => begin('evidence.retention-failed', applyRetention(), 0);
+  const readFights = function* (): RestingWork {
+    yield* refreshFights(context, retryMs);
+    retain();
+    begin('statistics.sums.failed', store.sumUpPastWeeks());
   };
 
   attempt('placement.repair.failed', () => repairPlacements(context));
@@ -109,32 +101,19 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     atOnce(summarise(redecodeStored(context).changed.map(({ matchId }) => matchId))),
   );
   attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
-  const matchFrames = new MatchFramesBackfill(context, pauseMs);
-  const sums = new BackgroundPass(() => store.sumUpPastWeeks(), {
-    pauseMs,
-    failed: (error) => log('warn', 'statistics.sums.failed', { error }),
-  });
-  const fights = new FightBackfill(context, pauseMs, retryMs, () => {
-    retain();
-    sums.start();
-  });
   pipeline.beforeTelling(function* ({ reason, matchIds }) {
     if (reason === 'imported' || reason === 'updated') yield* summarise(matchIds);
-    yield* retainInSteps();
+    yield* applyRetention();
   });
   retain();
-  matchFrames.start();
-  fights.start();
+  begin('matchFrames.backfill.failed', countMatchFrames(context));
+  begin('fight.backfill.stopped', readFights());
 
   return {
     retain,
     stop: () => {
       stopped = true;
-      retainTimer.stop();
-      retaining?.return();
-      matchFrames.stop();
-      fights.stop();
-      sums.stop();
+      for (const end of ends) end();
     },
   };
 }
