@@ -3,9 +3,10 @@ import type { LobbyObservation, SessionEvent, SessionWarning } from '@orvane/eng
 import { coded } from '@orvane/shared';
 import type { LogFields } from '../log/json-lines.ts';
 import { databaseTrouble } from '../words/record-trouble.ts';
-import { onMatchClosed } from './closing.ts';
+import { saveClosedMatch } from './closed-match.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
+import type { Missing } from './unsaved-matches.ts';
 
 /** A full quota comes as this, too. */
 const SQLITE_IOERR = 10;
@@ -29,7 +30,7 @@ export function onSessionEvent(context: PipelineContext, run: RunRecord, event: 
       break;
     }
     case 'match-closed':
-      onMatchClosed(context, run, event);
+      saveClosedMatch(context, run, event);
       break;
     case 'lobby-observation':
       onObservation(context, run, event.observation);
@@ -60,9 +61,19 @@ function onObservation(
       failed: (error, cause) => {
         log('error', 'lobby.record-failed', { ...fields, error });
         if (run.kind === 'file' || !mayPass(cause)) return;
-        const retry = () => done(write());
-        const kept = { missing: 'record' as const, reason: null, retry, lose: () => false };
-        unsaved.add({ kind: 'observation', matchId, bytes: 0, ...kept });
+        const waiting = {
+          kind: 'observation' as const,
+          matchId,
+          missing: 'row' as Missing | null,
+          bytes: 0,
+          reason: null,
+          retry() {
+            done(write());
+            waiting.missing = null;
+          },
+          giveUp: () => false,
+        };
+        unsaved.add(waiting);
       },
     });
   };

@@ -1,25 +1,29 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Listeners } from './listeners.ts';
 import { StatusBoard } from './status.ts';
-import { type UnsavedMatch, UnsavedMatches } from './unsaved-matches.ts';
+import { type Missing, type Unsaved, UnsavedMatches } from './unsaved-matches.ts';
+
+const log = vi.fn();
+const newBoard = () => new StatusBoard(log, new Listeners(log), () => 0);
+
+/** A match that no disk ever takes. */
+const refused = (matchId: string, bytes: number, missing: Missing, lost: string[]): Unsaved => ({
+  kind: 'match',
+  matchId,
+  bytes,
+  missing,
+  reason: null,
+  retry: () => {
+    throw new Error('no space left on device');
+  },
+  giveUp: () => lost.push(matchId) > 0,
+});
 
 test('twenty matches are kept, or fewer large ones; the oldest is lost first, also after vain tries', () => {
-  const log = vi.fn();
-  const status = new StatusBoard(log, new Listeners(log), () => 0);
+  const status = newBoard();
   const matches = new UnsavedMatches(log, status);
   const lost: string[] = [];
-  const keep = (matchId: string, bytes: number) =>
-    matches.add({
-      kind: 'match',
-      matchId,
-      bytes,
-      missing: 'all',
-      reason: null,
-      retry: () => {
-        throw new Error('no space left on device');
-      },
-      lose: () => lost.push(matchId) > 0,
-    });
+  const keep = (matchId: string, bytes: number) => matches.add(refused(matchId, bytes, 'all', lost));
   for (let n = 1; n <= 20; n++) keep(`${n}`, 1000);
   for (const _ of matches.retry());
   expect(lost).toEqual([]);
@@ -32,39 +36,48 @@ test('twenty matches are kept, or fewer large ones; the oldest is lost first, al
   expect(lost.slice(-3)).toEqual(['20', '21', 'large']);
 });
 
-test.each(['cannot begin', 'waits anew'])(
-  'a round that a locked database cuts short, as a try %s, leaves the matches in their order',
-  (how) => {
-    let now = 0;
-    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
-    onTestFinished(() => clock.mockRestore());
-    const log = vi.fn();
-    const matches = new UnsavedMatches(log, new StatusBoard(log, new Listeners(log), () => 0));
-    onTestFinished(() => void matches.close());
-    const tried: string[] = [];
-    let isLocked = true;
-    for (const matchId of ['1', '2', '3']) {
-      const retry = () => {
+test('a match that the disk has nothing of is given up after the slices of stored ones', () => {
+  const matches = new UnsavedMatches(log, newBoard());
+  onTestFinished(() => void matches.close());
+  const lost: string[] = [];
+  for (let n = 1; n <= 18; n++) matches.add(refused(`${n}`, 1000, 'all', lost));
+  // The next start reads this one from its slice.
+  matches.add(refused('on the disk', 0, 'row', lost));
+  matches.add(refused('older slice', 1000, 'slice', lost));
+  for (const name of ['newer slice', 'a', 'b', 'c']) {
+    matches.add(refused(name, 1000, name === 'newer slice' ? 'slice' : 'all', lost));
+  }
+  expect(lost).toEqual(['on the disk', 'older slice', 'newer slice', '1']);
+  // To give up what takes no memory makes no room.
+  matches.add(refused('listed', 0, 'row', lost));
+  lost.length = 0;
+  matches.add(refused('large', 2 ** 27 - 1000, 'all', lost));
+  expect(lost).not.toContain('listed');
+});
+
+test('a round that a locked database cuts short leaves the matches in their order', () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
+  onTestFinished(() => clock.mockRestore());
+  const matches = new UnsavedMatches(log, newBoard());
+  onTestFinished(() => void matches.close());
+  const tried: string[] = [];
+  let isLocked = true;
+  for (const matchId of ['1', '2', '3']) {
+    const match = {
+      ...refused(matchId, 0, 'all', []),
+      missing: 'all' as Missing | null,
+      retry() {
         tried.push(matchId);
-        if (!isLocked) return;
-        now += 1000;
-        if (how === 'cannot begin') throw new Error('database is locked');
-        matches.add(match);
-      };
-      const match: UnsavedMatch = {
-        kind: 'match',
-        matchId,
-        bytes: 0,
-        missing: 'all',
-        reason: null,
-        retry,
-        lose: () => true,
-      };
-      matches.add(match);
-    }
-    for (const _ of matches.retry());
-    isLocked = false;
-    for (const _ of matches.retry());
-    expect(tried).toEqual(['1', '1', '2', '3']);
-  },
-);
+        if (isLocked) now += 1000;
+        else match.missing = null;
+      },
+    };
+    matches.add(match);
+  }
+  for (const _ of matches.retry());
+  isLocked = false;
+  for (const _ of matches.retry());
+  expect(tried).toEqual(['1', '1', '2', '3']);
+  expect(matches.onlyHere()).toEqual([]);
+});

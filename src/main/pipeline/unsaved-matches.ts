@@ -13,27 +13,31 @@ const MOST = { match: 20, observation: 500 };
 /** Enough for any one match. */
 const MAX_BYTES = 128 * 1024 * 1024;
 
-export interface UnsavedMatch {
+/** By what is lost when nothing is tried any more: the next start reads a match from its slice. */
+const LEAST_LOSS_FIRST = ['row', 'slice', 'all'] as const;
+export type Missing = (typeof LEAST_LOSS_FIRST)[number];
+
+export interface Unsaved {
+  readonly kind: keyof typeof MOST;
   /** Of an observation, the match that it was made in, if any. */
-  matchId: string | null;
-  kind: keyof typeof MOST;
+  readonly matchId: string | null;
+  /** What the disk does not have of it; null once it has everything. */
+  readonly missing: Missing | null;
   /** What its evidence slice takes of the memory. */
-  bytes: number;
-  /** What the disk does not have of it. The player hears that it waits when that is all. */
-  missing: 'all' | 'record' | 'slice';
+  readonly bytes: number;
   /** Why it waits, as the log was told last. */
   reason: CodedMessage | null;
-  /** Takes the match's whole way again, which can end with it being added anew. Throws when it cannot even begin. */
+  /** Does what is missing, as far as the disk allows. Throws when it cannot even begin. */
   retry(): void;
-  /** Saves what takes no more than a moment, and tells what becomes of the match without another try. True for a lost one. */
-  lose(): boolean;
+  /** Saves what takes no more than a moment, and tells what becomes of the rest. True for a match that is lost. */
+  giveUp(): boolean;
 }
 
 export class UnsavedMatches {
   readonly #log: Log;
   readonly #status: StatusBoard;
   /** The oldest first. */
-  readonly #matches = new Set<UnsavedMatch>();
+  readonly #waiting = new Set<Unsaved>();
   readonly #timer: NodeJS.Timeout;
 
   constructor(log: Log, status: StatusBoard) {
@@ -43,68 +47,70 @@ export class UnsavedMatches {
     this.#timer = setInterval(() => void inSteps(this.retry()), RETRY_MS).unref();
   }
 
-  add(match: UnsavedMatch): void {
-    this.#matches.add(match);
-    const alike = [...this.#matches].filter(({ kind }) => kind === match.kind);
-    let left = alike.length;
-    let bytes = alike.reduce((sum, kept) => sum + kept.bytes, 0);
-    for (const oldest of alike) {
-      if (left <= MOST[match.kind] && bytes <= MAX_BYTES) break;
-      this.#giveUp(oldest);
-      left -= 1;
-      bytes -= oldest.bytes;
-    }
+  add(unsaved: Unsaved): void {
+    this.#waiting.add(unsaved);
+    this.#makeRoom(unsaved.kind);
     this.#status.publish();
   }
 
-  /** Those that end with this process. */
-  onlyHere(): UnsavedMatch[] {
-    return [...this.#matches].filter(({ missing }) => missing === 'all');
+  #makeRoom(kind: Unsaved['kind']): void {
+    const alike = [...this.#waiting].filter((one) => one.kind === kind);
+    let left = alike.length;
+    let bytes = alike.reduce((sum, one) => sum + one.bytes, 0);
+    for (const one of LEAST_LOSS_FIRST.flatMap((loss) => alike.filter(({ missing }) => missing === loss))) {
+      if (left <= MOST[kind] && (bytes <= MAX_BYTES || one.bytes === 0)) continue;
+      left -= 1;
+      bytes -= one.bytes;
+      this.#giveUp(one);
+    }
+  }
+
+  /** Matches that end with this process. */
+  onlyHere(): Unsaved[] {
+    return [...this.#waiting].filter(({ kind, missing }) => kind === 'match' && missing === 'all');
   }
 
   /** The store has a better copy of this match than those whose slices wait. */
   forgetSlices(matchId: string): void {
-    for (const match of this.#matches)
-      if (match.matchId === matchId && match.missing === 'slice') this.#matches.delete(match);
+    for (const one of this.#waiting)
+      if (one.matchId === matchId && one.missing === 'slice') this.#waiting.delete(one);
   }
 
-  #giveUp(match: UnsavedMatch): boolean {
-    this.#matches.delete(match);
-    return match.lose();
+  #giveUp(one: Unsaved): boolean {
+    this.#waiting.delete(one);
+    return one.giveUp();
   }
 
-  /** Tries each match once, a match a step. They keep their order. */
+  /** Tries each once, one a step. */
   *retry(): Generator<void, void> {
-    if (this.#matches.size === 0) return;
+    if (this.#waiting.size === 0) return;
     const start = performance.now();
-    let isPatient = true;
-    for (const match of [...this.#matches]) {
+    for (const one of [...this.#waiting]) {
       // Another round can have had it, or all was given up.
-      if (!this.#matches.delete(match)) continue;
-      if (!isPatient) {
-        this.#matches.add(match);
-        continue;
-      }
-      const others = this.#matches.size;
-      try {
-        match.retry();
-      } catch (error) {
-        this.#matches.add(match);
-        const { kind, matchId } = match;
-        const reason = troubleInShort(error);
-        if (kind === 'match' && reason.text !== match.reason?.text)
-          this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
-        match.reason = reason;
-      }
-      if (this.#matches.size > others) isPatient = performance.now() - start <= PATIENCE_MS;
-      if (isPatient) yield;
+      if (!this.#waiting.has(one)) continue;
+      this.#retryOne(one);
+      if (one.missing === null) this.#waiting.delete(one);
+      else if (performance.now() - start > PATIENCE_MS) break;
+      yield;
     }
     this.#status.publish();
   }
 
+  #retryOne(one: Unsaved): void {
+    try {
+      one.retry();
+    } catch (error) {
+      const { kind, matchId } = one;
+      const reason = troubleInShort(error);
+      if (kind === 'match' && reason.text !== one.reason?.text)
+        this.#log('warn', 'match.retry-failed', { matchId, error: errorMessage(error) });
+      one.reason = reason;
+    }
+  }
+
   /** Gives up what is left, as the store is about to close; answers the matches that are lost with it. */
-  close(): UnsavedMatch[] {
+  close(): Unsaved[] {
     clearInterval(this.#timer);
-    return [...this.#matches].filter((match) => this.#giveUp(match));
+    return [...this.#waiting].filter((one) => this.#giveUp(one));
   }
 }
