@@ -126,7 +126,7 @@ test('an event is never overwritten by an answer that was asked for before it', 
   await window.push('capture:status', { ...capture, state: 'capturing', interfaceId: 'enp3s0' });
   late.resolve(capture);
   await window.settled();
-  expect((await state.innerText()).split(/\s*\n\s*/)).toEqual(['Capturing', 'enp3s0']);
+  expect((await state.innerText()).split(/\s*\n\s*/)).toEqual(['Listening', 'Nothing heard yet', 'enp3s0']);
 });
 
 test('a language that is chosen while the page starts is the one it starts in', async () => {

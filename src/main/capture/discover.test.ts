@@ -49,6 +49,9 @@ test('Linux looks on the PATH alone', async () => {
   expect(await discover('linux', [])).toEqual({ platform: 'linux', found: null, tried: [] });
   const env = { PATH: '/usr/bin:/bin' };
   expect((await discover('linux', [], { env })).tried).toEqual(['/usr/bin/dumpcap', '/bin/dumpcap']);
+  const ofNpm = '/home/kim/orvane/node_modules/.bin:/usr/lib/node_modules/npm/lib/node-gyp-bin';
+  const twice = { PATH: `${ofNpm}:/usr/bin:/bin:/usr/bin` };
+  expect((await discover('linux', [], { env: twice })).tried).toEqual(['/usr/bin/dumpcap', '/bin/dumpcap']);
 });
 
 test('Windows looks into the program folders, each once, before it asks the registry', async () => {

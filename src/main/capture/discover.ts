@@ -80,11 +80,15 @@ function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
   return [...folders.values()];
 }
 
+/** The folders that npm adds for its commands, which stand before the player's own. */
+const NPM_FOLDER = /[\\/]node_modules([\\/]|$)/;
+
 function pathCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   const { join, delimiter } = platform === 'win32' ? win32 : posix;
   const program = platform === 'win32' ? 'dumpcap.exe' : 'dumpcap';
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter);
-  return folders.filter((folder) => folder !== '').map((folder) => join(folder, program));
+  const own = folders.filter((folder) => folder !== '' && !NPM_FOLDER.test(folder));
+  return [...new Set(own.map((folder) => join(folder, program)))];
 }
 
 /** The install folder that a Wireshark key names; null or empty when it names none. */

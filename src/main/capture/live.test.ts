@@ -9,7 +9,9 @@ import { afterAll, beforeAll, expect, type TestContext, test } from 'vitest';
 import { listInterfaces } from './adapters.ts';
 import { discoverDumpcap } from './discover.ts';
 import { endLeftoverDumpcap, readChildPid } from './leftover.ts';
+import { preflight } from './preflight.ts';
 import { createDumpcapProbe } from './probe.ts';
+import { runCommand } from './run-program.ts';
 import { DumpcapSupervisor } from './supervisor.ts';
 import type { DumpcapInterface } from './types.ts';
 
@@ -90,6 +92,17 @@ test('a probe tells traffic, silence and a missing adapter apart', async ({ skip
   await expect(probe({ ...adapter, name: 'nosuch' }, signal)).rejects.toThrow(
     /^Dumpcap could not capture on nosuch \(exit \d+: .+\)\.$/,
   );
+});
+
+test('the check before a capture sees that a user may not capture', async ({ skip }) => {
+  adapterOr(skip);
+  const report = async (...as: string[]) =>
+    (await preflight({ run: (program, args, ms) => runCommand('setpriv', [...as, program, ...args], ms) }))
+      .checks;
+  const access = { id: 'capture-access', ok: true };
+  expect(await report()).toContainEqual(expect.objectContaining(access));
+  const nobody = await report('--reuid=65534', '--regid=65534', '--clear-groups');
+  expect(nobody).toContainEqual(expect.objectContaining({ ...access, ok: false }));
 });
 
 test('a capture that outlived its killed application is ended', async ({ skip }) => {

@@ -32,7 +32,7 @@ function check(platform: NodeJS.Platform, more: Partial<PreflightEnv> = {}) {
 test('a missing program fails with the advice of the system', async () => {
   const report = await check('linux', { isExecutable: async () => false });
   const message =
-    "Dumpcap was not found on PATH; install your distribution's Wireshark or dumpcap package and allow this user to capture.";
+    "Dumpcap, the part of Wireshark that records network traffic, was not found; install your distribution's Wireshark or dumpcap package, then press Check again.";
   const detail = 'not found; tried /usr/bin/dumpcap, /bin/dumpcap';
   const advice = { key: 'dumpcap', params: { platform: 'linux' }, text: message };
   expect(report).toEqual({
@@ -82,6 +82,54 @@ test('the version check names what is wrong with the program', async () => {
   expect((await version({ stdout: '\nusage\r\nmore' }))?.detail).toBe('unrecognised output: usage');
   expect(parseDumpcapVersion('Dumpcap (Wireshark) 4.3.0rc1-12-gabc (x)')).toBe('4.3.0rc1-12-gabc');
   expect(parseDumpcapVersion('built with libpcap 3.6.2')).toBe('3.6.2');
+});
+
+const DENIED = `dumpcap: The capabilities of the capture device "any" could not be obtained (pcap_activate() failed: socket: Operation not permitted).
+Please check to make sure you have sufficient permissions.`;
+
+test.each<[string, string | null, { path?: string; reconfigure?: boolean; stderr?: string }]>([
+  ['may capture', null, {}],
+  [
+    'has a capture program of Debian',
+    'sudo dpkg-reconfigure wireshark-common &&\nsudo usermod -aG wireshark $USER',
+    { reconfigure: true, stderr: DENIED },
+  ],
+  [
+    'has a capture program of another system',
+    'sudo setcap cap_net_raw,cap_net_admin=ep /usr/bin/dumpcap',
+    { stderr: DENIED },
+  ],
+  [
+    'built the capture program',
+    'sudo setcap cap_net_raw,cap_net_admin=ep /opt/dumpcap',
+    { path: '/opt', reconfigure: true, stderr: DENIED },
+  ],
+  ['has no adapter to ask', null, { stderr: 'dumpcap: There is no device named "any".' }],
+])(
+  'on Linux, a user who %s is told: %s',
+  async (_, command, { path = '/usr/bin', reconfigure = false, stderr }) => {
+    const report = await check('linux', {
+      env: { PATH: path },
+      fileExists: async (file) => reconfigure && file === '/usr/sbin/dpkg-reconfigure',
+      run: async (_program, args) =>
+        args.includes('-L') && stderr ? answer({ code: 2, stderr }) : answer({ stdout: VERSION }),
+    });
+    expect(report.ok).toBe(command === null);
+    expect(report.checks[2]).toMatchObject({ id: 'capture-access', ok: command === null });
+    expect(report.checks[2]?.advice?.params?.command ?? null).toBe(command);
+  },
+);
+
+test('a program that only a group of users may run is there, and its group is the way in', async () => {
+  const report = await check('linux', {
+    isExecutable: async () => false,
+    fileExists: async (file) => file === '/bin/dumpcap',
+    fileGroup: async () => 'wireshark',
+  });
+  expect(report.dumpcap.path).toBe('/bin/dumpcap');
+  expect(report.failures).toEqual([
+    'This user is not allowed to capture; run this in a terminal, then log out and back in: sudo usermod -aG wireshark $USER',
+  ]);
 });
 
 test('macOS wants access to the capture device and its group', async () => {

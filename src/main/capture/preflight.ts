@@ -5,7 +5,7 @@ import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { errorMessage } from '@orvane/base';
 import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
-import { type AdviceKey, adviceWords } from './errors.ts';
+import { type AdviceKey, adviceWords, complaintOf } from './errors.ts';
 import { type RegistryRead, regKeyExists, regQuery } from './registry.ts';
 import type {
   CaptureParams,
@@ -35,16 +35,23 @@ const WINDOWS_NPCAP_KEYS = ['HKLM\\SOFTWARE\\Npcap', 'HKLM\\SOFTWARE\\WOW6432Nod
 const WINDOWS_NPCAP_PARAMETERS_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Services\\npcap\\Parameters';
 const WINDOWS_NPCAP_ADMIN_ONLY_VALUE = 'AdminOnly';
 
+const DEBIAN_PROGRAM = '/usr/bin/dumpcap';
+const DEBIAN_RECONFIGURE = '/usr/sbin/dpkg-reconfigure';
+
 const VERSION_TIMEOUT_MS = 10_000;
 const COMMAND_TIMEOUT_MS = 5_000;
 
-function defaultPreflightEnv(run: CommandRunner = defaultDiscoveryEnv().run): PreflightEnv {
+function defaultPreflightEnv({
+  platform = process.platform,
+  run = defaultDiscoveryEnv().run,
+}: Partial<PreflightEnv>): PreflightEnv {
+  const groupOf = platform === 'darwin' ? ['-f', '%Sg'] : ['-c', '%G'];
   return {
     ...defaultDiscoveryEnv(),
     run,
     accessible: (path) => answers(access(path, constants.R_OK | constants.W_OK)),
     fileExists: async (path) => (await stat(path).catch(() => null))?.isFile() ?? false,
-    fileGroup: async (path) => (await printed(run, '/usr/bin/stat', ['-f', '%Sg', path])) || null,
+    fileGroup: async (path) => (await printed(run, '/usr/bin/stat', [...groupOf, path])) || null,
     userGroups: async () =>
       (await printed(run, '/usr/bin/id', ['-Gn'])).split(/\s+/).filter((group) => group !== ''),
   };
@@ -63,7 +70,7 @@ async function printed(run: CommandRunner, program: string, args: string[]): Pro
 }
 
 export async function preflight(replacements: Partial<PreflightEnv> = {}): Promise<PreflightReport> {
-  const env = { ...defaultPreflightEnv(replacements.run), ...replacements };
+  const env = { ...defaultPreflightEnv(replacements), ...replacements };
   const { platform } = env;
   const program = await checkProgram(env);
   const macos = platform === 'darwin' ? await checkMacos(env) : null;
@@ -114,6 +121,8 @@ async function checkProgram(env: PreflightEnv): Promise<Checked<PreflightReport[
   const discovery = await guarded(nothing, () => discoverDumpcap(env));
   const { found, tried } = discovery.value;
   if (!found) {
+    const barred = env.platform === 'linux' ? await findBarredProgram(env, tried) : null;
+    if (barred) return barred;
     const failed = discovery.error === null ? '' : `; discovery failed: ${discovery.error}`;
     const detail = `not found; tried ${tried.join(', ') || 'nothing'}${failed}`;
     return {
@@ -128,6 +137,7 @@ async function checkProgram(env: PreflightEnv): Promise<Checked<PreflightReport[
     checks: [
       check('dumpcap', true, `${path} (${source})`),
       check('dumpcap-version', problem === '', problem || `Dumpcap ${version}`, { path, problem }),
+      ...(env.platform === 'linux' && problem === '' ? [await checkLinuxAccess(env, path)] : []),
     ],
   };
 }
@@ -151,6 +161,45 @@ async function readVersion(
 export function parseDumpcapVersion(output: string): string | null {
   const named = /Dumpcap\s*\(Wireshark\)\s*(\d+\.\d+\.\d+[\w.-]*)/i.exec(output);
   return named?.[1] ?? /\d+\.\d+\.\d+/.exec(output)?.[0] ?? null;
+}
+
+/** A program that only a group of users may run, which most Linux distributions make for Wireshark. */
+async function findBarredProgram(
+  env: PreflightEnv,
+  tried: string[],
+): Promise<Checked<PreflightReport['dumpcap']> | null> {
+  for (const path of tried) {
+    if (!(await guarded(false, () => env.fileExists(path))).value) continue;
+    const { value: group } = await guarded(null, () => env.fileGroup(path));
+    if (group === null || group === 'root') continue;
+    const params = { way: 'group', command: `sudo usermod -aG ${group} $USER` };
+    return {
+      facts: { path, source: 'path', version: null, tried },
+      checks: [
+        check('dumpcap', true, `${path} (path)`),
+        check('capture-access', false, `only the group ${group} may run ${path}`, params),
+      ],
+    };
+  }
+  return null;
+}
+
+/** Whether the program may open the adapters, which it tells when asked what they speak. */
+async function checkLinuxAccess(env: PreflightEnv, path: string): Promise<PreflightCheck> {
+  const { value: result } = await guarded(null, () => env.run(path, ['-i', 'any', '-L'], COMMAND_TIMEOUT_MS));
+  if (result?.code === 0) return check('capture-access', true, 'this user may capture');
+  const complaint = complaintOf(result?.stderr ?? '') ?? 'no answer';
+  // Any other trouble says nothing about the adapter that will be captured on.
+  if (!/permi(ssion|tted)/i.test(result?.stderr ?? ''))
+    return check('capture-access', true, `unknown (${complaint})`);
+  const isPackaged = path === DEBIAN_PROGRAM && (await env.fileExists(DEBIAN_RECONFIGURE));
+  const params = isPackaged
+    ? {
+        way: 'package',
+        command: 'sudo dpkg-reconfigure wireshark-common &&\nsudo usermod -aG wireshark $USER',
+      }
+    : { way: 'program', command: `sudo setcap cap_net_raw,cap_net_admin=ep ${path}` };
+  return check('capture-access', false, complaint, params);
 }
 
 async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {

@@ -1,8 +1,8 @@
 // The live capture: its state, its adapter and what stands in its way.
-import type { CaptureInterface, CaptureStatus } from '@orvane/shared';
+import type { CaptureInterface, CaptureStatus, CodedMessage } from '@orvane/shared';
 import { useState } from 'react';
 import { Button, Field, Select } from '../kit/controls.tsx';
-import { adapterText } from '../kit/labels.ts';
+import { adapterText, shownCaptureState } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
 import { orvane, useAsync } from '../kit/requests.ts';
@@ -26,9 +26,20 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
   const { busy, running: pending, error, run } = useAction<'start' | 'stop'>();
   const state = capture?.state ?? null;
   const running = state === 'capturing' || state === 'starting' || state === 'restarting';
+  const checks = preflight.data;
+  const mayList = checks === null ? !preflight.loading : checks.ok;
+
+  /** What a mended computer can do is asked anew as well. */
+  function check() {
+    preflight.reload();
+    adapters.reload();
+  }
 
   const start = () =>
-    run(() => (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice)), 'start');
+    run(async () => {
+      const started = await (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice));
+      if (started.lastError !== null) check();
+    }, 'start');
   // Adapters may have come or gone during the run.
   const stop = () => run(() => orvane().capture.stop().finally(adapters.reload), 'stop');
 
@@ -44,7 +55,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
           ) : (
             <Button
               look="main"
-              disabled={busy || state === 'stopping' || preflight.data?.ok === false}
+              disabled={busy || state === 'stopping' || checks?.ok === false}
               onClick={start}
             >
               {t('capture.start')}
@@ -55,10 +66,10 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
         {t('capture.intro')}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{error}</Notice>}
-      {capture !== null && capture.lastError !== null && (
+      {capture !== null && capture.lastError !== null && !isAdvice(capture.lastError) && (
         <Notice tone="error">{codedNode(capture.lastError)}</Notice>
       )}
-      <CaptureNow capture={capture} />
+      <CaptureNow capture={capture} adapters={adapters.data ?? []} />
       <Section title={t('common.adapter')}>
         <Adapter
           listed={adapters.data ?? []}
@@ -68,16 +79,24 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
           choice={choice}
           onChoose={setChoice}
         />
-        {adapters.error !== null && (
+        {adapters.error !== null && mayList && (
           <p className="tone" data-tone="defeat">
             {t('capture.adapter.listFailed', { error: adapters.error })}
           </p>
         )}
         {state === 'starting' && capture?.interfaceId === null && <p>{t('capture.adapter.choosing')}</p>}
+        {capture !== null && shownCaptureState(capture) === 'listening' && (
+          <p>{t('capture.adapter.silent')}</p>
+        )}
       </Section>
-      <Preflight preflight={preflight} />
+      <Preflight preflight={{ ...preflight, reload: check }} />
     </>
   );
+}
+
+/** What a failed check advises stands beside that check. */
+function isAdvice({ code }: CodedMessage): boolean {
+  return code.startsWith('preflight.') || code === 'pipeline.preflight-failed';
 }
 
 interface AdapterProps {

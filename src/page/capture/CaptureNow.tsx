@@ -1,12 +1,18 @@
 // What the running capture has seen so far.
-import type { CaptureCounters, CaptureStatus } from '@orvane/shared';
+import type { CaptureCounters, CaptureInterface, CaptureStatus } from '@orvane/shared';
 import { formatBytes, formatInteger, formatWhen } from '../kit/formatters.ts';
-import { captureStateLabel } from '../kit/labels.ts';
+import { captureStateLabel, shownCaptureState } from '../kit/labels.ts';
 import { Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 
-export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
+export interface CaptureNowProps {
+  capture: CaptureStatus | null;
+  /** Name the adapter in use: its id can be the path of a device. */
+  adapters: readonly CaptureInterface[];
+}
+
+export function CaptureNow({ capture, adapters }: CaptureNowProps) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
   const count = (name: keyof CaptureCounters) =>
@@ -14,14 +20,21 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const notStored = counters?.matchesNotStored ?? 0;
   const waiting = counters?.matchesWaiting ?? 0;
   const unidentified = counters?.matchesUnidentified ?? 0;
+  const state = capture && shownCaptureState(capture);
   return (
     <Section title={t('capture.now.title')}>
       <div className="capture-now">
         <Readouts>
-          <Readout label={t('capture.now.state')} size="hero">
-            {capture === null ? unknown : captureStateLabel(capture.state)}
+          <Readout
+            label={t('capture.now.state')}
+            size="hero"
+            note={state === 'listening' ? t('common.nothingHeard') : null}
+          >
+            {state === null ? unknown : captureStateLabel(state)}
           </Readout>
-          <Readout label={t('common.adapter')}>{capture === null ? unknown : adapterOf(capture)}</Readout>
+          <Readout label={t('common.adapter')}>
+            {capture === null ? unknown : adapterOf(capture, adapters)}
+          </Readout>
           <Readout label={t('capture.now.since')}>{capture === null ? unknown : sinceOf(capture)}</Readout>
           <Readout label={t('capture.now.bytes')}>
             {counters === undefined ? unknown : formatBytes(counters.bytes)}
@@ -52,8 +65,9 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   );
 }
 
-function adapterOf({ interfaceId }: CaptureStatus) {
-  return interfaceId === null ? t('capture.now.none') : englishNode(interfaceId);
+function adapterOf({ interfaceId }: CaptureStatus, adapters: readonly CaptureInterface[]) {
+  if (interfaceId === null) return t('capture.now.none');
+  return englishNode(adapters.find(({ id }) => id === interfaceId)?.name ?? interfaceId);
 }
 
 function sinceOf({ startedAt }: CaptureStatus): string {

@@ -1,9 +1,9 @@
 // Whether this computer is ready to capture, and what to do about what is missing.
-import type { CapturePreflight, PreflightCheck } from '@orvane/shared';
+import type { CapturePreflight, CodedMessage, PreflightCheck } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';
 import { Notice, Section } from '../kit/layout.tsx';
-import { codedNode, englishNode, has, t } from '../kit/messages.tsx';
+import { codedNode, englishNode, has, rich, t } from '../kit/messages.tsx';
 import type { AsyncState } from '../kit/requests.ts';
 
 export function Preflight({
@@ -49,10 +49,24 @@ function Check({ check }: { check: PreflightCheck }) {
         {ok ? '✓' : '✗'}
       </span>
       <span className="preflight__label">{checkLabel(check)}</span>
-      <span className="small dim">{englishNode(detail)}</span>
-      {advice !== null && <p className="preflight__advice">{codedNode(advice)}</p>}
+      {advice !== null && <p>{adviceNode(advice)}</p>}
+      <span className="preflight__detail small dim">{englishNode(detail)}</span>
     </li>
   );
+}
+
+/** A command to type stands on a line of its own. */
+function adviceNode(advice: CodedMessage) {
+  const { code, params } = advice;
+  if (typeof params?.command !== 'string' || !has(code)) return codedNode(advice);
+  return rich(code, {
+    ...params,
+    command: (
+      <code key="command" data-verbatim="">
+        {params.command}
+      </code>
+    ),
+  });
 }
 
 function checkLabel({ id, label }: PreflightCheck) {

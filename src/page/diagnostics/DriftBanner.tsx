@@ -1,10 +1,17 @@
 // Says on every screen that the game has changed in a way that the decoder does not follow.
 import type { DriftStatus } from '@orvane/shared';
+import { Fold } from '../kit/Fold.tsx';
 import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { englishNode, has, t } from '../kit/messages.tsx';
 
-export function DriftBanner({ drift }: { drift: DriftStatus }) {
+export interface DriftBannerProps {
+  drift: DriftStatus;
+  /** Shows the details from the start, where the player looks for them. */
+  open?: boolean;
+}
+
+export function DriftBanner({ drift, open = false }: DriftBannerProps) {
   if (!drift.active) return null;
   const kinds = drift.kinds.map((kind) => kindSentence(kind));
   return (
@@ -13,13 +20,15 @@ export function DriftBanner({ drift }: { drift: DriftStatus }) {
       <p className="mute">
         {joinSentences([heldSentence(drift), t('diagnostics.drift.reread'), sinceSentence(drift)])}
       </p>
-      {kinds.length > 0 && <p>{joinSentences(kinds)}</p>}
-      {drift.reasons.length > 0 && (
-        <ul className="bullets small mute">
-          {drift.reasons.map((reason) => (
-            <li key={reason}>{englishNode(reason)}</li>
-          ))}
-        </ul>
+      {kinds.length + drift.reasons.length > 0 && (
+        <Fold title={t('diagnostics.drift.details')} open={open}>
+          <p>{joinSentences(kinds)}</p>
+          <ul className="bullets small mute">
+            {drift.reasons.map((reason) => (
+              <li key={reason}>{englishNode(reason)}</li>
+            ))}
+          </ul>
+        </Fold>
       )}
     </Notice>
   );

@@ -1,13 +1,6 @@
 // The column at the left of the window: the screens by section, and the state of the capture.
-import {
-  APP_NAME,
-  activeLocale,
-  type CaptureState,
-  type CaptureStatus,
-  isUiLocale,
-  UI_LOCALE_STATUS,
-} from '@orvane/shared';
-import { captureStateLabel } from './labels.ts';
+import { APP_NAME, activeLocale, type CaptureStatus, isUiLocale, UI_LOCALE_STATUS } from '@orvane/shared';
+import { captureStateLabel, type ShownCaptureState, shownCaptureState } from './labels.ts';
 import { t } from './messages.tsx';
 import { term } from './terms.ts';
 import './Rail.css';
@@ -43,8 +36,9 @@ function unreviewedWords(): boolean {
   return isUiLocale(ui) && UI_LOCALE_STATUS[ui] !== 'released';
 }
 
-const TONES: Readonly<Record<CaptureState, string>> = {
+const TONES: Readonly<Record<ShownCaptureState, string>> = {
   capturing: 'live',
+  listening: 'hold',
   failed: 'defeat',
   idle: 'dim',
   unavailable: 'dim',
@@ -54,9 +48,10 @@ const TONES: Readonly<Record<CaptureState, string>> = {
 };
 
 export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps) {
-  const state = capture?.state ?? 'unavailable';
+  const state = capture === null ? 'unavailable' : shownCaptureState(capture);
   const groups = { ranked: true, cosmo, app: cosmo !== null };
-  const adapter = state === 'capturing' ? (capture?.interfaceId ?? null) : null;
+  const adapter = capture?.state === 'capturing' ? capture.interfaceId : null;
+  const waiting = capture?.counters.matchesWaiting ?? 0;
   return (
     <nav className="rail" data-rail="" aria-label={t('nav.screens.aria')}>
       <p className="rail__name" data-verbatim="">
@@ -90,9 +85,15 @@ export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps
         >
           <span className="rail__dot" aria-hidden="true" />
           <span>{captureStateLabel(state)}</span>
+          {state === 'listening' && <span className="rail__note">{t('common.nothingHeard')}</span>}
           {adapter !== null && (
-            <span className="rail__adapter" data-verbatim="">
+            <span className="rail__note rail__adapter" data-verbatim="">
               {adapter}
+            </span>
+          )}
+          {waiting > 0 && (
+            <span className="rail__note tone" data-tone="hold">
+              {t('nav.waiting', { n: waiting })}
             </span>
           )}
         </button>

@@ -1,10 +1,17 @@
 // What capture, updates and exports report, in words.
-import type { CaptureState } from '@orvane/shared';
+import type { CaptureState, CaptureStatus } from '@orvane/shared';
 import { formatList } from '../formatters.ts';
 import { t } from '../messages.tsx';
 import { enumValue, enumWord } from './enums.ts';
 
-export function captureStateLabel(state: CaptureState): string {
+export type ShownCaptureState = CaptureState | 'listening';
+
+/** A capture that has not heard the game yet only listens: it may well do so on the wrong adapter. */
+export function shownCaptureState({ state, counters }: CaptureStatus): ShownCaptureState {
+  return state === 'capturing' && counters.frames === 0 ? 'listening' : state;
+}
+
+export function captureStateLabel(state: ShownCaptureState): string {
   return t(`enum.captureState.${state}`);
 }
 
