@@ -58,7 +58,7 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
 function Drift({ drift }: { drift: DriftStatus | null }) {
   if (drift === null) return null;
   return drift.active ? (
-    <DriftBanner drift={drift} open />
+    <DriftBanner drift={drift} />
   ) : (
     <Notice tone="info">{t('diagnostics.noDrift')}</Notice>
   );

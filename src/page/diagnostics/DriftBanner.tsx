@@ -5,13 +5,7 @@ import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { englishNode, has, t } from '../kit/messages.tsx';
 
-export interface DriftBannerProps {
-  drift: DriftStatus;
-  /** Shows the details from the start, where the player looks for them. */
-  open?: boolean;
-}
-
-export function DriftBanner({ drift, open = false }: DriftBannerProps) {
+export function DriftBanner({ drift }: { drift: DriftStatus }) {
   if (!drift.active) return null;
   const kinds = drift.kinds.map((kind) => kindSentence(kind));
   return (
@@ -21,7 +15,7 @@ export function DriftBanner({ drift, open = false }: DriftBannerProps) {
         {joinSentences([heldSentence(drift), t('diagnostics.drift.reread'), sinceSentence(drift)])}
       </p>
       {kinds.length + drift.reasons.length > 0 && (
-        <Fold title={t('diagnostics.drift.details')} open={open}>
+        <Fold title={t('diagnostics.drift.details')}>
           <p>{joinSentences(kinds)}</p>
           <ul className="bullets small mute">
             {drift.reasons.map((reason) => (
