@@ -319,7 +319,7 @@ test('a disk that is full, or may only be read, is told with what to do', async 
     'size=4k': full,
     'size=40k': full,
     'size=200k': full,
-    ro: /Orvane may not read or write its files \(.*read-only.*\)\. Change the permissions/i,
+    ro: /Orvane is not allowed to read or write its files \(.*read-only.*\)\. Change the permissions/i,
   };
   await Promise.all(
     Object.entries(disks).map(async ([options, reason]) => {
