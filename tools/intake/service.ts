@@ -21,8 +21,9 @@ export type Fault =
   | 'drop'
   | 'drop-answer'
   | 'silence'
-  /** Answers without an end. */
-  | 'flood';
+  /** Answers without an end: very much, or a little and then nothing more. */
+  | 'flood'
+  | 'trickle';
 
 export interface Intake {
   origin: string;
@@ -60,6 +61,7 @@ export async function startIntake(folder: string, port = 0): Promise<Intake> {
         if (fault === null) answer(response, reply);
         else response.destroy();
       } else if (fault === 'flood') flood(response);
+      else if (fault === 'trickle') trickle(response);
       else if (typeof fault === 'object') answer(response, fault);
     } catch {
       response.destroy();
@@ -107,6 +109,12 @@ function flood(response: ServerResponse): void {
   };
   response.on('drain', more);
   more();
+}
+
+/** As old servers answer: without a length, the connection tells the end. */
+function trickle(response: ServerResponse): void {
+  response.removeHeader('transfer-encoding');
+  response.writeHead(200).write('{');
 }
 
 const fileOf = (folder: string, sha256: string, kind: 'manifest' | 'bundle') =>

@@ -14,7 +14,8 @@ parentPort!.on('message', async (task: Task) => {
   try {
     answer = { value: await perform(reader, task) };
   } catch (error) {
-    answer = { failure: errorMessage(error) };
+    const { code, errcode } = error as { code?: unknown; errcode?: unknown };
+    answer = { failure: errorMessage(error), codes: { code, errcode } };
   }
   parentPort!.postMessage(answer);
 });

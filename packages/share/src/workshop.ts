@@ -31,7 +31,9 @@ export type Task = TaskOf<'judge'> | (TaskOf<'bundle'> & { path: string; options
 
 type AnswerTo<T extends Task> = T['kind'] extends 'judge' ? Verdict[] : WrittenBundle | null;
 
-export type Answer = { value: AnswerTo<Task> } | { failure: string };
+/** Of an error, a thread can hand on only its text; the codes tell others what it means for the player. */
+export type Answer =
+  { value: AnswerTo<Task> } | { failure: string; codes: { code?: unknown; errcode?: unknown } };
 
 interface Bench {
   ask<T extends Task>(task: T, signal?: AbortSignal): Promise<AnswerTo<T>>;
@@ -127,7 +129,7 @@ function openThread(workerData: DatabaseFile): Bench {
       thread.postMessage(task);
       const answered = once(thread, 'message', signal && { signal }) as Promise<[Answer]>;
       const [answer] = await Promise.race([answered, failure]);
-      if ('failure' in answer) throw new Error(answer.failure);
+      if ('failure' in answer) throw Object.assign(new Error(answer.failure), answer.codes);
       return answer.value as AnswerTo<T>;
     },
     close: () => thread.terminate(),

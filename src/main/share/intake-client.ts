@@ -89,6 +89,7 @@ export class IntakeClient {
     signal.throwIfAborted();
     this.#requireSharing();
     const late = AbortSignal.timeout(timeout);
+    const ended = AbortSignal.any([signal, late]);
     const url = new URL(path, this.#options.origin);
     const length = body.reduce((sum, piece) => sum + piece.length, 0);
     const { request } = url.protocol === 'http:' ? http : https;
@@ -96,7 +97,7 @@ export class IntakeClient {
       method,
       // A connection of its own, which ends with the request.
       agent: false,
-      signal: AbortSignal.any([signal, late]),
+      signal: ended,
       headers: { 'content-type': 'application/json', 'content-length': length },
     });
     // Once there is an answer, nobody else would hear that the connection broke.
@@ -108,7 +109,10 @@ export class IntakeClient {
       for (const piece of body) sent.write(piece);
       sent.end();
       const [response] = await answered;
-      return await readAnswer(response, sha256);
+      const answer = await readAnswer(response, sha256);
+      // An answer that tells no length seems whole when its connection is ended.
+      ended.throwIfAborted();
+      return answer;
     } catch (error) {
       signal.throwIfAborted();
       const message = late.aborted

@@ -45,9 +45,7 @@ export async function pushUpload(
   if (isExpired && !progress.bundleAttempted) return expire(context, staged);
   const manifest = staging.manifest(staged);
   if (manifest === null) {
-    if (mayHaveLeft(staged) && !noteUnconfirmed(context, staged)) {
-      throw new UploadStop('error', stopMessage('unconfirmed-not-listed'));
-    }
+    listWhatMayHaveLeft(context, staged);
     return discard(context, staged, 'its evidence manifest is not the one staged');
   }
   for (let posts = 1; ; posts++) {
@@ -90,8 +88,10 @@ async function act(
       await staging.retire(staged.dir);
       return { kind: 'sent', matches: Object.keys(upload.digests).length };
     case 'refuse':
+      listWhatMayHaveLeft(context, staged);
       return refuse(context, staged, manifest, action);
     case 'requeue':
+      listWhatMayHaveLeft(context, staged);
       await discard(context, staged, `the intake refused the bundle's bytes (${action.error})`);
       return { kind: 'garbled', stop: new UploadStop('error', action.message) };
     case 'wait':
@@ -159,7 +159,7 @@ function shareRow(
   };
 }
 
-/** The bundle was sent, and no answer told what became of it. */
+/** The bundle was sent, and the intake has not said that it keeps it. */
 export function mayHaveLeft({ progress }: StagedEntry): boolean {
   return progress.bundleAttempted && !progress.recorded && !progress.refused;
 }
@@ -181,6 +181,13 @@ export function noteUnconfirmed(context: RowContext, staged: StagedEntry): boole
   } catch (error) {
     share.log('warn', 'upload.unconfirmed-not-kept', { file, error: scrubbedError(error) });
     return false;
+  }
+}
+
+/** To be called before a bundle is put away: the player can then see that it left this computer. */
+function listWhatMayHaveLeft(context: PushContext, staged: StagedEntry): void {
+  if (mayHaveLeft(staged) && !noteUnconfirmed(context, staged)) {
+    throw new UploadStop('error', stopMessage('unconfirmed-not-listed'));
   }
 }
 

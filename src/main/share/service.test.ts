@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -118,6 +119,11 @@ test('many matches are read and written on threads of their own', async () => {
   const lost = join(path, 'inside', 'a.json');
   await expect(shareExport(lost, { everything: true })).rejects.toMatchObject({
     coded: { code: 'export.failure', text: expect.stringContaining('ENOTDIR') },
+  });
+  const full = join(dataDir, 'full.json');
+  symlinkSync('/dev/full', `${full}.${process.pid}.tmp`);
+  await expect(shareExport(full, { everything: true })).rejects.toMatchObject({
+    coded: { text: 'the disk is full' },
   });
 
   // The application ends on the way.

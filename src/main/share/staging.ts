@@ -217,10 +217,15 @@ export class StagingArea {
       await folderSynced(this.#root);
     } catch (error) {
       rmSync(folder, { recursive: true, force: true });
-      const detail = scrubbedError(error);
-      this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
-      throw new UploadStop('error', stopMessage('not-staged', { detail: knownTrouble(error) ?? detail }));
+      throw this.notStaged(file, error);
     }
+  }
+
+  /** What a failure means while a part is written, or is put among those that wait. */
+  notStaged(file: string, cause: unknown): UploadStop {
+    const detail = scrubbedError(cause);
+    this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
+    return new UploadStop('error', stopMessage('not-staged', { detail: knownTrouble(cause) ?? detail }));
   }
 
   /** False when the disk did not take it. The entry knows it all the same. */

@@ -18,6 +18,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStore } from '../../../packages/store/src/test-matches.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { uploadUnavailableReason } from './create-upload.ts';
+import { StagingArea } from './staging.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
 
 /** Other tests may keep the computer busy. */
@@ -143,6 +144,7 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
     true,
   ],
   ['says nothing', ['silence'], 'error', 'stopped.timeout', true],
+  ['begins an answer and never ends it', ['trickle'], 'error', 'stopped.timeout', true],
   [
     'speaks of another bundle',
     [{ status: 200, body: { stage: 'challenged' } }],
@@ -177,17 +179,41 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
 ])('an intake that %s ends the run', async (_, faults, state, message, isKept) => {
   const matchIds = storeMatches(store, 3);
   intake.faults.push(...faults);
-  // Only the silent one is not waited for: other programs may keep the computer busy.
-  const { uploader } = open(faults.includes('silence') ? { timeouts: FAST } : {});
+  // Only those that never end are not waited for: other programs may keep the computer busy.
+  const { uploader } = open(message === 'stopped.timeout' ? { timeouts: FAST } : {});
   expect(await uploader.run('manual')).toMatchObject({ state, message: { code: `upload.${message}` } });
   expect(intake.requests).toHaveLength(faults.length);
   expect(staged()).toHaveLength(isKept ? 1 : 0);
-  expect(kinds()).toEqual([]);
+  const left = isKept ? [] : ['upload-unconfirmed', 'upload-unconfirmed'];
+  expect(kinds()).toEqual(left);
   // Whatever it was, the next run that may send brings every match there once.
   const next = open();
   expect(await next.uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
   expect(intake.matchIds()).toEqual(matchIds);
-  expect(kinds()).toEqual(['upload']);
+  expect(kinds()).toEqual(['upload', ...left]);
+});
+
+test('a part that the full disk does not take is made again a quarter of an hour later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.UTC(2027, 0, 1, 20, 30) });
+  const matchIds = storeMatches(store, 25);
+  const openFolder = vi.spyOn(StagingArea.prototype, 'openFolder').mockImplementationOnce(async () => {
+    const part = join(store.dataDir, 'uploads', '.partial-0');
+    mkdirSync(part, { recursive: true });
+    symlinkSync('/dev/full', join(part, 'orvane-contributions-20270101-2030Z.json'));
+    return part;
+  });
+  const { uploader, reached } = open();
+  expect(await uploader.run('manual')).toMatchObject({
+    state: 'error',
+    staged: 0,
+    message: { code: 'upload.stopped.not-staged', text: expect.stringContaining('the disk is full') },
+  });
+  expect(staged()).toEqual([]);
+  const isSent = reached('up-to-date');
+  vi.advanceTimersByTime(15 * 60_000);
+  await isSent;
+  expect(intake.matchIds()).toEqual(matchIds);
+  openFolder.mockRestore();
 });
 
 test('nothing is sent before the time that the intake asked for', async () => {
@@ -221,6 +247,10 @@ test('a bundle that the intake finds invalid is not sent again', async () => {
   expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date', refused: 1, staged: 0 });
   expect(intake.matchIds()).toEqual([first, third]);
   expect(logged).toContain('upload.refused');
+  expect(store.listShares()).toMatchObject([
+    { note: 'upload', matchIds: [first, third] },
+    { note: 'upload-unconfirmed', matchIds: [first, second, third] },
+  ]);
 
   // Nothing tells which match it is: all of the bundle stay out, also after the next start.
   const all = storeMatches(store, 5);

@@ -376,8 +376,9 @@ export class Uploader implements UploadController {
   async #sendQueue(run: Run, queued: readonly Candidate[]): Promise<Pass> {
     const { share, limits, bundleBytes } = this.#options;
     const oversize: OversizeMatch[] = [];
+    const fileName = bundleName(share.now());
     const parts = uploadParts(share.chooser, queued, {
-      fileName: bundleName(share.now()),
+      fileName,
       appVersion: share.appVersion,
       keypair: share.keypair(),
       now: share.now,
@@ -397,7 +398,10 @@ export class Uploader implements UploadController {
       let verdict: 'cut' | undefined;
       while (!pass.isFull) {
         run.signal.throwIfAborted();
-        const { value: part } = await parts.next(verdict);
+        const { value: part } = await parts.next(verdict).catch((error) => {
+          run.signal.throwIfAborted();
+          throw this.#staging.notStaged(fileName, error);
+        });
         pass.left -= this.#refuseOversize(oversize.splice(0));
         if (!part) break;
         const staged = await this.#staging.stage(part, run.signal);
