@@ -1,5 +1,5 @@
 // The Cosmo Gate in a real browser: attempts by filter, a number that is not typed yet, and erasing for good.
-import type { Browser } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
@@ -7,13 +7,16 @@ import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 const sample = sampleAnswers();
 let browser: Browser;
 let window: OpenedPage;
+/** What holds up the next save. */
+let saving: Promise<void> | undefined;
 const asked: [channel: string, request: unknown][] = [];
 
 beforeAll(async () => {
   browser = await startBrowser();
   window = await openPage(browser, {
-    answer: (channel, request) => {
+    answer: async (channel, request) => {
       asked.push([channel, request]);
+      if (channel === 'cosmo.settings.set') await saving;
       return sample.answer(channel, request as never);
     },
   });
@@ -25,6 +28,7 @@ afterAll(async () => {
   sample.close();
 });
 
+const KEEP_EVERY = "Keep every attempt's battle frames";
 const requests = (channel: string) =>
   asked.filter(([name]) => name === channel).map(([, request]) => request);
 
@@ -97,6 +101,69 @@ test('a number of days counts once it is typed, not when the window is left', as
   await expect
     .poll(() => requests('cosmo.settings.set'))
     .toEqual([{ retention: { kind: 'keep-days', days: 30 } }]);
+});
+
+/** Each ends with "Keep every", as the player who typed a number and thought better of it. */
+const CHANGES_OF_MIND: [string, (page: Page) => Promise<void>][] = [
+  ['a click on its words', (page) => page.getByText(KEEP_EVERY).click({ delay: 60 })],
+  ['a click on its mark', (page) => page.getByLabel(KEEP_EVERY).click({ delay: 60 })],
+  [
+    'a press beside the words first',
+    async (page) => {
+      const { x, y, height } = (await page.getByText(KEEP_EVERY).boundingBox())!;
+      await page.mouse.click(x + 4, y + height + 4);
+      await page.getByText(KEEP_EVERY).click({ delay: 60 });
+    },
+  ],
+  [
+    'the keyboard',
+    async (page) => {
+      await page.keyboard.press('Shift+Tab');
+      while (!(await page.getByLabel(KEEP_EVERY).isChecked())) await page.keyboard.press('ArrowUp');
+    },
+  ],
+];
+
+test.each(
+  CHANGES_OF_MIND.flatMap(([way, change]) =>
+    ['Keep them for a number of days', 'Keep them for the newest attempts only'].map(
+      (choice) => [choice, way, change] as const,
+    ),
+  ),
+)('"%s" with a number drops no frame when %s takes it back', async (choice, _way, change) => {
+  const { page } = window;
+  await page.getByLabel(choice).check();
+  await page.locator('.cosmo-retention input[type="number"]').pressSequentially('3');
+  asked.length = 0;
+  await change(page);
+  await expect.poll(() => requests('cosmo.settings.set')).toEqual([{ retention: { kind: 'keep-all' } }]);
+  expect(await page.getByLabel(KEEP_EVERY).isChecked()).toBe(true);
+});
+
+test('a choice stays shown while it is saved, the next click counts, and a refused number gives way', async () => {
+  const { page } = window;
+  const days = page.getByLabel('Days to keep').last();
+  const isKept = page.getByLabel('Keep my Cosmo Gate attempts');
+  const hold = Promise.withResolvers<void>();
+  saving = hold.promise;
+  asked.length = 0;
+  await page.getByLabel('Keep them for a number of days').check();
+  await days.pressSequentially('12.5');
+  await isKept.click({ delay: 60 });
+  const shown = async () => [await days.inputValue(), await isKept.isChecked()];
+  expect(await shown()).toEqual(['13', false]);
+  hold.resolve();
+  await expect
+    .poll(() => requests('cosmo.settings.set'))
+    .toEqual([{ retention: { kind: 'keep-days', days: 13 } }, { recording: false }]);
+  await window.settled();
+  expect(await shown()).toEqual(['13', false]);
+  for (const refused of ['3651', '0', '']) {
+    await days.fill(refused);
+    await days.press('Tab');
+    expect(await days.inputValue()).toBe('13');
+  }
+  expect(requests('cosmo.settings.set').length).toBe(2);
 });
 
 test('erasing asks first, and then nothing is left', async () => {

@@ -1,10 +1,11 @@
 // The Cosmo Gate part of the settings: each choice is stored at once, and all that is kept can be erased.
 import type { CosmoHealth, CosmoSettings, CosmoSettingsPatch, FrameRetention } from '@orvane/shared';
-import { type FocusEvent, useState } from 'react';
-import { Button, Check, Field, Radios, TextInput } from '../kit/controls.tsx';
+import { useState } from 'react';
+import { Button, Check } from '../kit/controls.tsx';
 import { Fold } from '../kit/Fold.tsx';
 import { Chip } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
+import { KeepChoice, type KeepKind, type NumberedKind } from '../kit/KeepChoice.tsx';
 import { Facts, Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -19,37 +20,46 @@ interface CosmoSettingsSectionProps {
   onSection(enabled: boolean): void;
 }
 
-type Kind = FrameRetention['kind'];
-type NumberKind = Exclude<Kind, 'keep-all'>;
-
-const KINDS: readonly Kind[] = ['keep-all', 'keep-days', 'keep-count'];
 const RETENTION_BOUNDS = {
   'keep-days': { min: 1, max: 3650 },
   'keep-count': { min: 1, max: 1_000_000 },
 } as const;
-const SUGGESTED = { 'keep-days': 90, 'keep-count': 200 } as const;
+const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
 export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
+  const [saved, setSaved] = useState<CosmoSettings | null>(null);
   const {
-    data,
+    data: health,
     error: unread,
     reload,
   } = useAsync(async () => {
     const { cosmo } = orvane();
-    const [settings, health] = await Promise.all([cosmo.settings.get(), cosmo.health()]);
-    return { settings, health };
+    const [settings, figures] = await Promise.all([cosmo.settings.get(), cosmo.health()]);
+    setSaved(settings);
+    return figures;
   }, 'settings-cosmo');
   useIpcEvent('cosmo:changed', reload);
-  const { busy, error, failed, run } = useAction<keyof typeof FAILED>();
+  /** What was chosen and is still on its way: it is shown as if it were saved. */
+  const [saving, setSaving] = useState<readonly CosmoSettingsPatch[]>([]);
+  const { running, error, failed, run } = useAction<keyof typeof FAILED>();
+  const erasing = running === 'erase';
   const save = (patch: CosmoSettingsPatch) =>
     run(async () => {
-      onSection((await orvane().cosmo.settings.set(patch)).sectionEnabled);
-      reload();
+      setSaving((before) => [...before, patch]);
+      try {
+        const settings = await orvane().cosmo.settings.set(patch);
+        setSaved(settings);
+        onSection(settings.sectionEnabled);
+        reload();
+      } finally {
+        setSaving((before) => before.filter((one) => one !== patch));
+      }
     }, 'save');
 
-  const open = data?.health.available === true;
-  const untouched = open && !data.settings.sectionEnabled && !data.settings.recording;
+  const settings: CosmoSettings | null = saved && Object.assign({}, saved, ...saving);
+  const open = health?.available === true && settings !== null;
+  const untouched = open && !settings.sectionEnabled && !settings.recording;
   return (
     <Section
       look="beside"
@@ -58,33 +68,37 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
     >
       <p className="mute">{t('cosmo.settings.intro')}</p>
       {unread !== null && <Notice tone="error">{t('cosmo.loadFailed', { error: unread })}</Notice>}
-      {data !== null && <UnavailableNotice health={data.health} />}
+      {health !== null && <UnavailableNotice health={health} />}
       {open && (
         <>
           <Check
-            checked={data.settings.sectionEnabled}
-            disabled={busy}
+            checked={settings.sectionEnabled}
+            disabled={erasing}
             help={t('cosmo.settings.section.help')}
             onChange={(sectionEnabled) => save({ sectionEnabled })}
           >
             {t('cosmo.settings.section.label')}
           </Check>
           <Check
-            checked={data.settings.recording}
-            disabled={busy}
+            checked={settings.recording}
+            disabled={erasing}
             help={t('cosmo.settings.recording.help')}
             onChange={(recording) => save({ recording })}
           >
             {t('cosmo.settings.recording.label')}
           </Check>
-          <Retention settings={data.settings} busy={busy} onSave={(retention) => save({ retention })} />
-          <p>{keptText(data.health)}</p>
-          <HealthFacts health={data.health} />
+          <Retention
+            retention={settings.retention}
+            disabled={erasing}
+            onSave={(retention) => save({ retention })}
+          />
+          <p>{keptText(health)}</p>
+          <HealthFacts health={health} />
         </>
       )}
-      {data !== null && (
+      {health !== null && (
         <Erase
-          busy={busy}
+          busy={erasing}
           run={(request) => run(request, 'erase')}
           onErased={(text) => {
             onSaved(text);
@@ -98,92 +112,58 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
 }
 
 interface RetentionProps {
-  settings: CosmoSettings;
-  busy: boolean;
+  retention: FrameRetention;
+  disabled: boolean;
   onSave(retention: FrameRetention): void;
 }
 
-function Retention({ settings: { retention }, busy, onSave }: RetentionProps) {
-  /** A kind that was chosen and still lacks its number. */
-  const [staged, setStaged] = useState<NumberKind | null>(null);
-  const kind = staged ?? retention.kind;
+/** Frames past a number go at once and for good, so it counts only when the player is done with the whole choice. */
+function Retention({ retention, disabled, onSave }: RetentionProps) {
+  /** What was chosen, and not saved yet. */
+  const [draft, setDraft] = useState<{ kind: NumberedKind; number: number | null } | null>(null);
+  const savedNumber = (kind: NumberedKind) => (kind === retention.kind ? numberOf(retention) : null);
 
-  function choose(chosen: Kind) {
-    setStaged(chosen === 'keep-all' || chosen === retention.kind ? null : chosen);
-    if (chosen === 'keep-all') onSave({ kind: 'keep-all' });
+  function choose(kind: KeepKind) {
+    setDraft(kind === 'keep-all' || kind === retention.kind ? null : { kind, number: null });
+    if (kind === 'keep-all') onSave({ kind });
   }
-  function keep(of: NumberKind, number: number) {
-    setStaged(null);
-    onSave(of === 'keep-days' ? { kind: of, days: number } : { kind: of, count: number });
+  function finish() {
+    if (draft === null || draft.number === null) return;
+    const { kind } = draft;
+    const { min, max } = RETENTION_BOUNDS[kind];
+    const number = Math.round(draft.number);
+    const isNew = number >= min && number <= max && number !== savedNumber(kind);
+    // A number that is refused gives way to the saved one.
+    setDraft(isNew || kind === retention.kind ? null : { kind, number: null });
+    if (isNew) onSave(kind === 'keep-days' ? { kind, days: number } : { kind, count: number });
   }
-  const stored =
-    retention.kind === 'keep-days'
-      ? retention.days
-      : retention.kind === 'keep-count'
-        ? retention.count
-        : null;
+  const number = (kind: NumberedKind, name: 'days' | 'count') => ({
+    label: t(`cosmo.settings.retention.${name}`),
+    bounds: RETENTION_BOUNDS[kind],
+    placeholder: SUGGESTED[kind],
+    value: draft?.kind === kind ? draft.number : savedNumber(kind),
+  });
   return (
     <div className="cosmo-retention">
       <h3>{t('cosmo.settings.retention.title')}</h3>
-      <Radios
+      <KeepChoice
         label={t('cosmo.settings.retention.title')}
-        selected={kind}
-        disabled={busy}
+        selected={draft?.kind ?? retention.kind}
+        words={(kind) => ({ label: t(`cosmo.settings.retention.${kind}`) })}
+        numbers={{ 'keep-days': number('keep-days', 'days'), 'keep-count': number('keep-count', 'count') }}
+        disabled={disabled}
         onSelect={choose}
-        options={KINDS.map((value) => ({
-          value,
-          label: t(`cosmo.settings.retention.${value}`),
-          more: value === kind && value !== 'keep-all' && (
-            <RetentionNumber
-              key={staged ?? 'stored'}
-              kind={value}
-              stored={staged === null ? stored : null}
-              busy={busy}
-              onKeep={(number) => keep(value, number)}
-            />
-          ),
-        }))}
+        onNumber={(kind, value) => setDraft({ kind, number: value })}
+        onLeave={finish}
       />
       <p className="help">{t('cosmo.settings.retention.help')}</p>
     </div>
   );
 }
 
-interface RetentionNumberProps {
-  kind: NumberKind;
-  stored: number | null;
-  busy: boolean;
-  onKeep(number: number): void;
-}
-
-/** Frames past the number go at once and for good, so it counts only when the player has finished typing it. */
-function RetentionNumber({ kind, stored, busy, onKeep }: RetentionNumberProps) {
-  const bounds = RETENTION_BOUNDS[kind];
-  function finish({ currentTarget: field }: FocusEvent<HTMLInputElement>) {
-    // The window lost the focus, not the field: "3" may be on its way to "30".
-    if (document.activeElement === field) return;
-    const number = Math.round(Number(field.value));
-    if (!(number >= bounds.min && number <= bounds.max) || number === stored) return;
-    onKeep(number);
-  }
-  return (
-    <Field
-      inline
-      label={t(kind === 'keep-days' ? 'cosmo.settings.retention.days' : 'cosmo.settings.retention.count')}
-    >
-      {(control) => (
-        <TextInput
-          {...control}
-          {...bounds}
-          type="number"
-          disabled={busy}
-          defaultValue={stored ?? ''}
-          placeholder={String(SUGGESTED[kind])}
-          onBlur={finish}
-        />
-      )}
-    </Field>
-  );
+function numberOf(retention: FrameRetention): number | null {
+  if (retention.kind === 'keep-all') return null;
+  return retention.kind === 'keep-days' ? retention.days : retention.count;
 }
 
 function keptText({ attempts, notRecorded }: CosmoHealth): string {
