@@ -114,7 +114,7 @@ test('an end past the limit that only the start told is one by the turn limit', 
 });
 
 test('the end that comes after the frames were dropped brings none back', () => {
-  using at = openTestStore({ now: () => '2030-01-01T00:00:00.000Z' });
+  using at = openTestStore({ now: () => '2027-01-01T00:00:00.000Z' });
   const { store } = at;
   store.ingest(unfinished);
   expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toMatchObject({ attempts: 1 });
@@ -122,7 +122,7 @@ test('the end that comes after the frames were dropped brings none back', () => 
   expect(store.frames(uid)).toEqual([]);
   expect(store.attempt(uid)).toMatchObject({
     frames: unfinished.frames.length + 1,
-    framesPrunedAt: '2030-01-01T00:00:00.000Z',
+    framesPrunedAt: '2027-01-01T00:00:00.000Z',
   });
 });
 
