@@ -53,6 +53,8 @@ export interface CosmoStoreOptions {
   identityKey: Uint8Array;
   /** Settings that hold until the player saves others. */
   defaults?: Partial<CosmoStoreSettings>;
+  /** Whether to wait a second for another program that has locked the database: true when it is left out. */
+  isPatient?: boolean;
   now?: () => string;
 }
 
@@ -83,12 +85,12 @@ export class CosmoStore {
   }
 
   static open(options: CosmoStoreOptions): CosmoStore {
-    const { dataDir, identityKey, defaults, now = utcNow } = options;
+    const { dataDir, identityKey, defaults, isPatient = true, now = utcNow } = options;
     const directory = makeLocalOnly(dataDir);
     const databasePath = join(directory, COSMO_DATABASE_FILE);
     setForeignLogAside(databasePath);
     const driver = openDriver(databasePath);
-    try {
+    const ready = () => {
       const digest = identityKeyDigest(identityKey);
       checkIdentityDigest(driver, digest, 'the Cosmo database');
       const { migrations, preMigrationCopy } = migrateFile(driver, databasePath, COSMO_MIGRATIONS);
@@ -110,6 +112,9 @@ export class CosmoStore {
       finishErase(context);
       applySecureDelete(context, readSettings(context).secureDelete);
       return new CosmoStore(options, directory, context, migrations, preMigrationCopy);
+    };
+    try {
+      return isPatient ? ready() : driver.withoutWaiting(ready);
     } catch (error) {
       driver.close();
       throw error;
@@ -147,6 +152,11 @@ export class CosmoStore {
   /** Writes all that `work` records at once, or nothing of it: each record of its own would wait for the disk. */
   inOneWrite(work: () => void): void {
     this.#opened.driver.transaction(work);
+  }
+
+  /** Runs `work`, which fails at once where another program has locked the database. */
+  withoutWaiting<Result>(work: () => Result): Result {
+    return this.#opened.driver.withoutWaiting(work);
   }
 
   // ---- What is stored. ----

@@ -129,6 +129,16 @@ export class SqliteDriver {
     }
   }
 
+  /** Runs `work`, which fails at once, and not after a second, where another program has locked the database. */
+  withoutWaiting<Result>(work: () => Result): Result {
+    this.#database.exec('PRAGMA busy_timeout = 0');
+    try {
+      return work();
+    } finally {
+      this.#database.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
+    }
+  }
+
   /** Whether a transaction opened through `transaction` is running. */
   inTransaction(): boolean {
     return this.#depth > 0;

@@ -20,8 +20,9 @@ export class StoreError extends Error {
     message: string,
     code: StoreErrorCode | null = null,
     params: Record<string, string | number> = {},
+    options?: ErrorOptions,
   ) {
-    super(message);
+    super(message, options);
     this.code = code;
     this.params = params;
   }

@@ -39,6 +39,7 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
       `Could not keep a copy of the database before migrating it from migration ${current} (${reason}); nothing was migrated`,
       'pre-migration-copy',
       { migration: current, reason },
+      { cause: error },
     );
   }
   // The copy just made stays, also when a restored older database has newer copies beside it.

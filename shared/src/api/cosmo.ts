@@ -148,8 +148,16 @@ export interface CosmoAttemptDetail extends CosmoAttemptRow {
   best: BestAttempt | null;
 }
 
+/** What passes by itself, or once the player has made room or given rights: nothing is wrong with the records. */
+export type CosmoPassingFailure = 'locked' | 'disk-full' | 'no-access';
+
 export type CosmoStoreFailure =
-  'identity-key-mismatch' | 'migration-unknown' | 'migration-missing' | 'pre-migration-copy' | 'damaged';
+  | CosmoPassingFailure
+  | 'identity-key-mismatch'
+  | 'migration-unknown'
+  | 'migration-missing'
+  | 'pre-migration-copy'
+  | 'damaged';
 
 export interface CosmoHealth {
   available: boolean;

@@ -2,11 +2,15 @@
 import { errorMessage } from '@orvane/base';
 import type { SchemaSet } from '@orvane/capture';
 import { loadRaids, type RaidLookup } from '@orvane/catalog';
+import type { CosmoStoreFailure } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { type LocalOnlyLog, openLocalOnlyLog } from '../cosmo/log.ts';
 import { openCosmo } from '../cosmo/open.ts';
 import { startCosmoRederive } from '../cosmo/rederive-pass.ts';
 import { CosmoSource } from '../cosmo/source.ts';
+
+/** How soon to try again what another program or a full disk prevented. */
+const RETRY_MS = 10_000;
 
 interface AttemptsLaunch {
   dataDir: string;
@@ -28,7 +32,8 @@ export interface PlayerAttempts {
 export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
   const { dataDir, identityKey, schemas, drift, catalog } = launch;
   const log = openLocalOnlyLog(dataDir);
-  const open = () => openCosmo({ dataDir, identityKey, log });
+  const open = (lastFailure: CosmoStoreFailure | null = null) =>
+    openCosmo({ dataDir, identityKey, log, lastFailure });
   const generations = new Map(schemas.generations.map(({ schema }) => [schema.schema_version, schema]));
   const cosmo = new CosmoSource({
     opened: open(),
@@ -41,14 +46,19 @@ export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
     raids: readRaids(log),
   });
   let stopRederive = () => {};
+  const begin = () => {
+    cosmo.applyRetention();
+    stopRederive = startCosmoRederive({ source: cosmo, schemas, log }).stop;
+  };
+  const tries = setInterval(() => {
+    if (cosmo.tryAgain()) begin();
+  }, RETRY_MS).unref();
   return {
     cosmo,
     log,
-    begin() {
-      cosmo.applyRetention();
-      stopRederive = startCosmoRederive({ source: cosmo, schemas, log }).stop;
-    },
+    begin,
     close() {
+      clearInterval(tries);
       stopRederive();
       cosmo.close();
     },

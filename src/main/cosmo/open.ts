@@ -1,7 +1,8 @@
 // Opens the store of attempts, and turns a failure into a reason that the page can show.
 import { CosmoStore, type CosmoStoreOptions, type CosmoStoreSettings } from '@orvane/cosmo';
-import type { CosmoStoreFailure } from '@orvane/shared';
+import type { CosmoPassingFailure, CosmoStoreFailure } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
+import { troubleOf } from '../words/record-trouble.ts';
 import type { LocalOnlyLog } from './log.ts';
 
 /** What opening the store came to: a store, or why there is none. */
@@ -12,6 +13,8 @@ export interface CosmoOpened {
 
 interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identityKey' | 'now'> {
   log: LocalOnlyLog;
+  /** Why the last try failed. Another one waits for no other program, and logs only what is new. */
+  lastFailure?: CosmoStoreFailure | null;
 }
 
 /** Nothing is recorded or shown before the player says so. */
@@ -24,24 +27,37 @@ const OPEN_FAILURES: readonly string[] = [
   'pre-migration-copy',
 ] satisfies CosmoStoreFailure[];
 
-export function openCosmo({ log: { log }, ...options }: OpenCosmoOptions): CosmoOpened {
+export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
+  const { log, lastFailure = null, ...launch } = options;
   let store: CosmoStore | null = null;
   try {
-    store = CosmoStore.open({ ...options, defaults: COSMO_BUILD_DEFAULTS });
+    store = CosmoStore.open({
+      ...launch,
+      defaults: COSMO_BUILD_DEFAULTS,
+      isPatient: lastFailure === null,
+    });
     const migrations = store.migrations.applied.length;
     // Counts every row, so that most of what can be damaged shows here.
     const { attempts } = store.health();
-    log('info', 'cosmo.opened', { migrations, attempts });
+    log.log('info', 'cosmo.opened', { migrations, attempts });
     return { store, failure: null };
   } catch (error) {
     store?.close();
     const failure = failureOf(error);
-    log('error', 'cosmo.open-failed', { code: failure });
+    if (failure !== lastFailure) log.log('error', 'cosmo.open-failed', { code: failure });
     return { store: null, failure };
   }
 }
 
+/** Why something failed that can be tried again later; null when it can't. */
+export function passingFailure(error: unknown): CosmoPassingFailure | null {
+  const trouble = troubleOf(error instanceof StoreError ? error.cause : error);
+  return trouble === 'damaged' ? null : trouble;
+}
+
 function failureOf(error: unknown): CosmoStoreFailure {
+  const passing = passingFailure(error);
+  if (passing !== null) return passing;
   const code = error instanceof StoreError ? error.code : null;
   return code !== null && OPEN_FAILURES.includes(code) ? (code as CosmoStoreFailure) : 'damaged';
 }

@@ -3,6 +3,7 @@ import type { CosmoStore } from '@orvane/cosmo';
 import type { PveAttempt, PveInfo, PveOrphan, PveSink } from '@orvane/engine';
 import type { CosmoChange, CosmoImportTally } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
+import { passingFailure } from './open.ts';
 
 /** What is about to be erased: everything, or one boss. */
 type EraseScope = 'all' | { raidGroup: number };
@@ -10,6 +11,8 @@ type EraseScope = 'all' | { raidGroup: number };
 interface CosmoSinkOptions {
   /** The store that is open now. */
   store: () => CosmoStore | null;
+  /** Whether a store that is not open now is tried again. */
+  comesBack: () => boolean;
   log: Log;
   changed: (change: CosmoChange) => void;
 }
@@ -21,25 +24,47 @@ interface CosmoImport {
   end(): CosmoImportTally | null;
 }
 
-type RecordStatus = 'imported' | 'updated' | 'merged' | 'duplicate' | 'conflict' | 'not-recorded' | 'failed';
+type StoredStatus = 'imported' | 'updated' | 'merged' | 'duplicate' | 'conflict';
+/** "later": the store can't take it for now, and nothing is wrong with either. */
+type RecordStatus = StoredStatus | 'not-recorded' | 'failed' | 'later';
+
+/** What a capture run brought. */
+interface Brought {
+  /** The event that tells of it in the log. */
+  event: string;
+  mode: string;
+  raidGroups: readonly (number | null)[];
+  /** Of an attempt. */
+  battleUid: string | null;
+  /** What it takes of the memory. */
+  bytes: number;
+  store(store: CosmoStore): StoredStatus;
+}
+
+/** Of all that waits for the store together. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+/** Of a record without its frames. */
+const RECORD_BYTES = 4096;
 
 export class CosmoSink implements PveSink {
   readonly #options: CosmoSinkOptions;
-  #notRecorded = 0;
+  readonly #notRecorded = new Set<string>();
   #failed = 0;
+  /** The oldest first. */
+  #waiting: Brought[] = [];
   /** Rises with every erase. */
   #generation = 0;
   #openImports = 0;
-  /** The erases since the oldest open import began; null stands for everything. */
-  #erasures: { generation: number; raidGroup: number | null }[] = [];
+  /** The erases since the oldest open import began. */
+  #erasures: { generation: number; scope: EraseScope }[] = [];
 
   constructor(options: CosmoSinkOptions) {
     this.#options = options;
   }
 
-  /** Records that came while recording was off or no store was open. */
+  /** Attempts that came while recording was off or no store was open. */
   get notRecorded(): number {
-    return this.#notRecorded;
+    return this.#notRecorded.size;
   }
 
   /** Records that were lost to an error. */
@@ -48,23 +73,53 @@ export class CosmoSink implements PveSink {
   }
 
   attempt(attempt: PveAttempt): void {
-    this.#recordAttempt(attempt);
+    this.#recordOrWait(broughtAttempt(attempt));
   }
 
   info(info: PveInfo): void {
-    this.#record('cosmo.info', info.mode, (store) => store.ingestInfo(info));
+    this.#recordOrWait(broughtInfo(info));
   }
 
   orphan(orphan: PveOrphan): void {
-    this.#record('cosmo.orphan', orphan.mode, (store) => store.ingestOrphan(orphan));
+    this.#recordOrWait(broughtOrphan(orphan));
   }
 
-  /** Announces an erase, so that an import that is still running doesn't bring back what was erased. */
+  // ---- What waits for the store. ----
+
+  /** Nobody can bring a second time what was captured live. Records keep their order. */
+  #recordOrWait(brought: Brought): void {
+    if (this.#waiting.length === 0 && this.#record(brought) !== 'later') return;
+    this.#waiting.push(brought);
+    this.#options.log('warn', 'cosmo.waiting', { mode: brought.mode, count: this.#waiting.length });
+    let bytes = this.#waiting.reduce((sum, one) => sum + one.bytes, 0);
+    while (bytes > MAX_WAITING_BYTES) {
+      const oldest = this.#waiting.shift()!;
+      bytes -= oldest.bytes;
+      this.#fail(oldest.mode);
+    }
+  }
+
+  /** Stores what waits, as far as the store takes it now. */
+  recordWaiting(): void {
+    while (this.#waiting.length > 0) {
+      if (this.#record(this.#waiting[0]!) === 'later') return;
+      this.#waiting.shift();
+    }
+  }
+
+  /** Tries a last time, and counts what is lost. */
+  close(): void {
+    this.recordWaiting();
+    for (const { mode } of this.#waiting.splice(0)) this.#fail(mode);
+  }
+
+  // ---- Erases and imports. ----
+
+  /** Announces an erase, so that nothing that is on its way brings back what was erased. */
   erasing(scope: EraseScope): void {
+    this.#waiting = this.#waiting.filter((brought) => !isCovered(brought, scope));
     this.#generation += 1;
-    if (this.#openImports === 0) return;
-    const raidGroup = scope === 'all' ? null : scope.raidGroup;
-    this.#erasures.push({ generation: this.#generation, raidGroup });
+    if (this.#openImports > 0) this.#erasures.push({ generation: this.#generation, scope });
   }
 
   beginImport(): CosmoImport {
@@ -72,32 +127,28 @@ export class CosmoSink implements PveSink {
     const tally: CosmoImportTally = { read: 0, added: 0, notKept: 0, failed: 0 };
     let open = true;
     this.#openImports += 1;
-    const erased = (mode: string, raidGroups: readonly (number | null)[]): boolean => {
-      const covered = this.#erasures.some(
-        ({ generation, raidGroup }) =>
-          generation > start && (raidGroup === null || raidGroups.includes(raidGroup)),
-      );
-      if (covered) this.#options.log('info', 'cosmo.not-recorded', { mode, code: 'erased-during-import' });
-      return covered;
+    const record = (brought: Brought): RecordStatus => {
+      const { mode } = brought;
+      if (this.#erasures.some(({ generation, scope }) => generation > start && isCovered(brought, scope))) {
+        this.#options.log('info', 'cosmo.not-recorded', { mode, code: 'erased-during-import' });
+        return 'not-recorded';
+      }
+      const status = this.#record(brought);
+      // The file can be imported again.
+      return status === 'later' ? this.#fail(mode) : status;
     };
     return {
       sink: {
         attempt: (attempt) => {
-          const covered = erased(attempt.mode, [attempt.raidGroup]);
-          const status = covered ? 'not-recorded' : this.#recordAttempt(attempt);
+          const status = record(broughtAttempt(attempt));
           if (!open) return;
           tally.read += 1;
           if (status === 'imported' || status === 'updated' || status === 'merged') tally.added += 1;
           if (status === 'not-recorded') tally.notKept += 1;
           if (status === 'failed') tally.failed += 1;
         },
-        info: (info) => {
-          const raidGroups = info.records.map(({ raidGroup }) => raidGroup);
-          if (!erased(info.mode, raidGroups)) this.info(info);
-        },
-        orphan: (orphan) => {
-          if (!erased(orphan.mode, [orphan.raidGroup])) this.orphan(orphan);
-        },
+        info: (info) => void record(broughtInfo(info)),
+        orphan: (orphan) => void record(broughtOrphan(orphan)),
       },
       end: () => {
         if (!open) return null;
@@ -118,29 +169,70 @@ export class CosmoSink implements PveSink {
     }
   }
 
-  #recordAttempt(attempt: PveAttempt): RecordStatus {
-    return this.#record('cosmo.recorded', attempt.mode, (store) => store.ingest(attempt).status);
-  }
+  // ---- One record. ----
 
   /** The capture run goes on whatever happens here. */
-  #record(event: string, mode: string, keep: (store: CosmoStore) => RecordStatus): RecordStatus {
-    const { log, changed } = this.#options;
+  #record({ event, mode, battleUid, store: keep }: Brought): RecordStatus {
+    const { log, changed, comesBack } = this.#options;
     try {
       const store = this.#options.store();
+      if (store === null && comesBack()) return 'later';
       if (!store?.settings().recording) {
-        this.#notRecorded += 1;
+        if (battleUid !== null) this.#notRecorded.add(battleUid);
         const why = store === null ? { code: 'store-unavailable' } : { recording: false };
-        log('info', 'cosmo.not-recorded', { mode, ...why, count: this.#notRecorded });
+        log('info', 'cosmo.not-recorded', { mode, ...why, count: this.notRecorded });
         return 'not-recorded';
       }
       const status = keep(store);
       log('info', event, { mode, status });
       if (status !== 'duplicate') changed({ reason: 'recorded', count: 1 });
       return status;
-    } catch {
-      this.#failed += 1;
-      log('error', 'cosmo.sink-failed', { mode, count: this.#failed });
-      return 'failed';
+    } catch (error) {
+      return passingFailure(error) === null ? this.#fail(mode) : 'later';
     }
   }
+
+  #fail(mode: string): 'failed' {
+    this.#failed += 1;
+    this.#options.log('error', 'cosmo.sink-failed', { mode, count: this.#failed });
+    return 'failed';
+  }
+}
+
+function isCovered({ raidGroups }: Brought, scope: EraseScope): boolean {
+  return scope === 'all' || raidGroups.includes(scope.raidGroup);
+}
+
+function broughtAttempt(attempt: PveAttempt): Brought {
+  const { mode, battleUid, raidGroup, frames } = attempt;
+  return {
+    event: 'cosmo.recorded',
+    mode,
+    raidGroups: [raidGroup],
+    battleUid,
+    bytes: frames.reduce((sum, { body }) => sum + body.length, RECORD_BYTES),
+    store: (store) => store.ingest(attempt).status,
+  };
+}
+
+function broughtInfo(info: PveInfo): Brought {
+  return {
+    event: 'cosmo.info',
+    mode: info.mode,
+    raidGroups: info.records.map(({ raidGroup }) => raidGroup),
+    battleUid: null,
+    bytes: RECORD_BYTES,
+    store: (store) => store.ingestInfo(info),
+  };
+}
+
+function broughtOrphan(orphan: PveOrphan): Brought {
+  return {
+    event: 'cosmo.orphan',
+    mode: orphan.mode,
+    raidGroups: [orphan.raidGroup],
+    battleUid: null,
+    bytes: RECORD_BYTES,
+    store: (store) => store.ingestOrphan(orphan),
+  };
 }

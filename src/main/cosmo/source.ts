@@ -25,8 +25,10 @@ import type {
   CosmoEraseAnswer,
   CosmoEraseRequest,
   CosmoHealth,
+  CosmoPassingFailure,
   CosmoSettings,
   CosmoSettingsPatch,
+  CosmoStoreFailure,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/view.ts';
@@ -42,7 +44,8 @@ export interface CosmoSourceOptions {
   log: LocalOnlyLog;
   /** Null for a source without a folder. */
   dataDir: string | null;
-  reopen: () => CosmoOpened;
+  /** Told why the last try failed when there was one: then it doesn't wait for other programs. */
+  reopen: (lastFailure?: CosmoOpened['failure']) => CosmoOpened;
   /** Whether old frames must stay for now, because the game's protocol may have changed. */
   drift: () => boolean;
   /** Milliseconds since 1970. */
@@ -69,6 +72,12 @@ export class CosmoUnavailableError extends Error {
 /** How long an erase can be confirmed. */
 export const ERASE_TOKEN_MS = 60_000;
 const COSMO_ATTEMPTS_PAGE = 50;
+
+const PASSING: readonly CosmoStoreFailure[] = [
+  'locked',
+  'disk-full',
+  'no-access',
+] satisfies CosmoPassingFailure[];
 
 type Erased = Extract<CosmoEraseAnswer, { state: 'erased' }>;
 
@@ -104,6 +113,7 @@ export class CosmoSource {
     this.#failure = options.opened.failure;
     this.sink = new CosmoSink({
       store: () => this.#store,
+      comesBack: () => this.#store === null && this.#comesBack(),
       log: options.log.log,
       changed: (change) => {
         this.applyRetention();
@@ -197,6 +207,28 @@ export class CosmoSource {
 
   // ---- Upkeep. ----
 
+  /**
+   * Stores what waits, once another program has let go of the database or the disk has room again. True when the store
+   * itself had to be opened for that.
+   */
+  tryAgain(): boolean {
+    const isReopened = this.#store === null && this.#comesBack() && this.#reopen();
+    this.#store?.withoutWaiting(() => this.sink.recordWaiting());
+    if (isReopened) this.#publish({ reason: 'settings', count: 0 });
+    return isReopened;
+  }
+
+  #comesBack(): boolean {
+    return this.#failure !== null && PASSING.includes(this.#failure);
+  }
+
+  #reopen(): boolean {
+    const { store, failure } = this.#options.reopen(this.#failure);
+    this.#store = store;
+    this.#failure = failure;
+    return store !== null;
+  }
+
   /** Derives one batch of stored attempts again; null when no store is open. */
   rederive(options: RederiveOptions): CosmoRederiveResult | null {
     const result = this.#store?.rederive(options) ?? null;
@@ -225,6 +257,7 @@ export class CosmoSource {
 
   close(): void {
     this.#listeners.clear();
+    this.sink.close();
     this.#store?.close();
     this.#store = null;
   }

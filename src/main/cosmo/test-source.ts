@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { FeederChain } from '@orvane/capture';
 import { type PveAttempt, type PveInfo, type PveOrphan, PveTracker, Session } from '@orvane/engine';
-import type { CosmoChange } from '@orvane/shared';
+import type { CosmoChange, CosmoStoreFailure } from '@orvane/shared';
 import { protocol, SAMPLE } from '../pipeline/test-pipeline.ts';
 import { openLocalOnlyLog } from './log.ts';
 import { openCosmo } from './open.ts';
@@ -18,7 +18,8 @@ export function openTestSource(
   dataDir: string = mkdtempSync(join(tmpdir(), 'cosmo-')),
 ) {
   const log = openLocalOnlyLog(dataDir);
-  const open = () => openCosmo({ dataDir, identityKey: new Uint8Array(32), log });
+  const open = (lastFailure: CosmoStoreFailure | null = null) =>
+    openCosmo({ dataDir, identityKey: new Uint8Array(32), log, lastFailure });
   const source = new CosmoSource({
     opened: open(),
     reopen: open,

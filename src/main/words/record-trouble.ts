@@ -3,7 +3,7 @@ import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { DATABASE_FILE, StoreError } from '@orvane/store';
 
-type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged';
+export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged';
 
 /**
  * The system's codes, and SQLite's numbers. Of the latter, 26 is for a file that is no database at all, and 4874 all that
@@ -22,7 +22,7 @@ interface SystemError {
   errcode?: number;
 }
 
-function troubleOf(cause: unknown): Trouble | null {
+export function troubleOf(cause: unknown): Trouble | null {
   const { code = '', errcode = 0 } = (cause ?? {}) as SystemError;
   const kinds = Object.keys(SIGNS) as Trouble[];
   return (

@@ -111,6 +111,14 @@ export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
 /** Why nothing can be read or kept; nothing while all is well. */
 export function UnavailableNotice({ health: { available, failure } }: { health: CosmoHealth }) {
   if (available) return null;
+  if (failure === 'locked' || failure === 'disk-full' || failure === 'no-access') {
+    return (
+      <Notice tone="warn">
+        <p>{t('cosmo.unavailable.passing', { reason: t(`error.reason.${failure}`) })}</p>
+        <p className="mute">{t('cosmo.unavailable.passing.help')}</p>
+      </Notice>
+    );
+  }
   return (
     <Notice tone="warn">
       <p>{t('cosmo.unavailable.title')}</p>
