@@ -39,6 +39,8 @@ function filledStore() {
   const copy = keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
   copyFileSync(copy, `${at.store.databasePath}-wal.foreign`);
+  // A killed process began this one, and another has its id by now.
+  copyFileSync(copy, join(at.store.directory, `cosmo.pre-migration-2.${process.pid}.partial.sqlite`));
   return at;
 }
 
@@ -48,7 +50,7 @@ test('a boss is erased without a trace, and the others stay', () => {
   expect(traces(store.directory).length).toBeGreaterThan(1);
   store.setSettings({ secureDelete: false });
   const listed = infos.filter(({ records }) => records.some(({ raidGroup }) => raidGroup === 10543));
-  expect(store.eraseBoss(10543)).toEqual({ attempts: 2, infos: listed.length, orphans: 0, copies: 1 });
+  expect(store.eraseBoss(10543)).toEqual({ attempts: 2, infos: listed.length, orphans: 0, copies: 2 });
   expect(traces(store.directory)).toEqual([]);
   expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
   expect(store.health()).toMatchObject({ infos: infos.length - listed.length, orphans: { refused: 1 } });
@@ -70,7 +72,8 @@ test('what an erase could not clear away is told, and the copies go all the same
   reader.close();
   expect(existsSync(join(store.directory, 'cosmo.pre-migration-3.sqlite'))).toBe(false);
   expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
-  store.close();
+  expect(traces(store.directory)).not.toEqual([]);
+  store.finishErase();
   expect(traces(store.directory)).toEqual([]);
 });
 

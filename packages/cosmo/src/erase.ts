@@ -1,6 +1,7 @@
 // Erases a boss so that nothing of its attempts is left on the disk.
-import { rmSync } from 'node:fs';
-import { listForeignLogs, listPreMigrationCopies, type SqliteDriver } from '@orvane/store';
+import { readdirSync, rmSync, statfsSync } from 'node:fs';
+import { dirname, join, parse } from 'node:path';
+import { listForeignLogs, type SqliteDriver } from '@orvane/store';
 import { wholeNumber } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
@@ -38,11 +39,19 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
   }
 }
 
-/** Clears away what an erase left that was cut off. What still cannot go now is tried again at the next start. */
+/** Clears away what an erase left. What still cannot go now is left for the next call. */
 export function finishErase(context: CosmoContext): void {
   const { driver } = context;
   if (driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) !== undefined)
     clearTraces(context);
+}
+
+/** Finished copies, and those that a killed process left, whoever has its id by now. */
+function listCopies(databasePath: string): string[] {
+  const { dir: folder, name: database } = parse(databasePath);
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(`${database}.pre-migration-`))
+    .map((name) => join(folder, name));
 }
 
 /** All of it is tried, whatever becomes of the others: the rows can't be asked for a second time. */
@@ -56,15 +65,19 @@ function clearTraces({ driver, databasePath }: CosmoContext): { copies: number; 
       failures.push(error);
     }
   };
-  for (const { path } of listPreMigrationCopies(databasePath)) {
+  for (const copy of listCopies(databasePath)) {
     attempt(() => {
-      rmSync(path, { force: true });
+      rmSync(copy, { force: true });
       copies += 1;
     });
   }
   for (const log of listForeignLogs(databasePath)) attempt(() => rmSync(log, { force: true }));
-  attempt(() => driver.exec('VACUUM'));
-  attempt(() => emptyLog(driver));
+  attempt(() => {
+    // First, since that alone may make the room for the rest.
+    emptyLog(driver);
+    rewrite(driver, databasePath);
+    emptyLog(driver);
+  });
   if (failures.length === 0)
     attempt(() => driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED));
   return { copies, failures };
@@ -85,6 +98,19 @@ function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossEras
   );
   const attempts = deleted('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
   return { attempts, infos, orphans };
+}
+
+function rewrite(driver: SqliteDriver, databasePath: string): void {
+  const { bytes } = driver
+    .prepare<{ bytes: number }>(
+      'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
+    )
+    .get()!;
+  const { bavail, bsize } = statfsSync(dirname(databasePath));
+  const free = bavail * bsize;
+  // Trying it would fill the disk each time. Some network drives tell of no room at all.
+  if (free > 0 && free < bytes) throw new Error('no room to write the database anew');
+  driver.exec('VACUUM');
 }
 
 /** The log beside the database still holds pages as they were before. */

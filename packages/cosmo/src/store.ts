@@ -214,6 +214,11 @@ export class CosmoStore {
     return eraseBoss(this.#opened, raidGroup);
   }
 
+  /** Clears away what an erase had to leave, on a full disk for example. */
+  finishErase(): void {
+    finishErase(this.#opened);
+  }
+
   /** Closes this store, removes its folder, and gives an empty store with the same settings. */
   eraseAll(): CosmoStore {
     const settings = this.settings();

@@ -35,7 +35,7 @@ import { emptyCatalogView } from '../catalog/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { readCosmoBattleLog } from './battle-log.ts';
 import type { LocalOnlyLog } from './log.ts';
-import type { CosmoOpened } from './open.ts';
+import { type CosmoOpened, passingFailure } from './open.ts';
 import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';
 import { CosmoSink } from './sink.ts';
 
@@ -208,14 +208,27 @@ export class CosmoSource {
   // ---- Upkeep. ----
 
   /**
-   * Stores what waits, once another program has let go of the database or the disk has room again. True when the store
-   * itself had to be opened for that.
+   * Stores what waits, and erases what had to stay, once another program has let go of the database or the disk has room
+   * again. True when the store itself had to be opened for that.
    */
   tryAgain(): boolean {
     const isReopened = this.#store === null && this.#comesBack() && this.#reopen();
-    this.#store?.withoutWaiting(() => this.sink.recordWaiting());
+    this.#store?.withoutWaiting(() => {
+      this.sink.recordWaiting();
+      this.#finishErase();
+    });
     if (isReopened) this.#publish({ reason: 'settings', count: 0 });
     return isReopened;
+  }
+
+  #finishErase(): void {
+    try {
+      this.#store?.finishErase();
+    } catch (error) {
+      // Until the next try.
+      if (passingFailure(error) === null)
+        this.#options.log.log('warn', 'cosmo.erase-unfinished', { code: 'unexpected' });
+    }
   }
 
   #comesBack(): boolean {
