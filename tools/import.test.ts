@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
@@ -37,6 +38,23 @@ test('the sample evening is told match by match, for people and for programs', (
   const result = again.pop();
   expect(result.matches).toHaveLength(5);
   expect(again.map(({ matchId }) => ({ matchId, status: 'duplicate' }))).toEqual(result.matches);
+});
+
+test.each([
+  [true, /^1 Cosmo Gate attempt read: 1 new or updated\.$/m, 1],
+  [false, /^1 Cosmo Gate attempt read but not kept: .* is off in Settings\.$/m, 0],
+])('boss attempts are kept when the player wants that (%s), and told of', (recording, words, kept) => {
+  const folder = join(dataDir, `attempts-${recording}`);
+  const store = Store.open({ dataDir: folder });
+  const { identityKey } = store;
+  store.close();
+  const attempts = CosmoStore.open({ dataDir: folder, identityKey });
+  attempts.setSettings({ sectionEnabled: true, recording });
+  attempts.close();
+  expect(run(`--data-dir=${folder}`).stdout).toMatch(words);
+  const after = CosmoStore.open({ dataDir: folder, identityKey });
+  expect(after.attemptCount()).toBe(kept);
+  after.close();
 });
 
 test('a match before which no rating was seen has no change, also when the rating after it was', () => {

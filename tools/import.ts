@@ -11,6 +11,7 @@ import {
   APP_NAME,
   type CaptureStatus,
   type CodedMessage,
+  type CosmoImportTally,
   count,
   type ImportResult,
   type IngestStatus,
@@ -20,6 +21,7 @@ import { statCatalogProblem } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import type { RecordContext } from '../src/main/answers/context.ts';
 import { getMatch } from '../src/main/answers/matches.ts';
+import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application/player-attempts.ts';
 import { startupFailureText } from '../src/main/application/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
@@ -138,15 +140,22 @@ function isNotStored({ code }: CodedMessage): boolean {
 }
 
 /** Whether every file was read to its end and every match in it stored. */
-async function importFiles(pipeline: Pipeline, printer: Printer, files: readonly string[]): Promise<boolean> {
+async function importFiles(
+  pipeline: Pipeline,
+  { cosmo }: PlayerAttempts,
+  printer: Printer,
+  files: readonly string[],
+): Promise<boolean> {
   let complete = true;
   for (const file of files) {
     printer.note(file === SAMPLE ? 'An invented evening, for a first look:\n' : `${file}:\n`);
-    const result = await pipeline.runFile(file, { onProgress: showProgress });
+    const attempts = cosmo.sink.beginImport();
+    const result = await pipeline.runFile(file, { cosmoSink: attempts.sink, onProgress: showProgress });
+    const tally = attempts.end();
     for (const match of result.matches) printer.match(match);
     printer.result(result);
-    printer.note(summaryOf(result));
-    complete &&= result.fatal === undefined && !result.warnings.some(isNotStored);
+    printer.note([...summaryOf(result), ...attemptLines(tally), ''].join('\n'));
+    complete &&= result.fatal === undefined && !result.warnings.some(isNotStored) && !tally?.failed;
   }
   return complete;
 }
@@ -157,14 +166,26 @@ function showProgress(bytesRead: number, fileBytes: number): void {
   process.stderr.write(isRead ? '\r\x1b[K' : `\r${Math.floor((100 * bytesRead) / fileBytes)} % read`);
 }
 
-function summaryOf({ matches, warnings }: ImportResult): string {
+function summaryOf({ matches, warnings }: ImportResult): string[] {
   const counts = Object.entries(OUTCOMES).flatMap(([status, words]) => {
     const { length } = matches.filter((match) => match.status === status);
     return length === 0 ? [] : [`${count(length)} ${length === 1 ? 'match' : 'matches'} ${words}.`];
   });
   const isEmpty = counts.length === 0 && !warnings.some(isNotStored);
   const found = isEmpty ? ['No ranked match found.'] : counts;
-  return [...found, ...warnings.map(({ text }) => `! ${text}`), ''].join('\n');
+  return [...found, ...warnings.map(({ text }) => `! ${text}`)];
+}
+
+/** As the window words them. */
+function attemptLines(tally: CosmoImportTally | null): string[] {
+  if (tally === null) return [];
+  const { read, added, notKept, failed } = tally;
+  const kept = read - notKept - failed;
+  return [
+    ...(kept > 0 ? [english('history.import.cosmo', { read: kept, added })] : []),
+    ...(notKept > 0 ? [english('history.import.cosmoNotKept', { n: notKept })] : []),
+    ...(failed > 0 ? [`! ${english('history.import.cosmoFailed', { n: failed })}`] : []),
+  ];
 }
 
 // ---- The network. ----
@@ -216,11 +237,23 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
   }
   const { schemas, catalogs, unitName, namesProblem } = protocol;
   const store = orTrouble(() => Store.open({ dataDir, unitName }), unopened);
-  const pipeline = orTrouble(() => new Pipeline({ dataDir, store, schemas, catalogs }), unopened);
+  const attempts = openPlayerAttempts({
+    dataDir,
+    identityKey: store.identityKey,
+    schemas,
+    drift: () => pipeline.isDrifting,
+    catalog: () => null,
+  });
+  const { sink } = attempts.cosmo;
+  const pipeline = orTrouble(
+    () => new Pipeline({ dataDir, store, schemas, catalogs, cosmo: { sink } }),
+    unopened,
+  );
   const printer = new Printer(store, json);
   if (namesProblem !== null) printer.note(`! Matches are stored without names: ${namesProblem}`);
   if (statCatalogProblem !== null)
     printer.note(`! Matches are read without stat sheets: ${statCatalogProblem}`);
+  if (attempts.cosmo.health().failure !== null) printer.note(`! ${english('cosmo.unavailable.title')}`);
   try {
     const { log } = pipeline.logger;
     try {
@@ -231,12 +264,15 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
       log('warn', 'redecode.failed', { error: errorMessage(error) });
     }
     const complete =
-      live === null ? await importFiles(pipeline, printer, files) : await record(pipeline, printer, live);
+      live === null
+        ? await importFiles(pipeline, attempts, printer, files)
+        : await record(pipeline, printer, live);
     printer.note(`The history is kept in ${dataDir}`);
     return complete;
   } finally {
     await pipeline.close();
     store.close();
+    attempts.close();
     claim.release();
   }
 }
