@@ -97,6 +97,8 @@ test('a held sheet tells why, and what would release it', () => {
 });
 
 test('every hold is worded as the stat model words it', () => {
+  // Another test in this process may have asked for words that nobody has.
+  const failures = messages.failures();
   const releases = new Set<string>();
   for (const issue of Object.keys(HOLD_CODES)) {
     expect(holdMessage(issue)).toEqual({ code: `sheet.hold.${HOLD_CODES[issue]}.issue`, text: issue });
@@ -111,7 +113,7 @@ test('every hold is worded as the stat model words it', () => {
   });
   expect(releaseMessage(unsupported).text).toMatch(/^Blocked until this contribution key is mapped/);
   expect([holdMessage('New.').text, releaseMessage('New.').code]).toEqual(['New.', 'sheet.release.unknown']);
-  expect(messages.failures().size).toBe(0);
+  expect(messages.failures()).toEqual(failures);
 });
 
 test('the rotation penalty tells why it does not apply', () => {
