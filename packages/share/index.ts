@@ -12,4 +12,4 @@ export * from './src/release.ts';
 export * from './src/share-error.ts';
 export * from './src/upload-parts.ts';
 export * from './src/validate-bundle.ts';
-export type { Candidate, Skip } from './src/which-matches.ts';
+export type { ShareableMatch, Skip } from './src/which-matches.ts';

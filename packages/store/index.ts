@@ -8,7 +8,7 @@ export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from 
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { utcNow } from './src/instants.ts';
-export type { ShareableMatch } from './src/matches-to-share.ts';
+export type { MatchForSharing } from './src/matches-to-share.ts';
 export { migrateFile } from './src/migrated-file.ts';
 export { applyMigrations, type MigrationOutcome } from './src/migration-runner.ts';
 export type { Migration } from './src/migrations.ts';

@@ -31,8 +31,8 @@ test.each<[string, Partial<MatchDetail>]>([
   ['unplaced', { selfTeam: null }],
   ['invalid', { holds: ['something new'] }],
 ])('a match is left out as %s', async (reason, changes) => {
-  const { candidates, skipped } = await choose(new TestSource([matchAt(0, changes)]));
-  expect(candidates).toEqual([]);
+  const { shareable, skipped } = await choose(new TestSource([matchAt(0, changes)]));
+  expect(shareable).toEqual([]);
   expect(skipped).toMatchObject([{ reason }]);
 });
 
@@ -40,12 +40,12 @@ test('what is shared comes in order, and tells what left before', async () => {
   const late = { playedAt: new Date(START.getTime() + 12 * HOUR).toISOString() };
   const source = new TestSource([matchAt(2), matchAt(0), matchAt(1), matchAt(3, late)]);
   const ids = [...source.matches.keys()];
-  const { candidates } = await choose(source);
-  expect(candidates.map(({ matchId }) => matchId)).toEqual([ids[1], ids[2], ids[0], ids[3]]);
-  source.exported.set(ids[0]!, candidates[2]!.digest);
+  const { shareable } = await choose(source);
+  expect(shareable.map(({ matchId }) => matchId)).toEqual([ids[1], ids[2], ids[0], ids[3]]);
+  source.exported.set(ids[0]!, shareable[2]!.digest);
   source.exported.set(ids[1]!, 'another');
-  source.uploaded.set(ids[1]!, candidates[0]!.digest);
-  const again = (await choose(source)).candidates;
+  source.uploaded.set(ids[1]!, shareable[0]!.digest);
+  const again = (await choose(source)).shareable;
   expect(again.map(({ exported }) => exported)).toEqual(['changed', 'never', 'unchanged', 'never']);
   expect(again.map(({ uploaded }) => uploaded)).toEqual(['unchanged', 'never', 'never', 'never']);
   const minute = { playedAt: 'x' };
@@ -65,7 +65,7 @@ test('a match is read again only after a change, whoever asks', async () => {
   const [changed, alsoChanged] = [...source.matches.values()];
   source.matches.set(changed!.matchId, { ...changed!, importedAt: 'later', conflict: true });
   source.matches.set(alsoChanged!.matchId, { ...alsoChanged!, importedAt: 'later' });
-  expect((await chooser.choose(options)).candidates).toHaveLength(2);
+  expect((await chooser.choose(options)).shareable).toHaveLength(2);
   expect(source.read).toEqual([alsoChanged!.matchId]);
   const signal = AbortSignal.abort(new Error('ended'));
   await expect(chooser.choose({ ...options, signal })).rejects.toThrow('ended');
@@ -78,8 +78,8 @@ test('what was found out about matches outlasts the application, and a damaged f
     const source = new TestSource([matchAt(0), matchAt(1), matchAt(2, { holds: ['something new'] })]);
     Object.assign(source, { dataDir, databasePath: join(dataDir, 'matches.sqlite') });
     const chooser = new ContributionChooser(source, clientBuild);
-    const { candidates, skipped } = await chooser.choose({ now: START, serverClock: false });
-    expect([candidates.length, skipped]).toMatchObject([
+    const { shareable, skipped } = await chooser.choose({ now: START, serverClock: false });
+    expect([shareable.length, skipped]).toMatchObject([
       2,
       [{ reason: 'invalid', errors: [expect.anything()] }],
     ]);
@@ -103,18 +103,18 @@ test('what was kept of a match and is wrong makes it leave once more, not for ev
   const source = new TestSource([matchAt(0), matchAt(1)]);
   Object.assign(source, { dataDir, databasePath: join(dataDir, 'matches.sqlite') });
   const options = { now: START, serverClock: false };
-  const { candidates } = await new ContributionChooser(source, null).choose(options);
-  for (const { matchId, digest } of candidates) source.exported.set(matchId, digest);
+  const { shareable } = await new ContributionChooser(source, null).choose(options);
+  for (const { matchId, digest } of shareable) source.exported.set(matchId, digest);
   const file = join(dataDir, 'share-verdicts.txt');
-  writeFileSync(file, readFileSync(file, 'utf8').replace(candidates[0]!.digest, 'f'.repeat(64)));
+  writeFileSync(file, readFileSync(file, 'utf8').replace(shareable[0]!.digest, 'f'.repeat(64)));
 
   for (const expected of ['changed', 'unchanged', 'unchanged']) {
     const chooser = new ContributionChooser(source, null);
-    const [first] = (await chooser.choose(options)).candidates;
+    const [first] = (await chooser.choose(options)).shareable;
     expect(first!.exported).toBe(expected);
-    await using press = chooser.openPress(1);
+    await using writer = chooser.openBundleWriter(1);
     const bundle = { keypair: TEST_KEYPAIR, appVersion: '0.1.0', createdAt: START.toISOString() };
-    await press.write(join(dataDir, 'bundle.json'), [first!], bundle);
+    await writer.write(join(dataDir, 'bundle.json'), [first!], bundle);
     await chooser.choose(options);
   }
   rmSync(dataDir, { recursive: true });
@@ -123,9 +123,9 @@ test('what was kept of a match and is wrong makes it leave once more, not for ev
 test('a thread that has ended says so to whoever asks next', async () => {
   const databasePath = join(tmpdir(), 'orvane-no-such-folder', 'matches.sqlite');
   const source = Object.assign(new TestSource([]), { databasePath });
-  await using press = new ContributionChooser(source, null).openPress(1000);
+  await using writer = new ContributionChooser(source, null).openBundleWriter(1000);
   const bundle = { keypair: TEST_KEYPAIR, appVersion: '0.1.0', createdAt: START.toISOString() };
-  const write = () => press.write('', [], bundle);
+  const write = () => writer.write('', [], bundle);
   await expect(write()).rejects.toThrow('unable to open database file');
   await expect(write()).rejects.toThrow('unable to open database file');
 });
@@ -138,23 +138,23 @@ test('a long history is counted before it is read, and exactly after', async () 
   const chooser = new ContributionChooser(source, null);
   const first = await chooser.glance({ now: START, serverClock: true });
   expect(first).toMatchObject({ isPreliminary: true, skipped: [] });
-  expect(first.candidates.filter(({ exported }) => exported !== 'never')).toMatchObject([
+  expect(first.shareable.filter(({ exported }) => exported !== 'never')).toMatchObject([
     { matchId: left, exported: 'unchanged' },
   ]);
   const second = await chooser.glance({ now: START, serverClock: true });
   expect(second).toMatchObject({ isPreliminary: false, skipped: [{ reason: 'unplaced' }] });
-  expect(second.candidates).toHaveLength(500);
+  expect(second.shareable).toHaveLength(500);
   expect(source.read).toHaveLength(501);
 });
 
 test('a match that changed after it was chosen leaves as it is now, or not at all', async () => {
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2)]);
-  const { candidates } = await choose(source);
+  const { shareable } = await choose(source);
   const [first, second, third] = [...source.matches.values()];
   source.matches.delete(first!.matchId);
   source.matches.set(second!.matchId, { ...second!, conflict: true });
   source.matches.set(third!.matchId, { ...third!, winnerTeam: 'Bteam' });
-  expect([...contributionsOf(source, candidates, null)]).toMatchObject([
+  expect([...contributionsOf(source, shareable, null)]).toMatchObject([
     { matchId: third!.matchId, result: { winnerTeam: 'Bteam' } },
   ]);
 });
@@ -171,8 +171,8 @@ test('matches of a clock that was far off are left out when most others agree', 
 
   const wrong = { playedAt: new Date(START.getTime() - 13 * HOUR).toISOString() };
   const source = new TestSource([matchAt(0), matchAt(1), matchAt(2, wrong)]);
-  const { candidates, skipped } = await choose(source, { serverClock: true });
-  expect(candidates).toHaveLength(2);
+  const { shareable, skipped } = await choose(source, { serverClock: true });
+  expect(shareable).toHaveLength(2);
   expect(skipped).toEqual([{ reason: 'clock-skew' }]);
 });
 

@@ -3,28 +3,28 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { inSteps } from '@orvane/base';
-import type { ShareableMatch } from '@orvane/store';
+import type { MatchForSharing } from '@orvane/store';
 import { KeptVerdicts } from './kept-verdicts.ts';
 import {
-  type Candidate,
   CLOCK_SKEW_LIMIT_MS,
-  candidateOf,
+  type ShareableMatch,
   type Skip,
+  shareableMatch,
   skipFor,
   skipOf,
   type Verdict,
 } from './which-matches.ts';
-import { type BundlePress, IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
+import { type BundleWriter, IN_MEMORY, type MatchSource, Workshop } from './workshop.ts';
 
 /** The stored matches, as a store gives them. */
 export interface ContributionSource extends MatchSource {
   /** All of them from the newest back, some at a time. */
-  shareableMatches(): Generator<ShareableMatch[], void>;
+  matchesForSharing(): Generator<MatchForSharing[], void>;
 }
 
 export interface Choice {
   /** In the order in which they stand in a bundle. */
-  candidates: Candidate[];
+  shareable: ShareableMatch[];
   skipped: Skip[];
 }
 
@@ -35,7 +35,7 @@ export interface ChoiceOptions {
   signal?: AbortSignal | undefined;
 }
 
-type Changed = Pick<ShareableMatch, 'matchId' | 'selfRating' | 'stamp'>;
+type Changed = Pick<MatchForSharing, 'matchId' | 'selfRating' | 'stamp'>;
 
 /** In the data directory. It can be deleted: it is made anew. */
 const VERDICTS = 'share-verdicts.txt';
@@ -84,18 +84,18 @@ export class ContributionChooser {
   }
 
   /** Makes bundles of so many chosen matches. */
-  openPress(matches: number): BundlePress<Candidate> {
-    const press = this.#workshop.openPress(matches);
+  openBundleWriter(matches: number): BundleWriter<ShareableMatch> {
+    const writer = this.#workshop.openBundleWriter(matches);
     return {
       write: async (path, part, options) => {
-        const written = await press.write(path, part, options);
+        const written = await writer.write(path, part, options);
         // What was kept of such a match is wrong. It would seem changed for ever, and leave again and again.
         for (const { matchId, digest } of part) {
           if (written?.digests.get(matchId) !== digest) this.#verdicts.forget(matchId);
         }
         return written;
       },
-      [Symbol.asyncDispose]: () => press[Symbol.asyncDispose](),
+      [Symbol.asyncDispose]: () => writer[Symbol.asyncDispose](),
     };
   }
 
@@ -107,9 +107,9 @@ export class ContributionChooser {
   }
 
   *#chooseFrom({ now, serverClock }: ChoiceOptions, changed: Changed[]): Generator<void, Choice> {
-    const candidates: Candidate[] = [];
+    const shareable: ShareableMatch[] = [];
     const skipped: Skip[] = [];
-    for (const page of this.#source.shareableMatches()) {
+    for (const page of this.#source.matchesForSharing()) {
       for (const match of page) {
         const { matchId, selfRating, stamp } = match;
         const known = skipOf(match, now) ?? this.#verdicts.get(matchId, stamp);
@@ -117,17 +117,17 @@ export class ContributionChooser {
         // As if it could be shared, and were still what left of it.
         const verdict = known ?? { digest: match.exportedDigest ?? '', bytes: 0 };
         if ('reason' in verdict) skipped.push(verdict);
-        else addInOrder(candidates, candidateOf(match, verdict));
+        else addInOrder(shareable, shareableMatch(match, verdict));
       }
       yield;
     }
-    candidates.reverse();
+    shareable.reverse();
     yield;
-    const outliers = serverClock ? serverClockOutliers(candidates) : new Set<Candidate>();
+    const outliers = serverClock ? serverClockOutliers(shareable) : new Set<ShareableMatch>();
     yield;
     for (const _ of outliers) skipped.push(skipFor('clock-skew'));
-    if (outliers.size === 0) return { candidates, skipped };
-    return { candidates: candidates.filter((match) => !outliers.has(match)), skipped };
+    if (outliers.size === 0) return { shareable, skipped };
+    return { shareable: shareable.filter((match) => !outliers.has(match)), skipped };
   }
 
   /** Reads what is new or has changed. Whoever comes meanwhile waits, and may find it done. */
@@ -151,11 +151,11 @@ export class ContributionChooser {
 }
 
 /** From the newest back. The matches come in that order already, but for those of the same minute. */
-function addInOrder(candidates: Candidate[], candidate: Candidate): void {
-  let place = candidates.length;
-  while (place > 0 && compareContributions(candidates[place - 1]!, candidate) < 0) place--;
-  if (place === candidates.length) candidates.push(candidate);
-  else candidates.splice(place, 0, candidate);
+function addInOrder(shareable: ShareableMatch[], match: ShareableMatch): void {
+  let place = shareable.length;
+  while (place > 0 && compareContributions(shareable[place - 1]!, match) < 0) place--;
+  if (place === shareable.length) shareable.push(match);
+  else shareable.splice(place, 0, match);
 }
 
 /** Those whose clock was far off, as long as most others agree. */
@@ -170,7 +170,7 @@ export function serverClockOutliers<Match extends { clockOffset: number }>(
   return new Set(outliers.length * 2 < matches.length ? outliers : []);
 }
 
-type Placed = Pick<Candidate, 'playedAt' | 'matchId'>;
+type Placed = Pick<ShareableMatch, 'playedAt' | 'matchId'>;
 
 /** By the minute, then by the number of the match. */
 export function compareContributions(a: Placed, b: Placed): number {

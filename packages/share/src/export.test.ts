@@ -123,9 +123,9 @@ const NAME = 'orvane-contributions-20261119-0800Z.json';
 
 async function partsOf(source: TestSource, changes: object, verdicts: ('cut' | undefined)[] = []) {
   const chooser = new ContributionChooser(source, null);
-  const { candidates } = await chooser.choose({ now: now(), serverClock: false });
+  const { shareable } = await chooser.choose({ now: now(), serverClock: false });
   const given: OversizeMatch[] = [];
-  const parts = uploadParts(chooser, candidates, {
+  const parts = uploadParts(chooser, shareable, {
     fileName: NAME,
     appVersion: '0.1.0',
     keypair: TEST_KEYPAIR,

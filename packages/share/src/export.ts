@@ -73,8 +73,8 @@ export async function exportBundles(
 ): Promise<ExportedBundles> {
   const { path, everything, serverClock, now, keypair, appVersion, signal } = options;
   const choice = await chooser.choose({ now: now(), serverClock, signal });
-  const leaving = choice.candidates.filter(({ exported }) => everything || exported !== 'unchanged');
-  const unchanged = choice.candidates.length - leaving.length;
+  const leaving = choice.shareable.filter(({ exported }) => everything || exported !== 'unchanged');
+  const unchanged = choice.shareable.length - leaving.length;
   if (leaving.length === 0) throw nothingToExport(choice, unchanged);
   const groups = await inSteps(splitContributions(leaving, options), signal);
   const paths = bundlePartPaths(path, groups.length);
@@ -83,11 +83,11 @@ export async function exportBundles(
   const temporary = (target: string) => `${target}.${process.pid}.tmp`;
   const prepared: WrittenBundle[] = [];
   try {
-    await using press = chooser.openPress(leaving.length);
+    await using writer = chooser.openBundleWriter(leaving.length);
     await mkdir(dirname(path), { recursive: true });
     for (const [index, target] of paths.entries()) {
       const createdAt = now().toISOString();
-      const written = await press.write(temporary(target), groups[index]!, {
+      const written = await writer.write(temporary(target), groups[index]!, {
         keypair,
         appVersion,
         createdAt,

@@ -1,7 +1,7 @@
 // Cuts what is shared into bundles of a size that every program can open, and names their files.
 import { extname } from 'node:path';
 import { MAX_BUNDLE_CONTRIBUTIONS } from './bundle.ts';
-import type { Candidate } from './which-matches.ts';
+import type { ShareableMatch } from './which-matches.ts';
 
 export interface PartLimits {
   maxBytes?: number;
@@ -13,7 +13,7 @@ export const DEFAULT_BUNDLE_BYTES = 8 * 1024 * 1024;
 const ENVELOPE_BYTES = 1024;
 
 /** A match that is larger than the limit makes a part of its own. */
-export function* splitContributions<Match extends Pick<Candidate, 'bytes'>>(
+export function* splitContributions<Match extends Pick<ShareableMatch, 'bytes'>>(
   matches: readonly Match[],
   { maxBytes = DEFAULT_BUNDLE_BYTES, maxContributions = MAX_BUNDLE_CONTRIBUTIONS }: PartLimits = {},
 ): Generator<void, Match[][]> {

@@ -8,7 +8,7 @@ import type { ContributionChooser } from './choose.ts';
 import type { ShareKeypair } from './keypair.ts';
 import { ShareError } from './share-error.ts';
 import { bundlePartPaths, DEFAULT_BUNDLE_BYTES, splitContributions } from './split.ts';
-import type { Candidate } from './which-matches.ts';
+import type { ShareableMatch } from './which-matches.ts';
 
 /** The most that the intake service takes in one bundle. */
 export interface IntakeLimits {
@@ -92,7 +92,7 @@ function partName(base: string, index: number, total: number): string {
  */
 export async function* uploadParts(
   chooser: ContributionChooser,
-  queued: readonly Candidate[],
+  queued: readonly ShareableMatch[],
   options: UploadPartsOptions,
 ): AsyncGenerator<PreparedPart, void, 'cut' | undefined> {
   const { fileName, keypair, appVersion, now, openFolder, signal, onOversize } = options;
@@ -105,13 +105,13 @@ export async function* uploadParts(
     maxContributions: Math.min(limits.maxMatches, MAX_BUNDLE_CONTRIBUTIONS),
   };
   const pending = await inSteps(splitContributions(queued, partLimits), signal);
-  await using press = chooser.openPress(queued.length);
+  await using writer = chooser.openBundleWriter(queued.length);
   let made = 0;
   for (let group = pending.shift(); group; group = pending.shift()) {
     const name = partName(fileName, made + 1, made + 1 + pending.length);
     const folder = await openFolder();
     const bundle = { keypair, appVersion, createdAt: now().toISOString(), signal };
-    const written = await press.write(join(folder, name), group, bundle).catch(async (error) => {
+    const written = await writer.write(join(folder, name), group, bundle).catch(async (error) => {
       await rm(folder, { recursive: true, force: true });
       throw error;
     });
@@ -127,7 +127,7 @@ export async function* uploadParts(
     }
     await rm(folder, { recursive: true, force: true });
     if (broken === null) continue;
-    const [{ matchId, digest }] = group as [Candidate];
+    const [{ matchId, digest }] = group as [ShareableMatch];
     if (group.length === 1) onOversize({ matchId, digest, error: broken });
     else {
       const half = Math.ceil(group.length / 2);

@@ -1,6 +1,6 @@
 // Makes the contribution of a match, or tells why the match cannot be shared.
 import { serverTimeMs } from '@orvane/engine';
-import { RANKED_TYPES, type ShareableMatch } from '@orvane/store';
+import { type MatchForSharing, RANKED_TYPES } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';
 import {
   contributionFromDetail,
@@ -17,18 +17,18 @@ export interface MatchReader {
 }
 
 /** Whether a match's contribution left before, and is still the same. */
-type Departure = 'never' | 'changed' | 'unchanged';
+type SharedBefore = 'never' | 'changed' | 'unchanged';
 
 /** A match that can be shared. */
-export interface Candidate extends ContributionMeasure {
+export interface ShareableMatch extends ContributionMeasure {
   matchId: string;
   /** To the minute. */
   playedAt: string;
   selfRating: number | null;
   /** How far the local clock was ahead of the game server's, in milliseconds. */
   clockOffset: number;
-  exported: Departure;
-  uploaded: Departure;
+  exported: SharedBefore;
+  uploaded: SharedBefore;
 }
 
 /** A match that is left out. Only an invalid one tells which it is, and what is wrong with it. */
@@ -42,7 +42,7 @@ interface PlainSkip {
 export type Verdict = ContributionMeasure | Skip;
 
 /** What is known of a match before it is read whole. */
-export type KnownMatch = Pick<ShareableMatch, 'matchId' | 'selfRating'>;
+export type KnownMatch = Pick<MatchForSharing, 'matchId' | 'selfRating'>;
 
 /** How far a match's time may be from the one that it should have. */
 export const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;
@@ -53,10 +53,13 @@ export function judgeMatch(reader: MatchReader, match: KnownMatch, clientBuild: 
   return 'reason' in result ? result : measureContribution(result);
 }
 
-export function candidateOf(match: ShareableMatch, { digest, bytes }: ContributionMeasure): Candidate {
+export function shareableMatch(
+  match: MatchForSharing,
+  { digest, bytes }: ContributionMeasure,
+): ShareableMatch {
   const { matchId, selfRating, exportedDigest, uploadedDigest } = match;
   const playedAt = minuteOf(Date.parse(match.playedAt!));
-  const departure = (last: string | null): Departure => {
+  const sharedBefore = (last: string | null): SharedBefore => {
     if (last === null) return 'never';
     return last === digest ? 'unchanged' : 'changed';
   };
@@ -67,8 +70,8 @@ export function candidateOf(match: ShareableMatch, { digest, bytes }: Contributi
     bytes,
     selfRating,
     clockOffset: Date.parse(playedAt) - serverTimeMs(matchId),
-    exported: departure(exportedDigest),
-    uploaded: departure(uploadedDigest),
+    exported: sharedBefore(exportedDigest),
+    uploaded: sharedBefore(uploadedDigest),
   };
 }
 

@@ -35,7 +35,7 @@ type AnswerTo<T extends Task> = T['kind'] extends 'judge' ? Verdict[] : WrittenB
 export type Answer =
   { value: AnswerTo<Task> } | { failure: string; codes: { code?: unknown; errcode?: unknown } };
 
-interface Bench {
+interface Performer {
   ask<T extends Task>(task: T, signal?: AbortSignal): Promise<AnswerTo<T>>;
   close(): unknown;
 }
@@ -43,7 +43,7 @@ interface Bench {
 /** The path of a database that no other thread can read. */
 export const IN_MEMORY = ':memory:';
 
-export interface BundlePress<Match extends KnownMatch = KnownMatch> extends AsyncDisposable {
+export interface BundleWriter<Match extends KnownMatch = KnownMatch> extends AsyncDisposable {
   /** Writes matches into one bundle, as they are now. Null when none of them can be shared any more. */
   write(path: string, matches: readonly Match[], options: BundleOptions): Promise<WrittenBundle | null>;
 }
@@ -74,32 +74,32 @@ export class Workshop {
   ): Promise<void> {
     let next = 0;
     const threads = Math.min(THREADS_MAX, availableParallelism() / 2, matches.length / MATCHES_PER_THREAD);
-    const benches = Array.from({ length: Math.max(1, Math.floor(threads)) }, () =>
+    const performers = Array.from({ length: Math.max(1, Math.floor(threads)) }, () =>
       this.#open(matches.length),
     );
-    const work = async (bench: Bench) => {
+    const work = async (performer: Performer) => {
       while (next < matches.length) {
         const batch = matches.slice(next, next + MATCHES_AT_ONCE);
         next += batch.length;
-        const outcomes = await bench.ask(this.#task('judge', batch), signal);
+        const outcomes = await performer.ask(this.#task('judge', batch), signal);
         for (const [index, match] of batch.entries()) tell(match, outcomes[index]!);
       }
     };
     try {
-      await Promise.all(benches.map(work));
+      await Promise.all(performers.map(work));
     } finally {
-      await Promise.all(benches.map((bench) => bench.close()));
+      await Promise.all(performers.map((performer) => performer.close()));
     }
   }
 
   /** For bundles of so many matches together: what makes the first one makes the next ones faster. */
-  openPress(matches: number): BundlePress {
-    const bench = this.#open(matches);
+  openBundleWriter(matches: number): BundleWriter {
+    const performer = this.#open(matches);
     return {
       write: (path, part, { signal, ...options }) =>
-        bench.ask({ ...this.#task('bundle', part), path, options }, signal),
+        performer.ask({ ...this.#task('bundle', part), path, options }, signal),
       [Symbol.asyncDispose]: async () => {
-        await bench.close();
+        await performer.close();
       },
     };
   }
@@ -109,14 +109,14 @@ export class Workshop {
     return { kind, matches: known, clientBuild: this.#clientBuild };
   }
 
-  #open(matches: number): Bench {
+  #open(matches: number): Performer {
     const { dataDir, databasePath = IN_MEMORY } = this.#source;
     if (matches > FEW && databasePath !== IN_MEMORY) return openThread({ dataDir, databasePath });
     return { ask: (task, signal) => perform(this.#source, task, signal), close: () => {} };
   }
 }
 
-function openThread(workerData: DatabaseFile): Bench {
+function openThread(workerData: DatabaseFile): Performer {
   const thread = new Worker(THREAD, { workerData, resourceLimits: LIMITS });
   // It can also fail while nobody waits for an answer: whoever asks next hears of it.
   const { promise: failure, reject: fail } = Promise.withResolvers<never>();

@@ -1,10 +1,11 @@
-// The stored matches as sharing looks through them: enough to pass over most of them without reading them whole.
+// All stored matches as sharing looks through them: enough of each to pass over most without reading them whole.
 import { hash } from 'node:crypto';
 import type { MatchStatus } from '../types.ts';
 import type { StoreContext } from './context.ts';
 import { matchPages } from './read/match-pages.ts';
 
-export interface ShareableMatch {
+/** Any stored match: whether it may be shared is for others to tell. */
+export interface MatchForSharing {
   matchId: string;
   playedAt: string | null;
   status: MatchStatus;
@@ -21,7 +22,7 @@ export interface ShareableMatch {
 
 const MATCHES_AT_ONCE = 200;
 
-export function* shareableMatches({ driver }: StoreContext): Generator<ShareableMatch[], void> {
+export function* matchesForSharing({ driver }: StoreContext): Generator<MatchForSharing[], void> {
   const rotations = new Map(
     driver
       .prepare<{ week_of: string; entries: string | null }>('SELECT week_of, entries FROM rotation_weeks')
@@ -29,7 +30,7 @@ export function* shareableMatches({ driver }: StoreContext): Generator<Shareable
       .map(({ week_of, entries }) => [week_of, hash('sha256', entries ?? '').slice(0, 8)]),
   );
   for (const { where, params } of matchPages(driver, MATCHES_AT_ONCE)) {
-    const page: ShareableMatch[] = [];
+    const page: MatchForSharing[] = [];
     driver.visit(
       `SELECT count(visit(CAST(match_id AS TEXT), started_at, status, conflict, mode, updated_at, week_of, rating,
                           exported, uploaded)) FROM (

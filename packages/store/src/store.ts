@@ -47,7 +47,7 @@ import * as identity from './identity.ts';
 import { repairVisibilityConflicts } from './ingest/conflicts.ts';
 import { type IngestResult, readyToIngest } from './ingest/ingest.ts';
 import { utcNow } from './instants.ts';
-import { type ShareableMatch, shareableMatches } from './matches-to-share.ts';
+import { type MatchForSharing, matchesForSharing } from './matches-to-share.ts';
 import { migrateFile } from './migrated-file.ts';
 import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
 import { MIGRATIONS } from './migrations.ts';
@@ -482,8 +482,8 @@ export class Store {
   // ---- What may leave this computer, and what did. ----
 
   /** All matches from the newest back, in short steps. */
-  shareableMatches(): Generator<ShareableMatch[], void> {
-    return shareableMatches(this.#context);
+  matchesForSharing(): Generator<MatchForSharing[], void> {
+    return matchesForSharing(this.#context);
   }
 
   recordShare(input: shares.ShareRecordInput): shares.ShareRecord {

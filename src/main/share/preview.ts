@@ -2,10 +2,10 @@
 import { inSteps } from '@orvane/base';
 import {
   BUNDLE_VERSION,
-  type Candidate,
   CONTRIBUTION_KEY_ALLOWLIST,
   CONTRIBUTION_SCHEMA_VERSION,
   compareIds,
+  type ShareableMatch,
   type Skip,
 } from '@orvane/share';
 import { CodedError, coded, type SharePreview, type SkipCount } from '@orvane/shared';
@@ -14,11 +14,11 @@ import { shareFailure } from './failures.ts';
 
 export async function sharePreview(context: ShareContext): Promise<SharePreview> {
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
-  const { candidates, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
-  const { matchIds, newOrChanged, unrecorded } = await inSteps(countUp(store, candidates));
+  const { shareable, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
+  const { matchIds, newOrChanged, unrecorded } = await inSteps(countUp(store, shareable));
   return {
     ...(isPreliminary && { preliminary: true }),
-    qualifying: candidates.length,
+    qualifying: shareable.length,
     matchIds,
     newOrChanged,
     ...(unrecorded > 0 && { unrecorded }),
@@ -41,7 +41,7 @@ function publicKeyOf({ keypair }: ShareContext): string {
   }
 }
 
-const CANDIDATES_AT_ONCE = 5_000;
+const MATCHES_AT_ONCE = 5_000;
 
 interface Counted {
   matchIds: string[];
@@ -51,16 +51,19 @@ interface Counted {
 }
 
 /** Each step looks at some of them. */
-function* countUp(store: ShareContext['store'], candidates: readonly Candidate[]): Generator<void, Counted> {
+function* countUp(
+  store: ShareContext['store'],
+  shareable: readonly ShareableMatch[],
+): Generator<void, Counted> {
   const counted: Counted = { matchIds: [], newOrChanged: 0, unrecorded: 0 };
   let logged: ReadonlySet<string> | null = null;
-  for (const { matchId, exported } of candidates) {
+  for (const { matchId, exported } of shareable) {
     if (exported !== 'unchanged') counted.newOrChanged += 1;
     if (exported === 'never') {
       logged ??= store.loggedShareMatchIds();
       if (logged.has(matchId)) counted.unrecorded += 1;
     }
-    if (counted.matchIds.push(matchId) % CANDIDATES_AT_ONCE === 0) yield;
+    if (counted.matchIds.push(matchId) % MATCHES_AT_ONCE === 0) yield;
   }
   return counted;
 }
