@@ -1,5 +1,6 @@
 // Builds the page into `dist/page`. Whoever reads that folder meanwhile sees the old page or the new one whole.
-import { renameSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
+import { renameRetrying } from '@orvane/base';
 import { build } from 'vite';
 import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 
@@ -15,11 +16,11 @@ try {
     build: { ...PAGE_CONFIG.build, outDir: fresh, emptyOutDir: true },
   });
   try {
-    renameSync(BUILT_PAGE, old);
+    renameRetrying(BUILT_PAGE, old);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
-  renameSync(fresh, BUILT_PAGE);
+  renameRetrying(fresh, BUILT_PAGE);
 } finally {
   rmSync(old, { recursive: true, force: true });
   rmSync(fresh, { recursive: true, force: true });

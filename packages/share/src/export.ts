@@ -1,9 +1,9 @@
 // Writes all that can be shared, or what is new of it, into bundle files at a place that the player chose.
 
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
-import { errorMessage, inSteps } from '@orvane/base';
+import { errorMessage, inSteps, renameRetrying } from '@orvane/base';
 import type { ShareRecord, ShareRecordInput } from '@orvane/store';
 import { BUNDLE_VERSION, type WrittenBundle } from './bundle.ts';
 import type { Choice, ContributionChooser } from './choose.ts';
@@ -130,7 +130,7 @@ function putInPlace(
     const { path, bytes, sha256, digests, installation } = written;
     let isWritten = false;
     try {
-      renameSync(temporary(path), path);
+      renameRetrying(temporary(path), path);
       isWritten = true;
       const entry = record({
         exportedAt: now().toISOString(),

@@ -9,18 +9,9 @@ import {
   sign,
   verify,
 } from 'node:crypto';
-import {
-  closeSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { syncFolder } from '@orvane/base';
+import { renameRetrying, syncFolder } from '@orvane/base';
 import { ShareError } from './share-error.ts';
 
 export interface ShareKeypair {
@@ -91,7 +82,7 @@ function replaceEmptyKey(path: string): void {
   const temporary = `${path}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
   try {
     createKeyFile(temporary);
-    renameSync(temporary, path);
+    renameRetrying(temporary, path);
   } finally {
     rmSync(temporary, { force: true });
   }

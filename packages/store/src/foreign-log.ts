@@ -1,6 +1,7 @@
 // Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
-import { closeSync, existsSync, openSync, readdirSync, readSync, renameSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { renameRetrying } from '@orvane/base';
 
 /** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
 const MODES = { at: 18, rollbackJournal: 1, log: 2 };
@@ -33,7 +34,7 @@ export function setForeignLogAside(databasePath: string): string | null {
   let place = 1;
   while (taken.has(foreignName(log, place))) place += 1;
   const aside = foreignName(log, place);
-  renameSync(log, aside);
+  renameRetrying(log, aside);
   return aside;
 }
 

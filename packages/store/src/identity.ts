@@ -1,9 +1,9 @@
 // The install's secret identity key, and the pseudonyms that stand for player uids.
 
 import { createHash, createHmac, randomBytes } from 'node:crypto';
-import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { syncFolder } from '@orvane/base';
+import { renameRetrying, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 
@@ -62,7 +62,7 @@ function takeName(file: string, name: string): boolean {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
     // Some file systems know no links. There the last of two creators would win.
-    renameSync(file, name);
+    renameRetrying(file, name);
   }
   return true;
 }

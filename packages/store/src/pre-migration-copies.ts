@@ -1,8 +1,8 @@
 // The copies of a database that are kept beside it before it is migrated, for the player to restore by hand.
 
-import { chmodSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join, parse } from 'node:path';
-import { errorMessage, syncFile, syncFolder } from '@orvane/base';
+import { errorMessage, renameRetrying, syncFile, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { appliedMigrations } from './migration-runner.ts';
@@ -30,7 +30,7 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
     syncFile(partial);
     // When another process has migrated the database meanwhile, its copy is the one to keep.
     if ((appliedMigrations(driver).at(-1) ?? 0) > current) rmSync(partial);
-    else renameSync(partial, copy);
+    else renameRetrying(partial, copy);
     syncFolder(folder);
   } catch (error) {
     removeQuietly(partial);

@@ -1,10 +1,11 @@
 // The scripts that run in the browser: bundled once in a process of their own, and again only after a change.
 import { execFile } from 'node:child_process';
 import { hash } from 'node:crypto';
-import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { renameRetrying } from '@orvane/base';
 
 /** What the bundler answers: the script, and when each of the files in it was last changed. */
 export interface Bundle {
@@ -42,7 +43,7 @@ async function keep(file: string, text: string): Promise<void> {
     await mkdir(dirname(file), { recursive: true });
     const own = `${file}.${process.pid}`;
     await writeFile(own, text);
-    await rename(own, file);
+    renameRetrying(own, file);
   } catch {
     // A folder that cannot be written costs the next start its bundling time, and nothing else.
   }

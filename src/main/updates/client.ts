@@ -1,8 +1,9 @@
 // Reads the update feed, downloads an installer and starts it. An installer gets its name only when it is the signed one.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameRetrying } from '@orvane/base';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
 import { received, request, smallFile } from '../downloads/small-file.ts';
@@ -46,7 +47,7 @@ export function createUpdateClient(folder: string): UpdateClient {
         throw error;
       }
       const installer = join(folder, release.file);
-      await rename(partial, installer);
+      renameRetrying(partial, installer);
       return installer;
     },
     install(installer) {
