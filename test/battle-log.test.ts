@@ -287,7 +287,12 @@ describe('a slice', () => {
       'notOnDisk',
       'is no longer on disk',
     ],
-    ['is a folder', () => read(slice, { evidencePath: folder }), 'unreadable', 'could not be read: EISDIR'],
+    [
+      'is a folder',
+      () => read(slice, { evidencePath: folder }),
+      'unreadable',
+      'could not be read: it is not a regular file',
+    ],
     [
       'is cut short',
       () => read(slice.subarray(0, -1), { recorded: recordOf(slice) }),

@@ -1,5 +1,6 @@
 // What every start of the application does for the evidence that earlier ones left.
-import { readdirSync, rmSync, utimesSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { schemaSet } from '@orvane/capture';
 import { DATABASE_FILE, openDriver, StoreError } from '@orvane/store';
@@ -39,6 +40,7 @@ test('a match held under one protocol is replaced by the start that can decode i
   const slices = evidence();
   {
     await using updated = home.start();
+    await updated.passes.mended;
     expect(updated.logged('redecode.replaced')).toMatchObject([
       { matchId, stored: 'held', decoded: 'complete' },
     ]);
@@ -48,6 +50,7 @@ test('a match held under one protocol is replaced by the start that can decode i
   }
   {
     await using next = home.start();
+    await next.passes.mended;
     expect(next.logged('redecode')).toMatchObject([{ ...IDLE, replaced: 0 }]);
     expect(next.logged('fight.backfill.start')).toEqual([]);
   }
@@ -64,9 +67,11 @@ test('what gave nothing better is not read again before the protocol changes', a
     { unchanged: 0, skipped: 1 },
   ]) {
     await using again = home.start({ schemas: outdatedSchemas(1609) });
+    await again.passes.mended;
     expect(again.logged('redecode')).toMatchObject([{ candidates: 1, ...report }]);
   }
   await using updated = home.start();
+  await updated.passes.mended;
   expect(updated.logged('redecode')).toMatchObject([{ replaced: 1 }]);
 });
 
@@ -82,10 +87,12 @@ test('a match is placed once another one has shown who the player is', async () 
     { knownUids: 0, unplaced: 0, skipped: 1 },
   ]) {
     await using next = home.start();
+    await next.passes.mended;
     expect(next.logged('placement.repair')).toMatchObject([{ candidates: 1, placed: 0, ...report }]);
     if (report.skipped === 1) await take(next, playScenario('match', { seed: 2 }));
   }
   await using last = home.start();
+  await last.passes.mended;
   expect(last.logged('placement.repaired')).toMatchObject([{ matchId, attribution: 'known-uid' }]);
   expect(last.store.getMatch(matchId)!.selfTeam).not.toBeNull();
 });
@@ -98,6 +105,7 @@ test('a match that nothing named is stored once the protocol is known; one witho
   }
   {
     await using updated = home.start();
+    await updated.passes.mended;
     expect(updated.logged('redecode.stored')).toMatchObject([{ status: 'imported', kind: 'unidentified' }]);
     expect(updated.store.counts().matches).toBe(1);
     expect(updated.store.listPendingSlices()).toEqual([]);
@@ -105,6 +113,7 @@ test('a match that nothing named is stored once the protocol is known; one witho
     expect(await take(updated, lost)).toEqual([]);
   }
   await using next = home.start();
+  await next.passes.mended;
   expect(next.logged('redecode')).toMatchObject([{ pending: 1, unrecoverable: 1, skipped: 0 }]);
 });
 
@@ -112,6 +121,7 @@ test('a match whose rows were lost is found again by its slice, if that is newer
   let matchId: string;
   {
     await using first = home.start();
+    await first.passes.mended;
     [matchId] = (await take(first, playScenario('match'))) as [string];
     first.store.driver.exec('DELETE FROM matches');
   }
@@ -119,13 +129,64 @@ test('a match whose rows were lost is found again by its slice, if that is newer
   utimesSync(slice, 0, 0);
   {
     await using next = home.start();
+    await next.passes.mended;
     expect(next.logged('redecode')).toMatchObject([IDLE]);
   }
   utimesSync(slice, new Date(), new Date());
   await using next = home.start();
+  await next.passes.mended;
   expect(next.logged('redecode.found')).toMatchObject([{ kind: 'not-stored', matchId }]);
   expect(next.store.getMatch(matchId)).toMatchObject({ status: 'complete' });
   expect(next.store.fightState(matchId)).toMatchObject({ state: 'summarised' });
+});
+
+test.each<[string, (home: TestHome) => void]>([
+  ['the database was lost', ({ dataDir }) => rmSync(join(dataDir, DATABASE_FILE))],
+  [
+    'the clock stood ahead at the last search',
+    ({ dataDir }) => {
+      const driver = openDriver(join(dataDir, DATABASE_FILE));
+      driver.exec(
+        `DELETE FROM matches; UPDATE settings SET value = '{"searchedAt":9e12}' WHERE key = 'redecode'`,
+      );
+      driver.close();
+    },
+  ],
+])('after %s, every match is read from its slice again before that may go', async (_, lose) => {
+  const rows = ({ store: { driver } }: Started) =>
+    ['matches', 'match_players', 'match_units', 'match_fight_units'].map((table) =>
+      driver
+        .prepare(`SELECT * FROM ${table}`)
+        .all()
+        .map(({ imported_at, updated_at, evidence_path, ...row }) => row),
+    );
+  let before: unknown;
+  {
+    await using first = home.start();
+    const activities = Array(25).fill({ kind: 'match' });
+    expect(await take(first, playEvening({ activities }))).toHaveLength(25);
+    before = rows(first);
+  }
+  lose(home);
+  const later = () => Date.now() + 2 * 86_400_000;
+  await using next = home.start({ now: later, retention: () => ({ mode: 'keep-days', days: 1, count: 1 }) });
+  await next.passes.mended;
+  expect(rows(next)).toEqual(before);
+  expect(evidence()).toEqual([]);
+});
+
+test('what is no slice in the folder holds up no start', async () => {
+  {
+    await using first = home.start();
+    await take(first, playScenario('match'));
+    first.store.driver.exec('DELETE FROM matches');
+  }
+  const path = (name: string) => join(home.dataDir, 'evidence', name);
+  execFileSync('mkfifo', [path('7000000000000000001.pcapng')]);
+  symlinkSync('/dev/zero', path('7000000000000000002.pcapng'));
+  await using next = home.start();
+  await next.passes.mended;
+  expect(next.logged('redecode')).toMatchObject([{ found: 1, stored: 1, readFailed: 0 }]);
 });
 
 test.each([
@@ -150,6 +211,7 @@ test.each([
     expect(first.store.counts().matches).toBe(0);
   }
   await using next = home.start();
+  await next.passes.mended;
   expect(next.logged('redecode')).toMatchObject([{ pending: 1, found: 1 - listed, stored: 1 }]);
   expect(next.store.counts().matches).toBe(1);
   expect(evidence()).toHaveLength(1);
@@ -182,6 +244,7 @@ test('no slice goes before its fight was read, and then those that are too many'
     first.store.driver.exec('DELETE FROM match_fight_state');
   }
   await using next = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
+  await next.passes.mended;
   await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
   expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
 });
@@ -210,6 +273,7 @@ test('a pass that fails is told, and the others go on', async () => {
     first.store.driver.exec('DELETE FROM match_fight_state; DROP TABLE pending_slices');
   }
   await using next = home.start();
+  await next.passes.mended;
   expect(next.logged('redecode.failed')).toMatchObject([
     { error: expect.stringContaining('pending_slices') },
   ]);
@@ -226,5 +290,6 @@ test('a folder that is gone does not disturb a start', async () => {
   }
   rmSync(join(home.dataDir, 'evidence'), { recursive: true });
   await using next = home.start();
+  await next.passes.mended;
   expect(next.logged('redecode')).toMatchObject([IDLE]);
 });

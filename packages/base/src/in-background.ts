@@ -1,9 +1,8 @@
 // Work that nobody waits for: one short step at a time, for as long as the application runs anyway.
 import { isAnswering } from './in-steps.ts';
 
-/** Work that may tell after a step how many milliseconds it wants to rest, instead of the usual pause. */
-export type RestingWork = Generator<number | undefined, void>;
-export type BackgroundWork = RestingWork | Generator<void, void>;
+/** A number that it yields is how many milliseconds it wants to rest, instead of the usual pause. */
+export type BackgroundWork = Generator<unknown, unknown>;
 
 interface BackgroundOptions {
   /** Between two steps. */
@@ -19,8 +18,15 @@ const GIVE_WAY_MS = 20;
 const APART_MS = 1;
 let lastStepAt = Number.NEGATIVE_INFINITY;
 
-/** Gives what ends the work before its next step. */
-export function inBackground(work: BackgroundWork, { pauseMs = 0, failed }: BackgroundOptions): () => void {
+export interface Background {
+  /** Ends the work before its next step. */
+  stop(): void;
+  /** Settled when the work has ended, however that came. */
+  done: Promise<void>;
+}
+
+export function inBackground(work: BackgroundWork, { pauseMs = 0, failed }: BackgroundOptions): Background {
+  const { promise: done, resolve: end } = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout;
   const rest = (ms: number) => {
     timer = setTimeout(() => {
@@ -31,18 +37,24 @@ export function inBackground(work: BackgroundWork, { pauseMs = 0, failed }: Back
   };
   const takeStep = () => {
     try {
-      const step = work.next();
-      if (!step.done) rest(step.value ?? pauseMs);
+      const { done, value } = work.next();
+      if (done) end();
+      else rest(typeof value === 'number' ? value : pauseMs);
     } catch (error) {
       failed(error);
+      end();
     } finally {
       lastStepAt = performance.now();
     }
   };
   rest(0);
-  return () => {
-    clearTimeout(timer);
-    work.return();
+  return {
+    stop: () => {
+      clearTimeout(timer);
+      work.return(undefined);
+      end();
+    },
+    done,
   };
 }
 

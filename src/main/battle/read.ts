@@ -1,6 +1,6 @@
 // Reads the fight of a stored match back from its evidence slice, or tells why that cannot be done.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { collectCaptureFrames, type SchemaSet } from '@orvane/capture';
 import {
@@ -16,6 +16,7 @@ import {
   coded,
   type MessageKey,
 } from '@orvane/shared';
+import { readSlice } from '@orvane/store';
 import type { SliceWarningInfo } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import {
@@ -57,7 +58,7 @@ export function* readBattleLog(
   if (!existsSync(evidencePath)) return unavailable('battlelog.unavailable.notOnDisk');
   let reading: SliceReading;
   try {
-    reading = yield* readSlice(readFileSync(evidencePath), recorded, schemas);
+    reading = yield* readFightIn(readSlice(evidencePath), recorded, schemas);
   } catch (error) {
     const code = error instanceof SliceDamagedError ? 'damaged' : 'unreadable';
     return unavailable(`battlelog.unavailable.${code}`, { detail: errorMessage(error) });
@@ -87,7 +88,7 @@ function unavailable(code: MessageKey, params?: CodedParams): BattleLogResult {
   return { log: null, unavailable: coded(code, params) };
 }
 
-function* readSlice(
+function* readFightIn(
   slice: Uint8Array,
   recorded: RecordedSlice | null,
   schemas: SchemaSet,

@@ -1,6 +1,6 @@
 // What older rows lack is filled in from their slices; here rows are made older by emptying them.
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
-import { errorMessage, inBackground } from '@orvane/base';
+import { atOnce, errorMessage, inBackground } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { backfillBreakSkills } from './break-skills.ts';
@@ -15,7 +15,13 @@ const log = vi.fn();
 beforeEach(async () => {
   at = openPipeline();
   matchIds = (await at.pipeline.runFile(SAMPLE)).matches.map(({ matchId }) => matchId);
-  context = { store: at.store, schemas: protocol.schemas, catalogs: protocol.catalogs, log };
+  context = {
+    store: at.store,
+    schemas: protocol.schemas,
+    catalogs: protocol.catalogs,
+    log,
+    changed: vi.fn(),
+  };
   log.mockClear();
 });
 afterEach(async () => {
@@ -23,6 +29,7 @@ afterEach(async () => {
   await at[Symbol.asyncDispose]();
 });
 
+const fillBreakSkills = (of: PassContext, limit?: number) => atOnce(backfillBreakSkills(of, limit));
 const rows = (sql: string) => at.store.driver.prepare(sql).all();
 const pathOf = (matchId: string) => at.store.committedSlice(matchId)!.path;
 const events = () => log.mock.calls.map(([, event]) => event);
@@ -58,7 +65,7 @@ test('Break Skills are read from the slices, a few at each start, and none from 
     deferred: 0,
   };
   // The failed read counts too.
-  expect(backfillBreakSkills(context, 2)).toEqual({
+  expect(fillBreakSkills(context, 2)).toEqual({
     ...none,
     candidates: 5,
     missingEvidence: 2,
@@ -69,16 +76,16 @@ test('Break Skills are read from the slices, a few at each start, and none from 
   renameSync(pathOf(damaged), pathOf(matchIds[3]!));
   for (const matchId of [gone, damaged]) renameSync(`${pathOf(matchId)}.moved`, pathOf(matchId));
   restore();
-  expect(backfillBreakSkills(context)).toEqual({ ...none, candidates: 5, read: 5, filled: 10 });
+  expect(fillBreakSkills(context)).toEqual({ ...none, candidates: 5, read: 5, filled: 10 });
   expect(rows(skills)).toEqual(before);
-  expect(backfillBreakSkills(context)).toEqual({ ...none, candidates: 0 });
+  expect(fillBreakSkills(context)).toEqual({ ...none, candidates: 0 });
 });
 
 test('a start that does not decode is looked for once', () => {
   at.store.driver.exec('UPDATE match_players SET break_skill_id = NULL, break_skill_level = NULL');
   const outdated = { ...context, schemas: outdatedSchemas(1609) };
-  expect(backfillBreakSkills(outdated)).toMatchObject({ candidates: 5, noStart: 5, filled: 0 });
-  expect(backfillBreakSkills(context)).toMatchObject({ candidates: 0 });
+  expect(fillBreakSkills(outdated)).toMatchObject({ candidates: 5, noStart: 5, filled: 0 });
+  expect(fillBreakSkills(context)).toMatchObject({ candidates: 0 });
 });
 
 const count = (limit?: number) =>
@@ -99,7 +106,7 @@ test('frames are counted where the slice gives the stored match again, one slice
 
   count(2);
   // It has looked for them in two steps.
-  await vi.advanceTimersByTimeAsync(140);
+  await vi.advanceTimersByTimeAsync(160);
   expect(events()).toEqual(['matchFrames.backfill.readFailed', 'matchFrames.backfill.differs']);
   await vi.runAllTimersAsync();
   const none = {

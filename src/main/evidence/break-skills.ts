@@ -34,10 +34,11 @@ interface BreakSkillScan {
   teams: Partial<Record<TeamName, BreakSkill | null>>;
 }
 
-export function backfillBreakSkills(
-  { store, schemas, log }: Omit<PassContext, 'catalogs'>,
+/** Pauses before each slice. */
+export function* backfillBreakSkills(
+  { store, schemas, log, changed }: Omit<PassContext, 'catalogs'>,
   limit = BREAK_SKILL_BACKFILL_LIMIT,
-): BreakSkillBackfillReport {
+): Generator<void, BreakSkillBackfillReport> {
   const matches = store.listBreakSkillBackfill(ALL).map((match) => sliceOf(store, match));
   const report: BreakSkillBackfillReport = {
     candidates: matches.length,
@@ -52,6 +53,7 @@ export function backfillBreakSkills(
   const pass = new SlicePass({ log, name: 'breakSkills.backfill', report, countsFailedReads: true });
 
   for (const [{ matchId }, slice] of pass.read(matches, limit)) {
+    yield;
     try {
       const mismatch = sliceMismatch(slice, store.recordedSlice(matchId));
       const scan = mismatch ?? scanSlice(slice, matchId, schemas);
@@ -62,7 +64,9 @@ export function backfillBreakSkills(
         log('warn', 'breakSkills.backfill.unreadable', { matchId, error: scan });
       } else {
         const state = scan.found ? 'read' : 'no-start';
-        report.filled += store.recordBreakSkillBackfill({ matchId, state, teams: scan.teams }).filled;
+        const { filled } = store.recordBreakSkillBackfill({ matchId, state, teams: scan.teams });
+        if (filled > 0) changed('updated', matchId);
+        report.filled += filled;
         report[scan.found ? 'read' : 'noStart'] += 1;
       }
     } catch (error) {

@@ -1,12 +1,12 @@
 // Reads every fight that no one has read yet, or not as fights are read today: one match at a time, in the background.
-import { errorMessage, type RestingWork, retrying } from '@orvane/base';
+import { errorMessage, retrying } from '@orvane/base';
 import type { LogFields } from '../log/json-lines.ts';
 import { FIGHT_REVISION, type FightContext, refreshMatchFight } from './fights.ts';
 
 const NOT_RECORDED = 'The fight could not be recorded.';
 
 /** Pauses after each match. */
-export function* refreshFights(context: FightContext, retryMs = 1000): RestingWork {
+export function* refreshFights(context: FightContext, retryMs = 1000): Generator<number | undefined, void> {
   const { store, log, revision = FIGHT_REVISION } = context;
   /** Matches whose slice could not be read; the next start tries them again. */
   const deferred = new Set<string>();

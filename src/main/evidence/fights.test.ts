@@ -206,7 +206,7 @@ test('a list that does not get shorter, a store that stays away, and a stop all 
   expect(record).toHaveBeenCalledTimes(1);
   expect(logged('fight.backfill.stuck')).toMatchObject([{ matchId: matchIds[0], state: null }]);
 
-  refresh()();
+  refresh().stop();
   await vi.runAllTimersAsync();
   expect(record).toHaveBeenCalledTimes(1);
 

@@ -1,9 +1,9 @@
 // Keeps the stored summary of each match's fight: read when the match is stored, and again when fights are read anew.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { atOnce, fileErrorText } from '@orvane/base';
 import { schemaVersionOf } from '@orvane/capture';
-import { resolveEvidencePath, type Store } from '@orvane/store';
+import { readSlice, resolveEvidencePath, type Store } from '@orvane/store';
 import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
 import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
 import { type FightReading, type FightReadingContext, readFight } from './fight-reading.ts';
@@ -51,7 +51,7 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
   const recorded = store.recordedSlice(matchId);
   let reading: FightReading;
   try {
-    reading = yield* readFight(context, matchId, readFileSync(path), match.capture.warnings, recorded);
+    reading = yield* readFight(context, matchId, readSlice(path), match.capture.warnings, recorded);
   } catch (error) {
     reading = failedReading(context, matchId, error);
   }
@@ -88,7 +88,7 @@ export function refreshMatchFight(
   const recorded = store.recordedSlice(matchId);
   let slice: Buffer;
   try {
-    slice = readFileSync(path);
+    slice = readSlice(path);
   } catch (error) {
     log('warn', 'fight.refresh.deferred', { matchId, state, revision, error: fileErrorText(error) });
     return 'deferred';

@@ -29,10 +29,11 @@ export function fingerprint(uids: readonly string[]): string {
   return sha256Hex(uids.toSorted().join(','));
 }
 
-export function repairPlacements(
+/** Pauses before each slice. */
+export function* repairPlacements(
   context: PassContext,
   limit = PLACEMENT_REPAIR_LIMIT,
-): PlacementRepairReport {
+): Generator<void, PlacementRepairReport> {
   const { store, log } = context;
   const uids = store.knownSelfUids();
   const marks = { revision: PLACEMENT_REPAIR_REVISION, uids: fingerprint(uids) };
@@ -52,6 +53,7 @@ export function repairPlacements(
   const pass = new SlicePass({ log, name: 'placement.repair', report, tries });
 
   for (const [stored, slice] of pass.read(matches, limit)) {
+    yield;
     const { matchId, path } = stored;
     const mismatch = sliceMismatch(slice, store.recordedSlice(matchId));
     const decode = () => redecodeSlice(slice, matchId, context, uids, basename(path));
@@ -78,7 +80,7 @@ export function repairPlacements(
 
 /** Whether the store took the match in place of the one without a side. */
 function storePlaced(
-  { store, log }: PassContext,
+  { store, log, changed }: PassContext,
   pass: SlicePass,
   stored: PassSlice,
   match: SessionMatch,
@@ -87,6 +89,7 @@ function storePlaced(
   try {
     const { status } = store.ingest({ ...match, evidence: { ...evidence, path: stored.path } });
     if (status === 'updated') {
+      changed(status, matchId!);
       log('info', 'placement.repaired', { matchId, attribution: extras.selfAttribution });
       return true;
     }

@@ -46,6 +46,7 @@ export function* countMatchFrames(context: PassContext, limit = MATCH_FRAMES_LIM
   const pass = new SlicePass({ log, name: 'matchFrames.backfill', report, tries });
 
   for (const [stored, slice] of pass.read(matches, limit)) {
+    yield;
     const { matchId, path } = stored;
     const match = pass.decode(stored, () => redecodeSlice(slice, matchId, context, uids, basename(path)));
     if (match !== null) {
@@ -58,7 +59,6 @@ export function* countMatchFrames(context: PassContext, limit = MATCH_FRAMES_LIM
         log('info', 'matchFrames.backfill.differs', { matchId, decoded, frames: counts.frames });
       }
     }
-    yield;
   }
   tries.save(matches);
   log('info', 'matchFrames.backfill', { ...report });

@@ -1,12 +1,5 @@
 // Looks after the stored evidence: what must be done at start, on every change of the stored matches, and in between.
-import {
-  atOnce,
-  type BackgroundWork,
-  errorMessage,
-  fileErrorText,
-  inBackground,
-  type RestingWork,
-} from '@orvane/base';
+import { type BackgroundWork, errorMessage, fileErrorText, inBackground } from '@orvane/base';
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
@@ -17,10 +10,11 @@ import { repairPlacements } from './find-own-side.ts';
 import { countMatchFrames } from './match-frames.ts';
 import { redecodeStored } from './redecode.ts';
 import { applyEvidenceRetention } from './retention.ts';
+import type { PassContext } from './slice-pass.ts';
 
 export interface EvidencePassesOptions {
   store: Store;
-  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'isDrifting' | 'beforeTelling'>;
+  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'catalogs' | 'isDrifting' | 'beforeTelling' | 'announce'>;
   buffPositive: FightContext['buffPositive'];
   /** The player's setting as it is now. */
   retention: () => RetentionPolicy;
@@ -32,6 +26,8 @@ export interface EvidencePassesOptions {
 }
 
 export interface EvidencePasses {
+  /** Settled when what earlier starts left is mended, as far as it can be. */
+  mended: Promise<void>;
   /** Applies the retention setting; to be called when it was changed. */
   retain(): void;
   /**
@@ -41,26 +37,31 @@ export interface EvidencePasses {
   stop(): void;
 }
 
+/** As each telling makes the screens read the store again. */
+const TOLD_TOGETHER = 20;
+
 /**
- * Mends what earlier starts left, before any capture runs, and goes on in the background. Whoever listens to the
- * pipeline hears of a changed match when its fight is stored and the retention setting applied.
+ * Mends what earlier starts left, one slice at a time in the background. Whoever listens to the pipeline hears of a
+ * changed match when its fight is stored and the retention setting applied.
  */
 export function startEvidencePasses(options: EvidencePassesOptions): EvidencePasses {
   const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs = 50, retryMs } = options;
   const { log } = pipeline.logger;
   const { schemas, catalogs } = pipeline;
-  const context = { store, schemas, catalogs, buffPositive, log, now };
   let stopped = false;
   /** How often the retention setting was applied. */
   let runs = 0;
 
-  const attempt = (failedEvent: string, work: () => void) => {
-    try {
-      work();
-    } catch (error) {
-      log('warn', failedEvent, { error: errorMessage(error) });
-    }
+  const untold = { imported: [] as string[], updated: [] as string[] };
+  const tell = () => {
+    for (const how of ['imported', 'updated'] as const)
+      if (untold[how].length > 0) pipeline.announce(how, untold[how].splice(0));
   };
+  const changed: PassContext['changed'] = (how, matchId) => {
+    if (untold[how].push(matchId) === TOLD_TOGETHER) tell();
+  };
+  const context = { store, schemas, catalogs, buffPositive, log, now, changed };
+
   const summarise = function* (matchIds: readonly string[]): Generator<void, void> {
     for (const matchId of matchIds) {
       try {
@@ -83,37 +84,42 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
       if (stopped || run !== runs) return;
     }
   };
-
-  const ends: (() => void)[] = [];
-  const begin = (failedEvent: string, work: BackgroundWork, pause = pauseMs) => {
-    const failed = (error: unknown) => log('warn', failedEvent, { error: fileErrorText(error) });
-    ends.push(inBackground(work, { pauseMs: pause, failed }));
-  };
-  const retain = () => begin('evidence.retention-failed', applyRetention(), 0);
-  const readFights = function* (): RestingWork {
-    yield* refreshFights(context, retryMs);
-    retain();
-    begin('statistics.sums.failed', store.sumUpPastWeeks());
-  };
-
-  attempt('placement.repair.failed', () => repairPlacements(context));
-  attempt('redecode.failed', () =>
-    atOnce(summarise(redecodeStored(context).changed.map(({ matchId }) => matchId))),
-  );
-  attempt('breakSkills.backfill.failed', () => backfillBreakSkills(context));
   pipeline.beforeTelling(function* ({ reason, matchIds }) {
     if (reason === 'imported' || reason === 'updated') yield* summarise(matchIds);
     yield* applyRetention();
   });
-  retain();
-  begin('matchFrames.backfill.failed', countMatchFrames(context));
-  begin('fight.backfill.stopped', readFights());
 
+  const passes: [failedEvent: string, pass: () => BackgroundWork][] = [
+    ['placement.repair.failed', () => repairPlacements(context)],
+    ['redecode.failed', () => redecodeStored(context)],
+    ['breakSkills.backfill.failed', () => backfillBreakSkills(context)],
+    ['matchFrames.backfill.failed', () => countMatchFrames(context)],
+    ['fight.backfill.stopped', () => refreshFights(context, retryMs)],
+    ['evidence.retention-failed', applyRetention],
+    ['statistics.sums.failed', () => store.sumUpPastWeeks()],
+  ];
+  const inTurn = function* (): Generator<unknown, void> {
+    for (const [failedEvent, pass] of passes) {
+      try {
+        yield* pass();
+      } catch (error) {
+        log('warn', failedEvent, { error: fileErrorText(error) });
+      }
+      tell();
+    }
+  };
+  const failed = (error: unknown) =>
+    log('warn', 'evidence.retention-failed', { error: fileErrorText(error) });
+  const retain = () => void inBackground(applyRetention(), { failed });
+
+  retain();
+  const mending = inBackground(inTurn(), { pauseMs, failed });
   return {
+    mended: mending.done,
     retain,
     stop: () => {
       stopped = true;
-      for (const end of ends) end();
+      mending.stop();
     },
   };
 }

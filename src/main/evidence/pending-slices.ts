@@ -5,7 +5,7 @@ import { basename } from 'node:path';
 import { errorMessage } from '@orvane/base';
 import { type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import { holdKind, PveTracker, type SessionMatch } from '@orvane/engine';
-import { type IngestResult, type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
+import { type PendingSlice, resolveEvidencePath, type Store } from '@orvane/store';
 import { removeUnnamed } from '../pipeline/slice-removal.ts';
 import type { PassContext, PassSlice, SlicePass } from './slice-pass.ts';
 import { matchesOf, redecodeSlice } from './slices.ts';
@@ -13,14 +13,10 @@ import { matchesOf, redecodeSlice } from './slices.ts';
 /** A slice whose match is not stored yet. */
 export type WaitingSlice = PassSlice & { pending: PendingSlice };
 
-export type ChangedMatch = Pick<IngestResult, 'matchId' | 'status'>;
-
 /** What the steps of the pass work with. */
 export interface Redecoding extends PassContext {
   pass: SlicePass;
   knownSelfUids: readonly string[];
-  /** The matches stored for the first time or anew so far. */
-  changed: ChangedMatch[];
 }
 
 /** Whether a hold stands for anything but a battle start that the capture missed, which no later protocol brings back. */
@@ -52,7 +48,7 @@ export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slic
   const matchId = match.matchId!;
   const previous = namedSlice(store, matchId);
   const { status } = store.ingest({ ...match, evidence: { ...match.evidence, path } });
-  if (status === 'imported' || status === 'updated') changed.push({ matchId, status });
+  if (status === 'imported' || status === 'updated') changed(status, matchId);
   store.forgetPendingSlice(pending.path);
   log('info', 'redecode.stored', { ...label, matchId, status, decoded: match.status });
 

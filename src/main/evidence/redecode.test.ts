@@ -1,5 +1,6 @@
 import { copyFileSync, readdirSync, rmSync, truncateSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { atOnce } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { redecodeStored } from './redecode.ts';
@@ -12,28 +13,44 @@ const log = vi.fn();
 beforeEach(async () => {
   at = openPipeline();
   matchIds = (await at.pipeline.runFile(SAMPLE)).matches.map(({ matchId }) => matchId);
-  context = { store: at.store, schemas: protocol.schemas, catalogs: protocol.catalogs, log };
+  context = {
+    store: at.store,
+    schemas: protocol.schemas,
+    catalogs: protocol.catalogs,
+    log,
+    changed: vi.fn(),
+  };
   log.mockClear();
 });
 afterEach(() => at[Symbol.asyncDispose]());
 
-const run = (limit?: number) => redecodeStored(context, limit);
+const run = (limit?: number) => {
+  const changed: unknown[] = [];
+  const note: PassContext['changed'] = (status, matchId) => changed.push({ matchId, status });
+  return { report: atOnce(redecodeStored({ ...context, changed: note }, limit)), changed };
+};
 const pathOf = (matchId: string) => at.store.committedSlice(matchId)!.path;
 const evidence = () => readdirSync(join(at.dataDir, 'evidence')).sort();
 const set = (matchId: string, columns: string) =>
   at.store.driver.prepare(`UPDATE matches SET ${columns} WHERE match_id = ?`).run(BigInt(matchId));
 
-test('what is missing altogether comes first, and what is too much for one start waits for the next', () => {
+test('what is missing altogether comes back at once; of the rest, what is too much for one start waits for the next', () => {
   const [unfinished, lostStart, held, lost] = matchIds as [string, string, string, string];
   set(unfinished, "status = 'unfinished'");
   set(lostStart, `status = 'held', holds = '["start-not-captured: x"]'`);
   set(held, `status = 'held', holds = '["start-not-captured: x", "shape-gate: x"]'`);
   at.store.driver.prepare('DELETE FROM matches WHERE match_id = ?').run(BigInt(lost));
   // Newest first among equals.
-  for (const [place, matchId] of [lost, held, lostStart, unfinished].entries()) {
+  const updated = (matchId: string) => ({ matchId, status: 'updated' });
+  const starts = [
+    [{ matchId: lost, status: 'imported' }, updated(held)],
+    [updated(lostStart)],
+    [updated(unfinished)],
+  ];
+  for (const [start, expected] of starts.entries()) {
     const { report, changed } = run(1);
-    expect(changed).toEqual([{ matchId, status: matchId === lost ? 'imported' : 'updated' }]);
-    expect(report).toMatchObject({ deferred: 3 - place, failed: 0 });
+    expect(changed).toEqual(expected);
+    expect(report).toMatchObject({ deferred: 2 - start, failed: 0 });
   }
   expect(run().report).toMatchObject({ candidates: 0, pending: 0 });
   expect(
@@ -84,7 +101,7 @@ test('of two slices of one match, the one that the store names stays while it is
   const before = evidence();
   const { report, changed } = run();
   expect(report).toMatchObject({ pending: 3, stored: 3, failed: 0 });
-  expect(changed.map(({ matchId }) => matchId)).toEqual([replaced, gone]);
+  expect(changed).toMatchObject([{ matchId: replaced }, { matchId: gone }]);
   expect(before.filter((file) => !evidence().includes(file))).toEqual(
     [spares[0], `${replaced}.pcapng`].sort(),
   );

@@ -3,9 +3,8 @@
 import { basename } from 'node:path';
 import { errorMessage } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
-import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath, type Store } from '@orvane/store';
+import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath } from '@orvane/store';
 import {
-  type ChangedMatch,
   isUnrecoverable,
   mayBeLifted,
   type Redecoding,
@@ -19,7 +18,7 @@ import { VainTries } from './vain-tries.ts';
 
 const REDECODE_SETTING = 'redecode';
 const REDECODE_REVISION = 1;
-/** Slices read at one start. */
+/** Slices read at one start, besides those whose match is missing altogether. */
 const REDECODE_LIMIT = 20;
 
 interface RedecodeReport {
@@ -41,21 +40,19 @@ interface RedecodeReport {
 /** The slice of a stored match that may decode better today. */
 type StoredSlice = RedecodeCandidate & PassSlice;
 
-/** Gives the matches that were stored for the first time or anew, in that order. */
-export function redecodeStored(
+/** Pauses before each slice. */
+export function* redecodeStored(
   context: PassContext & { now?: () => number },
   limit = REDECODE_LIMIT,
-): { report: RedecodeReport; changed: ChangedMatch[] } {
+): Generator<void, RedecodeReport> {
   const { store, schemas, log, now = Date.now } = context;
   const startedAt = now();
   const revision = `${schemas.version}/${REDECODE_REVISION}`;
   const tries = new VainTries(store, REDECODE_SETTING, { revision });
   const { searchedAt } = tries.stored;
-  const lastSearch = typeof searchedAt === 'number' ? searchedAt : null;
-  const search =
-    lastSearch !== null || isOlderStore(store)
-      ? findUnlistedSlices(store, log, lastSearch)
-      : { found: 0, whole: true };
+  // A search in the future tells nothing. Without one, the database may be new and the slices those of a lost one.
+  const lastSearch = typeof searchedAt === 'number' && searchedAt <= startedAt ? searchedAt : null;
+  const search = yield* findUnlistedSlices(store, log, lastSearch);
 
   const matches = store
     .listRedecodeCandidates(ALL)
@@ -82,10 +79,11 @@ export function redecodeStored(
   const readFailedEvent = 'redecode.read-failed';
   const pass = new SlicePass({ log, name: 'redecode', readFailedEvent, report, tries });
   const knownSelfUids = store.knownSelfUids();
-  const changed: ChangedMatch[] = [];
-  const redecoding: Redecoding = { ...context, pass, knownSelfUids, changed };
+  const redecoding: Redecoding = { ...context, pass, knownSelfUids };
   const work = [...matches, ...recoverable].sort((a, b) => urgency(a) - urgency(b));
-  for (const [item, slice] of pass.read(work, limit)) {
+  const missing = recoverable.filter(({ pending, key }) => pending.kind === 'not-stored' && !tries.has(key));
+  for (const [item, slice] of pass.read(work, missing.length + limit)) {
+    yield;
     try {
       if (!('pending' in item)) redecodeMatch(redecoding, report, item, slice);
       else if (storePending(redecoding, item, slice)) report.stored += 1;
@@ -95,13 +93,7 @@ export function redecodeStored(
   }
   tries.save([...matches, ...waiting], { searchedAt: search.whole ? startedAt : (lastSearch ?? undefined) });
   log('info', 'redecode', { ...report });
-  return { report, changed };
-}
-
-/** Whether slices may lie in the folder from a time when nobody searched it. */
-function isOlderStore({ migrations: { applied }, driver }: Store): boolean {
-  const wasUpgraded = applied.length > 0 && !applied.includes(1);
-  return wasUpgraded || driver.prepare('SELECT 1 FROM matches LIMIT 1').get() !== undefined;
+  return report;
 }
 
 function waitingSlice({ store, log }: PassContext, pending: PendingSlice): WaitingSlice {
@@ -162,7 +154,7 @@ function redecodeMatch(
     return;
   }
   report.replaced += 1;
-  changed.push({ matchId, status: ingest.status });
+  changed('updated', matchId);
   const holds = stored.holds.length;
   log('info', 'redecode.replaced', { matchId, stored: status, decoded: match.status, holds });
 }

@@ -62,16 +62,25 @@ function storeMatch(
   store.recordFight({ matchId: `${id}`, revision: 1, state: 'no-fight', detail: '' });
 }
 
+const [DRIFT, LOST_START, UNLISTED] = ['a', 'b', 'c'].map(
+  (digit) => `unidentified-${digit.repeat(16)}.pcapng`,
+) as [string, string, string];
+
 /** Five matches, one a day, and one of everything else that can lie in the folder. */
 function fill(): void {
   for (const days of [1, 2, 3, 4, 5]) storeMatch(days, put(`evidence/${days}.pcapng`, days), days);
   storeMatch(50, put('evidence/50-held.pcapng', 50), 50, 'held');
   const pending = { kind: 'unidentified', matchId: null, observedAt: null, source: '', error: null } as const;
-  const path = (name: string) => `evidence/unidentified-${name}.pcapng`;
-  store.recordPendingSlice({ ...pending, path: path('drift'), holds: ['shape-gate: x'] });
-  store.recordPendingSlice({ ...pending, path: path('lost'), holds: ['start-not-captured: x'] });
-  for (const name of ['drift', 'lost', 'unlisted']) put(path(name), 50);
+  const path = (name: string) => `evidence/${name}`;
+  store.recordPendingSlice({ ...pending, path: path(DRIFT), holds: ['shape-gate: x'] });
+  store.recordPendingSlice({ ...pending, path: path(LOST_START), holds: ['start-not-captured: x'] });
+  for (const name of [DRIFT, LOST_START, UNLISTED]) put(path(name), 50);
+  put('evidence/5-2.pcapng', 50);
+  // Of this match nothing else is left.
   put('evidence/8.pcapng', 50);
+  // The folder may be a link to where the player keeps other captures.
+  put('evidence/holiday.pcapng', 50);
+  put('evidence/holiday.pcapng.tmp', 50);
   put('evidence/9.pcapng', 0.9);
   put('evidence/8.pcapng.tmp', 1.1);
   put('evidence/9.pcapng.tmp', 0.9);
@@ -80,7 +89,7 @@ function fill(): void {
   put('8.pcapng', 50);
 }
 
-const SWEPT = ['8.pcapng', '8.pcapng.tmp', 'unidentified-lost.pcapng'];
+const SWEPT = ['5-2.pcapng', '8.pcapng.tmp', LOST_START];
 
 test.each<[string, Partial<RetentionPolicy>, string[]]>([
   ['everything', { mode: 'keep-all' }, ['8.pcapng.tmp']],
@@ -104,7 +113,7 @@ test.each<[string, Partial<RetentionPolicy>, string[]]>([
   expect(existsSync(join(dataDir, '8.pcapng'))).toBe(true);
   // The store names exactly the slices that are left, and has nothing more to delete.
   expect(evidenceUsage(store)!.missing).toBe(0);
-  expect(store.listPendingSlices()).toHaveLength(expected.includes('unidentified-lost.pcapng') ? 1 : 2);
+  expect(store.listPendingSlices()).toHaveLength(expected.includes(LOST_START) ? 1 : 2);
   expect(retained(full, log)).toBe(0);
 });
 
@@ -201,14 +210,14 @@ test('the usage agrees with the folder', () => {
     return { files: names.length, bytes: names.reduce((sum, name) => sum + `evidence/${name}`.length, 0) };
   };
   const named = ['1.pcapng', '2.pcapng', '3.pcapng', '4.pcapng', '5.pcapng', '50-held.pcapng'];
-  const listed = ['unidentified-drift.pcapng', 'unidentified-lost.pcapng'];
-  const unnamed = ['8.pcapng', '9.pcapng', 'unidentified-unlisted.pcapng'];
+  const listed = [DRIFT, LOST_START];
+  const unnamed = ['5-2.pcapng', '8.pcapng', '9.pcapng', 'holiday.pcapng', UNLISTED];
   const all = {
     slices: total(...named, ...listed, ...unnamed),
     named: total(...named),
     listed: total(...listed),
     unnamed: total(...unnamed),
-    temporary: total('8.pcapng.tmp', '9.pcapng.tmp'),
+    temporary: total('8.pcapng.tmp', '9.pcapng.tmp', 'holiday.pcapng.tmp'),
     missing: 0,
   };
   expect(evidenceUsage(store)).toEqual(all);

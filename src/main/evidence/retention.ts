@@ -4,7 +4,7 @@ import { win32 } from 'node:path';
 import { fileErrorText } from '@orvane/base';
 import { serverTimeMs } from '@orvane/engine';
 import type { RetentionPolicy } from '@orvane/shared';
-import type { SqlInteger, Store } from '@orvane/store';
+import { matchOfSliceName, type SqlInteger, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { type EvidenceRemoval, mayBeNamed, removeEvidenceFile } from '../pipeline/slice-removal.ts';
 import {
@@ -22,7 +22,6 @@ const DAY_MS = 86_400_000;
 const UNNAMED_MIN_AGE_MS = DAY_MS;
 /** A clock this far ahead of the newest match is taken for wrong. */
 const CLOCK_AHEAD_MAX_MS = 365 * DAY_MS;
-const UNIDENTIFIED_PREFIX = 'unidentified-';
 
 interface RetentionOptions {
   /** Whether the traffic does not fit the protocol just now: nothing is deleted then. */
@@ -164,7 +163,7 @@ function* retiredSlices(
   return retired;
 }
 
-/** The time before which files that nothing names go too; null while the policy has nothing to say about them. */
+/** Of which time files that nothing names go too; null while the policy has nothing to say about them. */
 function sweepCutoff(
   counted: readonly CountedSlice[],
   { mode, days, count }: RetentionPolicy,
@@ -172,16 +171,19 @@ function sweepCutoff(
 ): number | null {
   if (mode === 'keep-all') return null;
   const oldestKept = mode === 'keep-days' ? nowMs - days * DAY_MS : counted[count - 1]?.beganMs;
-  return oldestKept === undefined ? null : Math.min(oldestKept, nowMs - UNNAMED_MIN_AGE_MS);
+  return oldestKept ?? null;
 }
 
 const FILES_AT_ONCE = 200;
 
-/** The files that nothing names and that are old enough to go; without a cutoff only those never written to their end. */
+/**
+ * The files that nothing names and that go now; without a cutoff only those never written to their end. A slice whose
+ * match is not stored may be all that is left of it.
+ */
 function* unnamedFiles(
   store: Store,
   cutoff: number | null,
-  temporaryCutoff: number,
+  settledBefore: number,
 ): Generator<void, UnnamedFile[]> {
   const files = yield* filesOrNone(store, cutoff === null ? 'temporary' : 'all');
   if (files.length === 0) return [];
@@ -198,11 +200,14 @@ function* unnamedFiles(
     if (++seen % FILES_AT_ONCE === 0) yield;
     const { name, path, isTemporary } = file;
     const key = fileKey(path);
-    const pending = lostStarts.get(key) ?? null;
-    const isUnlisted = name.startsWith(UNIDENTIFIED_PREFIX) && pending === null;
-    if (named.has(key) || (isUnlisted && !isTemporary)) continue;
+    const matchId = matchOfSliceName(isTemporary ? name.slice(0, -'.tmp'.length) : name);
+    if (matchId === undefined || named.has(key)) continue;
     const modifiedMs = regularFile(path)?.mtimeMs ?? Number.POSITIVE_INFINITY;
-    if (modifiedMs < (isTemporary ? temporaryCutoff : cutoff!)) unnamed.push({ ...file, pending });
+    if (modifiedMs >= settledBefore) continue;
+    const pending = lostStarts.get(key) ?? null;
+    const beganMs = (matchId && serverTimeMs(matchId)) || modifiedMs;
+    const isUseless = pending !== null || (matchId !== null && store.hasMatch(matchId));
+    if (isTemporary || (isUseless && beganMs < (cutoff ?? 0))) unnamed.push({ ...file, pending });
   }
   return unnamed;
 }
@@ -248,15 +253,15 @@ function isAsCounted(
 /** Deletes a slice and the store's word that it exists. */
 function retire(retention: Retention, { matchId, path }: CountedSlice): void {
   const { store, mode, log } = retention;
-  const outcome = remove(retention, path, 'evidence.retire-failed');
-  if (outcome === 'failed') return;
+  const removal = remove(retention, path, 'evidence.retire-failed');
+  if (removal.outcome === 'failed') return;
   store.driver.prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?').run(matchId, path);
   store.driver
     .prepare('UPDATE matches SET evidence_path = NULL WHERE match_id = ? AND evidence_path = ?')
     .run(matchId, path);
   const file = win32.basename(path);
-  if (outcome === 'outside') {
-    log('warn', 'evidence.retired', { file, mode, deleted: false, reason: 'outside the data directory' });
+  if (removal.outcome === 'outside') {
+    log('warn', 'evidence.retired', { file, mode, deleted: false, reason: removal.reason });
   } else {
     log('info', 'evidence.retired', { file, mode });
   }
@@ -265,7 +270,7 @@ function retire(retention: Retention, { matchId, path }: CountedSlice): void {
 
 function sweep(retention: Retention, { name, path, pending }: UnnamedFile): void {
   const { store, mode, log } = retention;
-  const outcome = remove(retention, path, 'evidence.sweep-failed');
+  const { outcome } = remove(retention, path, 'evidence.sweep-failed');
   if (outcome !== 'failed' && pending !== null) store.forgetPendingSlice(pending);
   if (outcome !== 'removed') return;
   log('info', 'evidence.swept', { file: name, mode });
@@ -276,11 +281,7 @@ function sweep(retention: Retention, { name, path, pending }: UnnamedFile): void
 const toldFailures = new WeakMap<Store, Set<string>>();
 
 /** Tries at every run; a failure is told once. */
-function remove(
-  { store, mode, log }: Retention,
-  path: string,
-  failedEvent: string,
-): EvidenceRemoval['outcome'] {
+function remove({ store, mode, log }: Retention, path: string, failedEvent: string): EvidenceRemoval {
   const told = toldFailures.getOrInsertComputed(store, () => new Set());
   const key = storedFileKey(store, path);
   const removal = removeEvidenceFile(store.dataDir, path);
@@ -290,5 +291,5 @@ function remove(
     told.add(key);
     log('warn', failedEvent, { file: win32.basename(path), mode, error: removal.code });
   }
-  return removal.outcome;
+  return removal;
 }

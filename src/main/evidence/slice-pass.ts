@@ -1,9 +1,9 @@
 // How every pass goes through stored slices: each start reads only so many of them, and none again in vain.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { errorMessage, fileErrorText } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
-import { type BackfillCandidate, resolveEvidencePath, type Store } from '@orvane/store';
+import { type BackfillCandidate, readSlice, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log, LogFields } from '../log/json-lines.ts';
 import { type DecodingContext, incompleteSliceWarning } from './slices.ts';
 import type { VainTries } from './vain-tries.ts';
@@ -14,6 +14,8 @@ export const ALL = 10_000;
 export interface PassContext extends DecodingContext {
   store: Store;
   log: Log;
+  /** Hears of each match that was stored for the first time or anew. */
+  changed(how: 'imported' | 'updated', matchId: string): void;
 }
 
 /** A slice that a pass may read. */
@@ -97,7 +99,7 @@ export class SlicePass {
 
   #readFile({ path, label }: PassSlice): Buffer | null {
     try {
-      return readFileSync(path);
+      return readSlice(path);
     } catch (error) {
       const { log, name, readFailedEvent = `${name}.readFailed`, countsFailedReads } = this.#options;
       this.#count('readFailed');

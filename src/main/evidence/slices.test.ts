@@ -66,27 +66,33 @@ test('a capture that is of no use says why', () => {
   expect(faultOf(sample.subarray(0, length))).toEqual({ empty: false, reason });
 });
 
-test('only files of the evidence folder are ever deleted', () => {
+test('only slices of the evidence folder are ever deleted', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'slices-'));
   const inside = join(dataDir, 'evidence/1.pcapng');
   const outside = join(dataDir, 'orvane.sqlite');
-  mkdirSync(join(dataDir, 'evidence/folder'), { recursive: true });
-  for (const path of [inside, outside]) writeFileSync(path, '');
+  const foreign = join(dataDir, 'evidence/holiday.pcapng');
+  mkdirSync(join(dataDir, 'evidence/2.pcapng'), { recursive: true });
+  for (const path of [inside, outside, foreign, join(dataDir, 'evidence/2.pcapng/3.pcapng')])
+    writeFileSync(path, '');
   const outcomes = [
     'evidence/1.pcapng',
     'evidence/1.pcapng',
     outside,
     'evidence/../orvane.sqlite',
-    'evidence/folder',
+    foreign,
+    'evidence/2.pcapng/3.pcapng',
+    'evidence/2.pcapng',
   ];
   expect(outcomes.map((path) => removeEvidenceFile(dataDir, path).outcome)).toEqual([
     'removed',
     'missing',
     'outside',
     'outside',
+    'outside',
+    'outside',
     'failed',
   ]);
-  expect([inside, outside].map((path) => existsSync(path))).toEqual([false, true]);
+  expect([inside, outside, foreign].map((path) => existsSync(path))).toEqual([false, true, true]);
   rmSync(dataDir, { recursive: true });
 });
 

@@ -1,97 +1,62 @@
-// Finds slices that no stored match names and no list knows, as a crash or a locked database leaves them.
+// Finds slices that no stored match names and no list knows, as a crash, a locked or a lost database leaves them.
 
-import { readdirSync, statSync } from 'node:fs';
-import { basename, join } from 'node:path';
-import { errorCode, errorMessage, fileErrorText } from '@orvane/base';
-import { EVIDENCE_DIR, evidenceNamed, type PendingSliceInput, type Store } from '@orvane/store';
+import { lstatSync } from 'node:fs';
+import { errorCode, fileErrorText } from '@orvane/base';
+import { EVIDENCE_DIR, matchOfSliceName, type PendingSliceInput, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
+import { type FolderFile, fileKey, readFolderFiles, readNamedFiles, storedFileKey } from './folder-files.ts';
 
 /** File times can lag behind the clock a little. */
 const SEARCH_SLACK_MS = 2000;
+const FILES_AT_ONCE = 100;
 
-const MATCH_SLICE = /^([0-9]{1,19})(?:-[0-9]+)?\.pcapng$/;
-const UNIDENTIFIED_SLICE = /^unidentified-.+\.pcapng$/;
-
-/** Lists them for decoding. The search is whole when nothing kept it from looking at a file. */
-export function findUnlistedSlices(
+/** Lists them for decoding, in short steps. The search is whole when nothing kept it from looking at a file. */
+export function* findUnlistedSlices(
   store: Store,
   log: Log,
   sinceMs: number | null,
-): { found: number; whole: boolean } {
-  const folder = join(store.dataDir, EVIDENCE_DIR);
-  let names: string[];
+): Generator<void, { found: number; whole: boolean }> {
+  let found = 0;
   try {
-    const known = slicesOfMatches(store);
-    names = readdirSync(folder)
-      .filter((file) => !known.has(file))
-      .sort();
+    const files = yield* readFolderFiles(store);
+    const known = yield* readNamedFiles(store);
+    for (const { path } of store.listPendingSlices()) known.add(storedFileKey(store, path));
+    const unknown = files
+      .filter(({ path, isTemporary }) => !isTemporary && !known.has(fileKey(path)))
+      .sort((a, b) => (a.name < b.name ? -1 : 1));
+    for (let at = 0; at < unknown.length; at += FILES_AT_ONCE) {
+      yield;
+      const slices = unknown.slice(at, at + FILES_AT_ONCE).flatMap((file) => lostSlice(store, file, sinceMs));
+      store.driver.transaction(() => {
+        for (const slice of slices) store.recordPendingSlice(slice);
+      });
+      found += slices.length;
+      for (const { source, kind, matchId } of slices)
+        log('warn', 'redecode.found', { file: source, kind, matchId });
+    }
+    return { found, whole: true };
   } catch (error) {
     const whole = errorCode(error) === 'ENOENT';
     if (!whole) log('warn', 'redecode.find-failed', { error: fileErrorText(error) });
-    return { found: 0, whole };
-  }
-  const listed = new Set(store.listPendingSlices().map(({ path }) => basename(path)));
-  let found = 0;
-  let whole = true;
-  for (const file of names) {
-    const matchId = matchIdOf(file);
-    if ((matchId === null && !UNIDENTIFIED_SLICE.test(file)) || listed.has(file)) continue;
-    const path = join(folder, file);
-    try {
-      const isKnown = matchId === null ? evidenceNamed(store, store.dataDir, path) : store.hasMatch(matchId);
-      if (isKnown) continue;
-      if (sinceMs !== null) {
-        const modified = modifiedMs(path);
-        if (modified === null) whole = false;
-        if (modified === null || modified < sinceMs - SEARCH_SLACK_MS) continue;
-      }
-      const slice = pendingSlice(file, matchId);
-      if (!store.recordPendingSlice(slice).inserted) continue;
-      found += 1;
-      log('warn', 'redecode.found', { file, kind: slice.kind, matchId });
-    } catch (error) {
-      log('warn', 'redecode.find-failed', { file, error: errorMessage(error) });
-      return { found, whole: false };
-    }
-  }
-  return { found, whole };
-}
-
-/** How the first slice of each stored match is named: nearly every file, which asking for one by one takes long. */
-function slicesOfMatches({ driver }: Store): Set<string> {
-  const names = new Set<string>();
-  try {
-    const note = (name: string) => void names.add(name);
-    driver.visit("SELECT count(visit(match_id || '.pcapng')) FROM matches", note);
-  } catch {
-    // Then each file is looked up, which tells of the trouble.
-  }
-  return names;
-}
-
-function modifiedMs(path: string): number | null {
-  try {
-    return statSync(path).mtimeMs;
-  } catch {
-    // The next start looks at it again.
-    return null;
+    return { found, whole };
   }
 }
 
-/** The match that a slice is named for; null for any other file, and for an id that no match can be stored under. */
-function matchIdOf(file: string): string | null {
-  const id = MATCH_SLICE.exec(file)?.[1] ?? '0';
-  return BigInt(id) > 0n && BigInt.asIntN(64, BigInt(id)) === BigInt(id) ? id : null;
-}
-
-function pendingSlice(file: string, matchId: string | null): PendingSliceInput {
-  return {
-    kind: matchId === null ? 'unidentified' : 'not-stored',
-    path: `${EVIDENCE_DIR}/${file}`,
-    matchId,
-    observedAt: null,
-    source: file,
-    holds: [],
-    error: matchId === null ? null : 'no stored match names this slice',
-  };
+/** What to list of a file; nothing unless it is a slice whose match may be missing. */
+function lostSlice(store: Store, { name, path }: FolderFile, sinceMs: number | null): PendingSliceInput[] {
+  const matchId = matchOfSliceName(name);
+  if (matchId === undefined || (matchId !== null && store.hasMatch(matchId))) return [];
+  const file = lstatSync(path, { throwIfNoEntry: false });
+  if (!file?.isFile() || (sinceMs !== null && file.mtimeMs < sinceMs - SEARCH_SLACK_MS)) return [];
+  return [
+    {
+      kind: matchId === null ? 'unidentified' : 'not-stored',
+      path: `${EVIDENCE_DIR}/${name}`,
+      matchId,
+      observedAt: null,
+      source: name,
+      holds: [],
+      error: matchId === null ? null : 'no stored match names this slice',
+    },
+  ];
 }

@@ -24,11 +24,11 @@ export class MatchChanges {
     this.#preparations.push(preparation);
   }
 
-  announce(reason: MatchesChange['reason'], matchId: string): void {
+  announce(reason: MatchesChange['reason'], ...matchIds: string[]): void {
     const told = this.#told;
     this.#told = (async () => {
       await told;
-      await inSteps(this.#tell({ reason, matchIds: [matchId] }));
+      await inSteps(this.#tell({ reason, matchIds }));
     })();
   }
 

@@ -1,11 +1,11 @@
 // Keeps the evidence folder in step with the store: writes the slices of closed matches, and removes those that no
 // stored match names any longer.
 
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { sha256Hex, writeFileAtomic } from '@orvane/base';
 import type { EvidenceSliceWrite, SessionMatch } from '@orvane/engine';
-import { EVIDENCE_DIR, type IngestResult, type Store } from '@orvane/store';
+import { EVIDENCE_DIR, type IngestResult, readSlice, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { mayBeNamed, removeSlice, removeUnnamed } from './slice-removal.ts';
 
@@ -81,7 +81,7 @@ export class EvidenceFolder {
 
 function holdsExactly(path: string, bytes: Uint8Array): boolean {
   try {
-    return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+    return statSync(path).size === bytes.length && readSlice(path).equals(bytes);
   } catch {
     // What cannot be read is not known to be the same.
     return false;

@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { atOnce, inSteps } from '@orvane/base';
 import type { SchemaSet } from '@orvane/capture';
-import type { CaptureStatus, DriftStatus, ImportResult } from '@orvane/shared';
+import type { CaptureStatus, DriftStatus, ImportResult, MatchesChange } from '@orvane/shared';
 import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
@@ -95,6 +95,11 @@ export class Pipeline {
   /** Has something done with changed matches before anybody who listens hears of them. */
   beforeTelling(preparation: Preparation): void {
     this.#context.changes.beforeTelling(preparation);
+  }
+
+  /** Tells of matches that were changed without this pipeline. */
+  announce(reason: MatchesChange['reason'], matchIds: readonly string[]): void {
+    this.#context.changes.announce(reason, ...matchIds);
   }
 
   /** Imports a capture file once those asked for before are done. */

@@ -1,17 +1,31 @@
 // Removes slices that stored matches no longer need, and none whose use is unknown.
 import { unlinkSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { errorCode } from '@orvane/base';
-import { evidenceNamed, isInsideEvidenceDir, resolveEvidencePath, type Store } from '@orvane/store';
+import {
+  EVIDENCE_DIR,
+  evidenceNamed,
+  isInsideEvidenceDir,
+  matchOfSliceName,
+  resolveEvidencePath,
+  type Store,
+} from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
 export type EvidenceRemoval =
-  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
+  | { outcome: 'removed' | 'missing' }
+  /** It is none of the slices that Orvane may delete. */
+  | { outcome: 'outside'; reason: string }
+  | { outcome: 'failed'; code: string };
 
-/** Deletes a slice; never a file outside the evidence folder, whatever path a database names. */
+/** Deletes a slice, and never a file that is none: the evidence folder may be a link to the player's own captures. */
 export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
   const path = resolveEvidencePath(dataDir, stored);
-  if (!isInsideEvidenceDir(dataDir, path)) return { outcome: 'outside' };
+  if (!isInsideEvidenceDir(dataDir, path))
+    return { outcome: 'outside', reason: 'outside the data directory' };
+  const name = relative(join(dataDir, EVIDENCE_DIR), path);
+  if (matchOfSliceName(name.replace(/\.tmp$/, '')) === undefined)
+    return { outcome: 'outside', reason: 'not named as Orvane names slices' };
   try {
     unlinkSync(path);
     return { outcome: 'removed' };
@@ -35,7 +49,7 @@ export function removeSlice(store: Store, path: string, log: Log): boolean {
   const file = basename(path);
   const removal = removeEvidenceFile(store.dataDir, path);
   if (removal.outcome === 'outside') {
-    log('warn', 'evidence.remove-skipped', { file, reason: 'outside the data directory' });
+    log('warn', 'evidence.remove-skipped', { file, reason: removal.reason });
   } else if (removal.outcome === 'failed') {
     log('warn', 'evidence.remove-failed', { file, error: removal.code });
   }

@@ -1,11 +1,10 @@
 // Finds the capture behind a shared match, and whether it still is what was recorded. It stays on this computer.
 
-import { readFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
-import { EVIDENCE_DIR, isInsideEvidenceDir, resolveEvidencePath, type Store } from '@orvane/store';
+import { EVIDENCE_DIR, isInsideEvidenceDir, readSlice, resolveEvidencePath, type Store } from '@orvane/store';
 
 export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
 
@@ -24,7 +23,7 @@ interface CommittedEvidence {
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const RETRY_MS = 200;
 
-const REAL_IO: EvidenceIo = { readFile: (path) => readFile(path), wait: setTimeout };
+const REAL_IO: EvidenceIo = { readFile: async (path) => readSlice(path), wait: setTimeout };
 
 export async function committedEvidence(
   store: EvidenceStore,

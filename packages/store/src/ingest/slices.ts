@@ -1,8 +1,9 @@
 // Records the evidence slice of a match as it lies on the disk.
 import { createHash } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import type { StoreContext } from '../context.ts';
 import { resolveEvidencePath, resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { readSlice } from '../slice-files.ts';
 
 interface SliceFacts {
   bytes: number;
@@ -39,14 +40,14 @@ export function sliceStands({ driver, dataDir }: StoreContext, matchId: bigint, 
   const recorded = driver
     .prepare<{ bytes: number | null }>('SELECT bytes FROM evidence_files WHERE match_id = ? AND path = ?')
     .get(matchId, path);
-  const file = statSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
-  return file !== undefined && file.size === (recorded?.bytes ?? file.size);
+  const file = lstatSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
+  return file?.isFile() === true && file.size === (recorded?.bytes ?? file.size);
 }
 
 /** The SHA-256 of a stored slice; null when the file is gone or cannot be read. */
 export function sliceDigest(dataDir: string, path: string): string | null {
   try {
-    const file = readFileSync(resolveStoredEvidencePath(dataDir, path));
+    const file = readSlice(resolveStoredEvidencePath(dataDir, path));
     return createHash('sha256').update(file).digest('hex');
   } catch {
     // The record says so by its missing digest.

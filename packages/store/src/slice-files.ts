@@ -1,0 +1,25 @@
+// Tells which files are evidence slices, and opens them. Anybody may have put files into the evidence folder.
+import { lstatSync, readFileSync } from 'node:fs';
+
+/** Slices are named by their match, or by what is in them while no match is known. */
+const SLICE_NAME = /^(?:(?<matchId>[0-9]{1,19})|unidentified-[0-9a-f]{16})(?:-[0-9]+)?\.pcapng$/;
+
+/** A slice of a long match holds less than one. */
+const SLICE_MAX_BYTES = 64 * 1024 ** 2;
+
+/** The match that a file name stands for, null for one that was not known; undefined when it is no slice's name. */
+export function matchOfSliceName(name: string): string | null | undefined {
+  const groups = SLICE_NAME.exec(name)?.groups;
+  if (groups === undefined) return undefined;
+  const { matchId = null } = groups;
+  const isStorable = matchId === null || (BigInt(matchId) > 0n && BigInt(matchId) < 2n ** 63n);
+  return isStorable ? matchId : undefined;
+}
+
+/** Fails for anything but a regular file of a plausible size: a pipe holds up whoever reads it, and a device never ends. */
+export function readSlice(path: string): Buffer {
+  const file = lstatSync(path);
+  if (!file.isFile()) throw new Error('it is not a regular file');
+  if (file.size > SLICE_MAX_BYTES) throw new Error(`it is too large for a slice (${file.size} bytes)`);
+  return readFileSync(path);
+}
