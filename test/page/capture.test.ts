@@ -43,12 +43,12 @@ async function statusWith(
 }
 
 test('a capture that has not heard the game says that it listens, also on its screen', async () => {
-  const silent = await statusWith({ state: 'capturing', interfaceId: 'en0' }, { bytes: 300, packets: 4 });
+  const silent = await statusWith({ state: 'capturing', interfaceId: 'en0' }, { bytes: 300 });
   const { page, push } = await open('capture', { 'capture.status': () => silent });
   const rail = page.locator('.rail__capture');
   const state = page.locator('.capture-now [data-size="hero"]');
   for (const place of [rail, state]) expect(await place.innerText()).toMatch(/Listening\s+Nothing heard yet/);
-  await push('capture:status', { ...silent, counters: { ...silent.counters, frames: 1 } });
+  await push('capture:status', { ...silent, counters: { ...silent.counters, packets: 1 } });
   for (const place of [rail, state]) expect(await place.innerText()).toMatch(/Capturing(\s+en0)?$/);
 });
 

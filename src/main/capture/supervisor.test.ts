@@ -272,3 +272,14 @@ test('an exit is told with what the capture program complained of in that run', 
     'code 1',
   ]);
 });
+
+test('a program that complains without end does not fill the disk', async () => {
+  const supervisor = scripted('head -c 5000000 /dev/zero >&2; echo done; exec sleep 60');
+  await supervisor.start();
+  const log = join(dir, 'capture.log');
+  for await (const _ of supervisor.bytes()) {
+    await expect.poll(() => statSync(log).size, { timeout: 5_000 }).toBe(0);
+    break;
+  }
+  await supervisor.stop();
+});

@@ -4,7 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@orvane/base';
-import { childLogTail, openChildLog } from './child-log.ts';
+import { boundChildLog, childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
 import { CaptureError, captureFailure, captureText, describeExit } from './errors.ts';
 import { JoinedOutput } from './joined-output.ts';
@@ -51,6 +51,7 @@ const DEFAULT_RESTART_POLICY: RestartPolicy = {
   giveUpAfter: 10,
   healthyRunMs: 60_000,
 };
+const LOG_CHECK_MS = 1_000;
 const DEFAULT_STOP_TIMEOUTS: StopTimeouts = { sigintMs: 5_000, sigtermMs: 5_000, sigkillMs: 5_000 };
 
 export interface SupervisorOptions extends SupervisorSpec {
@@ -99,6 +100,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #consecutiveFailures = 0;
   #lastExit: ExitInfo | null = null;
   #pendingRestart: { timer: NodeJS.Timeout; at: number } | null = null;
+  #logCheck: NodeJS.Timeout | undefined;
 
   /** Leaving the stream ends the capture. */
   readonly #output = new JoinedOutput(() => {
@@ -127,6 +129,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       throw new CaptureError('already-started', `Capture supervisor already ${this.#state}.`);
     }
     this.#state = 'starting';
+    this.#logCheck = setInterval(boundChildLog, LOG_CHECK_MS, this.#spec.logPath).unref();
     if (this.#pidPath !== null) {
       const leftover = await endLeftoverDumpcap(this.#pidPath, this.#system);
       if (leftover) this.#emit('leftover', leftover);
@@ -195,6 +198,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     if (this.#isOver()) return;
     this.#state = state;
     this.#cancelRestart();
+    clearInterval(this.#logCheck);
     this.#output.end(this.#failure);
   }
 

@@ -8,7 +8,7 @@ export type ShownCaptureState = CaptureState | 'listening';
 
 /** A capture that has not heard the game yet only listens: it may well do so on the wrong adapter. */
 export function shownCaptureState({ state, counters }: CaptureStatus): ShownCaptureState {
-  return state === 'capturing' && counters.frames === 0 ? 'listening' : state;
+  return state === 'capturing' && counters.packets === 0 ? 'listening' : state;
 }
 
 export function captureStateLabel(state: ShownCaptureState): string {
