@@ -211,8 +211,8 @@ async function record(pipeline: Pipeline, printer: Printer, adapter: string): Pr
   // As when the terminal is closed: nobody is there to end it later.
   for (const output of [process.stdout, process.stderr]) output.on('error', stop);
   printer.note('Looking at the network ...');
-  const { state, interfaceId } = await pipeline.runLive(adapter === 'auto' ? null : adapter);
-  if (state === 'capturing') printer.note(`Recording the game on ${interfaceId}. Press Ctrl+C to stop.\n`);
+  const { state, interfaceName } = await pipeline.runLive(adapter === 'auto' ? null : adapter);
+  if (state === 'capturing') printer.note(`Recording the game on ${interfaceName}. Press Ctrl+C to stop.\n`);
   const end = await ended;
   printer.result(end);
   return end.state === 'idle' && end.counters.matchesNotStored === 0;

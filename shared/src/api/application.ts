@@ -26,6 +26,8 @@ export type CaptureState =
 export interface CaptureStatus {
   state: CaptureState;
   interfaceId: string | null;
+  /** What the player knows the adapter by: on Windows the id is the path of a device. Null until it is chosen. */
+  interfaceName: string | null;
   startedAt: string | null;
   counters: CaptureCounters;
   lastError: CodedMessage | null;

@@ -1,9 +1,10 @@
 // The network adapters and the state of the capture program as the capture screen shows them.
 import { type CaptureInterface, type CapturePreflight, CodedError, type MessageKey } from '@orvane/shared';
+import { shownName } from '../capture/adapters.ts';
 import { adviceCoded, CaptureError, captureCoded, captureText } from '../capture/errors.ts';
 import { installSentence } from '../capture/preflight.ts';
 import { findDefaultRouteInterface, orderCandidates } from '../capture/select.ts';
-import type { CaptureFactory, DumpcapInterface } from '../capture/types.ts';
+import type { CaptureFactory } from '../capture/types.ts';
 import { english } from '../words/words.ts';
 
 export async function captureInterfaces(
@@ -21,7 +22,8 @@ export async function captureInterfaces(
   const [suggested] = orderCandidates(adapters, hint);
   return adapters.map((adapter) => ({
     id: adapter.name,
-    ...shownName(adapter, platform),
+    name: shownName(adapter, platform),
+    description: platform === 'win32' ? null : adapter.description,
     isDefaultRoute: adapter === defaultRoute,
     suggested: adapter === suggested,
   }));
@@ -31,16 +33,6 @@ function refuseInWords(error: unknown): never {
   const words = captureText(error);
   if (!(error instanceof CaptureError) || typeof words === 'string') throw error;
   throw new CodedError(captureCoded(words), { cause: error });
-}
-
-/** On Windows an adapter's name is the path of a device, which tells the player nothing. */
-function shownName(
-  { name, description }: DumpcapInterface,
-  platform: NodeJS.Platform,
-): Pick<CaptureInterface, 'name' | 'description'> {
-  return platform === 'win32' && description !== null
-    ? { name: description, description: null }
-    : { name, description };
 }
 
 export async function capturePreflight(

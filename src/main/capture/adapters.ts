@@ -95,6 +95,14 @@ function holdsAny(text: string, words: readonly string[]): boolean {
   return words.some((word) => text.includes(word));
 }
 
+/** What the player knows the adapter by. On Windows its name is the path of a device, which tells them nothing. */
+export function shownName(
+  { name, description }: DumpcapInterface,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  return platform === 'win32' && description !== null ? description : name;
+}
+
 /** Whether the adapter is a real network card. */
 export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean {
   return kind === 'ethernet' || kind === 'wifi';

@@ -1,6 +1,7 @@
 // Starts and stops the live capture, and follows it from the capture program's first byte to the last match.
 import { join } from 'node:path';
 import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
+import { shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
 import type { CaptureFactory, CaptureSupervisor } from '../capture/types.ts';
 import type { PipelineContext } from './context.ts';
@@ -85,9 +86,10 @@ export class LiveControl {
     const { signal } = live.stop;
     const dumpcapPath = await checkPreflight(factory, log);
     if (signal.aborted) throw stoppedBeforeStart();
-    const interfaceId = await chooseInterface(factory, log, dumpcapPath, wanted, signal);
+    const adapter = await chooseInterface(factory, log, dumpcapPath, wanted, signal);
     if (signal.aborted) throw stoppedBeforeStart();
 
+    const interfaceId = adapter.name;
     const logPath = join(logsDir, DUMPCAP_LOG_FILE);
     const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
     status.forgetNotice();
@@ -98,7 +100,8 @@ export class LiveControl {
     this.#wire(supervisor, run);
     await supervisor.start();
     const startedAt = new Date(now()).toISOString();
-    status.set('capturing', { interfaceId, startedAt, lastError: status.ingestNotice });
+    const interfaceName = shownName(adapter);
+    status.set('capturing', { interfaceId, interfaceName, startedAt, lastError: status.ingestNotice });
     live.loop = this.#follow(run, supervisor);
   }
 

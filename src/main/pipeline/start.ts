@@ -2,7 +2,13 @@
 import { type CodedMessage, coded, textOf } from '@orvane/shared';
 import { adviceCoded, captureCoded, captureText, SelectionError } from '../capture/errors.ts';
 import { findCandidate, selectInterface } from '../capture/select.ts';
-import type { CaptureFactory, InterfaceSelection, PreflightReport, ProbeOutcome } from '../capture/types.ts';
+import type {
+  CaptureFactory,
+  DumpcapInterface,
+  InterfaceSelection,
+  PreflightReport,
+  ProbeOutcome,
+} from '../capture/types.ts';
 import type { Log } from '../log/json-lines.ts';
 
 /** Ends the start of a live capture in a chosen state. */
@@ -67,14 +73,14 @@ function inTurn([first, ...others]: (CodedMessage | string)[]): CodedMessage | s
 
 // ---- The adapter. ----
 
-/** The name of the adapter that was asked for, or of the one that carries the game. */
+/** The adapter that was asked for, or the one that carries the game. */
 export async function chooseInterface(
   factory: CaptureFactory,
   log: Log,
   dumpcapPath: string,
   manual: string | null,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<DumpcapInterface> {
   const adapters = await factory.listInterfaces(dumpcapPath);
   if (signal.aborted) throw stoppedBeforeStart();
   if (manual !== null) {
@@ -82,7 +88,7 @@ export async function chooseInterface(
     if (chosen === null)
       throw new StartError('failed', coded('pipeline.no-adapter-named', { adapter: manual }));
     log('info', 'capture.adapter', { chosen: chosen.name, reason: 'manual', kind: chosen.kind });
-    return chosen.name;
+    return chosen;
   }
 
   const defaultRoute = await factory.defaultRouteHint();
@@ -99,7 +105,7 @@ export async function chooseInterface(
   logSelection(log, selection, defaultRoute);
   if (selection.reason === 'aborted') throw stoppedBeforeStart();
   if (selection.selected === null) throw new StartError('failed', coded('pipeline.no-adapter-found'));
-  return selection.selected.name;
+  return selection.selected;
 }
 
 function logSelection(

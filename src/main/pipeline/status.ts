@@ -6,7 +6,7 @@ import type { Listeners } from './listeners.ts';
 const STATUS_THROTTLE_MS = 500;
 
 /** A field that is absent stays as it is. */
-type StatusPatch = Partial<Pick<CaptureStatus, 'interfaceId' | 'startedAt' | 'lastError'>>;
+type StatusPatch = Partial<Pick<CaptureStatus, 'interfaceId' | 'interfaceName' | 'startedAt' | 'lastError'>>;
 
 export function zeroCounters(): CaptureCounters {
   return {
@@ -33,6 +33,7 @@ export class StatusBoard {
   readonly #monotonicNow: () => number;
   #state: CaptureStatus['state'] = 'idle';
   #interfaceId: string | null = null;
+  #interfaceName: string | null = null;
   #startedAt: string | null = null;
   #lastError: CodedMessage | null = null;
   #ingestNotice: CodedMessage | null = null;
@@ -57,6 +58,7 @@ export class StatusBoard {
     return {
       state: this.#state,
       interfaceId: this.#interfaceId,
+      interfaceName: this.#interfaceName,
       startedAt: this.#startedAt,
       counters: { ...this.counters(), matchesWaiting: this.matchesWaiting() },
       lastError: this.#lastError,
@@ -66,7 +68,10 @@ export class StatusBoard {
   set(state: CaptureStatus['state'], patch: StatusPatch = {}): void {
     const from = this.#state;
     this.#state = state;
-    if (patch.interfaceId !== undefined) this.#interfaceId = patch.interfaceId;
+    if (patch.interfaceId !== undefined) {
+      this.#interfaceId = patch.interfaceId;
+      this.#interfaceName = patch.interfaceName ?? null;
+    }
     if (patch.startedAt !== undefined) this.#startedAt = patch.startedAt;
     if (patch.lastError !== undefined) this.#lastError = patch.lastError;
     if (from !== state) {

@@ -69,7 +69,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
       {capture !== null && capture.lastError !== null && !isAdvice(capture.lastError) && (
         <Notice tone="error">{codedNode(capture.lastError)}</Notice>
       )}
-      <CaptureNow capture={capture} adapters={adapters.data ?? []} />
+      <CaptureNow capture={capture} />
       <Section title={t('common.adapter')}>
         <Adapter
           listed={adapters.data ?? []}

@@ -1,18 +1,12 @@
 // What the running capture has seen so far.
-import type { CaptureCounters, CaptureInterface, CaptureStatus } from '@orvane/shared';
+import type { CaptureCounters, CaptureStatus } from '@orvane/shared';
 import { formatBytes, formatInteger, formatWhen } from '../kit/formatters.ts';
 import { captureStateLabel, shownCaptureState } from '../kit/labels.ts';
 import { Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 
-export interface CaptureNowProps {
-  capture: CaptureStatus | null;
-  /** Name the adapter in use: its id can be the path of a device. */
-  adapters: readonly CaptureInterface[];
-}
-
-export function CaptureNow({ capture, adapters }: CaptureNowProps) {
+export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
   const count = (name: keyof CaptureCounters) =>
@@ -32,9 +26,7 @@ export function CaptureNow({ capture, adapters }: CaptureNowProps) {
           >
             {state === null ? unknown : captureStateLabel(state)}
           </Readout>
-          <Readout label={t('common.adapter')}>
-            {capture === null ? unknown : adapterOf(capture, adapters)}
-          </Readout>
+          <Readout label={t('common.adapter')}>{capture === null ? unknown : adapterOf(capture)}</Readout>
           <Readout label={t('capture.now.since')}>{capture === null ? unknown : sinceOf(capture)}</Readout>
           <Readout label={t('capture.now.bytes')}>
             {counters === undefined ? unknown : formatBytes(counters.bytes)}
@@ -65,9 +57,8 @@ export function CaptureNow({ capture, adapters }: CaptureNowProps) {
   );
 }
 
-function adapterOf({ interfaceId }: CaptureStatus, adapters: readonly CaptureInterface[]) {
-  if (interfaceId === null) return t('capture.now.none');
-  return englishNode(adapters.find(({ id }) => id === interfaceId)?.name ?? interfaceId);
+function adapterOf({ interfaceId, interfaceName }: CaptureStatus) {
+  return interfaceId === null ? t('capture.now.none') : englishNode(interfaceName ?? interfaceId);
 }
 
 function sinceOf({ startedAt }: CaptureStatus): string {

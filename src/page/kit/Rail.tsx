@@ -50,7 +50,7 @@ const TONES: Readonly<Record<ShownCaptureState, string>> = {
 export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps) {
   const state = capture === null ? 'unavailable' : shownCaptureState(capture);
   const groups = { ranked: true, cosmo, app: cosmo !== null };
-  const adapter = capture?.state === 'capturing' ? capture.interfaceId : null;
+  const adapter = capture?.state === 'capturing' ? (capture.interfaceName ?? capture.interfaceId) : null;
   const waiting = capture?.counters.matchesWaiting ?? 0;
   return (
     <nav className="rail" data-rail="" aria-label={t('nav.screens.aria')}>
