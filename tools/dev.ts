@@ -11,10 +11,10 @@ const application = spawn(process.execPath, [MAIN, ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...process.env, ORVANE_PAGE: server.address },
 });
-// The application ends in its own time; this process only outlives it.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => application.kill(signal));
-}
+// The application ends in its own time; this process only outlives it. On Windows the console tells both of them, and
+// kill() would end the application at once.
+const pass = (signal: NodeJS.Signals) => process.platform !== 'win32' && application.kill(signal);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, pass);
 const [code] = await once(application, 'exit');
 await server.close();
 process.exit(code ?? 1);
