@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events';
 import {
   mkdirSync,
   readdirSync,
@@ -18,6 +19,9 @@ import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts
 import type { PipelineEvents } from './types.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+
+/** Other tests may keep the computer busy. */
+const PATIENCE_MS = 20_000;
 
 const sample = readFileSync(SAMPLE);
 
@@ -277,9 +281,13 @@ test('a closing pipeline finishes what it was asked, and refuses the rest', asyn
 
 test('imports from a drive that never answers hold up no end', async () => {
   await using at = openPipeline();
-  const never = new Promise<never>(() => {});
-  vi.mocked(stat).mockReturnValueOnce(never).mockReturnValueOnce(never);
+  const asked = Promise.withResolvers<void>();
+  vi.mocked(stat).mockImplementationOnce(() => {
+    asked.resolve();
+    return new Promise<never>(() => {});
+  });
   const running = [at.pipeline.runFile(SAMPLE), at.pipeline.runFile(SAMPLE)];
+  await asked.promise;
   at.pipeline.endImports();
   for (const { matches } of await Promise.all(running)) expect(matches).toEqual([]);
 });
@@ -328,6 +336,40 @@ test('a file that opens only after its import was ended is closed', async () => 
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
   await closed.mock.results[0]!.value;
 });
+
+test.each(['is damaged', 'fails', 'is ended'])(
+  'an import that %s while the next piece is read leaves the file closed',
+  async (how) => {
+    await using at = openPipeline({ chunkBytes: 4096 });
+    const path = join(at.dataDir, 'long');
+    writeFileSync(path, Buffer.concat([how === 'is damaged' ? 'no capture' : '', sample].map(Buffer.from)));
+    const file = await open(path);
+    const read = file.read.bind(file);
+    const ahead = Promise.withResolvers<void>();
+    const reads = vi.spyOn(file, 'read').mockImplementationOnce(read);
+    reads.mockImplementation(async (...args: unknown[]) => {
+      await ahead.promise;
+      return read(...(args as Parameters<typeof read>));
+    });
+    vi.mocked(open).mockResolvedValueOnce(file);
+    const ending = new AbortController();
+    const running = at.pipeline.runFile(path, {
+      signal: ending.signal,
+      onProgress: () => {
+        if (how === 'fails') throw new Error('the listener broke');
+        ending.abort();
+      },
+    });
+    // A slow drive gives the piece only when nobody wants it any more.
+    const answered = running.catch(() => {});
+    await vi.waitFor(() => expect(at.logged('run.finished')).toHaveLength(1), PATIENCE_MS);
+    ahead.resolve();
+    await answered;
+    await vi.waitFor(() => expect(file.fd).toBe(-1));
+    expect(reads).toHaveBeenCalledTimes(2);
+    expect(getEventListeners(ending.signal, 'abort')).toEqual([]);
+  },
+);
 
 test('a protocol without the boss fights costs them, and no ranked match', async () => {
   const { schemas } = protocol;
