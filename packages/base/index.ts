@@ -1,5 +1,5 @@
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
-export { folderSynced, syncFile, syncFolder } from './src/durable-files.ts';
+export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { type BackgroundWork, inBackground, retrying } from './src/in-background.ts';
 export { answering, atOnce, inSteps, isAnswering } from './src/in-steps.ts';

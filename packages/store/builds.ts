@@ -1,3 +1,3 @@
 // The reading of builds by itself, for threads that do nothing else and should start soon.
-export { openDriver, type SqliteDriver } from './src/driver.ts';
+export { openExisting, type SqliteDriver } from './src/driver.ts';
 export { ALL_PLAYERS, newestBuilds, type PlayerShare, unknownPotentials } from './src/read/newest-builds.ts';

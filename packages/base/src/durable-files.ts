@@ -1,6 +1,19 @@
 // Writes that outlast a loss of power: a file is flushed before anything relies on it, and so is its folder.
-import { closeSync, fsyncSync, openSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { errorCode } from './error-text.ts';
+
+/**
+ * Makes a folder that only its owner may read, unless there is one, and never the folder around it: a data directory
+ * that was moved away while the application runs could not be put back where a new one lies.
+ */
+export function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { mode: 0o700 });
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') throw error;
+  }
+}
 
 export function syncFile(path: string): void {
   const file = openSync(path, 'r+');

@@ -1,6 +1,7 @@
 // The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { makeFolder } from '@orvane/base';
 
 export const LOCAL_ONLY_DIR = 'local-only';
 export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
@@ -11,7 +12,7 @@ const RETRY_STEP_MS = 100;
 
 export function makeLocalOnly(dataDir: string): string {
   const folder = join(dataDir, LOCAL_ONLY_DIR);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  makeFolder(folder);
   if (process.platform === 'win32') return folder;
   try {
     chmodSync(folder, 0o700);

@@ -2,11 +2,11 @@
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '@orvane/base';
-import { openDriver, readMatch } from '@orvane/store';
+import { openExisting, readMatch } from '@orvane/store';
 import { type Answer, type DatabaseFile, perform, type Task } from './workshop.ts';
 
 const { databasePath, dataDir } = workerData as DatabaseFile;
-const driver = openDriver(databasePath);
+const driver = openExisting(databasePath);
 const reader = { getMatch: (matchId: string) => readMatch({ driver, dataDir }, matchId) };
 
 parentPort!.on('message', async (task: Task) => {

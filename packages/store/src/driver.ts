@@ -2,6 +2,7 @@
 import { randomInt } from 'node:crypto';
 import { type Stats, statSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { pathToFileURL } from 'node:url';
 import { StoreError } from './errors.ts';
 
 /** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
@@ -31,6 +32,13 @@ export function openDriver(path: string, lookAt = markOf): SqliteDriver {
   return new SqliteDriver(path, lookAt);
 }
 
+/** Opens one more connection to a database that is in use. Fails when it was moved away meanwhile. */
+export function openExisting(path: string): SqliteDriver {
+  const url = pathToFileURL(path);
+  url.searchParams.set('mode', 'rw');
+  return new SqliteDriver(path, markOf, url);
+}
+
 /** What tells a file from others; undefined when there is none. */
 type FileMark = Pick<Stats, 'ino' | 'birthtimeMs'> | undefined;
 
@@ -48,8 +56,8 @@ export class SqliteDriver {
   /** With so many pages in the log, the next write begins another. */
   #logLimit = Number.POSITIVE_INFINITY;
 
-  constructor(path: string, lookAt: typeof markOf) {
-    this.#database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
+  constructor(path: string, lookAt: typeof markOf, location: string | URL = path) {
+    this.#database = new DatabaseSync(location, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     // What a question sorts or gathers on its way never reaches the disk.
     this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
     this.#database.function('visit', { varargs: true }, (...values) => {

@@ -1,6 +1,7 @@
 // The log of the Cosmo Gate side, kept beside its store: nothing of it reaches the application's own log.
-import { appendFileSync, chmodSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { appendFileSync, chmodSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { makeFolder } from '@orvane/base';
 import { LOCAL_ONLY_DIR } from '@orvane/cosmo';
 import { cleanFields, endsMidLine, fileLine, type Log } from '../log/json-lines.ts';
 
@@ -28,7 +29,8 @@ export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Da
     log: (level, event, fields = {}) => {
       try {
         const line = fileLine({ ts: now().toISOString(), level, event, fields: cleanFields(fields) });
-        mkdirSync(folder, { recursive: true, mode: 0o700 });
+        makeFolder(join(dataDir, LOCAL_ONLY_DIR));
+        makeFolder(folder);
         rotate(path, join(folder, OLDER_FILE));
         // A disk that ran full leaves half a line.
         const text = failed && endsMidLine(path) ? `\n${line}` : line;

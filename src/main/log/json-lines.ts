@@ -1,18 +1,9 @@
 // The application's log: one JSON object a line in a file that rotates, and the newest entries in memory.
 // A write that fails never reaches the caller: it is counted, retried and reported once the file works again.
 
-import {
-  appendFileSync,
-  closeSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readSync,
-  renameSync,
-  statSync,
-} from 'node:fs';
+import { appendFileSync, closeSync, fstatSync, openSync, readSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/base';
+import { errorMessage, makeFolder } from '@orvane/base';
 
 export type LogLevel = 'info' | 'warn' | 'error';
 type LogScalar = string | number | boolean | null;
@@ -165,7 +156,7 @@ export class JsonLinesLogger {
     this.#echo = options.echo ?? null;
     this.#tail = new Tail(options.keepLines ?? DEFAULT_KEEP_LINES);
     try {
-      this.#makeFolder();
+      makeFolder(this.#dir);
     } catch (error) {
       this.#failed(this.#now(), errorMessage(error), 0, 0);
     }
@@ -199,10 +190,6 @@ export class JsonLinesLogger {
     this.#closed = true;
   }
 
-  #makeFolder(): void {
-    mkdirSync(this.#dir, { recursive: true, mode: 0o700 });
-  }
-
   #show(entry: LogEntry): void {
     this.#tail.add(entry);
     this.#echo?.(renderEntry(entry));
@@ -226,7 +213,7 @@ export class JsonLinesLogger {
     }
     this.#rotateIfNeeded(at);
     try {
-      if (resumed) this.#makeFolder();
+      if (resumed) makeFolder(this.#dir);
       if ((resumed || this.#writes === 0) && endsMidLine(this.path)) text = `\n${text}`;
       appendFileSync(this.path, text, { mode: 0o600 });
       this.#writes += 1;

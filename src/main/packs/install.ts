@@ -3,7 +3,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { sha256Hex, syncFolder } from '@orvane/base';
+import { makeFolder, sha256Hex, syncFolder } from '@orvane/base';
 import {
   listPackPaths,
   PACK_MANIFEST_FILE,
@@ -41,6 +41,7 @@ export type SelfCheck = (task: SelfCheckTask) => CodedMessage | null | Promise<C
 export async function installPack(install: PackInstall): Promise<void> {
   const { folder, manifest, signed, selfCheck } = install;
   await rm(folder, { recursive: true, force: true });
+  makeFolder(dirname(folder));
   try {
     await takeFiles(install);
     await write(join(folder, PACK_MANIFEST_FILE), signed.manifest);

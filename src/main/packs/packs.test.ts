@@ -1,5 +1,13 @@
 // A data pack on its way: published, signed, served on this computer, installed, and used from the next start.
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
@@ -28,6 +36,7 @@ let host: ReleaseHost;
 beforeEach(async () => {
   top = mkdtempSync(join(tmpdir(), 'orvane-packs-'));
   dataDir = join(top, 'data');
+  mkdirSync(dataDir);
   host = await serveReleases(join(top, 'host'));
 });
 afterEach(async () => {

@@ -2,7 +2,7 @@
 // The first one starts the others, and joins what they all found.
 import { parentPort, workerData } from 'node:worker_threads';
 import { useStatCatalog } from '@orvane/stats';
-import { openDriver } from '@orvane/store/builds';
+import { openExisting } from '@orvane/store/builds';
 import { type BuildReaderTask, startReader } from './build-threads.ts';
 import { joinShares, readShare, type ShareReading } from './read-builds.ts';
 
@@ -13,7 +13,7 @@ const others = Array.from({ length: reader === 0 ? readers - 1 : 0 }, (_, place)
   startReader<ShareReading>({ ...task, share: { reader: place + 1, readers } }),
 );
 useStatCatalog(statCatalog);
-const driver = openDriver(databasePath);
+const driver = openExisting(databasePath);
 try {
   const own = readShare(driver, catalog, share);
   const found = await Promise.all(others.map(({ answer }) => answer));

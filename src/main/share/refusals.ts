@@ -1,8 +1,8 @@
 // Remembers which matches the intake service refused, so that no later bundle carries them again.
 
-import { mkdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { writeFileAtomic } from '@orvane/base';
+import { makeFolder, writeFileAtomic } from '@orvane/base';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
 import type { Log } from '../log/json-lines.ts';
 import { unlessMissing } from './staged-files.ts';
@@ -44,7 +44,7 @@ export class Refusals {
     try {
       const entries = this.#known();
       if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
-      mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+      makeFolder(dirname(this.#path));
       const text = `${JSON.stringify({ refusalVersion: VERSION, entries }, null, 2)}\n`;
       writeFileAtomic(this.#path, Buffer.from(text));
     } catch (error) {

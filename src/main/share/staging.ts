@@ -2,9 +2,9 @@
 
 import { createHash, randomBytes } from 'node:crypto';
 import { closeSync, createReadStream, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode, folderSynced, renameRetrying } from '@orvane/base';
+import { errorCode, folderSynced, makeFolder, renameRetrying } from '@orvane/base';
 import {
   createEvidenceManifest,
   DIGEST,
@@ -158,7 +158,8 @@ export class StagingArea {
   /** The folder in which the next bundle is written. */
   async openFolder(): Promise<string> {
     const folder = this.#fresh(PARTIAL);
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    makeFolder(this.#root);
+    makeFolder(folder);
     return folder;
   }
 

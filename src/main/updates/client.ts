@@ -1,9 +1,9 @@
 // Reads the update feed, downloads an installer and starts it. An installer gets its name only when it is the signed one.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdir, open, rm } from 'node:fs/promises';
+import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { renameRetrying } from '@orvane/base';
+import { makeFolder, renameRetrying } from '@orvane/base';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
 import { received, request, smallFile } from '../downloads/small-file.ts';
@@ -33,7 +33,7 @@ export function createUpdateClient(folder: string): UpdateClient {
     },
     async download(feed, release, onProgress) {
       await rm(folder, { recursive: true, force: true });
-      await mkdir(folder, { recursive: true });
+      makeFolder(folder);
       const partial = join(folder, `${release.file}.part`);
       const { status, body } = await requestThrough(feedFile(feed, release.file));
       if (status !== 200 || body === null) {

@@ -1,0 +1,41 @@
+import { existsSync, renameSync } from 'node:fs';
+import { equipSetContext, statCatalog } from '@orvane/stats';
+import { ALL_PLAYERS } from '@orvane/store/builds';
+import { afterEach, expect, test, vi } from 'vitest';
+import { openLocalOnlyLog } from '../src/main/cosmo/log.ts';
+import { openPipeline, SAMPLE } from '../src/main/pipeline/test-pipeline.ts';
+import { startReader } from '../src/main/reports/build-threads.ts';
+
+afterEach(() => vi.useRealTimers());
+
+test('a data folder that is moved away is not made anew, and all goes on when it comes back', async () => {
+  await using at = openPipeline();
+  const { dataDir, pipeline, store } = at;
+  const { logger } = pipeline;
+  const local = openLocalOnlyLog(dataDir);
+  const readBuilds = () => {
+    const { databasePath } = store;
+    const catalog = equipSetContext(null);
+    return startReader({ databasePath, catalog, statCatalog, share: ALL_PLAYERS }).answer;
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  renameSync(dataDir, `${dataDir}-moved`);
+  // The log tries again after a while.
+  for (let line = 0; line < 3; line++) {
+    logger.log('info', 'away');
+    local.log('info', 'away');
+    vi.setSystemTime(Date.now() + 10_000);
+  }
+  await expect(readBuilds()).rejects.toThrow('unable to open database file');
+  expect((await pipeline.runFile(SAMPLE)).matches).toEqual([]);
+  expect(existsSync(dataDir)).toBe(false);
+
+  renameSync(`${dataDir}-moved`, dataDir);
+  vi.setSystemTime(Date.now() + 10_000);
+  expect((await pipeline.runFile(SAMPLE)).matches).toHaveLength(5);
+  await readBuilds();
+  expect(at.logged('log.resumed')).toHaveLength(1);
+  expect(logger.file().failingSince).toBeNull();
+  local.log('info', 'back');
+  expect(local.dropped()).toBe(3);
+});
