@@ -1,3 +1,4 @@
+import type { CommandResult } from '@orvane/base';
 import { expect, test } from 'vitest';
 import {
   classifyInterface,
@@ -7,7 +8,6 @@ import {
   parseInterfaceList,
 } from './adapters.ts';
 import { orderCandidates } from './select.ts';
-import type { CommandResult } from './types.ts';
 
 const NPF = '\\Device\\NPF_{5A3C2F10-7D1E-4B8A-9C21-3E4F5A6B7C8D}';
 const done: CommandResult = { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, error: null };

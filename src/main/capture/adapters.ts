@@ -1,9 +1,8 @@
 // The adapters that the capture program can record on, what kind each is, and which carries the default route.
 
+import { type CommandRunner, POWERSHELL_EXE, powerShellArgs, runCommand } from '@orvane/base';
 import { captureFailure } from './errors.ts';
-import { POWERSHELL_EXE, powerShellArgs } from './registry.ts';
-import { runCommand } from './run-program.ts';
-import type { CommandRunner, DumpcapInterface, InterfaceKind } from './types.ts';
+import type { DumpcapInterface, InterfaceKind } from './types.ts';
 
 const LISTING_TIMEOUT_MS = 10_000;
 const ROUTE_TIMEOUT_MS = 5_000;

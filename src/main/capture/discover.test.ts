@@ -1,7 +1,13 @@
+import {
+  type CommandResult,
+  type CommandRunner,
+  POWERSHELL_EXE,
+  powerShellQuote,
+  REG_EXE,
+  regReadScript,
+} from '@orvane/base';
 import { expect, test } from 'vitest';
 import { type DiscoveryEnv, discoverDumpcap, isExecutableFile } from './discover.ts';
-import { POWERSHELL_EXE, powerShellQuote, REG_EXE, regReadScript } from './registry.ts';
-import type { CommandResult, CommandRunner } from './types.ts';
 
 const printed = (stdout: string, code = 0): CommandResult => ({
   code,

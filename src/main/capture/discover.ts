@@ -1,11 +1,11 @@
 // Finds the installed capture program.
+
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
-import { regQueryValue, regReadString } from './registry.ts';
-import { runCommand } from './run-program.ts';
-import type { CommandRunner, DiscoveryResult, DumpcapLocation } from './types.ts';
+import { type CommandRunner, regQueryValue, regReadString, runCommand } from '@orvane/base';
+import type { DiscoveryResult, DumpcapLocation } from './types.ts';
 
 /** What discovery reads of the system. */
 export interface DiscoveryEnv {

@@ -1,9 +1,9 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { CommandResult } from '@orvane/base';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { clearChildPid, endLeftoverDumpcap, type LeftoverEnv, writeChildPid } from './leftover.ts';
-import type { CommandResult } from './types.ts';
 
 const COMMAND = '/usr/bin/dumpcap -i en0 -w -';
 const RECORD = { pid: 77, ownerPid: 50, command: COMMAND, startedAt: '2026-10-22T19:00:00.000Z' };

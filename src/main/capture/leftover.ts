@@ -1,9 +1,8 @@
 // Finds and ends a capture that a crashed application left running, by the record kept of each running child.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { errorMessage } from '@orvane/base';
-import { runCommand } from './run-program.ts';
-import type { CommandResult, CommandRunner, LeftoverResult } from './types.ts';
+import { type CommandResult, type CommandRunner, errorMessage, runCommand } from '@orvane/base';
+import type { LeftoverResult } from './types.ts';
 
 export const DUMPCAP_PID_FILE = 'dumpcap.pid';
 const PS_TIMEOUT_MS = 5_000;

@@ -1,17 +1,18 @@
 // The real capture program on the loopback adapter. Each test listens to a port of its own, deaf to all others.
+
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { runCommand } from '@orvane/base';
 import { afterAll, beforeAll, expect, type TestContext, test } from 'vitest';
 import { listInterfaces } from './adapters.ts';
 import { discoverDumpcap } from './discover.ts';
 import { endLeftoverDumpcap, readChildPid } from './leftover.ts';
 import { preflight } from './preflight.ts';
 import { createDumpcapProbe } from './probe.ts';
-import { runCommand } from './run-program.ts';
 import { DumpcapSupervisor } from './supervisor.ts';
 import type { DumpcapInterface } from './types.ts';
 

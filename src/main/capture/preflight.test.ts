@@ -1,7 +1,7 @@
+import type { CommandResult, CommandRunner } from '@orvane/base';
 import { expect, test } from 'vitest';
 import { adviceCoded } from './errors.ts';
 import { type PreflightEnv, parseDumpcapVersion, preflight } from './preflight.ts';
-import type { CommandResult, CommandRunner } from './types.ts';
 
 const VERSION =
   'Dumpcap (Wireshark) 4.0.17 (Git v4.0.17 packaged as 4.0.17-0+deb12u3).\n\nCopyright 1998-2024';

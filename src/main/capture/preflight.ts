@@ -3,14 +3,12 @@
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { errorMessage } from '@orvane/base';
+import { type CommandRunner, errorMessage, type RegistryRead, regKeyExists, regQuery } from '@orvane/base';
 import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
 import { type AdviceKey, adviceWords, complaintOf } from './errors.ts';
-import { type RegistryRead, regKeyExists, regQuery } from './registry.ts';
 import type {
   CaptureParams,
   CaptureWords,
-  CommandRunner,
   DiscoveryResult,
   MacosAccess,
   PreflightCheck,

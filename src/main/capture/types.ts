@@ -8,24 +8,6 @@ export type ProcessStarter = (
   options: SpawnOptions,
 ) => ChildProcess;
 
-export interface CommandResult {
-  /** Null when the program did not run to its end. */
-  code: number | null;
-  signal: string | null;
-  stdout: string;
-  stderr: string;
-  timedOut: boolean;
-  /** Why the program did not start, or that it printed too much. */
-  error: string | null;
-}
-
-/** Runs an outside program and collects what it prints. It never fails: trouble is told in the result. */
-export type CommandRunner = (
-  program: string,
-  args: readonly string[],
-  timeoutMs?: number,
-) => Promise<CommandResult>;
-
 /** The words of a failure or of an advice: a key of their message namespace, its parameters and the English text. */
 export interface CaptureWords {
   key: string;

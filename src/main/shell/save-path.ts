@@ -1,9 +1,17 @@
 // Leads the player from folder to folder until they name a place to save, and asks before a file is replaced.
 import { existsSync, statSync } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
-import { dirname, extname, join, resolve } from 'node:path';
+import { access, mkdir, readdir } from 'node:fs/promises';
+import { dirname, extname, join, parse, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Question, SaveChoice, SaveStep } from '../../window/boxes.ts';
 import type { SaveOptions } from './shell.ts';
+
+const IS_WINDOWS = process.platform === 'win32';
+/** What Windows takes in no name. After a colon, it would write where no folder shows it. */
+const FORBIDDEN = '< > : " | ? *';
+const DRIVES = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:`);
+/** A drive that takes longer, as one of a network that is gone, is not offered. */
+const DRIVE_ANSWERS_MS = 300;
 
 export interface SaveBox {
   show(step: SaveStep): Promise<SaveChoice>;
@@ -33,7 +41,8 @@ export async function chooseSavePath(
     problem = null;
     if (choice === null) return null;
     if ('folder' in choice) {
-      folder = resolve(folder, choice.folder);
+      // With the slash, the name of a drive means its first folder.
+      folder = resolve(folder, `${choice.folder}/`);
       continue;
     }
     // A name may also be a path, into this folder or from the root.
@@ -43,6 +52,10 @@ export async function chooseSavePath(
       continue;
     }
     name = choice.name.trim();
+    if (IS_WINDOWS && FORBIDDEN.split(' ').some((one) => path.slice(parse(path).root.length).includes(one))) {
+      problem = words.characters(FORBIDDEN);
+      continue;
+    }
     const file = extname(path).toLowerCase() === extension ? path : path + extension;
     try {
       await mkdir(dirname(file), { recursive: true });
@@ -74,6 +87,7 @@ async function lookInto(
   extension: string,
 ): Promise<Pick<SaveStep, 'folders' | 'files' | 'problem'>> {
   try {
+    const drives = await otherDrives(folder);
     const entries = (await readdir(folder, { withFileTypes: true }))
       .filter(({ name }) => !name.startsWith('.'))
       .sort((a, b) => a.name.localeCompare(b.name));
@@ -83,8 +97,27 @@ async function lookInto(
     const files = entries.filter(
       (entry) => entry.isFile() && extname(entry.name).toLowerCase() === extension,
     );
-    return { folders: folders.map(({ name }) => name), files: files.map(({ name }) => name), problem: null };
+    return {
+      folders: [...drives, ...folders.map(({ name }) => name)],
+      files: files.map(({ name }) => name),
+      problem: null,
+    };
   } catch (error) {
     return { folders: [], files: [], problem: (error as Error).message };
   }
+}
+
+/** Those of Windows but for the one that the folder is on. */
+async function otherDrives(folder: string): Promise<string[]> {
+  if (!IS_WINDOWS) return [];
+  const isThere = await Promise.all(
+    DRIVES.map((drive) => {
+      const answer = access(`${drive}/`).then(
+        () => true,
+        () => false,
+      );
+      return Promise.race([answer, wait(DRIVE_ANSWERS_MS, false, { ref: false })]);
+    }),
+  );
+  return DRIVES.filter((drive, index) => isThere[index] && !folder.toUpperCase().startsWith(drive));
 }

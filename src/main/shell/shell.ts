@@ -138,6 +138,8 @@ export interface SaveWords {
   name: string;
   save: string;
   cancel: string;
+  /** Says that a name has one of these characters, which Windows takes in none. */
+  characters: (characters: string) => string;
   /** The question before a file of this name is replaced, and the button that agrees. */
   exists: (name: string) => string;
   replace: string;

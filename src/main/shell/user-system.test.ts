@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { applicationData, documentsFolder, systemLanguages, type UserSystem } from './user-system.ts';
 
+const ended = { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, error: null };
 const system = (platform: string, known: Partial<UserSystem> = {}): UserSystem => ({
   platform,
   env: {},
   home: platform === 'win32' ? 'C:\\Users\\p' : '/home/p',
   output: () => '',
+  run: async () => ended,
   contents: () => '',
   ...known,
 });
@@ -21,18 +23,12 @@ test.each([
 ])('application data: %#', (user, folder) => expect(applicationData(user)).toBe(folder));
 
 test.each([
-  [
-    system('win32', {
-      env: { USERPROFILE: 'C:\\Users\\p' },
-      output: printed('REG_EXPAND_SZ', '%USERPROFILE%\\One Drive\\Documents'),
-    }),
-    'C:\\Users\\p\\One Drive\\Documents',
-  ],
+  [system('win32', { run: async () => ({ ...ended, stdout: 'D:\\문서\\Orvane\r\n' }) }), 'D:\\문서\\Orvane'],
   [system('win32'), 'C:\\Users\\p\\Documents'],
   [system('darwin'), '/home/p/Documents'],
   [system('linux', { contents: () => 'XDG_X="y"\nXDG_DOCUMENTS_DIR="$HOME/문서"\n' }), '/home/p/문서'],
   [system('linux'), '/home/p/Documents'],
-])('documents: %#', (user, folder) => expect(documentsFolder(user)).toBe(folder));
+])('documents: %#', (user, folder) => expect(documentsFolder(user)).resolves.toBe(folder));
 
 test.each([
   [system('win32', { output: printed('REG_MULTI_SZ', 'zh-Hant-TW\\0en-US') }), ['zh-Hant-TW', 'en-US']],

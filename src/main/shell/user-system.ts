@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
+import { type CommandRunner, regReadString, runCommand } from '@orvane/base';
 
 export interface UserSystem {
   platform: string;
@@ -10,6 +11,7 @@ export interface UserSystem {
   home: string;
   /** What a program prints, or an empty text when it cannot be run. */
   output(program: string, args: readonly string[]): string;
+  run: CommandRunner;
   /** What a file holds, or an empty text when it cannot be read. */
   contents(path: string): string;
 }
@@ -20,6 +22,7 @@ export const thisUser: UserSystem = {
   home: homedir(),
   output: (program, args) =>
     spawnSync(program, args, { encoding: 'utf8', timeout: 2_000, windowsHide: true }).stdout ?? '',
+  run: runCommand,
   contents: (path) => {
     try {
       return readFileSync(path, 'utf8');
@@ -39,11 +42,11 @@ export function applicationData({ platform, env, home }: UserSystem): string {
   return env.XDG_CONFIG_HOME || posix.join(home, '.config');
 }
 
-export function documentsFolder({ platform, env, home, output, contents }: UserSystem): string {
+export async function documentsFolder(user: UserSystem): Promise<string> {
+  const { platform, env, home, run, contents } = user;
   if (platform === 'win32') {
-    const named = registryValue(output('reg', ['query', SHELL_FOLDERS, '/v', 'Personal']));
-    const folder = named.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
-    return folder || win32.join(home, 'Documents');
+    const read = await regReadString(run, SHELL_FOLDERS, 'Personal');
+    return (read.state === 'found' && read.value) || win32.join(home, 'Documents');
   }
   if (platform === 'linux') {
     const folders = contents(
@@ -71,7 +74,7 @@ export function systemLanguages({ platform, env, output }: UserSystem): string[]
     .filter((name) => name !== '' && name !== 'C' && name !== 'POSIX');
 }
 
-/** The value in what `reg query` prints: "    Personal    REG_EXPAND_SZ    %USERPROFILE%\Documents". */
+/** The value in what `reg query` prints: "    Languages    REG_MULTI_SZ    ko-KR\0en-US". */
 function registryValue(printed: string): string {
   return /\sREG_\w+[ \t]+(.*?)\s*$/m.exec(printed)?.[1] ?? '';
 }

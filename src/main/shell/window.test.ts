@@ -453,6 +453,7 @@ test('a place to save is found from folder to folder, and a file is replaced onl
     cancel: 'Cancel',
     replace: 'Replace',
     exists: (name: string) => name,
+    characters: (characters: string) => characters,
   };
   const options = { title: 'Save', name: 'old.json', folder: start, words };
   const { page } = window;

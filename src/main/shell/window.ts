@@ -56,6 +56,8 @@ export class BrowserWindow implements AppWindow {
   #language = 'und';
   /** Settles when the last box to save in is done with: there is one at a time. */
   #saved: Promise<unknown> = Promise.resolve();
+  /** Windows takes a moment to tell it. */
+  #documents: Promise<string> | null = null;
   #closing = false;
   #problem = BROWSER_ENDED;
   #failedAt = Number.NEGATIVE_INFINITY;
@@ -147,7 +149,8 @@ export class BrowserWindow implements AppWindow {
         ask: (question) => call('ask', question),
       };
       try {
-        return await chooseSavePath(box, options, options.folder ?? documentsFolder(thisUser));
+        this.#documents ??= documentsFolder(thisUser);
+        return await chooseSavePath(box, options, options.folder ?? (await this.#documents));
       } finally {
         this.#tell(call('endSave'));
       }

@@ -67,6 +67,7 @@ export function saveDialogText(): { title: string; bundle: string; words: SaveWo
     name: t('dialog.save.name'),
     save: t('dialog.save.accept'),
     cancel: t('dialog.save.cancel'),
+    characters: (characters: string) => t('dialog.save.characters', { characters }),
     exists: (name: string) => t('dialog.save.exists', { name }),
     replace: t('dialog.save.replace'),
   };

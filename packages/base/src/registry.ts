@@ -1,6 +1,6 @@
 // Reads the Windows registry through PowerShell, or through the registry tool where PowerShell fails.
 import { win32 } from 'node:path';
-import type { CommandRunner } from './types.ts';
+import type { CommandRunner } from './run-program.ts';
 
 export type RegistryRead =
   { state: 'found'; value: string } | { state: 'absent' } | { state: 'failed'; reason: string };

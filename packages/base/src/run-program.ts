@@ -1,8 +1,25 @@
 // Runs an outside program to its end, with a limit on its time and on what it prints.
 
 import { type ExecFileException, execFile } from 'node:child_process';
-import { errorMessage } from '@orvane/base';
-import type { CommandResult, CommandRunner } from './types.ts';
+import { errorMessage } from './error-text.ts';
+
+export interface CommandResult {
+  /** Null when the program did not run to its end. */
+  code: number | null;
+  signal: string | null;
+  stdout: string;
+  stderr: string;
+  timedOut: boolean;
+  /** Why the program did not start, or that it printed too much. */
+  error: string | null;
+}
+
+/** Runs an outside program and collects what it prints. It never fails: trouble is told in the result. */
+export type CommandRunner = (
+  program: string,
+  args: readonly string[],
+  timeoutMs?: number,
+) => Promise<CommandResult>;
 
 const DEFAULT_TIMEOUT_MS = 10_000;
 export const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;

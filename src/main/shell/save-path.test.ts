@@ -1,0 +1,44 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, parse } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { SaveChoice, SaveStep } from '../../window/boxes.ts';
+import { chooseSavePath } from './save-path.ts';
+
+const IS_WINDOWS = process.platform === 'win32';
+const words = {
+  name: 'Name',
+  save: 'Save',
+  cancel: 'Cancel',
+  replace: 'Replace',
+  exists: (name: string) => name,
+  characters: (characters: string) => `none of ${characters}`,
+};
+
+test('a place to save can be on any drive, under any name that the system takes', async () => {
+  const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));
+  onTestFinished(() => rmSync(start, { recursive: true }));
+  mkdirSync(join(start, '문서'));
+  const choices: SaveChoice[] = [{ folder: '문서' }, { name: 'is it: this*?' }, { name: 'this' }];
+  const steps: SaveStep[] = [];
+  const box = {
+    show: async (step: SaveStep) => {
+      steps.push(step);
+      return choices.shift() ?? null;
+    },
+    ask: async () => 0,
+  };
+  const choose = () => chooseSavePath(box, { title: 'Save', name: 'all.json', words }, start);
+  const own = join(start, '문서');
+  expect(await choose()).toBe(join(own, IS_WINDOWS ? 'this.json' : 'is it: this*?.json'));
+  expect(steps[1]!.folder).toBe(own);
+  if (IS_WINDOWS) expect(steps[2]!.problem).toBe('none of < > : " | ? *');
+
+  const drives = steps[0]!.folders.filter((name) => name !== '문서');
+  expect(drives.every((name) => /^[A-Z]:$/.test(name) && !start.startsWith(name))).toBe(true);
+  expect(drives.length > 0).toBe(IS_WINDOWS);
+  const [other = '..'] = drives;
+  choices.splice(0, Number.POSITIVE_INFINITY, { folder: other });
+  expect(await choose()).toBeNull();
+  expect(steps.at(-1)!.folder).toBe(IS_WINDOWS ? `${other}\\` : parse(start).dir);
+});
