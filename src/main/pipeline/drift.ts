@@ -1,16 +1,14 @@
-// Remembers that the traffic no longer fitted the protocol: from the first report on, until the application ends.
+// Remembers that the traffic of a live capture no longer fitted the protocol: from the first report on, until the
+// application ends.
 import { atOnce } from '@orvane/base';
 import type { DriftReport } from '@orvane/engine';
 import type { DriftStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import type { Log } from '../log/json-lines.ts';
 import type { Listeners } from './listeners.ts';
 
 const DRIFT_REASONS_CAP = 20;
-const LOGGED_REASONS = 5;
 
 export class DriftRecord {
-  readonly #log: Log;
   readonly #listeners: Listeners;
   readonly #store: Store;
   readonly #now: () => number;
@@ -20,8 +18,7 @@ export class DriftRecord {
   /** As the store last told them. */
   #counts = { heldMatches: 0, unidentifiedMatches: 0 };
 
-  constructor(log: Log, listeners: Listeners, store: Store, now: () => number) {
-    this.#log = log;
+  constructor(listeners: Listeners, store: Store, now: () => number) {
     this.#listeners = listeners;
     this.#store = store;
     this.#now = now;
@@ -53,7 +50,7 @@ export class DriftRecord {
     };
   }
 
-  add({ kind, at, matchKey, matchId, flowKey, reasons }: DriftReport): void {
+  add({ kind, at, reasons }: DriftReport): void {
     const known = this.#kinds.size + this.#reasons.size;
     for (const reason of reasons) {
       if (this.#reasons.size >= DRIFT_REASONS_CAP) break;
@@ -61,14 +58,6 @@ export class DriftRecord {
     }
     this.#kinds.add(kind);
     this.#since ??= at ?? new Date(this.#now()).toISOString();
-    this.#log('warn', 'drift', {
-      kind,
-      at,
-      matchKey,
-      matchId,
-      flowKey,
-      reasons: reasons.slice(0, LOGGED_REASONS),
-    });
     if (this.#kinds.size + this.#reasons.size > known) this.refresh();
   }
 

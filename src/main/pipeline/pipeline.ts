@@ -63,7 +63,7 @@ export class Pipeline {
       monotonicNow,
       listeners,
       status,
-      drift: new DriftRecord(log, listeners, store, now),
+      drift: new DriftRecord(listeners, store, now),
       evidence: new EvidenceFolder(dataDir, store, log),
       unsaved: new UnsavedMatches(log, status),
       changes: new MatchChanges(listeners, log),

@@ -1,5 +1,5 @@
 // Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
-import type { LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
+import type { DriftReport, LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
 import { coded } from '@orvane/shared';
 import type { LogFields } from '../log/json-lines.ts';
 import { databaseTrouble } from '../words/record-trouble.ts';
@@ -36,7 +36,7 @@ export function onSessionEvent(context: PipelineContext, run: RunRecord, event: 
       onObservation(context, run, event.observation);
       break;
     case 'drift':
-      context.drift.add(event.drift);
+      onDrift(context, run, event.drift);
       break;
     case 'warning':
       onWarning(context, run, event.warning);
@@ -125,6 +125,20 @@ function mayPass(cause: unknown): boolean {
 function safeInteger(value: unknown): number | null {
   const number = typeof value === 'bigint' ? Number(value) : value;
   return Number.isSafeInteger(number) ? (number as number) : null;
+}
+
+// ---- Drift. ----
+
+const LOGGED_REASONS = 5;
+
+/** A capture file can be damaged, or as old as it likes: only what is played now tells that the game has changed. */
+function onDrift({ drift, log }: PipelineContext, run: RunRecord, report: DriftReport): void {
+  const { kind, at, matchKey, matchId, flowKey, reasons } = report;
+  const fields = { source: run.source, kind, at, matchKey, matchId, flowKey };
+  log('warn', 'drift', { ...fields, reasons: reasons.slice(0, LOGGED_REASONS) });
+  if (run.kind === 'live') drift.add(report);
+  // What concerns a match is told with it.
+  else if (matchKey === null) run.addWarning(coded(`drift.kind.${kind}`));
 }
 
 // ---- Warnings. ----

@@ -33,7 +33,7 @@ test('drift is remembered from its first report on, in twenty reasons', () => {
     return 3;
   });
   const store = { countHeldByDrift, pendingSliceCounts: () => ({ unidentified: 1 }) } as unknown as Store;
-  const drift = new DriftRecord(vi.fn(), listeners, store, () => 0);
+  const drift = new DriftRecord(listeners, store, () => 0);
   const told: DriftStatus[] = [];
   listeners.on('drift', (status) => told.push(status));
   drift.refresh();
