@@ -57,7 +57,12 @@ test('a capture file gives its matches, each with a slice that other programs re
   writeCapture(played, path);
   const { matches, fatal, warnings } = await pipeline.runFile(path);
   expect(matches).toEqual(ids.map((matchId) => ({ matchId, status: 'imported' })));
-  expect([fatal, warnings.map(({ code }) => code)]).toEqual([undefined, ['import.incomplete']]);
+  expect(fatal).toBeUndefined();
+  expect(warnings.map(({ text }) => text)).toEqual([
+    expect.stringMatching(
+      /^match against \w.*, 20\d\d-\d\d-\d\d \d\d:\d\d: unfinished: the capture did not see/,
+    ),
+  ]);
 
   expect(evidence()).toEqual(ids.map((id) => `${id}.pcapng`));
   const recorded = store.driver.prepare(

@@ -192,9 +192,9 @@ function attemptLines(tally: CosmoImportTally | null): string[] {
 
 /** Records until the person at the terminal, or trouble, ends it. */
 async function record(pipeline: Pipeline, printer: Printer, adapter: string): Promise<boolean> {
-  pipeline.on('match-closed', ({ key, match, ingest }) => {
+  pipeline.on('match-closed', ({ match, ingest }) => {
     if (ingest !== null) printer.match(ingest);
-    else if (match.matchId === null) printer.note(`! ${unidentifiedNotice(key, match).text}`);
+    else if (match.matchId === null) printer.note(`! ${unidentifiedNotice(match).text}`);
   });
   const ended = new Promise<CaptureStatus>((end) => {
     let told = '';

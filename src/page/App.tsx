@@ -13,6 +13,7 @@ import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { DriftBanner } from './diagnostics/DriftBanner.tsx';
 import { useSharedFacts } from './facts.ts';
 import { useFocusInPanes } from './focus.ts';
+import { useCaptureImport } from './history/capture-import.ts';
 import { HistoryScreen } from './history/History.tsx';
 import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
@@ -76,6 +77,8 @@ function Inside() {
     [toast],
   );
 
+  const captureImport = useCaptureImport(keepsHistory(view), toast);
+
   const told = useRef(false);
   const onFirstData = useCallback(() => {
     if (told.current) return;
@@ -124,7 +127,7 @@ function Inside() {
                   visible={view.screen === 'history'}
                   onOpen={ways.openMatch}
                   onFirstData={onFirstData}
-                  onImported={toast}
+                  captureImport={captureImport}
                 />,
                 'history',
               )}

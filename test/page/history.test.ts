@@ -169,6 +169,10 @@ test('an import that fails says so, also to a player who went to another screen'
   await page.getByRole('button', { name: 'Import a capture' }).click();
   await page.click('[data-rail] [data-screen="opponents"]');
   await page.locator('.opponent-row').first().waitFor();
+  // Whoever comes back meanwhile sees that it still runs.
+  await page.click('[data-rail] [data-screen="history"]');
+  expect(await page.getByRole('button', { name: 'Importing' }).isDisabled()).toBe(true);
+  await page.click('[data-rail] [data-screen="opponents"]');
   importEnd.resolve();
   await page.getByText(words).waitFor();
 

@@ -14,6 +14,7 @@ import {
   tellClosed,
 } from './closing.ts';
 import type { PipelineContext } from './context.ts';
+import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';
 import type { Missing, Unsaved } from './unsaved-matches.ts';
 
@@ -197,11 +198,13 @@ class ClosedMatch implements Unsaved {
   // ---- What is told of it. ----
 
   #tellRefused(): void {
-    const params = { match: String(this.matchId), error: this.reason ?? coded('error.reason.other') };
+    const error = this.reason ?? coded('error.reason.other');
     if (this.#run.kind === 'file') {
+      const params = { match: matchName(this.#event.match), error };
       this.#run.addWarning(coded(this.#hasSlice ? 'import.not-stored' : 'import.not-stored-lost', params));
       return;
     }
+    const params = { match: String(this.matchId), error };
     const waits = this.missing === 'all' ? 'pipeline.not-stored-waiting' : 'pipeline.not-stored-lost';
     this.#context.status.noticeIngest(coded(this.#hasSlice ? 'pipeline.not-stored' : waits, params));
   }

@@ -7,20 +7,21 @@ import { type CodedMessage, coded } from '@orvane/shared';
 import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind, type Store } from '@orvane/store';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
+import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';
 
 export type MatchClosed = Extract<SessionEvent, { kind: 'match-closed' }>;
 
 /** A match that nothing names cannot be stored, which the player hears as well. */
 export function logClosed({ log }: PipelineContext, run: RunRecord, event: MatchClosed): void {
-  const { key, match } = event;
+  const { match } = event;
   const fields = logFields(run, event);
   if (match.matchId !== null) {
     log(match.status === 'complete' ? 'info' : 'warn', 'match.closed', fields);
     return;
   }
   log('warn', 'match.unidentified', fields);
-  run.addWarning(unidentifiedNotice(key, match));
+  run.addWarning(unidentifiedNotice(match));
 }
 
 export function tellClosed(
@@ -60,10 +61,11 @@ function logFields({ source }: RunRecord, { key, match, closeReason }: MatchClos
 }
 
 /** Why a match without an id is not stored, for the player. */
-export function unidentifiedNotice(key: string, { holds, evidence }: SessionMatch): CodedMessage {
+export function unidentifiedNotice(match: SessionMatch): CodedMessage {
+  const { holds, evidence } = match;
   const lostStart = holds.length > 0 && holds.every((hold) => holdKind(hold) === 'start-not-captured');
   const undecoded = evidence.path === null ? 'import.no-id.undecoded' : 'import.no-id.undecoded-kept';
-  return coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key });
+  return coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key: matchName(match) });
 }
 
 /** The slice that the store names for the match now. */
@@ -83,21 +85,21 @@ export function followStored(
   ingest: IngestResult,
   previous: string | null,
 ): void {
-  const { key, match, closeReason } = event;
+  const { key, match } = event;
   const { status, matchId, issues, contentHash } = ingest;
   if (run.kind === 'live') context.status.noticeIngest(null);
   else run.results.push({ matchId, status });
   context.log('info', 'ingest', { key, matchId, status, issues, contentHash });
   context.evidence.tidy(match, ingest, previous);
 
-  if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchId }));
+  if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchName(match) }));
   if (status !== 'duplicate') {
     if (run.kind === 'live') context.changes.announce(status, matchId);
     else context.changes.batch(status, matchId);
   }
 
   if (match.status !== 'complete') {
-    const params = { match: matchId, status: match.status, reason: closeReason ?? 'unknown' };
+    const params = { match: matchName(match), status: match.status };
     const [hold] = match.holds;
     run.addWarning(
       hold === undefined

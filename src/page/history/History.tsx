@@ -1,16 +1,17 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
 import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
 import { useKeptScroll, usePagedRows } from '../kit/lists/paged-rows.ts';
 import { Rows } from '../kit/lists/Rows.tsx';
 import { t } from '../kit/messages.tsx';
-import { errorMessage, orvane, useIpcEvent } from '../kit/requests.ts';
+import { orvane, useIpcEvent } from '../kit/requests.ts';
 import { HISTORY_ROW_HEIGHT, MemoHistoryRow } from '../match/HistoryRow.tsx';
+import type { CaptureImport } from './capture-import.ts';
 import { GhostRow } from './GhostRow.tsx';
-import { type ImportNotice, importOutcome } from './import-outcome.ts';
+import type { ImportNotice } from './import-outcome.ts';
 import './History.css';
 
 /** Rows a page, and the least that a reload fetches. */
@@ -24,10 +25,10 @@ interface HistoryScreenProps {
   onOpen(matchId: string): void;
   /** Called once, when the list first has data. */
   onFirstData(): void;
-  onImported(text: string): void;
+  captureImport: CaptureImport;
 }
 
-export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported }: HistoryScreenProps) {
+export function HistoryScreen({ visible = true, onOpen, onFirstData, captureImport }: HistoryScreenProps) {
   const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
     field: 'matches',
     pageSize: HISTORY_PAGE,
@@ -46,42 +47,14 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, onImported 
     onFirstData();
   }, [hasData, onFirstData]);
 
-  const [notice, setNotice] = useState<ImportNotice | null>(null);
-  const [importing, setImporting] = useState(false);
-  const left = useRef(false);
-  useEffect(() => {
-    left.current = false;
-    return () => {
-      left.current = true;
-    };
-  }, []);
-  /** A player who went to another screen meanwhile hears of it there. */
-  function tell(told: ImportNotice | null) {
-    setNotice(told);
-    if (told !== null && left.current) onImported(told.title);
-  }
-  async function importCapture() {
-    setNotice(null);
-    setImporting(true);
-    try {
-      const outcome = importOutcome(await orvane().import.pcapng());
-      tell(outcome.notice);
-      if (outcome.toast !== null) onImported(outcome.toast);
-    } catch (cause) {
-      const title = t('history.import.failed', { reason: errorMessage(cause) });
-      tell({ tone: 'error', title, details: [] });
-    } finally {
-      setImporting(false);
-    }
-  }
-
+  const { running, notice, start } = captureImport;
   return (
     <div className="screen-fixed history">
       <ScreenHeader
         title={t('common.screen.history')}
         aside={
-          <Button disabled={importing} onClick={importCapture}>
-            {t(importing ? 'history.import.running' : 'history.import.label')}
+          <Button disabled={running} onClick={start}>
+            {t(running ? 'history.import.running' : 'history.import.label')}
           </Button>
         }
       >

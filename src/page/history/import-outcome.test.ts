@@ -1,9 +1,9 @@
-import { type CodedMessage, coded, type ImportResult } from '@orvane/shared';
+import { type CodedMessage, coded, type ImportResult, type IngestStatus } from '@orvane/shared';
 import { expect, test } from 'vitest';
 import { importOutcome } from './import-outcome.ts';
 
-const matches = (count: number): ImportResult['matches'] =>
-  Array.from({ length: count }, (_, at) => ({ matchId: String(at + 1), status: 'imported' }));
+const matches = (count: number, status: IngestStatus = 'imported'): ImportResult['matches'] =>
+  Array.from({ length: count }, (_, at) => ({ matchId: String(at + 1), status }));
 const warnings = (count: number): CodedMessage[] =>
   Array.from({ length: count }, (_, at) => coded('import.engine', { detail: `warning ${at + 1}` }));
 const result = (parts: Partial<ImportResult>): ImportResult => ({
@@ -20,12 +20,13 @@ const cosmo = { read: 3, added: 2, notKept: 0, failed: 0 };
 
 test.each<[string, Partial<ImportResult>, string | null, string | null, string[]]>([
   [
-    'many matches',
-    { matches: matches(7) },
-    'Imported: imported 1, imported 2, imported 3, imported 4, imported 5 and 2 more; 7 imported in all',
+    'matches, old and new',
+    { matches: [...matches(7, 'duplicate'), ...matches(1), ...matches(2, 'updated')] },
+    '1 match imported, 2 matches updated, 7 matches known already.',
     null,
     [],
   ],
+  ['nothing new', { matches: matches(2, 'duplicate') }, '2 matches known already.', null, []],
   ['nothing in the file', {}, 'No match found in that file.', null, []],
   [
     'an unreadable file, told once',
@@ -39,12 +40,12 @@ test.each<[string, Partial<ImportResult>, string | null, string | null, string[]
     { matches: matches(2), fatal: cutShort, warnings: [cutShort] },
     null,
     'Only part of the file was read: The file ends partway through a packet; it was cut short or is still being written',
-    ['Read before that point: imported 1, imported 2'],
+    ['Read before that point: 2 matches imported'],
   ],
   [
     'more warnings than are kept',
     { matches: matches(1), warnings: warnings(101), warningsCapped: true },
-    'Imported: imported 1',
+    '1 match imported.',
     'The import finished with more than 100 warnings:',
     [...warnings(5).map(({ text }) => text), 'and 95 more warnings; the rest are in the log'],
   ],
@@ -58,7 +59,7 @@ test.each<[string, Partial<ImportResult>, string | null, string | null, string[]
   [
     'boss attempts beside a match',
     { matches: matches(1), cosmo: { read: 1, added: 0, notKept: 0, failed: 0 } },
-    'Imported: imported 1. 1 Cosmo Gate attempt read: nothing new.',
+    '1 match imported. 1 Cosmo Gate attempt read: nothing new.',
     null,
     [],
   ],

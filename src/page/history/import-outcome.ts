@@ -9,9 +9,9 @@ import {
 import { formatList, joinSentences } from '../kit/formatters.ts';
 import { formatCoded, t } from '../kit/messages.tsx';
 
-/** How many matches and warnings are named before the rest is counted. */
-const LISTED_MATCHES = 5;
+/** How many warnings are named before the rest is counted. */
 const LISTED_WARNINGS = 5;
+const STATUSES: readonly IngestStatus[] = ['imported', 'updated', 'duplicate', 'conflict'];
 
 export interface ImportNotice {
   tone: 'error' | 'warn';
@@ -19,7 +19,7 @@ export interface ImportNotice {
   details: string[];
 }
 
-interface ImportOutcome {
+export interface ImportOutcome {
   toast: string | null;
   notice: ImportNotice | null;
 }
@@ -29,12 +29,7 @@ export function importOutcome(result: ImportResult | ImportCancelled): ImportOut
   const ranked = rankedOutcome(result);
   const cosmo = cosmoSentence(result.cosmo);
   if (cosmo === null) return ranked;
-  if (ranked.toast === null) return { ...ranked, toast: cosmo };
-  const toast =
-    result.matches.length > 0
-      ? t('history.import.importedWithCosmo', { matches: matchesRead(result.matches), cosmo })
-      : joinSentences([ranked.toast, cosmo]);
-  return { ...ranked, toast };
+  return { ...ranked, toast: joinSentences([ranked.toast, cosmo]) };
 }
 
 function rankedOutcome(result: ImportResult): ImportOutcome {
@@ -74,20 +69,13 @@ function rankedOutcome(result: ImportResult): ImportOutcome {
   return { toast: imported ?? t(nothing), notice: null };
 }
 
+/** How many matches there were of each kind. */
 function matchesRead(matches: ImportResult['matches']): string {
-  const named = matches
-    .slice(0, LISTED_MATCHES)
-    .map(({ matchId, status }) => t('history.import.match', { status, id: matchId }));
-  const listed = formatList(named, 'plain');
-  if (matches.length <= LISTED_MATCHES) return listed;
-  const counts = new Map<IngestStatus, number>();
-  for (const { status } of matches) counts.set(status, (counts.get(status) ?? 0) + 1);
-  const counted = [...counts].map(([status, n]) => t('history.import.statusCount', { status, n }));
-  return t('history.import.matchesMore', {
-    listed,
-    more: matches.length - LISTED_MATCHES,
-    counts: formatList(counted, 'plain'),
+  const counted = STATUSES.flatMap((status) => {
+    const n = matches.filter((match) => match.status === status).length;
+    return n === 0 ? [] : [t('history.import.statusCount', { status, n })];
   });
+  return formatList(counted, 'plain');
 }
 
 function cosmoSentence(tally: CosmoImportTally | undefined): string | null {

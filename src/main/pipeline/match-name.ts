@@ -1,0 +1,17 @@
+// Names a match that a capture file brought as the player remembers it: by its time and opponent. The log, which may be
+// passed on, never hears the latter.
+import type { SessionMatch } from '@orvane/engine';
+import { type CodedMessage, coded } from '@orvane/shared';
+
+/** A form that every language reads. */
+const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
+
+export function matchName({ decoded, timing }: Pick<SessionMatch, 'decoded' | 'timing'>): CodedMessage {
+  const at = timing.startedAt ?? timing.endedAt ?? timing.closedAt;
+  const when = at === null ? coded('format.time.unknown') : WHEN.format(new Date(at));
+  const side = decoded?.opponent ?? null;
+  const name = side !== null && 'profile' in side ? side.profile?.name : null;
+  return typeof name === 'string' && name !== ''
+    ? coded('import.match', { opponent: name, when })
+    : coded('import.match-unnamed', { when });
+}

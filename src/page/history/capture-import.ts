@@ -1,0 +1,38 @@
+// The import of a capture file, which goes on while the player looks at other screens.
+import { useEffect, useRef, useState } from 'react';
+import { t } from '../kit/messages.tsx';
+import { errorMessage, orvane } from '../kit/requests.ts';
+import { useAction } from '../kit/use-action.ts';
+import { type ImportNotice, type ImportOutcome, importOutcome } from './import-outcome.ts';
+
+export interface CaptureImport {
+  running: boolean;
+  /** What the last one left to say, until the player goes to another screen. */
+  notice: ImportNotice | null;
+  start(): void;
+}
+
+export function useCaptureImport(inHistory: boolean, toast: (text: string) => void): CaptureImport {
+  const { busy: running, run } = useAction();
+  const [notice, setNotice] = useState<ImportNotice | null>(null);
+  const isInHistory = useRef(inHistory);
+  useEffect(() => {
+    isInHistory.current = inHistory;
+    if (!inHistory) setNotice(null);
+  }, [inHistory]);
+  const start = () =>
+    run(async () => {
+      setNotice(null);
+      const outcome = await orvane().import.pcapng().then(importOutcome, failedOutcome);
+      setNotice(outcome.notice);
+      if (outcome.toast !== null) toast(outcome.toast);
+      // Elsewhere, nobody would see the notice.
+      if (outcome.notice !== null && !isInHistory.current) toast(outcome.notice.title);
+    });
+  return { running, notice, start };
+}
+
+function failedOutcome(cause: unknown): ImportOutcome {
+  const title = t('history.import.failed', { reason: errorMessage(cause) });
+  return { toast: null, notice: { tone: 'error', title, details: [] } };
+}
