@@ -261,19 +261,26 @@ test.each<[string, string | null, Partial<CaptureFactory>, string]>([
   expect((await at.pipeline.stop()).state).toBe(state);
 });
 
-test('a stop during the start leaves nothing behind', async () => {
-  const preflight = Promise.withResolvers<PreflightReport>();
-  const { factory } = scripted({ preflight: () => preflight.promise });
-  await using at = openPipeline({ captureFactory: factory });
-  const started = at.pipeline.runLive('eth0');
-  const stopped = at.pipeline.stop();
-  preflight.resolve(passed);
-  for (const status of [await started, await stopped])
-    expect(status).toMatchObject({ state: 'idle', lastError: null });
-  expect(at.logged('capture.start-failed')).toMatchObject([
-    { level: 'info', error: 'Capture was stopped before it started.' },
-  ]);
-});
+test.each<keyof CaptureFactory>(['preflight', 'listInterfaces', 'defaultRouteHint'])(
+  'a stop does not wait for a start that hangs in %s',
+  async (step) => {
+    const reached = Promise.withResolvers<void>();
+    const hang = () => {
+      reached.resolve();
+      return new Promise<never>(() => {});
+    };
+    const { factory } = scripted({ [step]: hang });
+    await using at = openPipeline({ captureFactory: factory });
+    const started = at.pipeline.runLive(step === 'defaultRouteHint' ? null : 'eth0');
+    await reached.promise;
+    const stopped = at.pipeline.stop();
+    for (const status of [await started, await stopped])
+      expect(status).toMatchObject({ state: 'idle', lastError: null });
+    expect(at.logged('capture.start-failed')).toMatchObject([
+      { level: 'info', error: 'Capture was stopped before it started.' },
+    ]);
+  },
+);
 
 test.each<[string, (capture: ScriptedCapture) => void, string]>([
   [

@@ -13,6 +13,7 @@ import {
   StartError,
   statusWords,
   stoppedBeforeStart,
+  unlessStopped,
 } from './start.ts';
 import { zeroCounters } from './status.ts';
 
@@ -84,9 +85,8 @@ export class LiveControl {
     const { log, now, status } = this.#context;
     const { factory, logsDir } = this.#options;
     const { signal } = live.stop;
-    const dumpcapPath = await checkPreflight(factory, log);
-    if (signal.aborted) throw stoppedBeforeStart();
-    const adapter = await chooseInterface(factory, log, dumpcapPath, wanted, signal);
+    const dumpcapPath = await unlessStopped(checkPreflight(factory, log), signal);
+    const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, wanted, signal), signal);
     if (signal.aborted) throw stoppedBeforeStart();
 
     const interfaceId = adapter.name;

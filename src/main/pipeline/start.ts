@@ -29,6 +29,15 @@ export function stoppedBeforeStart(): StartError {
   return new StartError('idle', 'Capture was stopped before it started.');
 }
 
+/** What the work gives, unless a stop comes first: nobody then waits for a program that hangs. */
+export function unlessStopped<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  const { promise: stopped, reject } = Promise.withResolvers<never>();
+  const stop = () => reject(stoppedBeforeStart());
+  if (signal.aborted) stop();
+  signal.addEventListener('abort', stop);
+  return Promise.race([work, stopped]).finally(() => signal.removeEventListener('abort', stop));
+}
+
 /** What the player is told of a failure. */
 export function failureOf(error: unknown): CodedMessage {
   const words = captureText(error);
