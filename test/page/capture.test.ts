@@ -8,6 +8,7 @@ import { preflight } from '../../src/main/capture/preflight.ts';
 import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen } from '../../tools/page/ways.ts';
+import { accessibilityFaults } from './accessibility.ts';
 
 const WINDOW = { width: 1280, height: 800 };
 const sample = sampleAnswers();
@@ -109,6 +110,7 @@ test('the notice of a changed game leaves the screen three quarters of the windo
   await page.getByRole('button', { name: 'Import a capture' }).click();
   await page.getByText('warning 0').waitFor();
   await settled();
+  expect(await accessibilityFaults(page)).toEqual([]);
   const list = await page.locator('.history .screen-fixed__list').boundingBox();
   expect(list!.height).toBeGreaterThan(WINDOW.height / 4);
 });

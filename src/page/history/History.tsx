@@ -93,7 +93,8 @@ function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice
     <Notice tone={tone}>
       <p>{title}</p>
       {details.length > 0 && (
-        <ul className="mute">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reached by keyboard
+        <ul className="mute" tabIndex={0}>
           {details.map((detail, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two warnings may be worded alike, and the list never changes
             <li key={at}>{detail}</li>
