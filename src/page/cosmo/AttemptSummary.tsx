@@ -1,12 +1,11 @@
 // What an attempt came to: its score against the best one here, both sides at the end, and what was kept of it.
 import type { CosmoAttemptDetail, CosmoCheck } from '@orvane/shared';
-import { Button } from '../kit/controls.tsx';
 import { formatDuration, formatInteger, formatList, formatSigned, formatWhen } from '../kit/formatters.ts';
 import { Facts, Notice, Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText, term } from '../kit/terms.ts';
-import { OutcomeChip, ScoreText } from './pieces.tsx';
+import { OpenScore, OutcomeChip, ScoreText } from './pieces.tsx';
 import { count, UnitEndTable } from './UnitEndTable.tsx';
 import { formatScore, formatShare, scored } from './words.ts';
 
@@ -57,7 +56,7 @@ function failedChecks(checks: Record<CosmoCheck, boolean | null>): string[] {
 }
 
 function AttemptFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
-  const { gaveUp, turns, turnLimit, bossTurns, startedAt, endedAt, record, best } = attempt;
+  const { battleUid, gaveUp, turns, turnLimit, bossTurns, startedAt, endedAt, record, best } = attempt;
   const none = t('cosmo.cell.none');
   const share = gaveUp ? null : attempt.damageShareBp;
   return (
@@ -83,7 +82,9 @@ function AttemptFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
           {recordText(record)}
         </Readout>
       </Readouts>
-      {share !== null && <TugOfWar share={share} best={best?.damageShareBp ?? null} />}
+      {share !== null && (
+        <TugOfWar share={share} best={best?.battleUid === battleUid ? null : (best?.damageShareBp ?? null)} />
+      )}
     </div>
   );
 }
@@ -103,7 +104,14 @@ function TugOfWar({ share, best }: { share: number; best: number | null }) {
     <div className="tug" aria-hidden="true">
       {taken > 0 && <i data-side="self" style={{ flex: taken }} />}
       {taken < WHOLE && <i data-side="opponent" style={{ flex: WHOLE - taken }} />}
-      {best !== null && <b style={{ left: `${Math.min(best, WHOLE) / (WHOLE / 100)}%` }} />}
+      {best !== null && (
+        <b
+          data-end={best > WHOLE / 2 || undefined}
+          style={{ left: `${Math.min(best, WHOLE) / (WHOLE / 100)}%` }}
+        >
+          <span>{t('cosmo.best.score')}</span>
+        </b>
+      )}
     </div>
   );
 }
@@ -115,26 +123,26 @@ function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
   const compares = scored(attempt) && score !== null;
   const whole = { maxDecimals: 0 };
   return (
-    <Readouts>
-      <Readout label={t('cosmo.best.score')}>
-        <Button look="text" onClick={() => onOpen(best.battleUid)}>
-          {formatScore(best.score)}
-        </Button>
-      </Readout>
-      {compares && (
-        <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score, whole)}</Readout>
-      )}
-      {compares && damageShareBp !== null && best.damageShareBp !== null && (
-        <Readout label={t('cosmo.best.shareDiff')}>
-          {t('cosmo.best.points', {
-            points: formatSigned((damageShareBp - best.damageShareBp) / 100, { decimals: 2 }),
-          })}
+    <div className="attempt-best">
+      <Readouts>
+        <Readout label={t('cosmo.best.score')}>
+          <OpenScore best={best} onOpen={onOpen} />
         </Readout>
-      )}
-      {compares && turns !== null && best.turns !== null && (
-        <Readout label={t('cosmo.best.turnsDiff')}>{formatSigned(turns - best.turns, whole)}</Readout>
-      )}
-    </Readouts>
+        {compares && (
+          <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score, whole)}</Readout>
+        )}
+        {compares && damageShareBp !== null && best.damageShareBp !== null && (
+          <Readout label={t('cosmo.best.shareDiff')}>
+            {t('cosmo.best.points', {
+              points: formatSigned((damageShareBp - best.damageShareBp) / 100, { decimals: 2 }),
+            })}
+          </Readout>
+        )}
+        {compares && turns !== null && best.turns !== null && (
+          <Readout label={t('cosmo.best.turnsDiff')}>{formatSigned(turns - best.turns, whole)}</Readout>
+        )}
+      </Readouts>
+    </div>
   );
 }
 

@@ -11,7 +11,7 @@ import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { gameText, term } from '../kit/terms.ts';
 import { tipItem, tipProps, tipStop } from '../kit/tips.ts';
-import { Face, LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
+import { Face, LocalOnlyLine, OpenScore, UnavailableNotice } from './pieces.tsx';
 import { bossLabel, exText, formatScore, formatShare, memberName, seasonLabel } from './words.ts';
 import './Bosses.css';
 
@@ -193,7 +193,7 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
       label: t('cosmo.bests.col.best'),
       strong: true,
       value: ({ best }) => best?.score ?? null,
-      cell: ({ best }) => (best === null ? none : <OpenBest best={best} onOpen={onOpen} />),
+      cell: ({ best }) => (best === null ? none : <OpenScore best={best} onOpen={onOpen} />),
       state: ({ best }) => (best === null ? 'empty' : null),
     },
     {
@@ -232,18 +232,6 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
 }
 
 const shareOf = ({ best }: BestsRow) => best?.damageShareBp ?? null;
-
-function OpenBest({
-  best,
-  onOpen,
-}: Pick<BestsTableProps, 'onOpen'> & { best: NonNullable<BestsRow['best']> }) {
-  const score = formatScore(best.score);
-  return (
-    <Button look="text" aria-label={t('cosmo.bests.open', { score })} onClick={() => onOpen(best.battleUid)}>
-      {score}
-    </Button>
-  );
-}
 
 function medianText(median: number): string {
   return Number.isInteger(median) ? formatInteger(median) : formatFixed(median, 1);

@@ -1,5 +1,6 @@
 // What the Cosmo Gate screens share: outcomes, scores, faces, and where all of it is kept.
-import type { AttemptOutcome, CosmoAttemptRow, CosmoHealth, SideName } from '@orvane/shared';
+import type { AttemptOutcome, BestAttempt, CosmoAttemptRow, CosmoHealth, SideName } from '@orvane/shared';
+import { Button } from '../kit/controls.tsx';
 import { Chip } from '../kit/figures.tsx';
 import { Notice } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
@@ -32,9 +33,9 @@ export function OutcomeChip({ outcome }: { outcome: AttemptOutcome }) {
 export function CosmoStatusBadge({ status }: Pick<CosmoAttemptRow, 'status'>) {
   if (status === 'complete') return null;
   return (
-    <span className="badge" data-tone="mute">
+    <Chip look="line" tone="mute">
       {t(`cosmo.status.${status}`)}
-    </span>
+    </Chip>
   );
 }
 
@@ -55,6 +56,26 @@ export function ScoreText({ row }: { row: Pick<CosmoAttemptRow, 'gaveUp' | 'scor
       </span>
     );
   return <span className="strong">{formatScore(row.score)}</span>;
+}
+
+interface OpenScoreProps {
+  best: BestAttempt;
+  onOpen(battleUid: string): void;
+}
+
+/** The score of an attempt that can be opened by it. */
+export function OpenScore({ best, onOpen }: OpenScoreProps) {
+  const score = formatScore(best.score);
+  return (
+    <Button
+      look="text"
+      className="open-score"
+      aria-label={t('cosmo.bests.open', { score })}
+      onClick={() => onOpen(best.battleUid)}
+    >
+      {score}
+    </Button>
+  );
 }
 
 interface FaceProps {
