@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -93,6 +93,14 @@ test('the two newest copies are kept, and always the one just made', () => {
   expect(listPreMigrationCopies(path).map(({ migration }) => migration)).toEqual([22, 10]);
   if (process.platform !== 'win32') expect(statSync(copy).mode & 0o777).toBe(0o600);
   expect(execFileSync('sqlite3', [copy, 'SELECT a FROM kept'], { encoding: 'utf8' })).toBe('row\n');
+});
+
+test('what a killed process left of a copy goes with the next one', () => {
+  const { pid } = spawnSync(process.execPath, ['--version']);
+  for (const end of ['', '-journal'])
+    writeFileSync(join(folder, `orvane.pre-migration-1.${pid}.partial.sqlite${end}`), '');
+  keepPreMigrationCopy(driver, path, 2);
+  expect(readdirSync(folder).filter((name) => name.includes('partial'))).toEqual([]);
 });
 
 test('a copy that cannot be made stops the migration and leaves nothing half-made', () => {

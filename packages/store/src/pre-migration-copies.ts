@@ -66,7 +66,8 @@ function removeAbandoned(databasePath: string): void {
   const prefix = `${stemOf(databasePath)}.pre-migration-`;
   for (const name of namesIn(folder)) {
     const maker =
-      name.startsWith(prefix) && /^[0-9]+\.([0-9]+)\.partial\.sqlite$/.exec(name.slice(prefix.length))?.[1];
+      name.startsWith(prefix) &&
+      /^[0-9]+\.([0-9]+)\.partial\.sqlite(-journal)?$/.exec(name.slice(prefix.length))?.[1];
     if (maker && !isRunning(Number(maker))) removeQuietly(join(folder, name));
   }
 }
