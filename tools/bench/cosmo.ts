@@ -135,26 +135,30 @@ function fill(dataDir: string, { attempts, infos }: RecordedAttempts): void {
 async function longestTurn(dataDir: string): Promise<number> {
   const source = openSource(dataDir);
   const { schemas } = loadProtocol();
+  // Work in the background keeps no process alive.
+  const alive = setInterval(() => {}, 1000);
   const longest: number[] = [];
   for (let round = 1; round <= ROUNDS; round++) {
     const turns: number[] = [];
-    const pass = startCosmoRederive({
-      source,
+    const measured: Parameters<typeof startCosmoRederive>[0]['source'] = {
+      applyRetention: () => source.applyRetention(),
+      rederive(options) {
+        const start = performance.now();
+        const result = source.rederive(options);
+        turns.push(performance.now() - start);
+        return result && { ...result, remaining: turns.length < TURNS ? result.remaining : 0 };
+      },
+    };
+    const { changed, unchanged, failed } = await startCosmoRederive({
+      source: measured,
       schemas,
       log: NO_LOCAL_LOG,
       revision: COSMO_REVISION + round,
-      schedule: (run) =>
-        setImmediate(() => {
-          const start = performance.now();
-          run();
-          turns.push(performance.now() - start);
-          if (turns.length === TURNS) pass.stop();
-        }),
-    });
-    const { changed, unchanged, failed } = await pass.done;
+    }).done;
     if (failed > 0 || changed + unchanged < TURNS) throw new Error(`${failed} attempts failed`);
     longest.push(Math.max(...turns));
   }
+  clearInterval(alive);
   source.close();
   return Math.min(...longest);
 }

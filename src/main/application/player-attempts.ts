@@ -10,7 +10,7 @@ import { startCosmoRederive } from '../cosmo/rederive-pass.ts';
 import { CosmoSource } from '../cosmo/source.ts';
 
 /** How soon to try again what another program or a full disk prevented. */
-const RETRY_MS = 10_000;
+const RETRY_MS = 5_000;
 
 interface AttemptsLaunch {
   dataDir: string;

@@ -17,24 +17,19 @@ test('stored attempts are derived again in turns', async () => {
   const none = { changed: 0, unchanged: 0, pruned: 0, failed: 0, stale: 0 };
   expect(await startCosmoRederive({ source, schemas, log: NO_LOCAL_LOG }).done).toEqual(none);
   changes.length = 0;
-  let turns = 0;
   const pass = startCosmoRederive({
     source,
     schemas,
     log: NO_LOCAL_LOG,
     batch: 2,
     revision: COSMO_REVISION + 1,
-    schedule: (run) => {
-      turns += 1;
-      setImmediate(run);
-    },
   });
   expect(await pass.done).toEqual({ ...none, changed: 6, stale: 1 });
   // On a busy computer a turn ends early, and the next one fills up what is told.
   const counts = changes.map(({ reason, count }) => (reason === 'rederived' ? count : 0));
   expect(counts.reduce((sum, count) => sum + count)).toBe(6);
   expect(Math.min(...counts.slice(0, -1))).toBeGreaterThanOrEqual(2);
-  expect(turns).toBeGreaterThanOrEqual(3);
+  expect(counts.filter((count) => count > 0).length).toBeGreaterThanOrEqual(2);
 });
 
 test('the pass ends when it is stopped, when nothing moves on, and when the store fails', async () => {
