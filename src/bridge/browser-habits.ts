@@ -1,6 +1,6 @@
 // Takes from a document what belongs to a browser and not to an application: new tabs, printing, going back,
 // the menu of a right click, opening a dropped file.
-import type { FromPage } from './json-channel.ts';
+import type { WindowEvent } from './json-channel.ts';
 
 /** Keys that edit or search text stay with the browser. */
 const TEXT_KEYS = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'f', 'g', 'enter', 'backspace', 'delete', 'insert']);
@@ -46,7 +46,7 @@ function plainName({ key, code }: KeyboardEvent): string {
 }
 
 /** Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. */
-export function leaveBrowserHabits(tell: (told: FromPage) => void): void {
+export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
   const report = (key: string) => tell({ kind: 'key', key });
   let altAlone = false;
   let turned = 0;
@@ -71,7 +71,7 @@ export function leaveBrowserHabits(tell: (told: FromPage) => void): void {
 
   // Only while Ctrl is down: a wheel that someone may stop makes all scrolling wait for the page.
   function onWheel(event: WheelEvent): void {
-    if (!event.ctrlKey) return;
+    if (!event.isTrusted || !event.ctrlKey) return;
     event.preventDefault();
     turned += event.deltaY;
     if (Math.abs(turned) < WHEEL_STEP) return;
@@ -85,7 +85,8 @@ export function leaveBrowserHabits(tell: (told: FromPage) => void): void {
   addEventListener('blur', () => removeEventListener('wheel', onWheel));
   addEventListener('contextmenu', (event) => {
     event.preventDefault();
-    if (takesText(event.target)) tell({ kind: 'textMenu', x: event.clientX, y: event.clientY });
+    if (event.isTrusted && takesText(event.target))
+      tell({ kind: 'textMenu', x: event.clientX, y: event.clientY });
   });
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
 }

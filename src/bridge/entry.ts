@@ -1,23 +1,24 @@
 // Runs in the page's frame before the page's own scripts, and hands the page exactly one thing: `orvane`.
 import { type BridgePrimitives, createBridge } from './bridge.ts';
-import { leaveBrowserHabits } from './browser-habits.ts';
-import type { FromPage, JsonChannel, ToPage } from './json-channel.ts';
-import { keepFocus } from './kept-focus.ts';
+import type { JsonChannel, PageRequest, ToPage } from './json-channel.ts';
 import { unpackedAnswer } from './packed-answer.ts';
 
 /** Stands around this script, out of the page's reach. */
 declare const channel: JsonChannel;
 
-const tell = (told: FromPage) => channel.tell(JSON.stringify(told));
 const waiting = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();
 const listeners = new Map<string, Set<(payload: unknown) => void>>();
 let requests = 0;
+
+function send(request: PageRequest): void {
+  channel.tell(JSON.stringify(request));
+}
 
 const primitives: BridgePrimitives = {
   invoke(channel, ...request) {
     return new Promise((resolve, reject) => {
       requests += 1;
-      tell({ kind: 'request', id: requests, channel, request });
+      send({ id: requests, channel, request });
       waiting.set(requests, { resolve, reject });
     });
   },
@@ -96,6 +97,4 @@ addEventListener(channel.event, (event) => {
   const { data } = event as MessageEvent<string>;
   last = last.then(() => hear(JSON.parse(data))).catch(reportError);
 });
-leaveBrowserHabits(tell);
-keepFocus();
 Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });

@@ -1,15 +1,22 @@
-// The channel between the browser's documents and the main process: JSON text in both directions.
+// What the browser's documents and the main process say to each other, each message as JSON text.
 
-/** What a document is given to speak with, by name around its script. */
+/** What the bridge script speaks with, by name around it. */
 export interface JsonChannel {
-  /** Sends one `FromPage` as JSON text. */
+  /** Sends one `PageRequest` as JSON text. */
   tell(text: string): void;
   /** The name of the event that carries each `ToPage` as JSON text, and that nobody else knows. */
   event: string;
 }
 
-export type FromPage =
-  | { kind: 'request'; id: number; channel: string; request: [unknown?] }
+/** All that the page can say. */
+export interface PageRequest {
+  id: number;
+  channel: string;
+  request: [unknown?];
+}
+
+/** What happens in the window, told by scripts that nothing in the page can reach. */
+export type WindowEvent =
   | { kind: 'key'; key: string }
   /** A right click in a text field. */
   | { kind: 'textMenu'; x: number; y: number }

@@ -63,7 +63,6 @@ export interface PressedAt {
 
 /** What the window's own document does when the main process calls it, by name. */
 export interface WindowPart {
-  setTitle(title: string): void;
   /** The language is that of the menus and of all boxes. */
   setMenus(menus: readonly DrawnMenu[], language: string): void;
   /** Moves the focus into the menu bar, or from there back to the page. */

@@ -1,7 +1,7 @@
 // The document of the application's window: the menu bar, the page in its frame, and the boxes over it.
 // The page stands at another address, so it can neither touch nor read any of this.
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
-import type { FromPage, JsonChannel } from '../bridge/json-channel.ts';
+import type { WindowEvent } from '../bridge/json-channel.ts';
 import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowPart } from './boxes.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
@@ -9,19 +9,15 @@ import { chooseSave, endSave } from './save-box.ts';
 import { openTextMenu } from './text-menu.ts';
 
 /** Stands around this script. */
-declare const start: JsonChannel & { title: string; page: string | null };
+declare const start: { tell(text: string): void; title: string; page: string | null };
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 const ZOOM_KEY = 'zoom';
 
-const tell = (told: FromPage) => start.tell(JSON.stringify(told));
+const tell = (event: WindowEvent) => start.tell(JSON.stringify(event));
 const frame = document.createElement('iframe');
 const choose = (id: number) => tell({ kind: 'menu', id });
 const menuBar = createMenuBar(document.querySelector('#menus')!, { choose, leave: focusPage });
-
-function setTitle(title: string): void {
-  document.title = title;
-}
 
 function setMenus(menus: readonly DrawnMenu[], language: string): void {
   document.documentElement.lang = language;
@@ -70,7 +66,6 @@ function copyText(text: string): void {
 }
 
 const part: WindowPart = {
-  setTitle,
   setMenus,
   toggleMenuFocus: menuBar.toggleFocus,
   openTextMenu: openTextMenuAt,
@@ -86,7 +81,7 @@ const part: WindowPart = {
 };
 Object.assign(globalThis, { part });
 
-setTitle(start.title);
+document.title = start.title;
 leaveBrowserHabits(tell);
 if (start.page) {
   // No new windows, no way out of the frame, no downloads and no boxes of the browser's own.

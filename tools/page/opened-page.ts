@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { catalogIconsDir } from '@orvane/catalog';
 import type { EventContract, EventName } from '@orvane/shared';
 import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
-import type { FromPage } from '../../src/bridge/json-channel.ts';
 import { PAGE_POLICY } from '../../src/main/shell/asset-requests.ts';
 import { browserScript } from '../../src/main/shell/browser-scripts.ts';
 import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
@@ -83,19 +82,19 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
   await context.route('**', answerFiles(files));
   // The same channel as in the window, so that measurements count what a player waits for.
   const devtools = await context.newCDPSession(page);
-  const documents = { window: null, page: 0 };
+  const worlds = { page: 0 };
   let sent: Promise<unknown> = Promise.resolve();
   const call = (_: string, { expression }: { expression: string }) => {
     sent = busyWith(devtools.send('Runtime.evaluate', { expression }));
     return sent;
   };
-  const channel = new PageChannel({ call } as unknown as Tab, documents, HEARD);
+  const channel = new PageChannel({ call } as unknown as Tab, worlds, HEARD);
 
   /** What the document that is shown now waits for. An answer that outlives its document goes nowhere. */
   let waiting = new Set<Promise<unknown>>();
   let asked = 0;
   page.on('framenavigated', () => {
-    documents.page += 1;
+    worlds.page += 1;
     waiting = new Set();
   });
   function busyWith<T>(work: Promise<T>): Promise<T> {
@@ -105,10 +104,8 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
     return work;
   }
   function hear(text: string): void {
-    const told = JSON.parse(text) as FromPage;
-    if (told.kind !== 'request') return;
     asked += 1;
-    void busyWith(channel.answer(told, options.answer));
+    void busyWith(channel.answer(text, options.answer));
   }
 
   if (options.bridge !== false) {

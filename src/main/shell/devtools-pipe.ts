@@ -4,6 +4,8 @@ import type { Readable, Writable } from 'node:stream';
 import type { CommandName, Commands, EventName, Events } from './devtools-protocol.ts';
 
 const END = '\0';
+/** A picture of a large screen has half of it. What a page makes longer could not be held in memory. */
+const LONGEST_MESSAGE = 2 ** 26;
 
 interface Incoming {
   id?: number;
@@ -31,6 +33,7 @@ export class DevtoolsPipe {
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Listener[]>();
   #parts: string[] = [];
+  #length = 0;
   #lastId = 0;
   #broken = false;
 
@@ -71,13 +74,21 @@ export class DevtoolsPipe {
   #read(text: string): void {
     let from = 0;
     for (let end = text.indexOf(END); end !== -1; end = text.indexOf(END, from)) {
-      this.#parts.push(text.slice(from, end));
+      this.#add(text.slice(from, end));
       const message = this.#parts.join('');
       this.#parts = [];
+      this.#length = 0;
       from = end + 1;
-      this.#take(JSON.parse(message) as Incoming);
+      if (message !== '') this.#take(JSON.parse(message) as Incoming);
     }
-    if (from < text.length) this.#parts.push(text.slice(from));
+    this.#add(text.slice(from));
+  }
+
+  /** Nothing is left of a message that is too long. */
+  #add(part: string): void {
+    this.#length += part.length;
+    if (this.#length <= LONGEST_MESSAGE) this.#parts.push(part);
+    else this.#parts = [];
   }
 
   #take({ id, result, error, method = '', params, sessionId = '' }: Incoming): void {

@@ -84,7 +84,7 @@ export interface Commands {
   'Page.navigate': [{ url: string }, { errorText?: string }];
   'Page.resetNavigationHistory': [Done, Done];
   'Page.bringToFront': [Done, Done];
-  'Page.addScriptToEvaluateOnNewDocument': [{ source: string }, { identifier: string }];
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }];
   'Page.captureScreenshot': [
     { format: 'png'; clip: { x: number; y: number; width: number; height: number; scale: number } },
     { data: string },
@@ -126,7 +126,7 @@ export interface Events {
   'Page.frameAttached': { frameId: string; parentFrameId: string };
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } };
   'Runtime.executionContextCreated': {
-    context: { id: number; origin: string; auxData: { isDefault: boolean; frameId: string } };
+    context: { id: number; name: string; origin: string; auxData: { isDefault: boolean; frameId: string } };
   };
   'Runtime.executionContextDestroyed': { executionContextId: number };
   'Runtime.executionContextsCleared': Done;

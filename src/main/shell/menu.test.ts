@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { buildMenu } from './menu.ts';
 import type { Menu } from './shell.ts';
 
-const onClick = () => undefined;
 const MENUS: Menu[] = [
   {
     label: 'App',
@@ -17,27 +16,27 @@ const MENUS: Menu[] = [
       'separator',
       { label: 'Speech', items: [{ label: 'Start', role: 'startSpeaking' }] },
       'separator',
-      { label: 'Own', onClick },
+      { label: 'Front', role: 'front' },
       { label: 'In', role: 'zoomIn' },
     ],
   },
 ];
 
 test('what only the system can do is left out, with the separators around it', () => {
-  const { drawn, actions, keys } = buildMenu(MENUS, 'linux');
+  const { drawn, roles, keys } = buildMenu(MENUS, 'linux');
   expect(drawn).toEqual([
     {
       label: 'Edit',
       items: [
         { label: 'Redo', id: 0, shortcut: 'Ctrl+Shift+Z' },
         'separator',
-        { label: 'Own', id: 1, shortcut: '' },
+        { label: 'Front', id: 1, shortcut: '' },
         { label: 'In', id: 2, shortcut: 'Ctrl++' },
       ],
     },
   ]);
-  expect(actions[1]).toMatchObject({ onClick });
-  expect(keys.get('mod+plus')).toMatchObject({ role: 'zoomIn' });
+  expect(roles).toEqual(['redo', 'front', 'zoomIn']);
+  expect(keys.get('mod+plus')).toBe('zoomIn');
 });
 
 test('macOS writes its keys as signs', () => {

@@ -29,44 +29,45 @@ const EDIT_KEYS: Readonly<Record<EditRole, readonly string[]>> = {
 };
 const ROLE_KEYS = { ...WINDOW_KEYS, ...EDIT_KEYS };
 
-export type MenuAction = { role: WindowRole | EditRole } | { onClick: () => void };
+type OwnRole = WindowRole | EditRole;
 
 export interface BuiltMenu {
   drawn: DrawnMenu[];
   /** The entries that do something to text, for the menu of a right click. */
   forText: DrawnItem[];
   /** By the id of the drawn entry. */
-  actions: MenuAction[];
-  /** By key. */
-  keys: Map<string, MenuAction>;
+  roles: OwnRole[];
+  /** By key, as "mod+shift+r". */
+  keys: Map<string, OwnRole>;
 }
 
 export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
-  const built: BuiltMenu = { drawn: [], forText: [], actions: [], keys: new Map() };
+  const built: BuiltMenu = { drawn: [], forText: [], roles: [], keys: new Map() };
   for (const { label, items } of menus) {
     const drawn = tidy(items.flatMap((item) => drawItem(item, built, platform)));
     if (drawn.length > 0) built.drawn.push({ label, items: drawn });
   }
   const items = built.drawn.flatMap((menu) => menu.items);
-  built.forText = tidy(items.filter((item) => item === 'separator' || editsText(built.actions[item.id]!)));
+  built.forText = tidy(items.filter((item) => item === 'separator' || editsText(built.roles[item.id]!)));
   return built;
 }
 
-function drawItem(item: MenuItem, { actions, keys }: BuiltMenu, platform: string): DrawnItem[] {
+/** Nothing for what only the system can do. */
+function drawItem(item: MenuItem, { roles, keys }: BuiltMenu, platform: string): DrawnItem[] {
   if (item === 'separator') return [item];
-  if ('items' in item || ('role' in item && !isOwn(item.role))) return [];
-  const action = item as MenuAction;
-  const roleKeys = 'role' in action ? ROLE_KEYS[action.role] : [];
-  for (const key of roleKeys) keys.set(key, action);
+  if ('items' in item || !isOwn(item.role)) return [];
+  const { label, role } = item;
+  const roleKeys = ROLE_KEYS[role];
+  for (const key of roleKeys) keys.set(key, role);
   const shortcut = roleKeys[0] ? keyLabel(roleKeys[0], platform) : '';
-  return [{ label: item.label, id: actions.push(action) - 1, shortcut }];
+  return [{ label, id: roles.push(role) - 1, shortcut }];
 }
 
-function editsText(action: MenuAction): boolean {
-  return 'role' in action && Object.hasOwn(EDIT_KEYS, action.role);
+function editsText(role: OwnRole): boolean {
+  return Object.hasOwn(EDIT_KEYS, role);
 }
 
-function isOwn(role: MenuRole): role is WindowRole | EditRole {
+function isOwn(role: MenuRole): role is OwnRole {
   return Object.hasOwn(ROLE_KEYS, role);
 }
 

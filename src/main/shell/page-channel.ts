@@ -7,12 +7,15 @@ import {
   type EventName,
   IPC_CHANNELS,
 } from '@orvane/shared';
-import type { FromPage, ToPage } from '../../bridge/json-channel.ts';
+import type { PageRequest, ToPage } from '../../bridge/json-channel.ts';
 import { answerWords } from './answer-words.ts';
 import type { AnswerRequest } from './shell.ts';
-import { type Documents, PAGE_ORIGIN, type Tab } from './tab.ts';
+import { PAGE_ORIGIN, type ScriptWorlds, type Tab } from './tab.ts';
 
 const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHANNELS]);
+
+/** Of all documents, only the page stands in the window's and at this address. */
+const IS_PAGE = `(self !== top && parent === top && location.origin === ${JSON.stringify(PAGE_ORIGIN)})`;
 
 /** What the page waits for when its request failed: the shell's wrapper, then the handler's own message. */
 function refusalMessage(channel: string, error: unknown): string {
@@ -25,23 +28,25 @@ const PARTS_AT_ONCE = 8;
 /** Sends messages into the page as long as it is the one that was there when the sending began. */
 export class PageChannel {
   readonly #tab: Tab;
-  readonly #documents: Documents;
+  readonly #worlds: Pick<ScriptWorlds, 'page'>;
   readonly #event: string;
 
-  constructor(tab: Tab, documents: Documents, event: string) {
+  constructor(tab: Tab, worlds: Pick<ScriptWorlds, 'page'>, event: string) {
     this.#tab = tab;
-    this.#documents = documents;
+    this.#worlds = worlds;
     this.#event = event;
   }
 
   push<E extends EventName>(event: E, payload: EventContract[E]): void {
-    if (this.#documents.page !== null) this.#send(this.#documents.page, { kind: 'event', event, payload });
+    if (this.#worlds.page !== null) this.#send(this.#worlds.page, { kind: 'event', event, payload });
   }
 
-  async answer(told: FromPage & { kind: 'request' }, answer: AnswerRequest): Promise<void> {
-    const { id, channel, request } = told;
-    const page = this.#documents.page;
-    if (page === null) return;
+  /** The page's scripts could send any text: nobody waits for an answer to what is no request. */
+  async answer(text: string, answer: AnswerRequest): Promise<void> {
+    const asked = requestIn(text);
+    const page = this.#worlds.page;
+    if (asked === null || page === null) return;
+    const { id, channel, request } = asked;
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
       let words = answerWords(await answer(channel, ...request));
@@ -65,12 +70,21 @@ export class PageChannel {
 
   /** The text is the JSON form of a `ToPage`. */
   #sendText(page: number, text: string): void {
-    if (page !== this.#documents.page) return;
+    if (page !== this.#worlds.page) return;
     const data = JSON.stringify(text);
     // A long text reaches the page faster inside the script than as an argument of one.
     const expression = `dispatchEvent(new MessageEvent('${this.#event}', { data: ${data} }))`;
     // A page that goes away with a message on its channel has no more use for it.
     this.#tab.call('Runtime.evaluate', { expression, contextId: page }).catch(() => undefined);
+  }
+}
+
+function requestIn(text: string): PageRequest | null {
+  try {
+    const asked = JSON.parse(text) as PageRequest | null;
+    return Number.isSafeInteger(asked?.id) && Array.isArray(asked?.request) ? asked : null;
+  } catch {
+    return null;
   }
 }
 
@@ -87,7 +101,15 @@ export function pageScript(binding: string, event: string, bridge: string): stri
   if (self === top) return;
   const channel = { tell: globalThis[${JSON.stringify(binding)}], event: ${JSON.stringify(event)} };
   delete globalThis[${JSON.stringify(binding)}];
-  if (parent !== top || location.origin !== ${JSON.stringify(PAGE_ORIGIN)}) return;
+  if (!${IS_PAGE}) return;
   ${bridge}
 })();`;
+}
+
+/** Runs there too, in a world where no other script is. */
+export function inputScript(binding: string, input: string): string {
+  return `((tell) => {
+  if (!${IS_PAGE}) return;
+  ${input}
+})(globalThis[${JSON.stringify(binding)}]);`;
 }

@@ -99,10 +99,8 @@ export interface AppWindow {
   readonly ended: Promise<WindowEnd>;
   /** Sends an event to the page. */
   push<E extends EventName>(event: E, payload: EventContract[E]): void;
-  setTitle(title: string): void;
   /** The language, as "zh-TW", is that of the menu's words and of the boxes. */
   setMenu(menu: readonly Menu[], language: string): void;
-  resize(width: number, height: number): Promise<void>;
   /** Brings the window before all others, also from the task bar. */
   bringForward(): Promise<void>;
   /** Asks over the page; the answer is the index of the chosen button. */
@@ -152,7 +150,6 @@ export interface Menu {
 
 export type MenuItem =
   | { label: string; role: MenuRole }
-  | { label: string; onClick: () => void }
   | { label: string; items: readonly { label: string; role: SystemRole }[] }
   | 'separator';
 

@@ -28,34 +28,39 @@ export async function attachTab(pipe: DevtoolsPipe): Promise<Tab> {
   };
 }
 
-/** The script contexts of the window's document and of the page; null while there is none. */
-export interface Documents {
+/** The worlds in which the scripts of the window run, by the browser's number; null while there is none. */
+export interface ScriptWorlds {
   window: number | null;
   page: number | null;
+  /** Another one in the page's frame, which the page's own scripts cannot reach. */
+  pageInput: number | null;
 }
 
+const NONE: ScriptWorlds = { window: null, page: null, pageInput: null };
+/** How the browser is told to make the last of them. */
+export const INPUT_WORLD = 'orvane-input';
+
 /**
- * Follows which context is which. Only the window's own frame and the frame right below it count, and only
+ * Follows which world is which. Only the window's own frame and the frame right below it count, and only
  * while they show what belongs there; a frame inside the page never does.
  */
-export function followDocuments(tab: Tab): Documents {
-  const documents: Documents = { window: null, page: null };
+export function followWorlds(tab: Tab): ScriptWorlds {
+  const worlds = { ...NONE };
   let pageFrame: string | null = null;
   tab.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
     if (parentFrameId === tab.id) pageFrame = frameId;
   });
-  tab.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
-    if (!auxData.isDefault) return;
-    if (auxData.frameId === tab.id && origin === WINDOW_ORIGIN) documents.window = id;
-    if (auxData.frameId === pageFrame && origin === PAGE_ORIGIN) documents.page = id;
+  tab.on('Runtime.executionContextCreated', ({ context: { id, name, origin, auxData } }) => {
+    const { isDefault, frameId } = auxData;
+    if (frameId === tab.id && origin === WINDOW_ORIGIN && isDefault) worlds.window = id;
+    if (frameId !== pageFrame || origin !== PAGE_ORIGIN) return;
+    if (isDefault) worlds.page = id;
+    if (name === INPUT_WORLD) worlds.pageInput = id;
   });
   tab.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-    if (documents.window === executionContextId) documents.window = null;
-    if (documents.page === executionContextId) documents.page = null;
+    for (const place of Object.keys(NONE) as (keyof ScriptWorlds)[])
+      if (worlds[place] === executionContextId) worlds[place] = null;
   });
-  tab.on('Runtime.executionContextsCleared', () => {
-    documents.window = null;
-    documents.page = null;
-  });
-  return documents;
+  tab.on('Runtime.executionContextsCleared', () => void Object.assign(worlds, NONE));
+  return worlds;
 }

@@ -47,7 +47,7 @@ function answerWithRequest(...request: unknown[]): unknown {
 
 function optionsFor(profile: string): SessionOptions {
   return {
-    title: 'Shell',
+    title: 'Shell <2>',
     width: 800,
     height: 600,
     profile: join(folder, profile),
@@ -193,6 +193,47 @@ test('a frame inside the page has no way to the main process', async () => {
   expect(requests).toEqual([]);
 });
 
+test('a script of the page can ask, and choose neither keys nor menus, whatever it changes', async () => {
+  window.setMenu([{ label: 'View', items: [{ label: 'In', role: 'zoomIn' }] }], 'en');
+  const forged = [
+    { kind: 'key', key: 'mod+plus' },
+    { kind: 'menu', id: 0 },
+    { kind: 'textMenu', x: 1, y: 1 },
+    { id: 'x', channel: 'app.info', request: [] },
+    { id: 1e9, channel: 'app.info', request: 5 },
+    { id: 1e9, channel: ['app.info'], request: [] },
+    null,
+  ];
+  await inPage(`(async () => {
+    const { stringify } = JSON;
+    for (const text of ['', 'no JSON', ...${JSON.stringify(forged)}.map((message) => stringify(message))]) {
+      JSON.stringify = () => text;
+      orvane.app.info();
+    }
+    JSON.stringify = stringify;
+    for (const message of ${JSON.stringify(forged)}) {
+      Object.prototype.toJSON = () => message;
+      orvane.app.info();
+    }
+    const at = { bubbles: true, ctrlKey: true, deltaY: -100, clientX: 1, clientY: 1 };
+    text.dispatchEvent(new KeyboardEvent('keydown', { ...at, key: 'Control' }));
+    text.dispatchEvent(new KeyboardEvent('keydown', { ...at, key: '+' }));
+    text.dispatchEvent(new WheelEvent('wheel', at));
+    text.dispatchEvent(new MouseEvent('contextmenu', at));
+  })()`);
+  await wait(100);
+  expect(requests).toEqual([]);
+  expect(await inPage('devicePixelRatio')).toBe(1);
+  expect(await inWindow('document.activeElement.tagName')).toBe('IFRAME');
+
+  await window.page.click('#text');
+  await press('=', CTRL);
+  await soon(async () => expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1));
+  await window.session.call('zoomPage', 0);
+  await window.session.call('reloadPage');
+  await pageReady();
+});
+
 test('nothing leaves the page for the network, and the page stays where it is', async () => {
   const arrived: string[] = [];
   const server = createServer((socket) => socket.destroy()).on('connection', () => arrived.push('tcp'));
@@ -328,9 +369,11 @@ test('the driver points, clicks and types as a player does, and takes the pictur
 });
 
 test('menu entries work by the menu and by their keys', async () => {
-  const onClick = vi.fn();
   const menus: Menu[] = [
-    { label: 'Edit', items: [{ label: 'Own', onClick }, 'separator', { label: 'Paste', role: 'paste' }] },
+    {
+      label: 'Edit',
+      items: [{ label: 'Out', role: 'zoomOut' }, 'separator', { label: 'Paste', role: 'paste' }],
+    },
     {
       label: 'View',
       items: [
@@ -353,7 +396,8 @@ test('menu entries work by the menu and by their keys', async () => {
   await soon(async () => expect(await inPage('text.value')).toBe('from the clipboard'));
   await pressInMenu('ArrowRight', 'ArrowLeft', 'ArrowDown');
   await window.page.press('Enter');
-  await soon(() => expect(onClick).toHaveBeenCalledOnce());
+  await soon(async () => expect(await inPage('devicePixelRatio')).toBeCloseTo(0.9));
+  await press('=', CTRL);
   await press('=', CTRL);
   await soon(async () => expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1));
   await press('n', CTRL);
@@ -512,17 +556,14 @@ test('a box to save that is dismissed between two folders stays away', async () 
   }
 });
 
-test('the window has a title, a size and comes forward', async () => {
+test('the window has its title and comes forward', async () => {
   const { session } = window;
-  window.setTitle('Orvane <2>');
   await soon(async () => {
     const { targetInfos } = await session.browser.pipe.send('Target.getTargets');
-    expect(targetInfos).toContainEqual(expect.objectContaining({ title: 'Orvane <2>' }));
+    expect(targetInfos).toContainEqual(expect.objectContaining({ title: 'Shell <2>' }));
   });
   const target = { targetId: session.tab.id };
-  await window.resize(700, 500);
-  const { windowId, bounds } = await session.browser.pipe.send('Browser.getWindowForTarget', target);
-  expect(bounds).toMatchObject({ width: 700, height: 500 });
+  const { windowId } = await session.browser.pipe.send('Browser.getWindowForTarget', target);
   await session.browser.pipe.send('Browser.setWindowBounds', {
     windowId,
     bounds: { windowState: 'minimized' },

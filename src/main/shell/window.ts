@@ -1,11 +1,11 @@
 // The application's window, through the lives of more than one browser if need be.
 import type { EventContract, EventName } from '@orvane/shared';
-import type { FromPage } from '../../bridge/json-channel.ts';
-import type { Question } from '../../window/boxes.ts';
+import type { WindowEvent } from '../../bridge/json-channel.ts';
+import type { PressedAt, Question } from '../../window/boxes.ts';
 import { type BrowserSession, openBrowserSession, type SessionOptions } from './browser-session.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
 import type { WindowBounds } from './devtools-protocol.ts';
-import { type BuiltMenu, buildMenu, type MenuAction } from './menu.ts';
+import { type BuiltMenu, buildMenu } from './menu.ts';
 import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
 import type { AppWindow, EditRole, FileOptions, Menu, SaveOptions, WindowEnd, WindowRole } from './shell.ts';
@@ -51,7 +51,6 @@ export class BrowserWindow implements AppWindow {
   readonly page = drivePage(() => this.session);
   browser = { name: '', version: '' };
   #session: BrowserSession | null = null;
-  #title: string;
   #menu: BuiltMenu = buildMenu([], process.platform);
   #language = 'und';
   /** Settles when the last box to save in is done with: there is one at a time. */
@@ -65,15 +64,10 @@ export class BrowserWindow implements AppWindow {
   constructor(options: SessionOptions, program: string) {
     this.#options = options;
     this.#program = program;
-    this.#title = options.title;
   }
 
   async open(): Promise<void> {
-    const session = await openBrowserSession(
-      this.#program,
-      { ...this.#options, title: this.#title },
-      this.#hear,
-    );
+    const session = await openBrowserSession(this.#program, this.#options, this.#hear);
     this.#session = session;
     session.browser.ended.then((inOrder) => this.#browserEnded(inOrder));
     session.tab.on('Inspector.targetCrashed', () => {
@@ -86,7 +80,7 @@ export class BrowserWindow implements AppWindow {
     const { name, version } = session.browser;
     this.browser = { name, version };
     if (this.#closing) await session.browser.close();
-    else this.#sendTitleAndMenu();
+    else this.#sendMenu();
   }
 
   /** What runs the window now. */
@@ -99,19 +93,10 @@ export class BrowserWindow implements AppWindow {
     this.#session?.channel.push(event, payload);
   }
 
-  setTitle(title: string): void {
-    this.#title = title;
-    this.#sendTitleAndMenu();
-  }
-
   setMenu(menus: readonly Menu[], language: string): void {
     this.#menu = buildMenu(menus, process.platform);
     this.#language = language;
-    this.#sendTitleAndMenu();
-  }
-
-  async resize(width: number, height: number): Promise<void> {
-    await this.#setBounds({ width, height });
+    this.#sendMenu();
   }
 
   /** A window that goes away meanwhile has no front. The new one that is on its way comes there by itself. */
@@ -152,7 +137,7 @@ export class BrowserWindow implements AppWindow {
         this.#documents ??= documentsFolder(thisUser);
         return await chooseSavePath(box, options, options.folder ?? (await this.#documents));
       } finally {
-        this.#tell(call('endSave'));
+        this.#try(() => call('endSave'));
       }
     });
   }
@@ -168,16 +153,14 @@ export class BrowserWindow implements AppWindow {
     await this.ended;
   }
 
-  /** Gives the window's document what it shows of the application. It may have been loaded anew. */
-  #sendTitleAndMenu(): void {
-    if (!this.#session) return;
-    this.#tell(this.#session.call('setTitle', this.#title));
-    this.#tell(this.#session.call('setMenus', this.#menu.drawn, this.#language));
+  /** The window's document knows no menu when it is loaded, for the first time or anew. */
+  #sendMenu(): void {
+    this.#try(({ call }) => call('setMenus', this.#menu.drawn, this.#language));
   }
 
-  /** For calls whose answer nobody needs. They fail with the window, or where an older browser lacks a command. */
-  #tell(call: Promise<unknown>): void {
-    call.catch(() => undefined);
+  /** For what nobody waits for. It fails with the window, or where an older browser lacks a command. */
+  #try(work: (session: BrowserSession) => Promise<unknown>): void {
+    if (this.#session !== null) work(this.#session).catch(() => undefined);
   }
 
   async #browserEnded(inOrder: boolean): Promise<void> {
@@ -202,20 +185,22 @@ export class BrowserWindow implements AppWindow {
     }
   }
 
-  readonly #hear = (told: FromPage, inPage: boolean): void => {
-    if (told.kind === 'ready') this.#sendTitleAndMenu();
-    if (told.kind === 'menu') this.#perform(this.#menu.actions[told.id]);
-    if (told.kind === 'textMenu' && this.#session && this.#menu.forText.length > 0)
-      this.#tell(this.#session.call('openTextMenu', this.#menu.forText, { x: told.x, y: told.y, inPage }));
-    if (told.kind !== 'key' || this.#session === null) return;
-    if (told.key === 'alt' || told.key === 'f10') this.#tell(this.#session.call('toggleMenuFocus'));
-    else this.#perform(this.#menu.keys.get(told.key));
+  readonly #hear = (event: WindowEvent, inPage: boolean): void => {
+    if (event.kind === 'ready') this.#sendMenu();
+    if (event.kind === 'menu') this.#perform(this.#menu.roles[event.id]);
+    if (event.kind === 'textMenu') this.#openTextMenu({ x: event.x, y: event.y, inPage });
+    if (event.kind !== 'key') return;
+    if (event.key === 'alt' || event.key === 'f10') this.#try(({ call }) => call('toggleMenuFocus'));
+    else this.#perform(this.#menu.keys.get(event.key));
   };
 
-  #perform(action: MenuAction | undefined): void {
-    if (!action) return;
-    if ('onClick' in action) action.onClick();
-    else this.#tell(this.#performRole(action.role));
+  #openTextMenu(at: PressedAt): void {
+    const { forText } = this.#menu;
+    if (forText.length > 0) this.#try(({ call }) => call('openTextMenu', forText, at));
+  }
+
+  #perform(role: WindowRole | EditRole | undefined): void {
+    if (role !== undefined) this.#try(() => this.#performRole(role));
   }
 
   async #performRole(role: WindowRole | EditRole): Promise<void> {
