@@ -40,8 +40,13 @@ import {
 } from './view.ts';
 import './App.css';
 
-export function App() {
-  return globalThis.orvane === undefined ? <OutsideWindow /> : <Inside />;
+interface AppProps {
+  /** What is known of the Cosmo Gate's section when the window is drawn for the first time. */
+  cosmoSection: boolean;
+}
+
+export function App(props: AppProps) {
+  return globalThis.orvane === undefined ? <OutsideWindow /> : <Inside {...props} />;
 }
 
 /** The page in a plain browser tab: there is nobody to ask for anything. */
@@ -54,9 +59,9 @@ function OutsideWindow() {
   );
 }
 
-function Inside() {
+function Inside({ cosmoSection }: AppProps) {
   const version = useSyncExternalStore(subscribeActiveLocale, localeVersion);
-  const facts = useSharedFacts();
+  const facts = useSharedFacts(cosmoSection);
   const [toasts, toast] = useToasts();
   const [asked, setView] = useState<View>(START);
   // The Cosmo Gate's screens go with their section.

@@ -7,12 +7,19 @@ import './style/values.css';
 import './style/base.css';
 
 async function boot(): Promise<void> {
+  // Asked for before the language, it is there with it: no screen of the first rail then makes way for others.
+  let cosmoSection = false;
+  Promise.try(() => globalThis.orvane?.cosmo.settings.get())
+    .then((settings) => {
+      cosmoSection = settings?.sectionEnabled ?? false;
+    })
+    .catch(() => undefined); // The window asks again, and hears of every change.
   await loadLocale();
   const root = document.getElementById('root');
   if (root === null) throw new Error('renderer: #root missing');
   createRoot(root, { onCaughtError, onUncaughtError }).render(
     <WindowBoundary>
-      <App />
+      <App cosmoSection={cosmoSection} />
     </WindowBoundary>,
   );
 }

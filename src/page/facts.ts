@@ -10,8 +10,7 @@ export interface SharedFacts {
   matchPictures: readonly string[];
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
-  /** Null until it is known whether the section is on. */
-  cosmoSection: boolean | null;
+  cosmoSection: boolean;
   setCosmoSection(on: boolean): void;
 }
 
@@ -22,14 +21,14 @@ function startupFailed(what: string): (cause: unknown) => void {
   return (cause) => console.error(`renderer: ${what} failed at startup: ${errorLine(cause)}`);
 }
 
-export function useSharedFacts(): SharedFacts {
+export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   const [info, setInfo] = useState<AppInfo | null>(null);
   const [{ art, matchPictures }, setCatalog] =
     useState<Pick<CatalogInfo, 'art' | 'matchPictures'>>(NO_CATALOG);
   // An event is newer than any answer that was asked for before it: what the events said stays.
   const [capture, setCapture] = useState<CaptureStatus | null>(null);
   const [drift, setDrift] = useState<DriftStatus | null>(null);
-  const [cosmoSection, setSection] = useState<boolean | null>(null);
+  const [cosmoSection, setSection] = useState(cosmoSectionAtFirst);
 
   const newestSection = useRef(0);
   const setCosmoSection = useCallback((on: boolean) => {
@@ -42,7 +41,7 @@ export function useSharedFacts(): SharedFacts {
     orvane()
       .cosmo.settings.get()
       .then(({ sectionEnabled }) => mine === newestSection.current && setSection(sectionEnabled))
-      .catch(() => setSection((known) => known ?? false));
+      .catch(() => undefined); // The section stays as it was known.
   }, []);
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 // The language of the page: asked for before the first word is drawn, changed when the main process says so.
 import { activeLocale, ENGLISH_STATE, type LocaleState } from '@orvane/shared';
 import { documentLang, enterLocale } from './kit/messages.tsx';
+import { errorLine } from './kit/requests.ts';
 
 async function applyLocale(state: LocaleState): Promise<void> {
   if (await enterLocale(state)) document.documentElement.lang = documentLang(activeLocale().ui);
@@ -12,8 +13,13 @@ export async function loadLocale(): Promise<void> {
   globalThis.orvane?.on('app:locale', (pushed) => {
     entered = applyLocale(pushed);
   });
-  const state = await Promise.try(() => globalThis.orvane?.locale.get()).catch(() => undefined);
-  await (entered ?? applyLocale(state ?? ENGLISH_STATE));
+  try {
+    const state = await globalThis.orvane?.locale.get();
+    await (entered ?? applyLocale({ ...ENGLISH_STATE, ...state }));
+  } catch (error) {
+    console.error(`renderer: locale.get failed at startup: ${errorLine(error)}`);
+    await applyLocale(ENGLISH_STATE);
+  }
 }
 
 export function localeVersion(): number {

@@ -103,18 +103,18 @@ test('a list that could not be read does not say that it is still loading', asyn
   }
 });
 
-test('no button of the rail makes way for others that come after it', async () => {
-  const settings = await sample.answer('cosmo.settings.get');
-  const late = Promise.withResolvers<unknown>();
-  await start({ 'cosmo.settings.get': () => late.promise });
-  const buttons = page.locator('[data-rail] [data-screen]');
-  const places = () =>
-    buttons.evaluateAll((all) => all.map((one) => `${one.textContent} at ${one.getBoundingClientRect().y}`));
-  await buttons.first().waitFor();
-  const before = await places();
-  late.resolve({ ...settings, sectionEnabled: true });
-  await page.locator('[data-screen="cosmo-bosses"]').waitFor();
-  expect(await places()).toEqual(expect.arrayContaining(before));
+test('the first rail has every screen, and never waits for the settings of the Cosmo Gate', async () => {
+  const screens = () =>
+    page.locator('[data-rail] [data-screen]').evaluateAll((all) => all.map((one) => one.dataset.screen));
+  const always = ['history', 'stats', 'rating', 'opponents', 'share', 'capture', 'diagnostics', 'settings'];
+  const never = new Promise(() => {});
+  await start({ 'cosmo.settings.get': () => never });
+  expect(await screens()).toEqual(always);
+
+  const settings = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
+  const answers = [settings];
+  await start({ 'cosmo.settings.get': () => answers.shift() ?? never });
+  expect(await screens()).toEqual(always.toSpliced(5, 0, 'cosmo-bosses', 'cosmo-attempts'));
 });
 
 test('an event is never overwritten by an answer that was asked for before it', async () => {
@@ -138,6 +138,14 @@ test('a language that is chosen while the page starts is the one it starts in', 
   late.resolve(state);
   await started;
   expect([await page.getAttribute('html', 'lang'), await title()]).toEqual(['ko', '대전 기록']);
+});
+
+test('an answer that names no language starts the page in English', async () => {
+  const state = await sample.answer('locale.get');
+  for (const answer of [null, {}, 'en', { ...state, terms: undefined }, { ...state, system: 5 }]) {
+    await start({ 'locale.get': () => answer });
+    expect([await page.getAttribute('html', 'lang'), await title()], `${answer}`).toEqual(['en', 'History']);
+  }
 });
 
 test('a screen that breaks leaves the rest of the window alone, and offers the way on', async () => {

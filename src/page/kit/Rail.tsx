@@ -20,8 +20,8 @@ interface RailProps {
   capture: CaptureStatus | null;
   /** The window shows sample data. */
   fixture: boolean;
-  /** The Cosmo Gate section is on. Null until that is known: what stands below it would have to make way. */
-  cosmo: boolean | null;
+  /** The Cosmo Gate section is on. */
+  cosmo: boolean;
   onNavigate(screen: RailScreen): void;
 }
 
@@ -49,7 +49,6 @@ const TONES: Readonly<Record<ShownCaptureState, string>> = {
 
 export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps) {
   const state = capture === null ? 'unavailable' : shownCaptureState(capture);
-  const groups = { ranked: true, cosmo, app: cosmo !== null };
   const adapter = capture?.state === 'capturing' ? (capture.interfaceName ?? capture.interfaceId) : null;
   const waiting = capture?.counters.matchesWaiting ?? 0;
   return (
@@ -57,7 +56,7 @@ export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps
       <p className="rail__name" data-verbatim="">
         {APP_NAME}
       </p>
-      {GROUPS.filter(({ group }) => groups[group]).map(({ group, screens }) => (
+      {GROUPS.filter(({ group }) => group !== 'cosmo' || cosmo).map(({ group, screens }) => (
         <div key={group} className="rail__group">
           <h2>{groupHeading(group)}</h2>
           {screens.map((screen) => (
