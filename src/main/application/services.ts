@@ -203,7 +203,7 @@ async function readAhead({ isEnding }: ServicesHost, { source, log }: Parts): Pr
 }
 
 async function askOnce({ launch, window }: ServicesHost, parts: Parts): Promise<void> {
-  const { store, source, upload, log } = parts;
+  const { store, source, updater, packs, upload, log } = parts;
   if (store === null || !launch.captureAllowed) return;
   const save = async (patch: SettingsPatch) => {
     const before = source.getSettings().shareMatches;
@@ -211,8 +211,12 @@ async function askOnce({ launch, window }: ServicesHost, parts: Parts): Promise<
     if (settings.shareMatches !== before) await upload.sharingChanged(settings.shareMatches);
     return settings;
   };
+  const isOffered = {
+    network: updater.status().buildFeedUrl !== null || packs.status().state !== 'unavailable',
+    sharing: upload.status().state !== 'unavailable',
+  };
   try {
-    await askFirstStart({ store, window: await window, save });
+    await askFirstStart({ store, window: await window, isOffered, save });
   } catch (error) {
     log('warn', 'first-start.failed', { error: errorMessage(error) });
   }

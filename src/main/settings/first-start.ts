@@ -1,5 +1,5 @@
-// What Orvane asks once, when it is opened for the first time. Until then nothing leaves this computer, and a player who
-// answers nothing is never asked again: the Settings and Share screens hold the same choices.
+// What Orvane asks once, when it is opened. Until then nothing leaves this computer, and a player who answers nothing is
+// never asked again: the Settings and Share screens hold the same choices.
 import {
   APP_NAME,
   asksAge,
@@ -14,9 +14,13 @@ import type { Store } from '@orvane/store';
 import type { AppWindow, MarkedWords, Question, Words } from '../shell/shell.ts';
 import { confirmSharing } from './questions.ts';
 
-/** Which questions this player has gone through. */
+const TOPICS = ['network', 'sharing'] as const;
+type Topic = (typeof TOPICS)[number];
+
+/** The topics that this player has gone through. */
 const ASKED_SETTING = 'desktop.consent_version';
-const ASKED_VERSION = '1';
+/** Stands for every topic where all were asked about at once. */
+const ALL_ASKED = '1';
 
 const CLOSED = -1;
 
@@ -24,8 +28,8 @@ const NETWORK: Question = {
   title: APP_NAME,
   message: 'May Orvane look for updates and new game data when it opens?',
   detail:
-    'It then asks two servers whether there is something newer, and sends nothing about you or your matches. ' +
-    'You can change this in Settings at any time.',
+    'It then asks its servers whether there is something newer. That tells them your IP address and your platform, ' +
+    'and nothing about your matches. You can change this in Settings at any time.',
   buttons: ['Yes, look for them', 'No'],
   default: 1,
   cancel: CLOSED,
@@ -79,7 +83,7 @@ const AGE: Question = {
     { lang: 'zh-TW', text: `你已滿 ${SHARING_MIN_AGE} 歲嗎？` },
   ],
   detail: [
-    { lang: 'en', text: 'Only players who are may share their matches.\n\n' },
+    { lang: 'en', text: `Only players who are ${SHARING_MIN_AGE} or older may share their matches.\n\n` },
     { lang: 'zh-TW', text: `只有年滿 ${SHARING_MIN_AGE} 歲的玩家可以分享對戰。` },
   ],
   buttons: ['Yes · 是', 'No · 否'],
@@ -90,15 +94,24 @@ const AGE: Question = {
 interface FirstStart {
   store: Pick<Store, 'getSetting' | 'setSetting'>;
   window: Pick<AppWindow, 'ask' | 'page'>;
+  /** What this run could do with an answer: a yes must not wait for a service that nobody knows yet. */
+  isOffered: Readonly<Record<Topic, boolean>>;
   /** Saves without asking anything more. */
   save(patch: SettingsPatch): Promise<Settings>;
 }
 
+/** Asks about each topic at the first start that offers it. */
 export async function askFirstStart(context: FirstStart): Promise<void> {
-  const { store, window } = context;
-  if (store.getSetting(ASKED_SETTING) !== null) return;
-  await ask(context);
-  if (await isThere(window)) store.setSetting(ASKED_SETTING, ASKED_VERSION);
+  const { store, window, isOffered } = context;
+  const asked = askedBefore(store.getSetting(ASKED_SETTING));
+  const due = TOPICS.filter((topic) => isOffered[topic] && !asked.includes(topic));
+  if (due.length === 0) return;
+  for (const topic of due) if (!(await ASK[topic](context))) break;
+  if (await isThere(window)) store.setSetting(ASKED_SETTING, [...asked, ...due].join(' '));
+}
+
+function askedBefore(stored: string | null): readonly string[] {
+  return stored === ALL_ASKED ? TOPICS : (stored?.split(' ') ?? []);
 }
 
 /** A window that goes away dismisses its question before anyone hears of its end: that is no answer. */
@@ -111,19 +124,23 @@ async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   }
 }
 
-/** Ends at the first question that is closed. */
-async function ask({ window, save }: FirstStart): Promise<void> {
-  const network = await window.ask(NETWORK);
-  if (network === CLOSED) return;
-  if (network === 0) await save({ checkUpdatesOnLaunch: true, checkCatalogOnLaunch: true });
+/** Each answers false when the player closed a question: they are asked nothing more then. */
+const ASK: Readonly<Record<Topic, (context: FirstStart) => Promise<boolean>>> = {
+  async network({ window, save }) {
+    const answer = await window.ask(NETWORK);
+    if (answer === 0) await save({ checkUpdatesOnLaunch: true, checkCatalogOnLaunch: true });
+    return answer !== CLOSED;
+  },
+  async sharing({ window, save }) {
+    const playRegion = PLAY_REGIONS[await window.ask(REGION)];
+    if (playRegion === undefined) return false;
+    await save({ playRegion });
+    if (!asksAge(playRegion)) return true;
 
-  const playRegion = PLAY_REGIONS[await window.ask(REGION)];
-  if (playRegion === undefined) return;
-  await save({ playRegion });
-  if (!asksAge(playRegion)) return;
-
-  const ageConfirmed = (await window.ask(AGE)) === 0;
-  if (!ageConfirmed) return;
-  const answers = await save({ ageConfirmed });
-  if (sharingBlock(answers) === null && (await confirmSharing(window))) await save({ shareMatches: true });
-}
+    const ageConfirmed = (await window.ask(AGE)) === 0;
+    if (!ageConfirmed) return true;
+    const answers = await save({ ageConfirmed });
+    if (sharingBlock(answers) === null && (await confirmSharing(window))) await save({ shareMatches: true });
+    return true;
+  },
+};
