@@ -112,14 +112,15 @@ test('a first evening: questions, an import, every screen, a report without name
   const [first, last] = played.matches.map(({ matchId }) => String(matchId));
   writeCapture(played, capture);
 
-  const answers = ['Yes, look for them', 'Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
+  // A build without a release key looks for no updates, and asks about none.
+  const answers = ['Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
   const intake = await startIntake(join(top, 'intake'));
   const app = launch(dataDir, { answers, args: ['--allow-upload', `--intake=${intake.origin}`] });
   await app.hear('page');
   await app.evaluate('orvane.app.rendererReady()');
   await vi.waitFor(async () => {
     expect(await app.evaluate('orvane.settings.get()')).toMatchObject({
-      checkUpdatesOnLaunch: true,
+      checkUpdatesOnLaunch: false,
       playRegion: 'other',
       ageConfirmed: true,
       shareMatches: true,
@@ -204,6 +205,10 @@ test('a first evening: questions, an import, every screen, a report without name
   const second = launch(dataDir);
   expect(await second.ended).toBe(0);
   await app.hear('forward');
+  const sample = launch(dataDir, { args: ['--fixture'] });
+  await sample.hear('page');
+  expect(await sample.evaluate('orvane.app.info()')).toMatchObject({ dataSource: 'fixture' });
+  expect(await sample.close()).toBe(0);
 
   await app.evaluate('orvane.diagnostics.copy()');
   const report = String((await app.hear('copied')).text);
@@ -225,7 +230,8 @@ test('a first evening: questions, an import, every screen, a report without name
 test('a fault that nobody caught ends the application in good order, and is told', async () => {
   const dataDir = join(top, 'fault');
   const app = launch(dataDir);
-  await app.hear('question');
+  await app.hear('page');
+  await app.evaluate('orvane.app.rendererReady()');
   app.child.send({ kind: 'fault', value: 'the sky fell' });
   const { title, content } = await app.hear('box');
   expect([title, content]).toEqual(['Orvane', expect.stringContaining('the sky fell')]);
@@ -298,7 +304,7 @@ test('a start that cannot be says why in a box, and with its exit code', async (
     [join(made('file', { blocked: '' }), 'blocked', 'data'), {}, 1, /data directory .*blocked/],
   ];
   if (process.platform === 'linux')
-    refusals.push(['/sys/orvane', {}, 1, /data directory .*(not permitted|denied).*Change the permissions/]);
+    refusals.push(['/sys/drive/orvane', {}, 1, /There is no such folder.* is \/sys\. Connect the drive/]);
   await Promise.all(
     refusals.map(async ([dataDir, plan, code, content]) => {
       const app = launch(dataDir, plan);
@@ -432,7 +438,6 @@ test('who quits while a match cannot be stored is asked, and can still make room
   const evidence = join(dataDir, 'evidence');
   const app = launch(dataDir);
   await app.hear('page');
-  await vi.waitFor(() => expect(app.questions().length).toBeGreaterThan(0), PATIENCE);
   const database = join(dataDir, 'orvane.sqlite');
   const played = await captureMatch(app, () => {
     renameSync(database, `${database}-away`);

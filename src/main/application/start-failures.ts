@@ -1,6 +1,8 @@
 // Why the application cannot start on its data directory, in words that say what to do.
+import { existsSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
+import { nearestFolder } from '../shell/save-path.ts';
 import { ShellError } from '../shell/shell.ts';
 import { databaseTrouble, writeTrouble } from '../words/record-trouble.ts';
 
@@ -27,9 +29,17 @@ export function startupFailureText(cause: unknown, dataDir: string): CodedMessag
   });
 }
 
+/** What a folder that is not there, and could not be made, lacks. */
+function missingFolder(folder: string): CodedMessage | null {
+  const nearest = nearestFolder(folder);
+  if (!existsSync(nearest)) return coded('dialog.startup.noDrive', { drive: nearest });
+  return nearest === folder ? null : coded('dialog.startup.noFolder', { nearest });
+}
+
 /** Why a data directory cannot be kept to one process. */
 export function lockFailureText(cause: unknown, dataDir: string): CodedMessage {
-  const reason = writeTrouble(cause);
+  const trouble = writeTrouble(cause);
+  const reason = trouble?.code === 'error.record.disk-full' ? trouble : (missingFolder(dataDir) ?? trouble);
   if (reason !== null) return coded('dialog.startup.dataDirectory', { dataDir, reason });
   return coded('dialog.startup.lock', { dataDir, problem: errorMessage(cause) });
 }

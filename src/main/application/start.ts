@@ -10,15 +10,17 @@ import {
   textOf,
 } from '@orvane/shared';
 import { type LaunchOptions, parseLaunchOptions } from '../contracts/launch-options.ts';
-import { localeRefusal, preStoreUi } from '../contracts/locale.ts';
+import { preStoreUi } from '../contracts/locale.ts';
 import { BUILD_RELEASE_SOURCE, type ReleaseSource } from '../downloads/release-source.ts';
 import type { InstanceClaim, Serve, Shell } from '../shell/shell.ts';
 import { startFailureBox } from '../words/words.ts';
 import { Application } from './application.ts';
-import { dataDirRefusal } from './data-directory.ts';
 import { QUIT_DEADLINE_MS } from './quit.ts';
+import { launchRefusal } from './refusal.ts';
 
 const CLAIM_AGAIN_MS = 100;
+/** Sample data has a data directory of its own there, so that it can be seen while the player's record is open. */
+const SAMPLE_FOLDER = 'sample';
 
 interface Launch {
   args: readonly string[];
@@ -41,12 +43,13 @@ export async function start({
   const systemLanguages = shell.systemLanguages();
   setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
 
-  const refusal = localeRefusal(launch.localeValue, packaged) ?? dataDirRefusal(launch.dataDir, packaged);
+  const refusal = launchRefusal(launch, packaged);
   if (refusal !== null) {
     await tell(shell, launch, refusal);
     return 2;
   }
-  const dataDir = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
+  const record = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
+  const dataDir = launch.fixture ? join(record, SAMPLE_FOLDER) : record;
   const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
   const claim = await claimWhenLeft(() => shell.claimInstance(dataDir, () => application.bringForward()));
   if (claim.state === 'refused') {

@@ -1,4 +1,5 @@
-// A launch of the smallest application there is, for tests that end processes: run with a data directory.
+// A launch of the smallest application there is, for tests that end processes or measure one: run with a data directory.
+// A line on its standard input is answered with the processor time that it has used, in milliseconds.
 import { join } from 'node:path';
 import { createShell } from './browser-shell.ts';
 
@@ -25,6 +26,11 @@ const window = await shell.openWindow({
   onFailure: (problem) => console.error(problem),
 });
 shell.onEnding(() => void window.close());
+process.stdin.on('data', () => {
+  const { user, system } = process.cpuUsage();
+  console.log((user + system) / 1_000);
+});
+process.stdin.unref();
 console.log('open');
 console.log(await window.ended);
 if (claim.state === 'first') claim.release();

@@ -580,11 +580,3 @@ test('a window that is lost while it comes forward is no failure', async () => {
   await other.bringForward();
   await closed;
 });
-
-test('an idle window costs the main process nothing', async () => {
-  await wait(100);
-  const before = process.cpuUsage();
-  await wait(400);
-  const { user, system } = process.cpuUsage(before);
-  expect((user + system) / 1_000).toBeLessThan(20);
-});

@@ -1,13 +1,19 @@
-// Which folders may hold the player's record.
+// The options with which the application does not start, and why.
 import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
+import type { LaunchOptions } from '../contracts/launch-options.ts';
+import { localeRefusal } from '../contracts/locale.ts';
 import { nearestFolder } from '../shell/save-path.ts';
+
+export function launchRefusal({ localeValue, dataDir }: LaunchOptions, packaged: boolean): string | null {
+  return localeRefusal(localeValue, packaged) ?? dataDirRefusal(dataDir, packaged);
+}
 
 /**
  * A developer's record of real matches must not end up in a commit: a folder inside a work tree is taken only when Git
  * ignores it.
  */
-export function dataDirRefusal(named: string | null, packaged: boolean): string | null {
+function dataDirRefusal(named: string | null, packaged: boolean): string | null {
   if (named === null || packaged) return null;
   const folder = resolve(named);
   const { status } = spawnSync('git', [
