@@ -69,6 +69,11 @@ describe('wording', () => {
     expect(text).toBe(`uploaded to ${TEXT_HOSTS.intakeHost}`);
   });
 
+  it('keeps a name that is written from right to left apart from the words around it', () => {
+    const row = (name: string) => say('en', 'opponents.row.aria', { name, record: '3-1', lastSeen: 'today' });
+    expect(row('محمد')).toBe(row('Ann').replace('Ann', '\u2068محمد\u2069'));
+  });
+
   it('hands the parts of a rich message to the renderers of its tags', () => {
     const { core } = coreFor('ko');
     const render = (name: string) => (chunks: unknown[]) => ({ [name]: chunks.join('') });

@@ -13,6 +13,7 @@ import { TEXT_HOSTS } from '../app/build-values.ts';
 import { type CodedMessage, type CodedParam, type CodedParams, isCoded } from '../app/coded-message.ts';
 import { type InterfaceLocale, PSEUDO_LOCALE, type UiLocale } from '../app/locales.ts';
 import { lookUp, remember } from '../app/look-up.ts';
+import { isolated } from './direction.ts';
 import { holdsMark, markParticles, resolveParticles } from './particles.ts';
 import { accent, PSEUDO_CLOSE, PSEUDO_OPEN } from './pseudo.ts';
 
@@ -120,7 +121,8 @@ export function createMessageCore<Key extends string = string>(options: {
     const values: Record<string, unknown> = {};
     for (const [name, value] of Object.entries(given)) {
       if (value === null || value === undefined || value === false) return fail('empty-param', key, ui, name);
-      values[name] = isCoded(value) ? wordCoded(value, english, depth + 1).value : value;
+      if (isCoded(value)) values[name] = wordCoded(value, english, depth + 1).value;
+      else values[name] = typeof value === 'string' ? isolated(value) : value;
     }
     Object.assign(values, TEXT_HOSTS);
 

@@ -1,14 +1,15 @@
 // What players call themselves and their guilds: it comes from the network, and may hold anything.
 import type { SideView } from '@orvane/shared';
 
-const CONTROL = /[\p{Cc}\u2028\u2029]/gu;
+/** Those above U+2028 change the direction of all text after them. */
+const CONTROL = /[\p{Cc}\u2028-\u202e\u2066-\u2069]/gu;
 const PICTURES = 0x2400;
 const DELETE = 0x7f;
 const DELETE_PICTURE = '\u2421';
 
 type PlayerTexts = Pick<SideView, 'displayName' | 'guild' | 'region'>;
 
-/** Control characters as signs that can be seen: in a terminal they would clear the screen or begin lines of their own. */
+/** Control characters as signs that can be seen: they would clear a terminal, begin lines or turn words round. */
 export function playerTexts({ displayName, guild, region }: PlayerTexts): PlayerTexts {
   return { displayName: readable(displayName), guild: readable(guild), region: readable(region) };
 }
