@@ -31,17 +31,17 @@ const primitives: BridgePrimitives = {
   },
 };
 
-async function hear(heard: ToPage): Promise<void> {
-  if (heard.kind === 'event') {
-    for (const listener of [...(listeners.get(heard.event) ?? [])]) callListener(listener, heard.payload);
+async function take(message: ToPage): Promise<void> {
+  if (message.kind === 'event') {
+    for (const listener of [...(listeners.get(message.event) ?? [])]) callListener(listener, message.payload);
     return;
   }
-  if (heard.kind === 'part') unpack(heard);
-  if (heard.kind === 'part' && !heard.isLast) return;
-  const answer = waiting.get(heard.id);
-  waiting.delete(heard.id);
-  if (heard.kind === 'refusal') answer?.reject(new Error(heard.message));
-  else answer?.resolve(heard.kind === 'answer' ? heard.answer : await unpacked(heard.id));
+  if (message.kind === 'part') unpack(message);
+  if (message.kind === 'part' && !message.isLast) return;
+  const answer = waiting.get(message.id);
+  waiting.delete(message.id);
+  if (message.kind === 'refusal') answer?.reject(new Error(message.message));
+  else answer?.resolve(message.kind === 'answer' ? message.answer : await unpacked(message.id));
 }
 
 /** A listener that throws keeps the event from no other; its error goes to the console as any other does. */
@@ -95,6 +95,6 @@ async function textOf(bytes: ReadableStream<BufferSource>): Promise<string> {
 let last = Promise.resolve();
 addEventListener(channel.event, (event) => {
   const { data } = event as MessageEvent<string>;
-  last = last.then(() => hear(JSON.parse(data))).catch(reportError);
+  last = last.then(() => take(JSON.parse(data))).catch(reportError);
 });
 Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });

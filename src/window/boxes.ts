@@ -61,8 +61,8 @@ export interface PressedAt {
   inPage: boolean;
 }
 
-/** What the window's own document does when the main process calls it, by name. */
-export interface WindowPart {
+/** The functions of the window's own document that the main process calls. */
+export interface WindowCalls {
   /** The language is that of the menus and of all boxes. */
   setMenus(menus: readonly DrawnMenu[], language: string): void;
   /** Moves the focus into the menu bar, or from there back to the page. */

@@ -2,7 +2,7 @@
 // The page stands at another address, so it can neither touch nor read any of this.
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
 import type { WindowEvent } from '../bridge/json-channel.ts';
-import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowPart } from './boxes.ts';
+import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowCalls } from './boxes.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';
@@ -65,7 +65,7 @@ function copyText(text: string): void {
   if (!copied) throw new Error('The browser refused to copy the text');
 }
 
-const part: WindowPart = {
+const windowCalls: WindowCalls = {
   setMenus,
   toggleMenuFocus: menuBar.toggleFocus,
   openTextMenu: openTextMenuAt,
@@ -79,7 +79,7 @@ const part: WindowPart = {
   endSave,
   copyText,
 };
-Object.assign(globalThis, { part });
+Object.assign(globalThis, { windowCalls });
 
 document.title = start.title;
 leaveBrowserHabits(tell);

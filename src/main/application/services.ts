@@ -23,7 +23,7 @@ import { askFirstStart } from '../settings/first-start.ts';
 import { confirmSharing, confirmUpdateStep } from '../settings/questions.ts';
 import { createSettingsSaver } from '../settings/save.ts';
 import { createUpload } from '../share/create-upload.ts';
-import { answerWords } from '../shell/answer-words.ts';
+import { answerJson } from '../shell/answer-json.ts';
 import type { AnswerRequest, AppWindow, Serve } from '../shell/shell.ts';
 import { createUpdateClient } from '../updates/client.ts';
 import { createUpdater } from '../updates/controller.ts';
@@ -195,7 +195,7 @@ async function readAhead({ isEnding }: ServicesHost, { source, log }: Parts): Pr
   try {
     for (const answer of answers) {
       if (isEnding()) return;
-      await answerWords(await answer());
+      await answerJson(await answer());
     }
   } catch (error) {
     if (!isEnding()) log('warn', 'answers.read-ahead-failed', { error: errorMessage(error) });

@@ -2,20 +2,20 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
-import type { WindowPart } from '../../window/boxes.ts';
-import { answerRequests } from './asset-requests.ts';
+import type { WindowCalls } from '../../window/boxes.ts';
 import { type BrowserProcess, startBrowser } from './browser-process.ts';
 import { browserScript } from './browser-scripts.ts';
 import { followConsole } from './console-lines.ts';
 import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
 import { orFailurePage } from './failure-page.ts';
+import { answerFileRequests } from './file-requests.ts';
 import { inputScript, PageChannel, pageScript } from './page-channel.ts';
 import { type ServedFile, ShellError, type WindowOptions } from './shell.ts';
 import { attachTab, followWorlds, INPUT_WORLD, PAGE_ORIGIN, type Tab, WINDOW_ORIGIN } from './tab.ts';
 
 const SHOW_TIMEOUT_MS = 30_000;
 const BINDING = 'orvaneTell';
-const CALL_PART = 'function (name, ...values) { return part[name](...values); }';
+const CALL_WINDOW = 'function (name, ...values) { return windowCalls[name](...values); }';
 
 const BRIDGE_SCRIPT = new URL('../../bridge/entry.ts', import.meta.url);
 const INPUT_SCRIPT = new URL('../../bridge/input-entry.ts', import.meta.url);
@@ -30,14 +30,14 @@ export interface BrowserSession {
   readonly tab: Tab;
   readonly channel: PageChannel;
   /** Calls the window's own document. */
-  call<N extends keyof WindowPart>(
+  call<N extends keyof WindowCalls>(
     name: N,
-    ...values: Parameters<WindowPart[N]>
-  ): Promise<Awaited<ReturnType<WindowPart[N]>>>;
+    ...values: Parameters<WindowCalls[N]>
+  ): Promise<Awaited<ReturnType<WindowCalls[N]>>>;
   /** The same for an answer that stays in the browser; null when it is null. */
-  callForObject<N extends keyof WindowPart>(
+  callForObject<N extends keyof WindowCalls>(
     name: N,
-    ...values: Parameters<WindowPart[N]>
+    ...values: Parameters<WindowCalls[N]>
   ): Promise<string | null>;
   /** Runs an expression in the page and answers its value. */
   evaluate(expression: string): Promise<unknown>;
@@ -113,12 +113,12 @@ async function loadDocuments(
     page: orFailurePage(options.page ?? (() => null), (problem) => onUnserved(`${PAGE_ORIGIN}/`, problem)),
     assets: options.assets,
   };
-  answerRequests(tab, sources, onUnserved);
+  answerFileRequests(tab, sources, onUnserved);
   followConsole(tab, options.onConsoleError);
 
-  async function callPart(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
+  async function callWindow(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
     const answer = await tab.call('Runtime.callFunctionOn', {
-      functionDeclaration: CALL_PART,
+      functionDeclaration: CALL_WINDOW,
       executionContextId: worlds.window ?? 0,
       arguments: [name, ...values].map((value) => ({ value })),
       awaitPromise: true,
@@ -147,7 +147,7 @@ async function loadDocuments(
   await tab.call('Page.resetNavigationHistory', {});
   closeStrayWindows(browser, tab);
   const call: BrowserSession['call'] = async (name, ...values) =>
-    (await callPart(name, values, true)).value as never;
+    (await callWindow(name, values, true)).value as never;
   returnToPage(tab, () => call('reloadPage'));
 
   return {
@@ -155,7 +155,7 @@ async function loadDocuments(
     tab,
     channel,
     call,
-    callForObject: async (name, ...values) => (await callPart(name, values, false)).objectId ?? null,
+    callForObject: async (name, ...values) => (await callWindow(name, values, false)).objectId ?? null,
     async evaluate(expression) {
       if (worlds.page === null) throw new Error('There is no page to run this in');
       const options = { contextId: worlds.page, awaitPromise: true, returnByValue: true };

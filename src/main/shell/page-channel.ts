@@ -8,7 +8,7 @@ import {
   IPC_CHANNELS,
 } from '@orvane/shared';
 import type { PageRequest, ToPage } from '../../bridge/json-channel.ts';
-import { answerWords } from './answer-words.ts';
+import { answerJson } from './answer-json.ts';
 import type { AnswerRequest } from './shell.ts';
 import { PAGE_ORIGIN, type ScriptWorlds, type Tab } from './tab.ts';
 
@@ -49,12 +49,12 @@ export class PageChannel {
     const { id, channel, request } = asked;
     try {
       if (!isChannel(channel)) throw new Error('There is no such channel');
-      let words = answerWords(await answer(channel, ...request));
+      let json = answerJson(await answer(channel, ...request));
       // Other messages may overtake the longest answers: the page asks again when an event comes before one.
-      if (words instanceof Promise) words = await words;
-      if (typeof words === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${words}}`);
+      if (json instanceof Promise) json = await json;
+      if (typeof json === 'string') this.#sendText(page, `{"kind":"answer","id":${id}${json}}`);
       else {
-        for (const [place, part] of words.entries()) {
+        for (const [place, part] of json.entries()) {
           if (place > 0 && place % PARTS_AT_ONCE === 0) await setImmediate();
           this.#send(page, { kind: 'part', id, ...part });
         }
@@ -64,8 +64,8 @@ export class PageChannel {
     }
   }
 
-  #send(page: number, heard: ToPage): void {
-    this.#sendText(page, JSON.stringify(heard));
+  #send(page: number, message: ToPage): void {
+    this.#sendText(page, JSON.stringify(message));
   }
 
   /** The text is the JSON form of a `ToPage`. */

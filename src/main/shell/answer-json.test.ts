@@ -1,10 +1,10 @@
 import { gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { unpackedAnswer } from '../../bridge/packed-answer.ts';
-import { answerWords } from './answer-words.ts';
+import { answerJson } from './answer-json.ts';
 
 async function unpacked(answer: object): Promise<unknown> {
-  const parts = (await answerWords(answer)) as Exclude<Awaited<ReturnType<typeof answerWords>>, string>;
+  const parts = (await answerJson(answer)) as Exclude<Awaited<ReturnType<typeof answerJson>>, string>;
   expect(parts.map(({ isLast }) => isLast)).toEqual(parts.map((_, at) => at === parts.length - 1));
   const packed = Buffer.from(parts.map((part) => part.packed).join(''), 'base64');
   return unpackedAnswer(JSON.parse(gunzipSync(packed).toString()));
@@ -25,8 +25,8 @@ test('a long answer is the same again', async () => {
 
 test('a long answer is packed once, and fails like any other when it has no JSON form', async () => {
   const answer = { list: Array(501).fill('高さ') };
-  expect(answerWords(answer)).toBe(answerWords(answer));
-  await expect(answerWords({ list: Array(501).fill(1n) })).rejects.toThrow('BigInt');
-  expect(() => answerWords(1n)).toThrow('BigInt');
-  expect([answerWords(undefined), answerWords(null)]).toEqual(['', ',"answer":null']);
+  expect(answerJson(answer)).toBe(answerJson(answer));
+  await expect(answerJson({ list: Array(501).fill(1n) })).rejects.toThrow('BigInt');
+  expect(() => answerJson(1n)).toThrow('BigInt');
+  expect([answerJson(undefined), answerJson(null)]).toEqual(['', ',"answer":null']);
 });

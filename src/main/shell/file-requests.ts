@@ -36,7 +36,7 @@ interface Source {
   policy: string;
 }
 
-export function answerRequests(
+export function answerFileRequests(
   tab: Tab,
   sources: Sources,
   onFailure: (url: string, error: unknown) => void,

@@ -1,4 +1,4 @@
-// Words the answers to the page. Long ones are packed, in short steps, so that they hold up nothing else.
+// Writes the answers to the page as JSON. Long ones are packed, in short steps, so that they hold up nothing else.
 import { buffer } from 'node:stream/consumers';
 import { createGzip } from 'node:zlib';
 import { columnsOf, holdsMore, mergedText } from '@orvane/shared';
@@ -17,12 +17,12 @@ const PART_LETTERS = 80_000;
 type Part = Pick<ToPage & { kind: 'part' }, 'packed' | 'isLast'>;
 
 /** An answer that is given again costs nothing more. */
-const wordedBefore = new WeakMap<object, Promise<Part[]>>();
+const packedBefore = new WeakMap<object, Promise<Part[]>>();
 
 /** The answer's member of the message that takes it to the page, or its parts. Throws when it has no JSON form. */
-export function answerWords(answer: unknown): string | Part[] | Promise<Part[]> {
+export function answerJson(answer: unknown): string | Part[] | Promise<Part[]> {
   if (hasLongList(answer) || holdsMore(answer, MANY_RECORDS))
-    return wordedBefore.getOrInsertComputed(answer, () => packInSteps(answer));
+    return packedBefore.getOrInsertComputed(answer, () => packInSteps(answer));
   const text = JSON.stringify(answer);
   return text === undefined ? '' : `,"answer":${text}`;
 }
