@@ -1,4 +1,5 @@
 // The Cosmo Gate in a real browser: attempts by filter, a number that is not typed yet, and erasing for good.
+import type { CosmoHealth } from '@orvane/shared';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
@@ -7,6 +8,8 @@ import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 const sample = sampleAnswers();
 let browser: Browser;
 let window: OpenedPage;
+/** What the attempts' store is said to suffer from. */
+let trouble: Partial<CosmoHealth> = {};
 /** What holds up the next save. */
 let saving: Promise<void> | undefined;
 const asked: [channel: string, request: unknown][] = [];
@@ -17,7 +20,8 @@ beforeAll(async () => {
     answer: async (channel, request) => {
       asked.push([channel, request]);
       if (channel === 'cosmo.settings.set') await saving;
-      return sample.answer(channel, request as never);
+      const answer = await sample.answer(channel, request as never);
+      return channel === 'cosmo.health' ? { ...(answer as CosmoHealth), ...trouble } : answer;
     },
   });
   sample.subscribe((event, payload) => void window.push(event, payload).catch(() => undefined));
@@ -164,6 +168,32 @@ test('a choice stays shown while it is saved, the next click counts, and a refus
     expect(await days.inputValue()).toBe('13');
   }
   expect(requests('cosmo.settings.set').length).toBe(2);
+});
+
+test.each<[string, Partial<CosmoHealth>, string]>([
+  [
+    'locked from the start',
+    { available: false, failure: 'locked' },
+    "can't be opened just now: another program has locked the database.",
+  ],
+  [
+    'on a full disk',
+    { failure: 'disk-full' },
+    "can't write to your Cosmo Gate records just now: the disk is full.",
+  ],
+])('records that are %s are told of as whole', async (_, health, words) => {
+  const { page, push, settled } = window;
+  for (const screen of ['cosmo-bosses', 'settings']) {
+    trouble = health;
+    await page.click(`[data-rail] [data-screen="${screen}"]`);
+    const notice = page.locator('.notice', { hasText: words });
+    await notice.waitFor();
+    expect(await notice.textContent()).not.toMatch(/erase|damaged/i);
+    trouble = {};
+    await push('cosmo:changed', { reason: 'recorded', count: 0 });
+    await settled();
+    expect(await notice.count()).toBe(0);
+  }
 });
 
 test('erasing asks first, and then nothing is left', async () => {

@@ -161,6 +161,7 @@ export type CosmoStoreFailure =
 
 export interface CosmoHealth {
   available: boolean;
+  /** Why no store is open, or why the open one takes nothing for now. */
   failure: CosmoStoreFailure | null;
   attempts: number;
   byStatus: Record<'complete' | 'unfinished' | 'end-only', number>;

@@ -1,7 +1,7 @@
 // Stands between the capture runs and the store of attempts: decides what is recorded, and counts what is not.
 import type { CosmoStore } from '@orvane/cosmo';
 import type { PveAttempt, PveInfo, PveOrphan, PveSink } from '@orvane/engine';
-import type { CosmoChange, CosmoImportTally } from '@orvane/shared';
+import type { CosmoChange, CosmoImportTally, CosmoPassingFailure } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
 import { passingFailure } from './open.ts';
 
@@ -52,6 +52,8 @@ export class CosmoSink implements PveSink {
   #failed = 0;
   /** The oldest first. */
   #waiting: Brought[] = [];
+  /** Why the open store did not take the last record that it was given. */
+  #trouble: CosmoPassingFailure | null = null;
   /** Rises with every erase. */
   #generation = 0;
   #openImports = 0;
@@ -72,6 +74,11 @@ export class CosmoSink implements PveSink {
     return this.#failed;
   }
 
+  /** Why records wait for the store that is open; null while none do. */
+  get trouble(): CosmoPassingFailure | null {
+    return this.#waiting.length > 0 ? this.#trouble : null;
+  }
+
   attempt(attempt: PveAttempt): void {
     this.#recordOrWait(broughtAttempt(attempt));
   }
@@ -88,9 +95,15 @@ export class CosmoSink implements PveSink {
 
   /** Nobody can bring a second time what was captured live. Records keep their order. */
   #recordOrWait(brought: Brought): void {
-    if (this.#waiting.length === 0 && this.#record(brought) !== 'later') return;
+    if (this.#waiting.length > 0 || this.#record(brought) === 'later') this.#wait(brought);
+  }
+
+  #wait(brought: Brought): void {
+    const { log, changed } = this.#options;
     this.#waiting.push(brought);
-    this.#options.log('warn', 'cosmo.waiting', { mode: brought.mode, count: this.#waiting.length });
+    log('warn', 'cosmo.waiting', { mode: brought.mode, count: this.#waiting.length });
+    // The page tells when something begins to wait, and no longer does.
+    if (this.#waiting.length === 1) changed({ reason: 'recorded', count: 0 });
     let bytes = this.#waiting.reduce((sum, one) => sum + one.bytes, 0);
     while (bytes > MAX_WAITING_BYTES) {
       const oldest = this.#waiting.shift()!;
@@ -101,10 +114,12 @@ export class CosmoSink implements PveSink {
 
   /** Stores what waits, as far as the store takes it now. */
   recordWaiting(): void {
+    if (this.#waiting.length === 0) return;
     while (this.#waiting.length > 0) {
       if (this.#record(this.#waiting[0]!) === 'later') return;
       this.#waiting.shift();
     }
+    this.#options.changed({ reason: 'recorded', count: 0 });
   }
 
   /** Tries a last time, and counts what is lost. */
@@ -134,8 +149,11 @@ export class CosmoSink implements PveSink {
         return 'not-recorded';
       }
       const status = this.#record(brought);
-      // The file can be imported again.
-      return status === 'later' ? this.#fail(mode) : status;
+      if (status !== 'later') return status;
+      // The file can be imported again. Only while no store is open, nobody could tell the player so.
+      if (this.#options.store() !== null) return this.#fail(mode);
+      this.#wait(brought);
+      return status;
     };
     return {
       sink: {
@@ -188,7 +206,8 @@ export class CosmoSink implements PveSink {
       if (status !== 'duplicate') changed({ reason: 'recorded', count: 1 });
       return status;
     } catch (error) {
-      return passingFailure(error) === null ? this.#fail(mode) : 'later';
+      this.#trouble = passingFailure(error);
+      return this.#trouble === null ? this.#fail(mode) : 'later';
     }
   }
 

@@ -222,6 +222,9 @@ test('a database that is locked at the start is opened later, with what ended me
   const { source, changes } = at;
   source.sink.attempt(first);
   source.sink.info(INFO);
+  const running = source.sink.beginImport();
+  running.sink.attempt(second);
+  expect(running.end()).toBeNull();
   const start = performance.now();
   expect([source.tryAgain(), source.tryAgain()]).toEqual([false, false]);
   expect(performance.now() - start).toBeLessThan(500);
@@ -230,7 +233,7 @@ test('a database that is locked at the start is opened later, with what ended me
 
   unlock();
   expect(source.tryAgain()).toBe(true);
-  expect(source.health()).toMatchObject({ available: true, failure: null, attempts: 1, infos: 1 });
+  expect(source.health()).toMatchObject({ available: true, failure: null, attempts: 2, infos: 1 });
   expect(changes.at(-1)).toEqual({ reason: 'settings', count: 0 });
   expect(source.tryAgain()).toBe(false);
 });
@@ -248,10 +251,12 @@ test('what ended while nobody knew whether to keep it goes when that was off', (
 
 test('an attempt that the open store can’t take waits, unless its boss is erased or it can be imported again', () => {
   using at = openTestSource();
-  const { source, dataDir } = at;
+  const { source, dataDir, changes } = at;
   source.setSettings({ sectionEnabled: true, recording: true });
   const unlock = lock(databaseOf(dataDir), 'IMMEDIATE');
   for (const attempt of attempts) source.sink.attempt(attempt);
+  expect(source.health()).toMatchObject({ available: true, failure: 'locked' });
+  expect(changes.at(-1)).toEqual({ reason: 'recorded', count: 0 });
   const running = source.sink.beginImport();
   running.sink.attempt(attemptLike('4'));
   expect(running.end()).toEqual({ read: 1, added: 0, notKept: 0, failed: 1 });

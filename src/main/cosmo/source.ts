@@ -166,7 +166,7 @@ export class CosmoSource {
     if (this.#store === null) {
       return { available: false, failure: this.#failure, ...NOTHING_HELD, orphans: {}, notRecorded };
     }
-    return { available: true, failure: null, ...this.#store.health(), notRecorded };
+    return { available: true, failure: this.sink.trouble, ...this.#store.health(), notRecorded };
   }
 
   settings(): CosmoSettings {

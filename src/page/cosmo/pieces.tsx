@@ -131,15 +131,19 @@ export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
 
 /** Why nothing can be read or kept; nothing while all is well. */
 export function UnavailableNotice({ health: { available, failure } }: { health: CosmoHealth }) {
-  if (available) return null;
   if (failure === 'locked' || failure === 'disk-full' || failure === 'no-access') {
     return (
       <Notice tone="warn">
-        <p>{t('cosmo.unavailable.passing', { reason: t(`error.reason.${failure}`) })}</p>
+        <p>
+          {t(available ? 'cosmo.unavailable.unwritten' : 'cosmo.unavailable.passing', {
+            reason: t(`error.reason.${failure}`),
+          })}
+        </p>
         <p className="mute">{t('cosmo.unavailable.passing.help')}</p>
       </Notice>
     );
   }
+  if (available) return null;
   return (
     <Notice tone="warn">
       <p>{t('cosmo.unavailable.title')}</p>
