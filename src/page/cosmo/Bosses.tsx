@@ -83,7 +83,7 @@ function BossBlock({ entry, now, onOpen }: BossBlockProps) {
       title={<BossTitle entry={entry} />}
       aside={
         <span className="small mute">
-          {t('cosmo.boss.summary', { attempts, scored, when: timeAgo(lastAt, now) })}
+          {t('cosmo.boss.summary', { attempts, scored: formatInteger(scored), when: timeAgo(lastAt, now) })}
         </span>
       }
     >
