@@ -114,6 +114,7 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
         'data-unit': champion.unit.templateId,
         'data-status': champion.status,
         'data-thin': champion.status === 'below' || undefined,
+        'data-opens': champion.card === null ? undefined : '',
         'data-open': shown(champion) || undefined,
       })}
       below={(champion) =>
@@ -143,7 +144,7 @@ function CardToggle({ champion, gates, shown, onToggle }: CardToggleProps) {
   if (champion.card === null) return <span className="dim">{gate}</span>;
   return (
     <Button
-      look="text"
+      look="row"
       aria-expanded={shown}
       aria-controls={shown ? cardId(champion) : undefined}
       onClick={() => onToggle(champion.unit.templateId)}

@@ -3,8 +3,11 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import './controls.css';
 
 interface ButtonProps extends Omit<ComponentProps<'button'>, 'type'> {
-  /** `main`: the one thing that the screen is for. `danger`: what cannot be undone. `text`: among other text. */
-  look?: 'plain' | 'main' | 'danger' | 'quiet' | 'text';
+  /**
+   * `main`: the one thing that the screen is for. `danger`: what cannot be undone. `text`: among other text.
+   * `row`: opens the table's row in which it stands, wherever that is pressed; the row is marked with `data-opens`.
+   */
+  look?: 'plain' | 'main' | 'danger' | 'text' | 'row';
   type?: 'button' | 'submit';
   small?: boolean;
 }

@@ -70,7 +70,7 @@ export function OpenersTable({ usage }: { usage: FirstPick }) {
       />
       {more > 0 && (
         <div>
-          <Button look="quiet" small aria-expanded={open} onClick={() => setOpen(!open)}>
+          <Button small aria-expanded={open} onClick={() => setOpen(!open)}>
             {open ? t('stats.openers.showFewer') : t('stats.openers.showMore', { n: more })}
           </Button>
         </div>

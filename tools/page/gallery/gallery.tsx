@@ -92,7 +92,6 @@ function Controls() {
         <Button>Import a capture</Button>
         <Button disabled>Importing</Button>
         <Button look="danger">Erase all</Button>
-        <Button look="quiet">Close</Button>
         <Button small>Compare build</Button>
       </Row>
       <Row>
