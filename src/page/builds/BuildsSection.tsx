@@ -119,7 +119,7 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
       })}
       below={(champion) =>
         shown(champion) && (
-          <tr key="card" id={cardId(champion)} className="builds__card">
+          <tr key="card" id={cardId(champion)}>
             <td colSpan={columns.length}>
               <BuildCardView card={champion.card!} players={champion.players} gates={gates} />
             </td>
