@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { placeTip, readTip, type TipContent, tipProps, tipStop, tipText } from './tips.ts';
+import { placeAbove, placeBeside, placeTip, roomBeside } from './tips/place.ts';
+import { readTip, type TipContent, tipProps, tipStop, tipText } from './tips.ts';
 
 const readBack = (content: TipContent) => {
   const attributes = tipProps(content) as Record<string, string>;
@@ -40,4 +41,16 @@ test.each([
   ],
 ])('a tip stands %s', (_, at, bubble, place) => {
   expect(placeTip({ ...at, width: 100, height: 20 }, bubble, WINDOW)).toEqual(place);
+});
+
+test('the tips of a table leave in sight what is compared in it', () => {
+  const row = { left: 236, top: 300, width: 700, height: 34 };
+  expect(roomBeside(row)).toBe(222);
+  expect(placeBeside(row, BUBBLE, WINDOW)).toEqual({ left: 30, top: 300, above: false });
+  expect(placeBeside({ ...row, top: 560 }, BUBBLE, WINDOW)).toEqual({ left: 30, top: 492, above: false });
+  expect(roomBeside({ left: 12 })).toBeNull();
+
+  const head = { left: 400, top: 200, width: 100, height: 20 };
+  expect(placeAbove(head, BUBBLE, WINDOW)).toEqual({ left: 350, top: 94, above: true });
+  expect(placeAbove({ ...head, top: 50 }, BUBBLE, WINDOW)).toEqual({ left: 350, top: 76, above: false });
 });

@@ -10,6 +10,5 @@ export {
   tipsWithin,
   tipText,
 } from './tips/content.ts';
-export { placeTip } from './tips/place.ts';
 export { SpokenTip } from './tips/SpokenTip.tsx';
 export { TipLayer } from './tips/TipLayer.tsx';

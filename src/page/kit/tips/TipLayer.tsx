@@ -5,7 +5,7 @@ import { endAtPoints } from '../line-ends.ts';
 import type { ShownTip } from './content.ts';
 import { leadThroughTips } from './groups.ts';
 import { keepTips, type OpenTip } from './keeper.ts';
-import { placeTip } from './place.ts';
+import { placeAbove, placeBeside, placeTip, roomBeside } from './place.ts';
 import './tips.css';
 
 const TEXT_PX = 13;
@@ -28,9 +28,14 @@ export function TipLayer() {
   useLayoutEffect(() => {
     const element = bubble.current;
     if (tip === null || element === null) return;
+    const trigger = tip.trigger.getBoundingClientRect();
+    const beside = tip.trigger.matches('tr') ? roomBeside(trigger) : null;
+    const first = tip.trigger.closest('thead, tbody > tr:first-child') !== null;
+    element.style.setProperty('--room', beside === null ? '100vw' : `${beside}px`);
     element.showPopover();
+    const placing = beside !== null ? placeBeside : first ? placeAbove : placeTip;
     const viewport = { width: innerWidth, height: innerHeight };
-    const place = placeTip(tip.trigger.getBoundingClientRect(), element.getBoundingClientRect(), viewport);
+    const place = placing(trigger, element.getBoundingClientRect(), viewport);
     element.style.left = `${place.left}px`;
     element.style.top = `${place.top}px`;
   }, [tip]);
