@@ -85,7 +85,7 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
 });
 
-test('the longest tags keep to the place of their player in every match', async () => {
+test('tags keep to the place of their player in every match, and a tip names those without room', async () => {
   const { page, settled } = window;
   const { opponents } = await sample.answer('opponents.list');
   const tags = ['W'.repeat(24), 'always bans the healer', 'avoid'];
@@ -98,4 +98,10 @@ test('the longest tags keep to the place of their player in every match', async 
     .locator('.history-row__player')
     .evaluateAll((players) => players.map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth));
   expect(Math.max(...widths)).toBe(0);
+
+  const more = page.locator('.tags__more').first();
+  expect(await more.innerText()).toBe('+2');
+  await more.hover();
+  await page.locator('.tip').waitFor();
+  expect(await page.locator('.tip li').allInnerTexts()).toEqual(tags.slice(1));
 });

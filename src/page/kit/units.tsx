@@ -1,7 +1,7 @@
 // A unit, a roster, a match's status and an opponent's tags, drawn the same way on every screen.
 import type { MatchStatus, SideName, UnitRef, UnitSummaryView } from '@orvane/shared';
-import { type ReactNode, useId, useState } from 'react';
-import { estimateTextPx, formatInteger, formatList } from './formatters.ts';
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
+import { estimateTextPx, formatInteger, formatList, formatSigned } from './formatters.ts';
 import { matchStatusLabel, monogram, type SideRef, sideSelect, unitLabel } from './labels.ts';
 import { t } from './messages.tsx';
 import { gameText } from './terms.ts';
@@ -149,6 +149,51 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
           {tag}
         </li>
       ))}
+    </ul>
+  );
+}
+
+/** What a small tag takes beside its text, with the gap before it, and what the count of further tags takes. */
+const TAG_FRAME_PX = 18;
+const MORE_PX = 32;
+
+/** How many tags one line has room for; the first stands there in any case. */
+function tagsWithin(tags: readonly string[], roomPx: number): number {
+  let used = 0;
+  const fits = (tag: string, at: number) => {
+    used += estimateTextPx(tag, NAME_PX) + TAG_FRAME_PX;
+    return used + (at < tags.length - 1 ? MORE_PX : 0) <= roomPx;
+  };
+  const end = tags.findIndex((tag, at) => !fits(tag, at));
+  return end === -1 ? tags.length : Math.max(1, end);
+}
+
+/** The tags on one line. Those without room are counted at its end, and a tip names them. */
+export function TagLine({ tags }: { tags: readonly string[] }) {
+  const line = useRef<HTMLUListElement>(null);
+  const [shown, setShown] = useState(1);
+  useLayoutEffect(() => {
+    const { current } = line;
+    if (current === null) return;
+    const fill = () => setShown(tagsWithin(tags, current.clientWidth));
+    fill();
+    const observer = new ResizeObserver(fill);
+    observer.observe(current);
+    return () => observer.disconnect();
+  }, [tags]);
+  const rest = tags.slice(shown);
+  return (
+    <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-small="" data-line="">
+      {tags.slice(0, shown).map((tag) => (
+        <li key={tag} className="chip" data-verbatim="">
+          {tag}
+        </li>
+      ))}
+      {rest.length > 0 && (
+        <li className="tags__more" {...tipProps({ meta: rest })}>
+          {formatSigned(rest.length)}
+        </li>
+      )}
     </ul>
   );
 }

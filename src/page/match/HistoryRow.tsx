@@ -21,7 +21,7 @@ import {
 } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { type TipContent, tipProps } from '../kit/tips.ts';
-import { RosterStrip, StatusBadge, TagChips } from '../kit/units.tsx';
+import { RosterStrip, StatusBadge, TagLine } from '../kit/units.tsx';
 import './HistoryRow.css';
 
 /** In px, where there is room for everything beside each other. */
@@ -122,7 +122,7 @@ function Player({ side, player, rating, tip }: PlayerProps) {
       {(firstPick === true || tags.length > 0) && (
         <span className="history-row__marks small">
           {firstPick === true && <span className="dim">{t('match.side.firstPick')}</span>}
-          <TagChips tags={tags} small />
+          {tags.length > 0 && <TagLine tags={tags} />}
         </span>
       )}
     </div>

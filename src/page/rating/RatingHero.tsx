@@ -92,7 +92,8 @@ function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }
           {nextValue(position)}
         </Readout>
         <Readout
-          label={t('rating.hero.settlement')}
+          // The figure names it.
+          label={<span className="spoken">{t('rating.hero.settlement')}</span>}
           note={wholeTimes(settlementHours())}
           {...mark('figure', 'settlement')}
           {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}

@@ -195,7 +195,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
         )}
       </th>
       <td className="num">{n(speed)}</td>
-      <td>
+      <td className="roll__why">
         <SpeedMarks u={unit} />
       </td>
       <RollCell roll={unit.roll} />
