@@ -64,7 +64,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       </div>
       <div className="unit-plate__head">
         <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
-          {name}
+          {info.name === null ? <Numbered name={name} /> : name}
         </span>
         <SpokenTip tip={{ ...chanceTip, title: null }} />
         {guarding && guard !== null && (
@@ -136,6 +136,17 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
         )}
       </div>
     </article>
+  );
+}
+
+/** A unit that has only a number: on the small board the number is all that it has room for. */
+function Numbered({ name }: { name: string }) {
+  const at = Math.max(0, name.lastIndexOf('#'));
+  return (
+    <>
+      <span className="whole">{name.slice(0, at)}</span>
+      {name.slice(at)}
+    </>
   );
 }
 
