@@ -17,11 +17,12 @@ import { useCaptureImport } from './history/capture-import.ts';
 import { HistoryScreen } from './history/History.tsx';
 import { ArtContext } from './kit/art.ts';
 import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.tsx';
+import { isCapturing } from './kit/labels.ts';
 import { t } from './kit/messages.tsx';
 import { Rail } from './kit/Rail.tsx';
 import { readyPictures } from './kit/ready-pictures.ts';
 import { readyWords } from './kit/ready-words.ts';
-import { orvane } from './kit/requests.ts';
+import { errorMessage, orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
 import { screenOf, type Ways } from './screens.tsx';
@@ -84,6 +85,14 @@ function Inside({ cosmoSection }: AppProps) {
 
   const captureImport = useCaptureImport(keepsHistory(view), toast);
 
+  /** Its screen shows how it does. */
+  function startCapture() {
+    ways.navigate('capture');
+    orvane()
+      .capture.start()
+      .catch((cause) => toast(errorMessage(cause)));
+  }
+
   const told = useRef(false);
   const onFirstData = useCallback(() => {
     if (told.current) return;
@@ -131,6 +140,7 @@ function Inside({ cosmoSection }: AppProps) {
                 <HistoryScreen
                   visible={view.screen === 'history'}
                   onOpen={ways.openMatch}
+                  onCapture={isCapturing(facts.capture) ? null : startCapture}
                   onFirstData={onFirstData}
                   captureImport={captureImport}
                 />,

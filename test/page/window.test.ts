@@ -222,6 +222,17 @@ test('the rating is drawn at its whole width from the first frame on', async () 
   expect(widths).toEqual([String(room)]);
 });
 
+test('an empty history offers both ways to fill it', async () => {
+  await start({ 'matches.list': () => ({ matches: [], total: 0, nextBefore: null }) });
+  await page.getByText('Nothing written down yet.').waitFor();
+  await page.getByRole('button', { name: 'Import a capture' }).click();
+  await expect.poll(() => asked).toContain('import.pcapng');
+  await page.getByRole('button', { name: 'Start capture' }).click();
+  await expect.poll(() => asked).toContain('capture.start');
+  expect(await current()).toBe('capture');
+  await sample.answer('capture.stop');
+});
+
 test('nothing is told or exported of matches that have yet to be read', async () => {
   const preview = await sample.answer('share.preview');
   const whole = Promise.withResolvers<unknown>();
@@ -237,6 +248,12 @@ test('nothing is told or exported of matches that have yet to be read', async ()
   await page.getByText('9,000 matches qualify').waitFor();
   expect(await enabled()).toEqual([true, true]);
   expect(answers).toEqual([]);
+
+  const agreement = page.getByRole('checkbox', { name: 'I have read' });
+  await agreement.uncheck();
+  await exports.first().click();
+  expect(await agreement.evaluate((box) => box === document.activeElement)).toBe(true);
+  expect(asked).not.toContain('share.export');
 });
 
 test('the Cosmo Gate goes with its section, also from under the player', async () => {

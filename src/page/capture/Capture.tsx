@@ -2,7 +2,7 @@
 import type { CaptureInterface, CaptureStatus, CodedMessage } from '@orvane/shared';
 import { useState } from 'react';
 import { Button, Field, Select } from '../kit/controls.tsx';
-import { adapterText, shownCaptureState } from '../kit/labels.ts';
+import { adapterText, isCapturing, shownCaptureState } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
 import { orvane, useAsync } from '../kit/requests.ts';
@@ -25,7 +25,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
   const [choice, setChoice] = useState(AUTO);
   const { busy, running: pending, error, run } = useAction<'start' | 'stop'>();
   const state = capture?.state ?? null;
-  const running = state === 'capturing' || state === 'starting' || state === 'restarting';
+  const running = isCapturing(capture);
   const checks = preflight.data;
   const mayList = checks === null ? !preflight.loading : checks.ok;
 

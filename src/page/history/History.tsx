@@ -1,6 +1,6 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
 import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
-import { useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
@@ -23,12 +23,15 @@ interface HistoryScreenProps {
   /** False while a match opened from the list stands before it. */
   visible?: boolean;
   onOpen(matchId: string): void;
+  /** Starts a capture; null while one runs. */
+  onCapture: (() => void) | null;
   /** Called once, when the list first has data. */
   onFirstData(): void;
   captureImport: CaptureImport;
 }
 
-export function HistoryScreen({ visible = true, onOpen, onFirstData, captureImport }: HistoryScreenProps) {
+export function HistoryScreen(props: HistoryScreenProps) {
+  const { visible = true, onOpen, onCapture, onFirstData, captureImport } = props;
   const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
     field: 'matches',
     pageSize: HISTORY_PAGE,
@@ -48,16 +51,15 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, captureImpo
   }, [hasData, onFirstData]);
 
   const { running, notice, start } = captureImport;
+  const isEmpty = hasData && drawn.length === 0;
+  const importButton = (
+    <Button disabled={running} onClick={start}>
+      {t(running ? 'history.import.running' : 'history.import.label')}
+    </Button>
+  );
   return (
     <div className="screen-fixed history">
-      <ScreenHeader
-        title={t('common.screen.history')}
-        aside={
-          <Button disabled={running} onClick={start}>
-            {t(running ? 'history.import.running' : 'history.import.label')}
-          </Button>
-        }
-      >
+      <ScreenHeader title={t('common.screen.history')} aside={!isEmpty && importButton}>
         {first.data === null
           ? first.error === null && t('history.summary.loading')
           : t('history.summary.recorded', { n: first.data.page.total })}
@@ -74,7 +76,16 @@ export function HistoryScreen({ visible = true, onOpen, onFirstData, captureImpo
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
         ) : (
-          (hasData || first.loading) && <NoRows empty={hasData} />
+          (hasData || first.loading) && (
+            <NoRows empty={hasData}>
+              {onCapture !== null && (
+                <Button look="main" onClick={onCapture}>
+                  {t('capture.start')}
+                </Button>
+              )}
+              {importButton}
+            </NoRows>
+          )
         )}
         {older !== null && (
           <OlderRows
@@ -106,7 +117,7 @@ function ImportNote({ notice: { tone, title, details } }: { notice: ImportNotice
 }
 
 /** Shows the shape of what will stand here, while it loads and while there is nothing. */
-function NoRows({ empty }: { empty: boolean }) {
+function NoRows({ empty, children }: { empty: boolean; children: ReactNode }) {
   const rows = (
     <>
       <GhostRow />
@@ -115,7 +126,7 @@ function NoRows({ empty }: { empty: boolean }) {
   );
   if (!empty) return rows;
   return (
-    <Empty title={t('history.empty.title')} shape={rows}>
+    <Empty title={t('history.empty.title')} shape={rows} actions={children}>
       {t('history.empty.body')}
     </Empty>
   );

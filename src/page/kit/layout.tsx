@@ -69,9 +69,11 @@ interface EmptyProps {
   children?: ReactNode;
   /** The shape of what will stand here, fading out towards the words. */
   shape?: ReactNode;
+  /** Buttons for what the words suggest. */
+  actions?: ReactNode;
 }
 
-export function Empty({ title, children, shape }: EmptyProps) {
+export function Empty({ title, children, shape, actions }: EmptyProps) {
   return (
     <div className="empty">
       {shape !== undefined && (
@@ -81,6 +83,7 @@ export function Empty({ title, children, shape }: EmptyProps) {
       )}
       <p className="empty__title">{title}</p>
       {children !== undefined && children !== null && <div className="empty__words">{children}</div>}
+      {actions !== undefined && <div className="empty__actions">{actions}</div>}
     </div>
   );
 }

@@ -47,7 +47,8 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);
-  const ready = agreed && !exporting && preview !== null && !preview.preliminary;
+  const ready = !exporting && preview !== null && !preview.preliminary;
+  const agreement = useRef<HTMLDivElement>(null);
   const notices = useRef<HTMLDivElement>(null);
   const failure = exportError ?? outcome?.stopped ?? null;
   // One of the buttons stands far below, and a failure shows nowhere else.
@@ -55,8 +56,10 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
     if (failure !== null) notices.current?.scrollIntoView({ block: 'nearest' });
   }, [failure]);
 
-  const exportWith = (request: () => Promise<ExportResult | ExportCancelled>) =>
-    run(async () => {
+  /** While only the agreement is missing, the button leads to it. */
+  const exportWith = (request: () => Promise<ExportResult | ExportCancelled>) => {
+    if (!agreed) return agreement.current?.querySelector('input')?.focus();
+    void run(async () => {
       try {
         const result = await request();
         if (result.cancelled) return;
@@ -69,6 +72,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         reload();
       }
     });
+  };
 
   return (
     <div className="share">
@@ -98,8 +102,13 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
       {data !== null && (
         <ShareSections
           page={data}
-          agreed={agreed}
-          onAgree={setAgreed}
+          agreement={
+            <div className="share__agreement" ref={agreement}>
+              <Check checked={agreed} onChange={setAgreed}>
+                {t('share.export.agree')}
+              </Check>
+            </div>
+          }
           everything={
             <Button
               disabled={!ready || preview.qualifying === 0}
@@ -116,13 +125,12 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
 
 interface ShareSectionsProps {
   page: SharePage;
-  agreed: boolean;
-  onAgree(agreed: boolean): void;
+  agreement: React.ReactNode;
   /** The button that exports all matches again. */
   everything: React.ReactNode;
 }
 
-function ShareSections({ page, agreed, onAgree, everything }: ShareSectionsProps) {
+function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
   const { preview, previewError, log, logError } = page;
   const invalid = preview === null ? null : invalidError(preview);
   return (
@@ -138,9 +146,7 @@ function ShareSections({ page, agreed, onAgree, everything }: ShareSectionsProps
           <Section look="beside" title={t('share.export.title')}>
             {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
             {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
-            <Check checked={agreed} onChange={onAgree}>
-              {t('share.export.agree')}
-            </Check>
+            {agreement}
             <p className="help">{t('share.export.everything.help')}</p>
             <div>{everything}</div>
           </Section>

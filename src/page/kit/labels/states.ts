@@ -11,6 +11,12 @@ export function shownCaptureState({ state, counters }: CaptureStatus): ShownCapt
   return state === 'capturing' && counters.packets === 0 ? 'listening' : state;
 }
 
+/** Whether it runs or is about to. */
+export function isCapturing(capture: CaptureStatus | null): boolean {
+  const state = capture?.state ?? null;
+  return state === 'capturing' || state === 'starting' || state === 'restarting';
+}
+
 export function captureStateLabel(state: ShownCaptureState): string {
   return t(`enum.captureState.${state}`);
 }
