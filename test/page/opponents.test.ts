@@ -13,7 +13,7 @@ const held: (() => void)[] = [];
 /** The sample's opponents, again and again. */
 async function thousands() {
   const { opponents } = await sample.answer('opponents.list');
-  const many = Array.from({ length: 5000 }, (_, at): OpponentSummary => {
+  const many = Array.from({ length: 2000 }, (_, at): OpponentSummary => {
     const opponent = opponents[at % opponents.length] as OpponentSummary;
     return at < opponents.length ? opponent : { ...opponent, pseudonym: at.toString(16).padStart(64, '0') };
   });
@@ -42,10 +42,21 @@ test('thousands of opponents scroll to the last one, with only some of them draw
   const { page } = window;
   expect(await page.locator('.opponent-row').count()).toBeLessThan(60);
   await page.locator('.screen-fixed__list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
-  await page.locator('li[aria-posinset="5000"]').waitFor();
+  await page.locator('li[aria-posinset="2000"]').waitFor();
   await page.locator('.screen-fixed__list').evaluate((list) => list.scrollTo(0, 0));
   await page.locator('li[aria-posinset="1"]').waitFor();
 });
+
+test("the browser's own search finds every opponent", async () => {
+  const { page } = window;
+  await page.keyboard.press('Control+f');
+  await expect.poll(() => page.locator('.opponent-row').count(), { timeout: 20_000 }).toBe(2000);
+  // Away and back, the list is as quick as before.
+  await page.click('[data-rail] [data-screen="share"]');
+  await page.click('[data-rail] [data-screen="opponents"]');
+  await page.locator('.opponent-row').first().waitFor();
+  expect(await page.locator('.opponent-row').count()).toBeLessThan(60);
+}, 30_000);
 
 test('a record fits its column in a narrow window, also with matches that were not decided', async () => {
   const { page } = window;

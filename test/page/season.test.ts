@@ -483,6 +483,10 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
     await page.keyboard.press('Control+f');
     await expect.poll(() => rows.count()).toBe(total);
     expect(await atEye()).toBe(true);
+    for (const side of ['Your side', 'Opponents'])
+      await page.locator('.switch').getByRole('button', { name: side }).click();
+    await settled();
+    expect(await rows.count()).toBe(total);
 
     // A chosen week is read whole, with how many matches it has.
     const week = page.locator('.week-picker select');
