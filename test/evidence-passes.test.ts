@@ -19,7 +19,8 @@ beforeEach(() => {
 afterEach(() => home[Symbol.dispose]());
 
 /** Imports what was played and gives the ids of the stored matches. */
-async function take({ pipeline }: Started, played: Played): Promise<string[]> {
+async function take({ pipeline, passes }: Started, played: Played): Promise<string[]> {
+  await passes.mended;
   const path = join(home.dataDir, 'played.pcapng');
   writeCapture(played, path);
   return (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
@@ -121,7 +122,6 @@ test('a match whose rows were lost is found again by its slice, if that is newer
   let matchId: string;
   {
     await using first = home.start();
-    await first.passes.mended;
     [matchId] = (await take(first, playScenario('match'))) as [string];
     first.store.driver.exec('DELETE FROM matches');
   }

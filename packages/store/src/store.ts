@@ -441,6 +441,10 @@ export class Store {
     return upkeep.recordPendingSlice(this.#context, input);
   }
 
+  readPendingSlices(): Generator<void, upkeep.PendingSlice[]> {
+    return upkeep.readPendingSlices(this.#context);
+  }
+
   listPendingSlices(limit?: number): upkeep.PendingSlice[] {
     return upkeep.listPendingSlices(this.#context, limit);
   }
@@ -453,8 +457,8 @@ export class Store {
     return upkeep.pendingSliceCounts(this.#context);
   }
 
-  listBreakSkillBackfill(limit?: number): upkeep.BackfillCandidate[] {
-    return upkeep.listBreakSkillBackfill(this.#context, limit);
+  findBreakSkillBackfill(limit?: number): Generator<void, upkeep.BackfillCandidate[]> {
+    return upkeep.findBreakSkillBackfill(this.#context, limit);
   }
 
   recordBreakSkillBackfill(input: upkeep.BreakSkillBackfillInput): { filled: number } {

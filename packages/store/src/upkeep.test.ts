@@ -79,11 +79,11 @@ test('a frame count is taken only from a decode that gives what is stored', () =
 
 test('Break Skills are filled in where none is known', () => {
   keep('1', 'complete');
-  expect(store.listBreakSkillBackfill()).toEqual([]);
+  expect(atOnce(store.findBreakSkillBackfill())).toEqual([]);
   store.driver.exec(
     "UPDATE match_players SET break_skill_id = NULL, break_skill_level = NULL WHERE side = 'Bteam'",
   );
-  expect(store.listBreakSkillBackfill()).toHaveLength(1);
+  expect(atOnce(store.findBreakSkillBackfill())).toHaveLength(1);
   store.driver.exec("UPDATE matches SET updated_at = 'before'");
   const teams = { Ateam: { skillId: 9, level: 9 }, Bteam: { skillId: 0, level: 7 } };
   const refused = [

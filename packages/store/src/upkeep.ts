@@ -1,7 +1,6 @@
 // The work that stored matches leave for later: slices to decode again, and values that older rows lack.
 
 import { resolve } from 'node:path';
-import { atOnce } from '@orvane/base';
 import type { SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
@@ -44,6 +43,8 @@ export interface PendingSliceInput {
 }
 
 export interface PendingSlice extends PendingSliceInput {
+  /** Rises with each slice that is listed. */
+  id: number;
   holds: string[];
   recordedAt: string;
 }
@@ -148,8 +149,12 @@ export function recordMatchFrames(
 
 // ---- Break Skills, which older rows lack. ----
 
-export function listBreakSkillBackfill(context: StoreContext, limit = 100): BackfillCandidate[] {
-  const candidates = findCandidates(
+/** Each step looks through some of the matches. */
+export function findBreakSkillBackfill(
+  context: StoreContext,
+  limit = 100,
+): Generator<void, BackfillCandidate[]> {
+  return findCandidates(
     context,
     `(break_skill_backfill IS NULL OR break_skill_backfill = 'no-evidence') AND EXISTS (
        SELECT 1 FROM match_players
@@ -157,7 +162,6 @@ export function listBreakSkillBackfill(context: StoreContext, limit = 100): Back
      )`,
     limit,
   );
-  return atOnce(candidates);
 }
 
 /** Fills the Break Skills that a match's slice told, where none is known, and gives their number. */
@@ -234,10 +238,24 @@ export function recordPendingSlice(
   return { inserted: changes > 0 };
 }
 
+const SLICES_AT_ONCE = 1000;
+
+/** All listed slices in the order they were listed, some in each step. */
+export function* readPendingSlices(context: StoreContext): Generator<void, PendingSlice[]> {
+  const slices: PendingSlice[] = [];
+  for (;;) {
+    const page = listPendingSlices(context, SLICES_AT_ONCE, slices.at(-1)?.id);
+    for (const slice of page) slices.push(slice);
+    if (page.length < SLICES_AT_ONCE) return slices;
+    yield;
+  }
+}
+
 /** The listed slices in the order they were listed; all of them without a limit. */
-export function listPendingSlices({ driver }: StoreContext, limit?: number): PendingSlice[] {
+export function listPendingSlices({ driver }: StoreContext, limit?: number, afterId = 0): PendingSlice[] {
   return driver
     .prepare<{
+      id: number;
       kind: PendingSliceKind;
       path: string;
       match_id: SqlInteger | null;
@@ -246,9 +264,10 @@ export function listPendingSlices({ driver }: StoreContext, limit?: number): Pen
       holds: string;
       error: string | null;
       recorded_at: string;
-    }>('SELECT * FROM pending_slices ORDER BY id LIMIT ?')
-    .all(limit === undefined ? -1 : listLimit(limit))
+    }>('SELECT * FROM pending_slices WHERE id > ? ORDER BY id LIMIT ?')
+    .all(afterId, limit === undefined ? -1 : listLimit(limit))
     .map((row) => ({
+      id: row.id,
       kind: row.kind,
       path: row.path,
       matchId: idText(row.match_id),

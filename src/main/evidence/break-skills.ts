@@ -39,7 +39,8 @@ export function* backfillBreakSkills(
   { store, schemas, log, changed }: Omit<PassContext, 'catalogs'>,
   limit = BREAK_SKILL_BACKFILL_LIMIT,
 ): Generator<void, BreakSkillBackfillReport> {
-  const matches = store.listBreakSkillBackfill(ALL).map((match) => sliceOf(store, match));
+  const candidates = yield* store.findBreakSkillBackfill(ALL);
+  const matches = candidates.map((match) => sliceOf(store, match));
   const report: BreakSkillBackfillReport = {
     candidates: matches.length,
     read: 0,

@@ -36,6 +36,7 @@ export function* repairPlacements(
 ): Generator<void, PlacementRepairReport> {
   const { store, log } = context;
   const uids = store.knownSelfUids();
+  yield;
   const marks = { revision: PLACEMENT_REPAIR_REVISION, uids: fingerprint(uids) };
   const tries = new VainTries(store, PLACEMENT_REPAIR_SETTING, marks);
   const matches = store.listUnplacedMatches(ALL).map((match) => sliceOf(store, match));

@@ -1,7 +1,13 @@
 // What lies in the evidence folder, and which files the store names.
 import { lstatSync, opendirSync, type Stats } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
-import { EVIDENCE_DIR, resolveEvidencePath, type SqlInteger, type Store } from '@orvane/store';
+import {
+  EVIDENCE_DIR,
+  type PendingSlice,
+  resolveEvidencePath,
+  type SqlInteger,
+  type Store,
+} from '@orvane/store';
 
 /** How the name of a slice ends while it is being written. */
 const TEMPORARY_SUFFIX = '.pcapng.tmp';
@@ -83,6 +89,16 @@ export function* readNamedFiles(store: Store): Generator<void, Set<string>> {
     from = to;
   }
   return named;
+}
+
+/** The slices that are listed for decoding, by the keys of their files: those of some slices in each step. */
+export function* readListedFiles(store: Store): Generator<void, Map<string, PendingSlice>> {
+  const listed = new Map<string, PendingSlice>();
+  for (const slice of yield* store.readPendingSlices()) {
+    listed.set(storedFileKey(store, slice.path), slice);
+    if (listed.size % MATCHES_AT_ONCE === 0) yield;
+  }
+  return listed;
 }
 
 /** Every match id lies between this one and its negative. */

@@ -18,6 +18,7 @@ import { VainTries } from './vain-tries.ts';
 
 const REDECODE_SETTING = 'redecode';
 const REDECODE_REVISION = 1;
+const WAITING_AT_ONCE = 2_000;
 /** Slices read at one start, besides those whose match is missing altogether. */
 const REDECODE_LIMIT = 20;
 
@@ -57,7 +58,11 @@ export function* redecodeStored(
   const matches = store
     .listRedecodeCandidates(ALL)
     .map((match) => ({ ...sliceOf(store, match), key: `match:${match.matchId}` }));
-  const waiting = store.listPendingSlices().map((pending) => waitingSlice(context, pending));
+  const waiting: WaitingSlice[] = [];
+  for (const pending of yield* store.readPendingSlices()) {
+    waiting.push(waitingSlice(context, pending));
+    if (waiting.length % WAITING_AT_ONCE === 0) yield;
+  }
   const report: RedecodeReport = {
     revision,
     candidates: matches.length,

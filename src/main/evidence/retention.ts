@@ -11,6 +11,7 @@ import {
   type FolderFile,
   fileKey,
   readFolderFiles,
+  readListedFiles,
   readNamedFiles,
   regularFile,
   storedFileKey,
@@ -188,12 +189,7 @@ function* unnamedFiles(
   const files = yield* filesOrNone(store, cutoff === null ? 'temporary' : 'all');
   if (files.length === 0) return [];
   const named = yield* readNamedFiles(store);
-  const lostStarts = new Map<string, string>();
-  for (const pending of store.listPendingSlices()) {
-    const key = storedFileKey(store, pending.path);
-    if (isUnrecoverable(pending)) lostStarts.set(key, pending.path);
-    else named.add(key);
-  }
+  const listed = yield* readListedFiles(store);
   const unnamed: UnnamedFile[] = [];
   let seen = 0;
   for (const file of files) {
@@ -201,13 +197,15 @@ function* unnamedFiles(
     const { name, path, isTemporary } = file;
     const key = fileKey(path);
     const matchId = matchOfSliceName(isTemporary ? name.slice(0, -'.tmp'.length) : name);
-    if (matchId === undefined || named.has(key)) continue;
+    const pending = listed.get(key);
+    const isNeeded = named.has(key) || (pending !== undefined && !isUnrecoverable(pending));
+    if (matchId === undefined || isNeeded) continue;
     const modifiedMs = regularFile(path)?.mtimeMs ?? Number.POSITIVE_INFINITY;
     if (modifiedMs >= settledBefore) continue;
-    const pending = lostStarts.get(key) ?? null;
     const beganMs = (matchId && serverTimeMs(matchId)) || modifiedMs;
-    const isUseless = pending !== null || (matchId !== null && store.hasMatch(matchId));
-    if (isTemporary || (isUseless && beganMs < (cutoff ?? 0))) unnamed.push({ ...file, pending });
+    const isUseless = pending !== undefined || (matchId !== null && store.hasMatch(matchId));
+    if (isTemporary || (isUseless && beganMs < (cutoff ?? 0)))
+      unnamed.push({ ...file, pending: pending?.path ?? null });
   }
   return unnamed;
 }

@@ -8,9 +8,9 @@ import {
   type FolderFile,
   fileKey,
   readFolderFiles,
+  readListedFiles,
   readNamedFiles,
   regularFile,
-  storedFileKey,
 } from './folder-files.ts';
 
 const FILES_AT_ONCE = 200;
@@ -24,7 +24,7 @@ export function* readEvidenceUsage(store: Store): Generator<void, EvidenceUsage 
     if (errorCode(error) !== 'ENOENT') return null;
   }
   const named = yield* readNamedFiles(store);
-  const listed = new Set(store.listPendingSlices().map(({ path }) => storedFileKey(store, path)));
+  const listed = yield* readListedFiles(store);
   const usage: EvidenceUsage = {
     slices: nothing(),
     named: nothing(),
