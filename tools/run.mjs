@@ -222,7 +222,7 @@ async function check() {
   const codes = await Promise.all([
     ...['.', 'shared', 'src/page', 'tools/page'].map((project) => node(typescript, ['-p', project])),
     node('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
-    node('tools/import-rules.ts', []),
+    node('tools/check-rooms.ts', []),
   ]);
   return Math.max(...codes);
 }

@@ -1,6 +1,12 @@
 export { type CaptureFrames, collectCaptureFrames } from './src/capture-frames.ts';
-export { ChainFeedError, FeederChain } from './src/chain.ts';
 export * from './src/constants.ts';
+export {
+  cutsWithin,
+  encodeEvidenceSlice,
+  evidencePacketIndexes,
+  selectEvidencePackets,
+  uncutBytes,
+} from './src/cut-slice.ts';
 export {
   at,
   dictGet,
@@ -12,7 +18,8 @@ export {
   type Numbered,
   orderedValues,
   pyIndex,
-} from './src/decoded.ts';
+} from './src/decoded-fields.ts';
+export { ChainFeedError, FeederChain } from './src/feeder-chain.ts';
 export {
   connectionKey,
   emptyPlace,
@@ -40,15 +47,8 @@ export {
   pyTimes,
   pyTruthy,
   pyTypeName,
-} from './src/python.ts';
+} from './src/python-text.ts';
 export { loadSchema, SCHEMA_GENERATION_FILES, schemaSet, schemaVersionOf } from './src/schema.ts';
-export {
-  cutsWithin,
-  encodeEvidenceSlice,
-  evidencePacketIndexes,
-  selectEvidencePackets,
-  uncutBytes,
-} from './src/slice.ts';
 export { ticksBetween, ticksToIsoString, ticksToMilliseconds } from './src/time.ts';
 export { decodeTransportBody, xorTransform } from './src/transport.ts';
 export { elementType, enumValues } from './src/type-text.ts';

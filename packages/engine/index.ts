@@ -22,7 +22,7 @@ export { LEADER_SPEED_BONUS, leaderOptions, openingSpeedRoll } from './src/battl
 export { summarizeBattle } from './src/battle/summary.ts';
 export type * from './src/battle/types.ts';
 export { dumpsJson, hashJson, or, pyJsonDumps, truthy, ValueError } from './src/json.ts';
-export { buildPlacedMatch } from './src/match/build.ts';
+export { buildPlacedMatch } from './src/match/build-record.ts';
 export { digestStart } from './src/match/extras.ts';
 export { enrichGear, parseCatalogs } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
@@ -33,5 +33,5 @@ export type * from './src/pve/types.ts';
 export { serverTimeMs } from './src/server-time.ts';
 export { type HoldKind, holdKind } from './src/session/hold-kinds.ts';
 export { Session } from './src/session/session.ts';
-export { EVIDENCE_SLICE_INCOMPLETE, warningsWithSlice } from './src/session/slices.ts';
+export { EVIDENCE_SLICE_INCOMPLETE, warningsWithSlice } from './src/session/write-slices.ts';
 export type * from './src/types.ts';

@@ -1,6 +1,6 @@
 // Stands in for the browser's socket in the window, which reaches no network: the development server's messages
 // come as the answers of requests that wait for them.
-import { HOT_HEAR, HOT_TELL } from './hot-paths.ts';
+import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 
 class HotSocket extends EventTarget {
   readonly OPEN = 1;

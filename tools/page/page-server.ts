@@ -4,7 +4,7 @@ import type { ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { createServer, type Plugin, type ViteDevServer } from 'vite';
 import { PAGE_CONFIG } from './config.ts';
-import { HOT_HEAR, HOT_TELL } from './hot-paths.ts';
+import { HOT_HEAR, HOT_TELL } from './hot-addresses.ts';
 
 const HOT_SOCKET = fileURLToPath(new URL('./hot-socket.ts', import.meta.url));
 /** A window that has gone asks no more; one that waits is answered before it gives up. */

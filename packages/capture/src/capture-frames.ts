@@ -1,6 +1,6 @@
 // Reads a whole capture at once: all its frames in reading order, and what went wrong on the way.
-import { FeederChain } from './chain.ts';
-import { pyRepr } from './python.ts';
+import { FeederChain } from './feeder-chain.ts';
+import { pyRepr } from './python-text.ts';
 import type { TcpFeederOptions } from './reassembly.ts';
 import type { ChainEvent, Flow, FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
 

@@ -4,8 +4,8 @@ import { open } from 'node:fs/promises';
 import { canonicalJson } from './canonical.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
 import { digestOfText } from './digest.ts';
+import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { type ShareKeypair, signBytes } from './keypair.ts';
-import { bundleSchema, validateAgainstSchema } from './schema.ts';
 import { ShareError } from './share-error.ts';
 
 export const BUNDLE_VERSION = 1;

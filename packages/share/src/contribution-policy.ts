@@ -3,7 +3,7 @@ import { locationOf } from '@orvane/base';
 import { QUALITY_ISSUES, REASON_CONFLICTING_IMPORTS } from '@orvane/store';
 import { HOLD_SELF_TEAM_INFERRED, HOLD_STAT_VECTOR_LENGTH } from './contribution.ts';
 import { isCalendarInstant, isPlainObject, type JsonObject } from './findings.ts';
-import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './schema.ts';
+import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './json-schema.ts';
 
 /** Every member that a contribution can have. The player reads this list before sharing. */
 export const CONTRIBUTION_KEY_ALLOWLIST: readonly string[] = [

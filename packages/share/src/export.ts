@@ -6,12 +6,12 @@ import { basename, dirname } from 'node:path';
 import { errorMessage, inSteps, renameRetrying } from '@orvane/base';
 import type { ShareRecord, ShareRecordInput } from '@orvane/store';
 import { BUNDLE_VERSION, type WrittenBundle } from './bundle.ts';
-import type { Choice, ContributionChooser } from './choose.ts';
 import { CONTRIBUTION_SCHEMA_VERSION } from './contribution.ts';
+import type { Choice, ContributionChooser } from './contribution-chooser.ts';
 import { evidenceManifestPath, validateEvidenceManifest } from './evidence-manifest.ts';
 import type { ShareKeypair } from './keypair.ts';
 import { grouped, type LeftOut, ShareError } from './share-error.ts';
-import { bundlePartPaths, type PartLimits, splitContributions } from './split.ts';
+import { bundlePartPaths, type PartLimits, splitContributions } from './split-bundles.ts';
 import type { Skip } from './which-matches.ts';
 
 export interface ExportOptions extends PartLimits {

@@ -4,10 +4,10 @@ import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { inSteps } from '@orvane/base';
 import { MAX_BUNDLE_CONTRIBUTIONS, type WrittenBundle } from './bundle.ts';
-import type { ContributionChooser } from './choose.ts';
+import type { ContributionChooser } from './contribution-chooser.ts';
 import type { ShareKeypair } from './keypair.ts';
 import { ShareError } from './share-error.ts';
-import { bundlePartPaths, DEFAULT_BUNDLE_BYTES, splitContributions } from './split.ts';
+import { bundlePartPaths, DEFAULT_BUNDLE_BYTES, splitContributions } from './split-bundles.ts';
 import type { ShareableMatch } from './which-matches.ts';
 
 /** The most that the intake service takes in one bundle. */

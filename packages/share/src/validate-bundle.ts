@@ -3,8 +3,8 @@ import type { ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
 import { decodeUtf8, isCalendarInstant, isPlainObject, type JsonObject } from './findings.ts';
+import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { verifyBytes } from './keypair.ts';
-import { bundleSchema, validateAgainstSchema } from './schema.ts';
 
 type BundleValidation =
   | { ok: true; errors: []; bundle: ContributionBundle; matchIds: string[] }

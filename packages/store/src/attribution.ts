@@ -4,7 +4,7 @@ import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idText } from './ids.ts';
 import { textList } from './json-columns.ts';
-import { listLimit } from './limits.ts';
+import { listLimit } from './pass-limit.ts';
 import { getSetting, setSetting } from './settings.ts';
 
 /** Keeps the verified uids of copies that were not stored. */

@@ -4,9 +4,9 @@ import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { TEAMS } from './hashes.ts';
-import { integerOf, textOf } from './ingest/plan.ts';
+import { integerOf, textOf } from './ingest/plan-sides.ts';
 import { textList } from './json-columns.ts';
-import { gear, unitEquipmentIssues } from './record.ts';
+import { gear, unitEquipmentIssues } from './make-record.ts';
 import { getSetting, setSetting } from './settings.ts';
 import type { StoredGear } from './stored-record.ts';
 

@@ -1,7 +1,7 @@
 // Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
 import { type TeamName, ValueError } from '@orvane/engine';
-import { type Core, contentHash, coreOf } from './core.ts';
-import { normalize, recordSide } from './record.ts';
+import { normalize, recordSide } from './make-record.ts';
+import { type Core, contentHash, coreOf } from './match-core.ts';
 import type { StoredMatchRecord, StoredSide } from './stored-record.ts';
 
 export const TEAMS = ['Ateam', 'Bteam'] as const;

@@ -12,7 +12,7 @@ import { START_NOT_CAPTURED_HOLD } from './hold-texts.ts';
 import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
-import { listLimit } from './limits.ts';
+import { listLimit } from './pass-limit.ts';
 import { countMatches, matchPages } from './read/match-pages.ts';
 
 export interface BackfillCandidate {

@@ -1,11 +1,11 @@
 // Capture time, kept for each interface by itself, and everything that runs out on it.
 import { ticksBetween } from '@orvane/capture';
-import { giveUpParked } from './ends.ts';
-import { closeMatch } from './lifecycle.ts';
+import { giveUpParked } from './battle-ends.ts';
+import { closeMatch } from './follow-match.ts';
 import { finish, finishAtOnce } from './lobby.ts';
 import { awaitsReconnect, battleStart } from './matches.ts';
-import { releaseSlices, settleOverdue } from './slices.ts';
 import type { InterfaceClock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
+import { releaseSlices, settleOverdue } from './write-slices.ts';
 
 /** Steps an interface's clock. The timers compare with the time given, even when the clock is already past it. */
 export function step(

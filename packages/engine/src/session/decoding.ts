@@ -15,8 +15,8 @@ import {
 import { digestEnd, digestStart } from '../match/extras.ts';
 import { decodeKnownFrame, nonFiniteWarning } from '../match/readers.ts';
 import type { EndDigest, Integer, RankHistoryEntry, StartDigest } from '../types.ts';
-import { warn } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { warn } from './warnings.ts';
 
 /** Crafted frames unfold to a thousand times their length: of more bytes than these, only the newest packets are kept. */
 const MAX_DECODED_BYTES = 4 * 1024 * 1024;

@@ -8,12 +8,12 @@ import type {
   SideRecord,
   UnnamedEnumValue,
 } from '../types.ts';
-import { schemaVersion } from './bursts.ts';
 import { chanceStatLayout } from './chance-stats.ts';
 import { endDigest } from './decoding.ts';
 import { appliedStart } from './match-status.ts';
-import { emitDrift, isoOf } from './reports.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
+import { schemaVersion } from './unknown-bursts.ts';
+import { emitDrift, isoOf } from './warnings.ts';
 
 /** More findings than this are counted in the last hold, not listed. */
 const LISTED = 20;

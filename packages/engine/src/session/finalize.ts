@@ -1,7 +1,7 @@
 // Brings a closed match to its end: its record, its holds and warnings, and its evidence.
 import { errorMessage } from '@orvane/base';
 import { flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
-import { buildPlacedMatch } from '../match/build.ts';
+import { buildPlacedMatch } from '../match/build-record.ts';
 import { breakSkillDisagreement } from '../match/extras.ts';
 import { sideUid } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
@@ -11,10 +11,10 @@ import { checkDrift, checkEnums, holdForDrift } from './drift-checks.ts';
 import { isBattleStart, isClientVerify } from './frame-kinds.ts';
 import { appliedStart } from './match-status.ts';
 import { forget } from './matches.ts';
-import { chargeNotes } from './reports.ts';
-import { sliceJob, writeOrWait } from './slices.ts';
 import { attributed, gapWarnings, type LeftOut, leftOut } from './sort-frames.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { chargeNotes } from './warnings.ts';
+import { sliceJob, writeOrWait } from './write-slices.ts';
 
 const START_NOT_CAPTURED =
   "start-not-captured: the battle's PVP_START_BATTLE_NOT (1609) was lost to the capture; its teams and draft are unknown";

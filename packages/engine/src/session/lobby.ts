@@ -2,13 +2,13 @@
 import { atOnce } from '@orvane/base';
 import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
-import { noteUnknown } from './bursts.ts';
 import { closeInSteps, finalize } from './finalize.ts';
 import { isObservable, isServerFrame } from './frame-kinds.ts';
 import { hasRoom, mayResume } from './matches.ts';
 import { observe } from './observations.ts';
-import { isLive } from './reports.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
+import { noteUnknown } from './unknown-bursts.ts';
+import { isLive } from './warnings.ts';
 
 /** The match whose lobby window is open now, or null. */
 export function liveOwner(session: SessionState): TrackedMatch | null {

@@ -10,12 +10,12 @@ import type {
   SessionMatch,
   StartDigest,
 } from '../types.ts';
-import { schemaVersion } from './bursts.ts';
 import { endDigest, MAX_HISTORY_ENTRIES, rankHistory, startDigest, verifyUid } from './decoding.ts';
 import { isBattleStart, isClaimed, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
-import { isoOf, matchIdText } from './reports.ts';
 import { attributed } from './sort-frames.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { schemaVersion } from './unknown-bursts.ts';
+import { isoOf, matchIdText } from './warnings.ts';
 
 /** A copy: what happens to the match later does not reach it. `all` are the frames its record is built from. */
 export function snapshot(

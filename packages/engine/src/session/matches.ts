@@ -1,7 +1,7 @@
 // What holds of a match in each of its states, and how it leaves the session.
 import { weightOf } from './frame-kinds.ts';
-import { warn } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { warn } from './warnings.ts';
 
 /** No match brings nearly as much, with its lobby window. */
 const MAX_MATCH_FRAMES = 32_768;

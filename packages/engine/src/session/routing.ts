@@ -8,10 +8,10 @@ import {
   PID_HEART_BEAT_REQ,
 } from '@orvane/capture';
 import { arenaPacket, BATTLE_ACTION_IDS, PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
-import { noteUnknown } from './bursts.ts';
+import { claimedEnd, routeEnd } from './battle-ends.ts';
 import { joinPacket } from './claims.ts';
 import { verifyUid } from './decoding.ts';
-import { claimedEnd, routeEnd } from './ends.ts';
+import { onMatchFrame, openMatch } from './follow-match.ts';
 import {
   isClaimed,
   isClientVerify,
@@ -20,13 +20,13 @@ import {
   resumesFight,
   weightOf,
 } from './frame-kinds.ts';
-import { onMatchFrame, openMatch } from './lifecycle.ts';
 import { flushHeld, onLobbyFrame, toWindow } from './lobby.ts';
 import { LookBack } from './look-back.ts';
 import { battleStart } from './matches.ts';
-import { takeNotes, warn } from './reports.ts';
-import { releaseSlices } from './slices.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
+import { noteUnknown } from './unknown-bursts.ts';
+import { takeNotes, warn } from './warnings.ts';
+import { releaseSlices } from './write-slices.ts';
 
 export function onFrame(session: SessionState, frame: FrameEvent): void {
   session.stats.frames += 1;

@@ -2,20 +2,20 @@
 import { atOnce } from '@orvane/base';
 import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
+import { giveUpParked } from './battle-ends.ts';
 import { step } from './clock.ts';
-import { giveUpParked } from './ends.ts';
-import { capConnections, onExpired } from './expiry.ts';
+import { capConnections, onExpired } from './expired-flows.ts';
 import { closeInSteps } from './finalize.ts';
-import { closeMatch } from './lifecycle.ts';
+import { closeMatch } from './follow-match.ts';
 import { finishAtOnce, flushHeld } from './lobby.ts';
 import { LookBack } from './look-back.ts';
 import { awaitsEnd } from './matches.ts';
 import { PacketBuffer } from './packet-buffer.ts';
-import { isoOf, matchIdText, onWarning, settleNotes } from './reports.ts';
 import { dropHeadless, dropLobbyBattle, onFrame } from './routing.ts';
-import { releaseSlices, settleAllFlows } from './slices.ts';
 import type { SessionSettings, SessionState } from './state.ts';
 import { StreamRuns } from './stream-runs.ts';
+import { isoOf, matchIdText, onWarning, settleNotes } from './warnings.ts';
+import { releaseSlices, settleAllFlows } from './write-slices.ts';
 
 const NO_EVENTS: readonly SessionEvent[] = Object.freeze([]);
 

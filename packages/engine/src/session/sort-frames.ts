@@ -2,8 +2,8 @@
 import { type FrameEvent, PID_BATTLE_END_NOT, pyRepr } from '@orvane/capture';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import { isClaimed } from './frame-kinds.ts';
-import { addGap } from './reports.ts';
 import type { Attributed, FlowGaps, SessionState, TrackedMatch } from './state.ts';
+import { addGap } from './warnings.ts';
 
 /** The frames that are left out of a match's record, by the reason. */
 export interface LeftOut {

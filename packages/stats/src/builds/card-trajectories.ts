@@ -1,7 +1,8 @@
 // The trajectories that a Champion's players take most.
+
+import { newestSwapTest } from './boss-swap.ts';
 import type { CountedCell } from './champion-cells.ts';
 import { addCounts, type Counts, topEntries } from './counts.ts';
-import { newestSwapTest } from './swap-test.ts';
 import { trajectoryCode } from './trajectories.ts';
 import type { ChampionBuildCard, TrajectoryCount } from './types.ts';
 

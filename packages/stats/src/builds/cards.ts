@@ -1,4 +1,6 @@
 // Folds the cells of all seasons into one build card per Champion.
+
+import { newestSwapTest } from './boss-swap.ts';
 import { distributionsOf } from './card-distributions.ts';
 import { potentialSharesOf, potentialTiers } from './card-potentials.ts';
 import { pickSubstatBlock } from './card-substats.ts';
@@ -26,7 +28,6 @@ import {
   sharePatterns,
 } from './patterns.ts';
 import { round1, round4 } from './rounding.ts';
-import { newestSwapTest } from './swap-test.ts';
 import type {
   BandCount,
   ChampionBuildCard,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { swapTest } from './boss-swap.ts';
 import { potentialTiers } from './card-potentials.ts';
 import { DEFAULT_WEIGHTS, kishEss, provenanceLabel, seasonWeights, tierOf } from './gates.ts';
-import { swapTest } from './swap-test.ts';
 import type { PotentialShare } from './types.ts';
 
 const seasons = ['S1', 'S2', 'S3'];

@@ -1,9 +1,10 @@
 // Finds the build patterns of a Champion, an anchor set with a ring's main stat each, and ranks them by weighted votes.
+
+import type { SwapTestResult } from './boss-swap.ts';
 import { type Counts, inc, keyAsc, modalOf, objFromMap } from './counts.ts';
 import { GATES, voteWeight } from './gates.ts';
 import { anchorSetOf, fillerSetOf, patternKeyOf, splitComboKey } from './gear-keys.ts';
 import { round4 } from './rounding.ts';
-import type { SwapTestResult } from './swap-test.ts';
 import type {
   BandCount,
   Gates,

@@ -1,6 +1,6 @@
 import { dumpsJson } from '@orvane/engine';
 import { expect, test } from 'vitest';
-import { normalize } from '../record.ts';
+import { normalize } from '../make-record.ts';
 import { Store } from '../store.ts';
 import { MATCH_PLAN, type MatchPlan, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
 import { parseExact } from './conflicts.ts';

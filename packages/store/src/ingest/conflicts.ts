@@ -3,9 +3,9 @@ import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
 import { visibilityHashes } from '../hashes.ts';
 import { idText } from '../ids.ts';
-import { normalize } from '../record.ts';
+import { normalize } from '../make-record.ts';
 import { getSetting, setSetting } from '../settings.ts';
-import { sawEndOf } from './decide.ts';
+import { sawEndOf } from './which-copy-wins.ts';
 import { selfTeamOf } from './write.ts';
 
 /** Present once the repair has run, with what it cleared. */

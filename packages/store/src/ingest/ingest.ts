@@ -15,10 +15,14 @@ import { storedEvidencePath } from '../evidence-paths.ts';
 import { extrasPlan } from '../extras.ts';
 import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
 import { textList } from '../json-columns.ts';
+import { normalize } from '../make-record.ts';
 import { insertOrphan } from '../orphans.ts';
-import { normalize } from '../record.ts';
 import type { StoredMatchRecord } from '../stored-record.ts';
 import { conflictStands } from './conflicts.ts';
+import { evidenceHashOf } from './evidence-hash.ts';
+import { sideUid } from './plan-sides.ts';
+import { recordSlice, sliceDigest, sliceStands } from './record-slice.ts';
+import { type StoredMatch, storedMatch } from './stored-match.ts';
 import {
   attributionOf,
   decide,
@@ -29,11 +33,7 @@ import {
   requireMatchId,
   sawEndOf,
   verifyFramesOf,
-} from './decide.ts';
-import { evidenceHashOf } from './evidence-hash.ts';
-import { sideUid } from './plan.ts';
-import { recordSlice, sliceDigest, sliceStands } from './slices.ts';
-import { type StoredMatch, storedMatch } from './stored-match.ts';
+} from './which-copy-wins.ts';
 import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write.ts';
 
 /** What became of an incoming copy, and what it was like itself. */

@@ -7,7 +7,7 @@ import { idOf } from '../ids.ts';
 import { textList } from '../json-columns.ts';
 import { HISTORY_SOURCE_SESSION } from '../rank-history.ts';
 import { ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
-import type { SliceRecord } from './slices.ts';
+import type { SliceRecord } from './record-slice.ts';
 
 /** The columns of the stored row that the decision and a rewrite look at. */
 export interface StoredMatch {

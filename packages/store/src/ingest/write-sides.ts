@@ -4,7 +4,7 @@ import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { pseudonym } from '../identity.ts';
 import { insertRow } from '../insert-row.ts';
-import type { GearPlan, PotentialPlan, SidePlan, StatPlan, UnitPlan } from './plan.ts';
+import type { GearPlan, PotentialPlan, SidePlan, StatPlan, UnitPlan } from './plan-sides.ts';
 
 /** The columns of a unit's key. */
 interface UnitKey {

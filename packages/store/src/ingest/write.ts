@@ -10,10 +10,10 @@ import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
 import type { StoredMatchRecord } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
-import { attributionOf } from './decide.ts';
-import { integerOf, sidePlans, textOf } from './plan.ts';
-import { recordSlice } from './slices.ts';
+import { integerOf, sidePlans, textOf } from './plan-sides.ts';
+import { recordSlice } from './record-slice.ts';
 import { clearForReplace, keptSlice, NOTHING_REPLACED, type StoredMatch } from './stored-match.ts';
+import { attributionOf } from './which-copy-wins.ts';
 import { writeDraftEvents, writeRatingEvidence, writeRotationEvidence } from './write-evidence.ts';
 import { flag, writeSide } from './write-sides.ts';
 

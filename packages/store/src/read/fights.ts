@@ -15,7 +15,7 @@ import type { SqlInteger, SqlValue } from '../driver.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { checkedRevision, type UnitColumns } from '../fight-columns.ts';
 import { idOf, idText } from '../ids.ts';
-import { listLimit } from '../limits.ts';
+import { listLimit } from '../pass-limit.ts';
 
 // ---- Fights to read again. ----
 

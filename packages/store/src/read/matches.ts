@@ -6,7 +6,7 @@ import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveStoredEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
-import { attributionOf } from '../ingest/decide.ts';
+import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
 import { flagOf, listOf, otherTeam, textsOf } from './values.ts';

@@ -8,7 +8,7 @@ import {
   provenanceUpgrade,
   requireMatchId,
   verifyFramesOf,
-} from './decide.ts';
+} from './which-copy-wins.ts';
 
 /** A complete match, placed by a verify request, from a clean capture of 100 frames with a slice. */
 const STORED: PriorFacts = {

@@ -1,5 +1,5 @@
 // How packet readers walk a decoded packet: fields by their position in the schema, never by name.
-import { PythonError } from './python.ts';
+import { PythonError } from './python-text.ts';
 import type { Decoded, EnumValue, ProtocolSchema } from './types.ts';
 
 /** A decoded value as a plain tree whose fields are named by position: "f0", "f1" and so on. */

@@ -1,13 +1,13 @@
 // The end of a flow: it may close a match, and the last flow of a connection ends what is known of it.
 import type { StreamExpired } from '@orvane/capture';
 import { leavePacket } from './claims.ts';
-import { closeMatch, keepQueue } from './lifecycle.ts';
+import { closeMatch, keepQueue } from './follow-match.ts';
 import { flushHeld } from './lobby.ts';
 import { battleStart } from './matches.ts';
-import { isLive, settleNotes } from './reports.ts';
 import { connKeyOf, dropHeadless, dropLobbyBattle } from './routing.ts';
-import { releaseSlices, settleFlow } from './slices.ts';
 import type { SessionState, TrackedConnection } from './state.ts';
+import { isLive, settleNotes } from './warnings.ts';
+import { releaseSlices, settleFlow } from './write-slices.ts';
 
 export function onExpired(session: SessionState, event: StreamExpired): void {
   const { flowKey } = event;

@@ -1,6 +1,6 @@
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { holdsMore, mergedText, unmerged } from './merged.ts';
+import { holdsMore, mergedText, unmerged } from './packed-repeats.ts';
 
 function textOf(value: object): string {
   const steps = mergedText(value as Record<string, unknown>);

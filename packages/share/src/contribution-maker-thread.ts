@@ -3,7 +3,7 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorMessage } from '@orvane/base';
 import { openExisting, readMatch } from '@orvane/store';
-import { type Answer, type DatabaseFile, perform, type Task } from './workshop.ts';
+import { type Answer, type DatabaseFile, perform, type Task } from './contribution-maker.ts';
 
 const { databasePath, dataDir } = workerData as DatabaseFile;
 const driver = openExisting(databasePath);

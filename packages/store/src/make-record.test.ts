@@ -1,8 +1,8 @@
 import type { DecodedMatch } from '@orvane/engine';
 import { describe, expect, test } from 'vitest';
-import { contentHash } from './core.ts';
 import { sidesHash, swappedContentHash, visibilityHashes, winnersSeen } from './hashes.ts';
-import { normalize } from './record.ts';
+import { normalize } from './make-record.ts';
+import { contentHash } from './match-core.ts';
 import { QUALITY_ISSUES } from './stored-record.ts';
 import { type MatchPlan, sessionMatch, TEST_IDENTITY_KEY } from './test-matches.ts';
 

@@ -1,9 +1,6 @@
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { concatBytes } from './bytes.ts';
-import { parseTcp, TCP_ACK, TCP_FIN, TCP_SYN } from './headers.ts';
-import { PcapngFeeder } from './pcapng-reader.ts';
-import { TcpFeeder } from './reassembly.ts';
 import {
   cutPackets,
   cutsWithin,
@@ -12,7 +9,10 @@ import {
   evidencePacketIndexes,
   selectEvidencePackets,
   uncutBytes,
-} from './slice.ts';
+} from './cut-slice.ts';
+import { parseTcp, TCP_ACK, TCP_FIN, TCP_SYN } from './headers.ts';
+import { PcapngFeeder } from './pcapng-reader.ts';
+import { TcpFeeder } from './reassembly.ts';
 import {
   CLIENT_KEY,
   captured,

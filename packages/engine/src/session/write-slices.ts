@@ -14,9 +14,9 @@ import type { DecodedMatch, SessionMatch } from '../types.ts';
 import { claimedBeside } from './claims.ts';
 import { isClaimed } from './frame-kinds.ts';
 import { snapshot } from './match-status.ts';
-import { isoOf, matchIdText, warn } from './reports.ts';
 import type { LeftOut } from './sort-frames.ts';
 import type { Attributed, SessionState, SliceJob, TrackedMatch } from './state.ts';
+import { isoOf, matchIdText, warn } from './warnings.ts';
 
 /** How the warning of a slice that lacks packets begins. */
 export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';

@@ -1,7 +1,7 @@
 // The table of rooms in ARCHITECTURE.md, played through.
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { checkImports, findCircles, readRooms } from '../tools/import-rules.ts';
+import { checkImports, findCircles, readRooms } from '../tools/check-rooms.ts';
 
 const rooms = readRooms(readFileSync(new URL('../ARCHITECTURE.md', import.meta.url), 'utf8'));
 

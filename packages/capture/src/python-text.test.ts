@@ -13,7 +13,7 @@ import {
   pyTimes,
   pyTruthy,
   pyTypeName,
-} from './python.ts';
+} from './python-text.ts';
 
 /** Runs a Python program that reads one JSON value and writes another. */
 function python<T>(program: string, input: unknown): T {

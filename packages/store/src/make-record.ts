@@ -1,8 +1,8 @@
 // The stored match record: a bounded, validated view of a match document that names players by pseudonym only.
 import { type Integer, or, truthy, ValueError } from '@orvane/engine';
-import { contentHash, coreOf } from './core.ts';
 import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
+import { contentHash, coreOf } from './match-core.ts';
 import {
   ARCHIVE_KEYS,
   EQUIPMENT_SLOTS,

@@ -8,7 +8,7 @@ import {
   isDict,
   orderedValues,
   pyIndex,
-} from './decoded.ts';
+} from './decoded-fields.ts';
 import type { DecodedObject, ProtocolSchema } from './types.ts';
 
 const SCHEMA: ProtocolSchema = {

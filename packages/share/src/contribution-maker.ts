@@ -55,7 +55,7 @@ const MATCHES_PER_THREAD = 1_000;
 const THREADS_MAX = 4;
 /** Contributions are short-lived, and the threads' memory adds to the application's. */
 const LIMITS = { maxYoungGenerationSizeMb: 16 };
-const THREAD = new URL('./workshop-thread.ts', import.meta.url);
+const THREAD = new URL('./contribution-maker-thread.ts', import.meta.url);
 
 export class Workshop {
   readonly #source: MatchSource;

@@ -10,8 +10,8 @@ import {
   ContributionChooser,
   compareContributions,
   serverClockOutliers,
-} from './choose.ts';
-import { bundlePartPaths, splitContributions } from './split.ts';
+} from './contribution-chooser.ts';
+import { bundlePartPaths, splitContributions } from './split-bundles.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
 import { contributionsOf } from './which-matches.ts';
 

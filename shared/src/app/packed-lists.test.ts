@@ -1,6 +1,6 @@
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { columnsOf, recordsIn } from './columns.ts';
+import { columnsOf, recordsIn } from './packed-lists.ts';
 
 const written = (value: unknown) => JSON.parse(JSON.stringify(value));
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { assertSupportedSchema, bundleSchema, resolveRef, validateAgainstSchema } from './schema.ts';
+import { assertSupportedSchema, bundleSchema, resolveRef, validateAgainstSchema } from './json-schema.ts';
 
 test('findings say where and what, and a wrong type says it all', () => {
   expect(validateAgainstSchema(bundleSchema(), 5)).toEqual(['$: must be object, got integer']);

@@ -8,7 +8,7 @@ import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import type { PlayedSide } from '../../../../tools/traffic/types.ts';
 import { lookupTexts, refilled as refilledWith, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
-import { buildPlacedMatch } from './build.ts';
+import { buildPlacedMatch } from './build-record.ts';
 import { parseCatalogs } from './lookups.ts';
 
 const played = playEvening({ seed: 5 });

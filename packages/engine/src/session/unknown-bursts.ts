@@ -1,7 +1,7 @@
 // Counts frames whose packet ids the protocol schema lacks: many at once mean that the game has changed.
 import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
-import { emitDrift } from './reports.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import { emitDrift } from './warnings.ts';
 
 /** Counts a frame toward its flow's burst, and holds the match when the burst is over its limit. */
 export function noteUnknown(session: SessionState, att: Attributed, match: TrackedMatch | null): void {

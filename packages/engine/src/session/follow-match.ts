@@ -8,16 +8,16 @@ import {
   PID_ARENA_CONNECTION_EXPIRED_NOT,
 } from '../packet-ids.ts';
 import type { CloseReason, Integer, MatchState } from '../types.ts';
-import { noteUnknown } from './bursts.ts';
+import { takeParkedEnd } from './battle-ends.ts';
 import { decode } from './decoding.ts';
-import { takeParkedEnd } from './ends.ts';
 import { isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { finishAtOnce, liveOwner, sealWindow } from './lobby.ts';
 import { emitOpened, emitUpdated } from './match-status.ts';
 import { battleStart, forget, hasRoom } from './matches.ts';
 import { observe } from './observations.ts';
-import { chargeNotes, warn } from './reports.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
+import { noteUnknown } from './unknown-bursts.ts';
+import { chargeNotes, warn } from './warnings.ts';
 
 // ---- Opening. ----
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { concatBytes } from './bytes.ts';
 import { collectCaptureFrames } from './capture-frames.ts';
-import { type ChainFeedError, FeederChain } from './chain.ts';
+import { type ChainFeedError, FeederChain } from './feeder-chain.ts';
 import { encodePcapng } from './pcapng-writer.ts';
 import { gameFrame } from './test-frames.ts';
 import { CLIENT, CLIENT_KEY, captured, ethernet, ipv4Packet, SERVER, SERVER_KEY } from './test-packets.ts';

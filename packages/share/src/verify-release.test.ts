@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { signRelease } from '../../../tools/release/sign.ts';
 import { parseLatestYml } from './latest-release.ts';
-import { type ReleaseExpectation, verifyRelease } from './release.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
+import { type ReleaseExpectation, verifyRelease } from './verify-release.ts';
 
 const bytes = Buffer.from('version: 1.4.0\n');
 const wanted: ReleaseExpectation = {
