@@ -15,7 +15,7 @@ test('a file is replaced whole, and for its owner alone', () => {
   writeFileSync(path, 'a longer text that stood here before');
   writeFileAtomic(path, Buffer.from('new'));
   expect(readFileSync(path, 'utf8')).toBe('new');
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
   expect(readdirSync(dir)).toEqual(['slice']);
 });
 
@@ -29,8 +29,9 @@ test('a write that fails leaves nothing new, and what stands at the path stays',
   const folder = join(dir, 'folder');
   mkdirSync(folder);
   expect(() => writeFileAtomic(folder, Buffer.from('new'), 'linux', log)).toThrow('EEXIST');
+  const error = process.platform === 'win32' ? 'EPERM' : 'EISDIR';
   expect(log.mock.calls).toEqual([
-    ['warn', 'evidence.rename-failed', { file: 'folder.tmp', error: 'EISDIR', fallback: 'direct write' }],
+    ['warn', 'evidence.rename-failed', { file: 'folder.tmp', error, fallback: 'direct write' }],
   ]);
   expect(readdirSync(dir)).toEqual(['folder']);
 });

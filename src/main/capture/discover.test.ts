@@ -118,8 +118,9 @@ test('a registry script holds names as literals that cannot end early', () => {
 });
 
 test('only a file that may be run is a program', async () => {
-  expect(await isExecutableFile('/bin/sh')).toBe(true);
-  expect(await isExecutableFile('/bin')).toBe(false);
-  expect(await isExecutableFile('/etc/passwd')).toBe(false);
+  expect(await isExecutableFile(process.execPath)).toBe(true);
+  expect(await isExecutableFile(import.meta.dirname)).toBe(false);
+  // Windows tells by the name, and the search only asks for names of programs.
+  expect(await isExecutableFile(import.meta.filename)).toBe(process.platform === 'win32');
   expect(await isExecutableFile('/nowhere')).toBe(false);
 });

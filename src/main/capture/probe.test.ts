@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -6,7 +6,12 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parseInterfaceList } from './adapters.ts';
 import { countPacketBlocks, createDumpcapProbe, type ProbeOptions, probeFailure } from './probe.ts';
+import { scriptProgram } from './test-program.ts';
 
+const IS_WINDOWS = process.platform === 'win32';
+/** How a program ends that is asked to. */
+const INTERRUPTED = [null, IS_WINDOWS ? 'SIGTERM' : 'SIGINT'];
+const FOR_EVER = 'setInterval(() => {}, 1000);';
 const [adapter] = parseInterfaceList('1. en0');
 
 let dir: string;
@@ -33,17 +38,16 @@ function capture(little: boolean): Uint8Array {
   return new Uint8Array(view.buffer);
 }
 
-/** A probe that runs a shell script in place of the capture program, and the child that it started. */
+/** A probe that runs a script in place of the capture program, and the child that it started. */
 function scripted(script: string, options: Partial<ProbeOptions> = {}) {
-  const dumpcapPath = join(dir, 'program');
-  writeFileSync(dumpcapPath, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  const program = scriptProgram(dir, script);
   const children: ChildProcess[] = [];
   const startProcess: ProbeOptions['startProcess'] = (...args) => {
-    const child = spawn(...args);
+    const child = program.startProcess(...args);
     children.push(child);
     return child;
   };
-  return { children, probe: createDumpcapProbe({ dumpcapPath, startProcess, ...options }) };
+  return { children, probe: createDumpcapProbe({ ...program, startProcess, ...options }) };
 }
 
 const never = new AbortController().signal;
@@ -58,23 +62,25 @@ test.each([true, false])('packets are counted in whole blocks (little-endian: %s
 
 test('the first packet ends the probe and its program', async () => {
   writeFileSync(join(dir, 'capture'), capture(true));
-  const { probe, children } = scripted(`cat '${join(dir, 'capture')}'; exec sleep 60`);
+  const { probe, children } = scripted(
+    `process.stdout.write(require('node:fs').readFileSync(__dirname + '/capture')); ${FOR_EVER}`,
+  );
   expect(await probe(adapter!, never)).toBe(true);
-  expect(children[0]?.spawnargs.slice(1).join(' ')).toBe(
+  expect(children[0]?.spawnargs.slice(2).join(' ')).toBe(
     '-i en0 -f tcp portrange 9300-9400 -p -q -s 0 -B 32 -c 1 -a duration:20 -w -',
   );
-  expect(await once(children[0]!, 'exit')).toEqual([null, 'SIGINT']);
+  expect(await once(children[0]!, 'exit')).toEqual(INTERRUPTED);
 });
 
 test('a probe that sees nothing ends at the program’s end, at the time limit, or when cancelled', async () => {
-  expect(await scripted('exit 0').probe(adapter!, never)).toBe(false);
+  expect(await scripted('').probe(adapter!, never)).toBe(false);
 
-  const hung = scripted('exec sleep 60', { timeoutMs: 10, graceMs: 10 });
+  const hung = scripted(FOR_EVER, { timeoutMs: 10, graceMs: 10 });
   expect(await hung.probe(adapter!, never)).toBe(false);
-  expect(await once(hung.children[0]!, 'exit')).toEqual([null, 'SIGINT']);
+  expect(await once(hung.children[0]!, 'exit')).toEqual(INTERRUPTED);
 
   const cancel = new AbortController();
-  const cancelled = scripted('exec sleep 60');
+  const cancelled = scripted(FOR_EVER);
   const probing = cancelled.probe(adapter!, cancel.signal);
   cancel.abort();
   expect(await probing).toBe(false);
@@ -82,8 +88,10 @@ test('a probe that sees nothing ends at the program’s end, at the time limit, 
   expect(cancelled.children).toHaveLength(1);
 });
 
-test('a program that ignores the interrupt is killed after two seconds', async () => {
-  const { probe, children } = scripted("trap '' INT; printf '%1048577s' x; while :; do sleep 0.05; done");
+test.skipIf(IS_WINDOWS)('a program that ignores the interrupt is killed after two seconds', async () => {
+  const { probe, children } = scripted(
+    `process.on('SIGINT', () => {}); process.stdout.write(Buffer.alloc(1048577)); ${FOR_EVER}`,
+  );
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   expect(await probe(adapter!, never)).toBe(false);
   vi.advanceTimersByTime(1_999);
@@ -95,7 +103,7 @@ test('a program that ignores the interrupt is killed after two seconds', async (
 
 test('a program that fails or cannot start tells the adapter or the path', async () => {
   const failing = scripted(
-    "echo \"Capturing on 'Wi-Fi'\" >&2; echo 'dumpcap: permission denied.' >&2; exit 1",
+    "console.error(`Capturing on 'Wi-Fi'\\ndumpcap: permission denied.`); process.exitCode = 1;",
   );
   await expect(failing.probe(adapter!, never)).rejects.toMatchObject({
     code: 'probe-failed',

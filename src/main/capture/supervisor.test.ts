@@ -1,12 +1,15 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { captureCoded, captureText, describeExit } from './errors.ts';
 import { DumpcapSupervisor, type SupervisorOptions } from './supervisor.ts';
+import { scriptProgram } from './test-program.ts';
 import type { ProcessStarter, SupervisorEvents } from './types.ts';
+
+const IS_WINDOWS = process.platform === 'win32';
 
 let dir: string;
 beforeEach(() => {
@@ -17,12 +20,10 @@ afterEach(() => {
   rmSync(dir, { recursive: true, force: true });
 });
 
-/** A supervisor of a shell script that stands for the capture program. */
+/** A supervisor of a script that stands for the capture program. */
 function scripted(script: string, options: Partial<SupervisorOptions> = {}): DumpcapSupervisor {
-  const dumpcapPath = join(dir, 'program');
-  writeFileSync(dumpcapPath, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   return new DumpcapSupervisor({
-    dumpcapPath,
+    ...scriptProgram(dir, script),
     interfaceId: 'en0',
     logPath: join(dir, 'capture.log'),
     ...options,
@@ -150,16 +151,17 @@ test.each([
 );
 
 test('a stop is final, whenever it comes', async () => {
-  const idle = scripted('exit 0');
+  const idle = scripted('');
   expect(await idle.stop()).toEqual({ graceful: true, escalation: 'none', exit: null });
   await expect(idle.start()).rejects.toThrow('Capture supervisor already stopped.');
 
-  const early = scripted('exit 0');
+  const early = scripted('');
   const starting = early.start();
   await early.stop();
   await starting;
   expect(early.status()).toMatchObject({ state: 'stopped', pid: null });
-  expect(existsSync(join(dir, 'capture.log'))).toBe(false);
+  // Elsewhere, a program that an earlier run left behind is looked for first.
+  expect(existsSync(join(dir, 'capture.log'))).toBe(IS_WINDOWS);
 
   const { supervisor, children, failAfter } = await faked();
   supervisor.on('exited', () => {
@@ -173,7 +175,7 @@ test('a stop is final, whenever it comes', async () => {
 });
 
 test('a slow reader gets all that each child wrote, one child after the other', async () => {
-  const supervisor = scripted('head -c 60000 /dev/zero; exit 1', {
+  const supervisor = scripted('process.stdout.write(Buffer.alloc(60_000)); process.exitCode = 1;', {
     restart: { initialDelayMs: 1, giveUpAfter: 3 },
   });
   const exited = new Promise((resolve) => supervisor.on('exited', resolve));
@@ -191,24 +193,28 @@ test('a slow reader gets all that each child wrote, one child after the other', 
 test('a reader that leaves stops the capture, whose last output is thrown away', async () => {
   // Unless somebody reads on, the last megabyte never fits into the pipe and the script never ends.
   const supervisor = scripted(
-    "trap 'head -c 1000000 /dev/zero; exit 0' INT; echo begun; while :; do sleep 0.02; done",
+    `process.on('SIGINT', () => process.stdout.write(Buffer.alloc(1e6), () => process.exit(0)));
+     console.log('begun');
+     setInterval(() => {}, 1000);`,
   );
   await supervisor.start();
   for await (const chunk of supervisor.bytes()) {
     expect(String(chunk)).toBe('begun\n');
     break;
   }
-  expect(await supervisor.stop()).toMatchObject({ graceful: true, escalation: 'sigint' });
+  const end = IS_WINDOWS ? { graceful: false, escalation: 'kill' } : { graceful: true, escalation: 'sigint' };
+  expect(await supervisor.stop()).toMatchObject(end);
 });
 
 test('a program that vanishes counts as failing, and its words tell so', async () => {
-  const supervisor = scripted('echo oops >&2; rm "$0"; exit 1', {
-    restart: { initialDelayMs: 1, giveUpAfter: 3 },
-  });
+  const supervisor = scripted(
+    "console.error('oops'); require('node:fs').rmSync(__filename); process.exitCode = 1;",
+    { restart: { initialDelayMs: 1, giveUpAfter: 3 } },
+  );
   const tails: string[] = [];
   supervisor.on('exited', ({ exit }) => tails.push(exit.stderrTail));
   await supervisor.start();
-  const program = join(dir, 'program');
+  const program = join(dir, 'program.cjs');
   const log = join(dir, 'capture.log');
   const { failure } = await read(supervisor);
   const unstartable = `Dumpcap could not be started: spawn ${program} ENOENT.`;
@@ -239,7 +245,7 @@ test('a program that vanishes counts as failing, and its words tell so', async (
     `orvane capture restart: ${command}`,
     '',
   ]);
-  expect(statSync(log).mode & 0o777).toBe(0o600);
+  if (!IS_WINDOWS) expect(statSync(log).mode & 0o777).toBe(0o600);
 });
 
 test('a first child that cannot start is the caller’s failure', async () => {
@@ -257,10 +263,12 @@ test('an exit is told with what the capture program complained of in that run', 
     [0, 'File: -\ndumpcap: The network adapter en0 is no longer attached.\nPackets captured: 0'],
     [1, ''],
   ] as const;
-  const script = runs.map(([code, words], run) => `${run}) echo "${words}" >&2; exit ${code};;`);
   const supervisor = scripted(
-    `run=$(cat "$0.runs" 2> /dev/null || echo 0); echo $((run + 1)) > "$0.runs"
-     case $run in ${script.join('\n')} esac`,
+    `const { appendFileSync, statSync } = require('node:fs');
+     appendFileSync(__filename + '.runs', '.');
+     const [code, words] = ${JSON.stringify(runs)}[statSync(__filename + '.runs').size - 1];
+     console.error(words);
+     process.exitCode = code;`,
     { restart: { initialDelayMs: 1, giveUpAfter: runs.length } },
   );
   supervisor.on('exited', ({ exit }) => exits.push(describeExit(exit)));
