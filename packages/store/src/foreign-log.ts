@@ -1,7 +1,7 @@
 // Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
 import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { renameRetrying } from '@orvane/base';
+import { errorCode, renameRetrying } from '@orvane/base';
 
 /** Where a database's header says how the file is written: 1 for a rollback journal, 2 for a write-ahead log. */
 const MODES = { at: 18, rollbackJournal: 1, log: 2 };
@@ -118,8 +118,14 @@ function addWords(sums: Sums, words: Int32Array): void {
 
 /** The first bytes of a file: fewer when it is shorter, none when it is absent. */
 function startOf(path: string, length: number): Buffer {
-  if (!existsSync(path)) return Buffer.alloc(0);
-  const file = openSync(path, 'r');
+  let file: number;
+  try {
+    file = openSync(path, 'r');
+  } catch (error) {
+    // Another process removes its log when it closes the database, which can be right now.
+    if (errorCode(error) === 'ENOENT') return Buffer.alloc(0);
+    throw error;
+  }
   try {
     const start = Buffer.alloc(length);
     return start.subarray(0, readSync(file, start, 0, length, 0));

@@ -282,7 +282,9 @@ test('an exit is told with what the capture program complained of in that run', 
 });
 
 test('a program that complains without end does not fill the disk', async () => {
-  const supervisor = scripted('head -c 5000000 /dev/zero >&2; echo done; exec sleep 60');
+  const supervisor = scripted(
+    "process.stderr.write(Buffer.alloc(5e6), () => console.log('done')); setInterval(() => {}, 1000);",
+  );
   await supervisor.start();
   const log = join(dir, 'capture.log');
   for await (const _ of supervisor.bytes()) {
