@@ -3,7 +3,7 @@ import { type BridgePrimitives, createBridge } from './bridge.ts';
 import type { JsonChannel, PageRequest, ToPage } from './json-channel.ts';
 import { unpackedAnswer } from './packed-answer.ts';
 
-/** Stands around this script, out of the page's reach. */
+/** What the main process hands to this script alone: the page cannot reach it. */
 declare const channel: JsonChannel;
 
 const waiting = new Map<number, { resolve: (answer: unknown) => void; reject: (error: Error) => void }>();

@@ -3,7 +3,7 @@
 import { leaveBrowserHabits } from './browser-habits.ts';
 import { keepFocus } from './kept-focus.ts';
 
-/** Stands around this script. */
+/** What the main process hands to this script. */
 declare const tell: (text: string) => void;
 
 leaveBrowserHabits((event) => tell(JSON.stringify(event)));

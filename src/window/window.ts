@@ -8,7 +8,7 @@ import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';
 import { openTextMenu } from './text-menu.ts';
 
-/** Stands around this script. */
+/** What the main process hands to this script. */
 declare const start: { tell(text: string): void; title: string; page: string | null };
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];

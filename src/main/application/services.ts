@@ -106,7 +106,7 @@ export function openServices(host: ServicesHost): Services {
   forwardEvents(host, parts);
   beginWork(host, parts);
   return {
-    answer: answerOver(host, parts),
+    answer: createRequestAnswer(host, parts),
     icons,
     log,
     flush,
@@ -127,7 +127,7 @@ function localeOf({ source, log }: Parts): LocaleState {
 
 // ---- Requests and events. ----
 
-function answerOver(host: ServicesHost, parts: Parts): AnswerRequest {
+function createRequestAnswer(host: ServicesHost, parts: Parts): AnswerRequest {
   const { source, cosmo, log, cosmoLog, updater, upload } = parts;
   const { runtime, launch, window } = host;
   const questions = {

@@ -61,31 +61,32 @@ export async function openBrowserSession(
   scripts.catch(() => undefined);
   const browser = await startBrowser(program, { ...options, hidden: options.hidden ?? false });
   try {
-    const [bridge, input, script, html] = await scripts;
-    return await loadDocuments(browser, { bridge, input, script, html }, options, hear);
+    const [bridge, input, window, windowPage] = await scripts;
+    return await loadDocuments(browser, { bridge, input, window, windowPage }, options, hear);
   } catch (error) {
     await browser.close();
     throw error;
   }
 }
 
-interface Scripts {
+/** What the shell itself puts into the browser. */
+interface OwnFiles {
   bridge: string;
   input: string;
-  script: string;
-  html: Uint8Array;
+  window: string;
+  windowPage: Uint8Array;
 }
 
 async function loadDocuments(
   browser: BrowserProcess,
-  { bridge, input, script, html }: Scripts,
+  files: OwnFiles,
   options: SessionOptions,
   hear: Hear,
 ): Promise<BrowserSession> {
-  const event = randomUUID();
   const tab = await attachTab(browser.pipe);
   const worlds = followWorlds(tab);
-  const channel = new PageChannel(tab, worlds, event);
+  const eventName = randomUUID();
+  const channel = new PageChannel(tab, worlds, eventName);
   const ready = Promise.withResolvers<void>();
   // It may fail when nobody waits for it any more.
   ready.promise.catch(() => undefined);
@@ -101,19 +102,7 @@ async function loadDocuments(
     if (event.kind === 'ready') ready.resolve();
     hear(event, inPage);
   });
-  const windowFiles: Record<string, ServedFile> = {
-    '/': { type: 'text/html', body: html },
-    '/window.js': { type: 'text/javascript', body: windowScript(script, options) },
-  };
-  const onUnserved = (url: string, error: unknown) => {
-    options.onConsoleError({ message: `A file could not be served: ${error}`, source: url, line: null });
-  };
-  const sources = {
-    window: (path: string) => windowFiles[path] ?? null,
-    page: orFailurePage(options.page ?? (() => null), (problem) => onUnserved(`${PAGE_ORIGIN}/`, problem)),
-    assets: options.assets,
-  };
-  answerFileRequests(tab, sources, onUnserved);
+  serveDocuments(tab, files, options);
   followConsole(tab, options.onConsoleError);
 
   async function callWindow(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
@@ -135,9 +124,11 @@ async function loadDocuments(
     tab.call('Runtime.enable', {}),
     tab.call('Log.enable', {}),
     tab.call('Runtime.addBinding', { name: BINDING }),
-    tab.call('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(BINDING, event, bridge) }),
     tab.call('Page.addScriptToEvaluateOnNewDocument', {
-      source: inputScript(BINDING, input),
+      source: pageScript(BINDING, eventName, files.bridge),
+    }),
+    tab.call('Page.addScriptToEvaluateOnNewDocument', {
+      source: inputScript(BINDING, files.input),
       worldName: INPUT_WORLD,
     }),
   ]);
@@ -164,7 +155,23 @@ async function loadDocuments(
   };
 }
 
-/** The window's own script with the values that it finds around it. */
+function serveDocuments(tab: Tab, { window, windowPage }: OwnFiles, options: SessionOptions): void {
+  const windowFiles: Record<string, ServedFile> = {
+    '/': { type: 'text/html', body: windowPage },
+    '/window.js': { type: 'text/javascript', body: windowScript(window, options) },
+  };
+  const onUnserved = (url: string, error: unknown) => {
+    options.onConsoleError({ message: `A file could not be served: ${error}`, source: url, line: null });
+  };
+  const sources = {
+    window: (path: string) => windowFiles[path] ?? null,
+    page: orFailurePage(options.page ?? (() => null), (problem) => onUnserved(`${PAGE_ORIGIN}/`, problem)),
+    assets: options.assets,
+  };
+  answerFileRequests(tab, sources, onUnserved);
+}
+
+/** The script of the window's document, called with its `start`. */
 function windowScript(script: string, { title, page }: SessionOptions): string {
   const start = JSON.stringify({ title, page: page && `${PAGE_ORIGIN}/` });
   return `((start) => {\n${script}\n})({ tell: ${BINDING}, ...${start} });`;
