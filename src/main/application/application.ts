@@ -50,7 +50,7 @@ interface End {
 }
 
 interface ApplicationEnd extends End {
-  /** The page was there: a failure after that is none to start. */
+  /** The page was shown once: what ends the application after that is no failure to start. */
   hasStarted: boolean;
 }
 

@@ -33,7 +33,7 @@ export async function openWindow(
   throw failure;
 }
 
-/** A window that goes away leaves every box in it as dismissing it would. */
+/** A box whose window goes away counts as dismissed. */
 async function orDismissed<T>(dismissed: T, answer: () => Promise<T>): Promise<T> {
   try {
     return await answer();
@@ -83,7 +83,7 @@ export class BrowserWindow implements AppWindow {
     else this.#sendMenu();
   }
 
-  /** What runs the window now. */
+  /** The browser that shows the window now: after a failure there is another one. */
   get session(): BrowserSession {
     if (!this.#session) throw new DevtoolsError('The window is not open');
     return this.#session;
