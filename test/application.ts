@@ -6,7 +6,7 @@ import { endProcess } from '../src/main/application/quit.ts';
 import { start } from '../src/main/application/start.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Question, Shell } from '../src/main/shell/shell.ts';
-import type { Words } from '../src/window/boxes.ts';
+import type { Words } from '../src/window/window-calls.ts';
 
 const tell = (message: object) => process.send?.(message);
 const real = createShell();

@@ -1,6 +1,7 @@
 // The application menu as a bar above the page, by mouse and by keyboard.
-import type { DrawnItem, DrawnMenu } from './boxes.ts';
+
 import { drawMenuList, menuCover, menuItems, moveFocus, onKeys } from './menu-list.ts';
+import type { DrawnItem, DrawnMenu } from './window-calls.ts';
 
 interface MenuEvents {
   choose(id: number): void;

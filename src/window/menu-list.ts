@@ -1,5 +1,5 @@
 // The entries of an open menu, by mouse and by keyboard.
-import type { DrawnItem } from './boxes.ts';
+import type { DrawnItem } from './window-calls.ts';
 
 /** A menu that stands nowhere yet. */
 export function drawMenuList(

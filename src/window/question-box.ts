@@ -1,5 +1,5 @@
 // Questions and messages over the page.
-import type { Question, Words } from './boxes.ts';
+import type { Question, Words } from './window-calls.ts';
 
 /** From this many characters on, the box is wider. */
 const LONG_TEXT = 600;

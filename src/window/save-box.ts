@@ -1,6 +1,7 @@
 // The box in which the player chooses a folder and a name. It stays open from one folder to the next.
-import type { SaveChoice, SaveStep } from './boxes.ts';
+
 import { boxButton, buttonRow, openBox } from './question-box.ts';
+import type { SaveChoice, SaveStep } from './window-calls.ts';
 
 const LIST_ROWS = 12;
 const PARENT = '..';

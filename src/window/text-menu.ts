@@ -1,6 +1,7 @@
 // The menu of a right click in a text field: what the application's menu can do to text.
-import type { DrawnItem } from './boxes.ts';
+
 import { drawMenuList, menuCover, menuItems, moveFocus, onKeys } from './menu-list.ts';
+import type { DrawnItem } from './window-calls.ts';
 
 export function openTextMenu(
   entries: readonly DrawnItem[],

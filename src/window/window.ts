@@ -2,11 +2,11 @@
 // The page stands at another address, so it can neither touch nor read any of this.
 import { leaveBrowserHabits } from '../bridge/browser-habits.ts';
 import type { WindowEvent } from '../bridge/json-channel.ts';
-import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowCalls } from './boxes.ts';
 import { createMenuBar } from './menu-bar.ts';
 import { ask, chooseFile } from './question-box.ts';
 import { chooseSave, endSave } from './save-box.ts';
 import { openTextMenu } from './text-menu.ts';
+import type { DrawnItem, DrawnMenu, Place, PressedAt, WindowCalls } from './window-calls.ts';
 
 /** What the main process hands to this script. */
 declare const start: { tell(text: string): void; title: string; page: string | null };

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
-import type { WindowCalls } from '../../window/boxes.ts';
+import type { WindowCalls } from '../../window/window-calls.ts';
 import { type BrowserProcess, startBrowser } from './browser-process.ts';
 import { browserScript } from './browser-scripts.ts';
 import { followConsole } from './console-lines.ts';

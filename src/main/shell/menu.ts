@@ -1,5 +1,5 @@
 // The application menu: what of it the window can show, and which keys choose its entries.
-import type { DrawnItem, DrawnMenu } from '../../window/boxes.ts';
+import type { DrawnItem, DrawnMenu } from '../../window/window-calls.ts';
 import type { EditRole, Menu, MenuItem, MenuRole, WindowRole } from './shell.ts';
 
 /** The keys of each role, the first as shown. "mod" is Command on macOS and Ctrl elsewhere. */

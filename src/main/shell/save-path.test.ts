@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { SaveChoice, SaveStep } from '../../window/boxes.ts';
+import type { SaveChoice, SaveStep } from '../../window/window-calls.ts';
 import { chooseSavePath } from './save-path.ts';
 
 const IS_WINDOWS = process.platform === 'win32';

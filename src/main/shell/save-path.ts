@@ -3,7 +3,7 @@ import { existsSync, statSync } from 'node:fs';
 import { access, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Question, SaveChoice, SaveStep } from '../../window/boxes.ts';
+import type { Question, SaveChoice, SaveStep } from '../../window/window-calls.ts';
 import type { SaveOptions } from './shell.ts';
 
 const IS_WINDOWS = process.platform === 'win32';

@@ -1,6 +1,6 @@
 // What the main process needs of a desktop shell, and nothing about how one is made.
 import type { AnswerOf, Channel, EventContract, EventName } from '@orvane/shared';
-import type { MarkedWords, Question, Words } from '../../window/boxes.ts';
+import type { MarkedWords, Question, Words } from '../../window/window-calls.ts';
 
 export type { MarkedWords, Question, Words };
 

@@ -1,7 +1,7 @@
 // The application's window, through the lives of more than one browser if need be.
 import type { EventContract, EventName } from '@orvane/shared';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
-import type { PressedAt, Question } from '../../window/boxes.ts';
+import type { PressedAt, Question } from '../../window/window-calls.ts';
 import { type BrowserSession, openBrowserSession, type SessionOptions } from './browser-session.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
 import type { WindowBounds } from './devtools-protocol.ts';

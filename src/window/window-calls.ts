@@ -1,4 +1,4 @@
-// What the window can show around and over the page, as plain data that the main process sends.
+// What the main process asks of the window's own document, and the plain data that goes with it.
 
 /** Words of a known language: the same characters look different in each. */
 export interface MarkedWords {
