@@ -454,25 +454,23 @@ const breakSentences: Readonly<Record<number, Row>> = {
   101: ['Strikes <b>all enemies</b> from above and lowers their Toughness.', '위에서 <b>적 전체</b>를 공격하고 강인도를 감소시킵니다.', '上空から<b>敵全体</b>を攻撃し、強靭度を削る。', '从上空攻击<b>全体敌人</b>，并降低其强韧度。', '從上空攻擊<b>全體敵人</b>，並降低其強韌度。', 'โจมตี<b>ศัตรูทั้งหมด</b>จากเบื้องบนและลดความทนทาน', 'Menyerang <b>semua musuh</b> dari atas dan menurunkan Ketangguhan mereka.', 'Tấn công <b>toàn bộ kẻ địch</b> từ trên cao và giảm sức bền của chúng.'],
   102: ['Strikes <b>all enemies</b> and removes one buff from each.', '<b>적 전체</b>를 공격하고 버프를 1개씩 해제합니다.', '<b>敵全体</b>を攻撃し、バフを1個ずつ解除する。', '攻击<b>全体敌人</b>，各解除1个强化效果。', '攻擊<b>全體敵人</b>，各解除1個強化效果。', 'โจมตี<b>ศัตรูทั้งหมด</b>และลบบัฟตัวละ 1 อย่าง', 'Menyerang <b>semua musuh</b> dan menghapus satu buff dari masing-masing.', 'Tấn công <b>toàn bộ kẻ địch</b> và giải 1 hiệu ứng có lợi của mỗi kẻ.'],
   103: ['Heals <b>all allies</b> and grants Omega Protocol for 2 turns.', '<b>아군 전체</b>를 회복시키고 2턴 동안 오메가 프로토콜을 부여합니다.', '<b>味方全体</b>を回復し、2ターンの間オメガプロトコルを付与する。', '治疗<b>全体我军</b>，并赋予欧米伽协议2回合。', '恢復<b>全體我軍</b>，並賦予歐米伽協議2回合。', 'ฟื้นฟู<b>พันธมิตรทั้งหมด</b>และมอบโอเมกาโปรโตคอล 2 เทิร์น', 'Memulihkan <b>semua sekutu</b> dan memberi Protokol Omega selama 2 giliran.', 'Hồi phục <b>toàn bộ đồng minh</b> và ban Giao thức Omega trong 2 lượt.'],
-  104: ['Strikes <b>all enemies</b> and deploys the Twilight Field.', '<b>적 전체</b>를 공격하고 황혼의 영역을 전개합니다.', '<b>敵全体</b>を攻撃し、黄昏の領域を展開する。', '攻击<b>全体敌人</b>，并展开暮光领域。', '攻擊<b>全體敵人</b>，並展開暮光領域。', 'โจมตี<b>ศัตรูทั้งหมด</b>และกางอาณาเขตสนธยา', 'Menyerang <b>semua musuh</b> dan membentangkan Ranah Senja.', 'Tấn công <b>toàn bộ kẻ địch</b> và triển khai Lãnh Địa Hoàng Hôn.'],
+  104: ['Strikes <b>all enemies</b>.', '<b>적 전체</b>를 공격합니다.', '<b>敵全体</b>を攻撃する。', '攻击<b>全体敌人</b>。', '攻擊<b>全體敵人</b>。', 'โจมตี<b>ศัตรูทั้งหมด</b>', 'Menyerang <b>semua musuh</b>.', 'Tấn công <b>toàn bộ kẻ địch</b>.'],
   105: ['Strikes <b>all enemies</b> and lowers their action gauge.', '<b>적 전체</b>를 공격하고 행동 게이지를 감소시킵니다.', '<b>敵全体</b>を攻撃し、行動ゲージを下げる。', '攻击<b>全体敌人</b>，并降低其行动条。', '攻擊<b>全體敵人</b>，並降低其行動條。', 'โจมตี<b>ศัตรูทั้งหมด</b>และลดเกจแอ็กชัน', 'Menyerang <b>semua musuh</b> dan menurunkan pengukur aksi mereka.', 'Tấn công <b>toàn bộ kẻ địch</b> và giảm thanh hành động của chúng.'],
 };
 
-const domainSentence: Row = [
-  'Lowers the healing of <b>all enemies</b> by 30%.',
-  '<b>적 전체</b>의 회복량을 30% 감소시킵니다.',
-  '<b>敵全体</b>の回復量を30%下げる。',
-  '使<b>全体敌人</b>的治疗量降低30%。',
-  '使<b>全體敵人</b>的恢復量降低30%。',
-  'ลดการฟื้นฟูของ<b>ศัตรูทั้งหมด</b> 30%',
-  'Menurunkan pemulihan <b>semua musuh</b> sebesar 30%.',
-  'Giảm 30% hồi phục của <b>toàn bộ kẻ địch</b>.',
-];
+// biome-ignore format: as above
+const deploySentence: Row = ['{0} Deploys the {1}.', '{0} {1}을 전개합니다.', '{0}{1}を展開する。', '{0}展开{1}。', '{0}展開{1}。', '{0} กาง{1}', '{0} Membentangkan {1}.', '{0} Triển khai {1}.'];
 
-const breakDescription = ({ id }: BreakSkill): Text => {
+// biome-ignore format: as above
+const domainSentences: Readonly<Record<BreakSkill['target'], Row>> = {
+  enemies: ['Lowers the healing of <b>all enemies</b> by 30%.', '<b>적 전체</b>의 회복량을 30% 감소시킵니다.', '<b>敵全体</b>の回復量を30%下げる。', '使<b>全体敌人</b>的治疗量降低30%。', '使<b>全體敵人</b>的恢復量降低30%。', 'ลดการฟื้นฟูของ<b>ศัตรูทั้งหมด</b> 30%', 'Menurunkan pemulihan <b>semua musuh</b> sebesar 30%.', 'Giảm 30% hồi phục của <b>toàn bộ kẻ địch</b>.'],
+  allies: ['Raises the healing of <b>all allies</b> by 30%.', '<b>아군 전체</b>의 회복량을 30% 증가시킵니다.', '<b>味方全体</b>の回復量を30%上げる。', '使<b>全体我军</b>的治疗量提高30%。', '使<b>全體我軍</b>的恢復量提高30%。', 'เพิ่มการฟื้นฟูของ<b>พันธมิตรทั้งหมด</b> 30%', 'Meningkatkan pemulihan <b>semua sekutu</b> sebesar 30%.', 'Tăng 30% hồi phục của <b>toàn bộ đồng minh</b>.'],
+};
+
+const breakDescription = ({ id, domain }: BreakSkill): Text => {
   const row = breakSentences[id];
   if (row === undefined) throw new Error(`No description for the Break Skill ${id}`);
-  return textOf(row);
+  return fill(textOf(deploySentence), textOf(row), word(domain));
 };
 
 const breakSkillsFile = () =>
@@ -492,10 +490,12 @@ const breakSkillsFile = () =>
           breakPoints: skill.breakPoints,
           target: skill.target,
           novaForce: 0,
-          domain:
-            skill.domain === null
-              ? null
-              : { id: skill.id, name: word(skill.domain), desc: textOf(domainSentence), turns: 5 },
+          domain: {
+            id: skill.id,
+            name: word(skill.domain),
+            desc: textOf(domainSentences[skill.target]),
+            turns: 5,
+          },
           icon: `BREAK_SKILL_${skill.id}`,
         })),
       ),

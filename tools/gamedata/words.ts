@@ -187,6 +187,10 @@ const names: readonly Row[] = [
   ['Wellspring', '생명의 샘', '命の泉', '生命之泉', '生命之泉', 'ตาน้ำ', 'Mata Air', 'Suối Nguồn'],
   ['Twilight Veil', '황혼의 장막', '黄昏の帳', '暮光之幕', '暮光之幕', 'ม่านสนธยา', 'Tabir Senja', 'Màn Hoàng Hôn'],
   ['Twilight Field', '황혼의 영역', '黄昏の領域', '暮光领域', '暮光領域', 'อาณาเขตสนธยา', 'Ranah Senja', 'Lãnh Địa Hoàng Hôn'],
+  ['Lance Field', '창의 영역', '槍の領域', '长枪领域', '長槍領域', 'อาณาเขตหอก', 'Ranah Tombak', 'Lãnh Địa Ngọn Thương'],
+  ['Mirror Field', '거울의 영역', '鏡の領域', '镜之领域', '鏡之領域', 'อาณาเขตกระจก', 'Ranah Cermin', 'Lãnh Địa Gương'],
+  ['Spring Field', '샘의 영역', '泉の領域', '泉之领域', '泉之領域', 'อาณาเขตตาน้ำ', 'Ranah Mata Air', 'Lãnh Địa Suối Nguồn'],
+  ['Anchor Field', '닻의 영역', '錨の領域', '锚之领域', '錨之領域', 'อาณาเขตสมอ', 'Ranah Jangkar', 'Lãnh Địa Mỏ Neo'],
   ['Dead Anchor', '죽은 닻', '死せる錨', '死锚', '死錨', 'สมอมรณะ', 'Jangkar Mati', 'Mỏ Neo Chết'],
   // Gear sets and families
   ['Speed Set', '속도 세트', '速度セット', '速度套装', '速度套裝', 'เซ็ตความเร็ว', 'Set Kecepatan', 'Bộ Tốc Độ'],

@@ -419,7 +419,7 @@ export type BreakSkill = {
   readonly cooldown: 8;
   readonly breakPoints: 3;
   /** The domain deployed by the skill carries the skill's own id and lasts five turns. */
-  readonly domain: string | null;
+  readonly domain: string;
 };
 
 const breakSkill = (
@@ -427,15 +427,15 @@ const breakSkill = (
   unitId: number,
   name: string,
   target: BreakSkill['target'],
-  domain: string | null,
+  domain: string,
 ): BreakSkill => ({ id, unitId, name, target, maxLevel: 10, cooldown: 8, breakPoints: 3, domain });
 
 export const breakSkills: readonly BreakSkill[] = [
-  breakSkill(101, 10101, 'Falling Lance', 'enemies', null),
-  breakSkill(102, 10102, 'Shattered Mirror', 'enemies', null),
-  breakSkill(103, 10104, 'Wellspring', 'allies', null),
+  breakSkill(101, 10101, 'Falling Lance', 'enemies', 'Lance Field'),
+  breakSkill(102, 10102, 'Shattered Mirror', 'enemies', 'Mirror Field'),
+  breakSkill(103, 10104, 'Wellspring', 'allies', 'Spring Field'),
   breakSkill(104, 10103, 'Twilight Veil', 'enemies', 'Twilight Field'),
-  breakSkill(105, 10105, 'Dead Anchor', 'enemies', null),
+  breakSkill(105, 10105, 'Dead Anchor', 'enemies', 'Anchor Field'),
 ];
 
 // Buffs and debuffs

@@ -80,11 +80,10 @@ export class Board {
   }
 
   spendOrbital(orbital: Orbital): void {
-    const { domain } = breakSkillOf(orbital);
     orbital.points = 0;
     orbital.cooldown = BREAK_COOLDOWN;
-    orbital.domain = domain === null ? 0 : orbital.skillId;
-    orbital.domainTurns = domain === null ? 0 : DOMAIN_TURNS;
+    orbital.domain = orbital.skillId;
+    orbital.domainTurns = DOMAIN_TURNS;
     orbital.uses += 1;
   }
 

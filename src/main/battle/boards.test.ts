@@ -84,9 +84,9 @@ test('a Break Skill stays on the board until it is shown anew, with its domain w
   });
   expect(boards.advance([snapshot('Ateam', [])]).self.breakSkill).toEqual(open.breakSkill);
   expect(shown({ domainId: 104 }).breakSkill?.domain).toBeNull();
-  // This Break Skill opens no domain.
-  expect(shown({ domainId: 102, domainTurns: 1 }).breakSkill?.domain).toEqual({
-    id: 102,
+  // The catalog knows no such domain.
+  expect(shown({ domainId: 199, domainTurns: 1 }).breakSkill?.domain).toEqual({
+    id: 199,
     name: null,
     turnsLeft: 1,
   });
