@@ -96,6 +96,17 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
 });
 
+test('a note that was not saved outlasts a look at a match', async () => {
+  const { page } = window;
+  const note = page.getByLabel('Your note');
+  await note.fill('Bans Hazel');
+  await page.locator('.opponent-matches button').first().click();
+  await page.locator('.duel').waitFor();
+  await page.getByRole('button', { name: 'Back' }).click();
+  await note.waitFor();
+  expect(await note.inputValue()).toBe('Bans Hazel');
+});
+
 test('tags keep to the place of their player in every match, and a tip names those without room', async () => {
   const { page, settled } = window;
   const { opponents } = await sample.answer('opponents.list');

@@ -1,6 +1,6 @@
 // The player's own note and tags on one opponent.
 import { mark, OPPONENT_NOTE_BOUNDS, type OpponentNote } from '@orvane/shared';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { Button, Field, TextArea, TextInput } from '../kit/controls.tsx';
 import { formatInteger, formatWhen, joinSentences } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
@@ -33,10 +33,13 @@ const noteKey = (pseudonym: string, note: OpponentNote | null) => {
   return [pseudonym, note?.updatedAt ?? '', text, tags].join('\n');
 };
 
+/** What was typed and not saved, by pseudonym: the player may look at a match meanwhile. */
+const unsaved = new Map<string, Typed>();
+
 export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) {
   const stored = storedForm(note);
   const key = noteKey(pseudonym, note);
-  const [typed, setTyped] = useState(stored);
+  const [typed, setTyped] = useState(unsaved.get(pseudonym) ?? stored);
   /** What the fields were last set to, or what was last sent: only such text gives way to the stored form. */
   const [settled, setSettled] = useState({ key, pseudonym, ...stored });
   const { busy: saving, error, run } = useAction();
@@ -44,14 +47,22 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
   if (settled.key !== key) {
     const other = settled.pseudonym !== pseudonym;
     setSettled({ key, pseudonym, ...stored });
-    setTyped({
-      text: other || typed.text === settled.text ? stored.text : typed.text,
-      tags: other || typed.tags === settled.tags ? stored.tags : typed.tags,
-    });
+    setTyped(
+      other
+        ? (unsaved.get(pseudonym) ?? stored)
+        : {
+            text: typed.text === settled.text ? stored.text : typed.text,
+            tags: typed.tags === settled.tags ? stored.tags : typed.tags,
+          },
+    );
   }
 
   const tags = splitTags(typed.tags);
   const dirty = typed.text !== stored.text || tags.join('\n') !== (note?.tags ?? []).join('\n');
+  useEffect(() => {
+    if (dirty) unsaved.set(pseudonym, typed);
+    else unsaved.delete(pseudonym);
+  }, [dirty, pseudonym, typed]);
   const tooLong = typed.text.length > textLength;
   const badTags = tags.length > tagCount || tags.some((tag) => tag.length > tagLength);
 
