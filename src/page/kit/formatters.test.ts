@@ -33,6 +33,7 @@ import {
   MINUTE,
   ownRating,
   ratingAcross,
+  shortened,
   truncateToWidth,
   utcClock,
   weekdayName,
@@ -77,6 +78,9 @@ test.each([
   ['estimateTextPx, wide', estimateTextPx('星a', 22), 34.8],
   ['truncateToWidth', truncateToWidth('星辰大', 5), '星辰'],
   ['truncateToWidth, whole', truncateToWidth('星辰大', 6), '星辰大'],
+  ['shortened, a name', shortened('Grimwald the Everlasting'), 'Grimwald the Everlasting'],
+  ['shortened, a crafted name', shortened('W'.repeat(32_000)), `${'W'.repeat(60)}…`],
+  ['shortened, marks piled on a letter', shortened(`A${'\u0301'.repeat(32_000)}`), `A${'\u0301'.repeat(4)}…`],
   ['truncateToWidth, an emoji is one character', truncateToWidth('👩‍👩‍👧a', 2), '👩‍👩‍👧'],
   ['firstGrapheme', [firstGrapheme('e\u0301x'), firstGrapheme('')], ['e\u0301', '']],
 ])('%s', (_, text, expected) => {

@@ -3,6 +3,7 @@ import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { useState } from 'react';
 import { type SideRef, sideSelect } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
+import { Verbatim } from '../kit/Verbatim.tsx';
 import { refOf, toneOf } from './draft/draft.ts';
 import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
 import { UnitCard } from './unit/UnitCard.tsx';
@@ -54,8 +55,12 @@ function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColu
   return (
     <div className="builds__side" data-place={side} data-side={toneOf(owner)}>
       <div className="builds__head">
-        <h3 className="side" data-verbatim={displayName === null ? undefined : ''}>
-          {displayName ?? t('match.side.name', sideSelect(owner))}
+        <h3 className="side">
+          {displayName === null ? (
+            t('match.side.name', sideSelect(owner))
+          ) : (
+            <Verbatim>{displayName}</Verbatim>
+          )}
         </h3>
         <BreakSkillChip skill={detail.breakSkill} side={side} />
       </div>

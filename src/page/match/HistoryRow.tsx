@@ -8,6 +8,7 @@ import {
   formatStarLink,
   type OwnRating,
   ownRating,
+  shortened,
   timeAgo,
 } from '../kit/formatters.ts';
 import {
@@ -22,6 +23,7 @@ import {
 import { t } from '../kit/messages.tsx';
 import { type TipContent, tipProps } from '../kit/tips.ts';
 import { RosterStrip, StatusBadge, TagLine } from '../kit/units.tsx';
+import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
 /** In px, where there is room for everything beside each other. */
@@ -109,11 +111,11 @@ function Player({ side, player, rating, tip }: PlayerProps) {
   const { displayName, starLinkLevel, firstPick, tags } = player;
   return (
     <div className="history-row__player" data-side={tip === null ? undefined : side} data-place={side}>
-      <span className="history-row__name side" data-verbatim={displayName === null ? undefined : ''}>
-        {displayName ?? t('match.player.noName')}
+      <span className="history-row__name side">
+        {displayName === null ? t('match.player.noName') : <Verbatim>{displayName}</Verbatim>}
       </span>
-      <span className="history-row__facts mute small" data-verbatim="">
-        {formatList(playerFacts(player), 'plain')}
+      <span className="history-row__facts mute small">
+        <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
       <span className="small dots">
         <span {...(tip === null ? {} : tipProps(tip))}>{formatRating(rating)}</span>
@@ -144,6 +146,9 @@ function opponentRatingTip(): TipContent {
   return { title: t('match.rating.opponent'), body: t('match.rating.opponent.tip') };
 }
 
+const nameOr = ({ displayName }: SideView, unnamed: string): string =>
+  displayName === null ? unnamed : shortened(displayName);
+
 /** What a screen reader says of the whole row. */
 function rowLabel(match: MatchSummaryView, when: string): string {
   const { self, opponent, selfTeam } = match;
@@ -151,14 +156,14 @@ function rowLabel(match: MatchSummaryView, when: string): string {
   if (selfTeam !== null)
     return t('match.row.aria', {
       verdict,
-      opponent: opponent.displayName ?? t('match.row.unnamedOpponent'),
+      opponent: nameOr(opponent, t('match.row.unnamedOpponent')),
       when,
     });
   return t('match.row.unplaced.aria', {
     verdict,
-    first: self.displayName ?? t('match.row.unnamedPlayer'),
+    first: nameOr(self, t('match.row.unnamedPlayer')),
     firstTeam: teamLabel(self.team),
-    second: opponent.displayName ?? t('match.row.unnamedPlayer'),
+    second: nameOr(opponent, t('match.row.unnamedPlayer')),
     secondTeam: teamLabel(opponent.team),
     when,
   });

@@ -9,6 +9,7 @@ import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { gameText, term } from '../kit/terms.ts';
+import { Verbatim } from '../kit/Verbatim.tsx';
 import { MemoHistoryRow } from '../match/HistoryRow.tsx';
 import { fieldedUnits } from './fielded-units.tsx';
 import { OpponentNotes } from './OpponentNotes.tsx';
@@ -53,8 +54,8 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
   return (
     <>
       {header(
-        displayName === null ? t('opponents.name.notCaptured') : <span data-verbatim="">{displayName}</span>,
-        <span data-verbatim="">{formatList(playerFacts(data), 'plain')}</span>,
+        displayName === null ? t('opponents.name.notCaptured') : <Verbatim>{displayName}</Verbatim>,
+        <Verbatim>{formatList(playerFacts(data), 'plain')}</Verbatim>,
       )}
       <Record opponent={data} />
       <Section title={t('opponents.opponent.notes')}>

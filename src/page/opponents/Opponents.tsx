@@ -1,7 +1,7 @@
 // Everyone the player has faced in a stored match, with the record against them.
 import type { OpponentSummary } from '@orvane/shared';
 import { memo, useRef } from 'react';
-import { formatList, formatStarLink, timeAgo } from '../kit/formatters.ts';
+import { formatList, formatStarLink, shortened, timeAgo } from '../kit/formatters.ts';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 import { playerFacts, recordLabel } from '../kit/labels.ts';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
@@ -11,6 +11,7 @@ import { rich, t, wrap } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { tipProps } from '../kit/tips.ts';
 import { TagChips } from '../kit/units.tsx';
+import { Verbatim } from '../kit/Verbatim.tsx';
 import { FieldedStrip } from './fielded-units.tsx';
 import './Opponents.css';
 
@@ -86,7 +87,7 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
   const name =
     displayName === null
       ? t('opponents.row.ariaUnnamed', { record, lastSeen })
-      : t('opponents.row.aria', { name: displayName, record, lastSeen });
+      : t('opponents.row.aria', { name: shortened(displayName), record, lastSeen });
   return (
     <button
       type="button"
@@ -96,8 +97,8 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
     >
       <div className="opponent-row__player" data-side="opponent">
         <span>
-          <span className="side strong" data-verbatim={displayName === null ? undefined : ''}>
-            {displayName ?? t('opponents.name.notCaptured')}
+          <span className="side strong">
+            {displayName === null ? t('opponents.name.notCaptured') : <Verbatim>{displayName}</Verbatim>}
           </span>
           {note !== null && note.text !== '' && (
             <span
@@ -108,8 +109,8 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
             </span>
           )}
         </span>
-        <span className="small mute" data-verbatim="">
-          {formatList(playerFacts(opponent), 'plain')}
+        <span className="small mute">
+          <Verbatim>{formatList(playerFacts(opponent), 'plain')}</Verbatim>
         </span>
         <span className="small dim dots">
           <span>{formatStarLink(opponent.starLinkLevel)}</span>

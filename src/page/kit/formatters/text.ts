@@ -46,6 +46,18 @@ export function truncateToWidth(text: string, cells: number): string {
   return kept;
 }
 
+/** A few lines, wherever the text stands. */
+const SHORT_CELLS = 60;
+/** No language sets more marks on one letter; a hundred of them would cover what stands above and below. */
+const PILED_MARKS = /(\p{M}{4})\p{M}+/gu;
+
+/** The text itself, or its beginning where a crafted one would fill the page. */
+export function shortened(text: string): string {
+  const some = text.slice(0, 20 * SHORT_CELLS).replace(PILED_MARKS, '$1');
+  const begin = truncateToWidth(some, SHORT_CELLS);
+  return begin === text ? text : `${begin}…`;
+}
+
 /** About how wide a text will be, for a layout that is settled before anything is drawn. */
 export function estimateTextPx(text: string, fontPx: number): number {
   let width = 0;

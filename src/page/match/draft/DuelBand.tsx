@@ -14,6 +14,7 @@ import {
 import { t } from '../../kit/messages.tsx';
 import { tipStop } from '../../kit/tips.ts';
 import { TagChips } from '../../kit/units.tsx';
+import { Verbatim } from '../../kit/Verbatim.tsx';
 import { refOf, toneOf } from './draft.ts';
 import './DuelBand.css';
 
@@ -44,14 +45,11 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
       <span className="mute small" {...(!owner.placed && tipStop(unplaced))}>
         {t('match.side.name', sideSelect(owner))}
       </span>
-      <span
-        className={`duel__name ${player.displayName === null ? 'mute' : 'side'}`}
-        data-verbatim={player.displayName === null ? undefined : ''}
-      >
-        {player.displayName ?? t('match.player.noName')}
+      <span className={`duel__name ${player.displayName === null ? 'mute' : 'side'}`}>
+        {player.displayName === null ? t('match.player.noName') : <Verbatim>{player.displayName}</Verbatim>}
       </span>
-      <span className="mute" data-verbatim="">
-        {formatList(playerFacts(player), 'plain')}
+      <span className="mute">
+        <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
       <TagChips tags={player.tags} small />
       <span className="dots">

@@ -1,6 +1,6 @@
 // Whose builds are compared, and how much of them can be.
 import type { BuildComparison, SideName, UnitDetail } from '@orvane/shared';
-import { formatWhen, joinSentences } from '../../../kit/formatters.ts';
+import { formatWhen, joinSentences, shortened } from '../../../kit/formatters.ts';
 import { A_TEAM, B_TEAM, teamLabel, unitLabel } from '../../../kit/labels.ts';
 import { t } from '../../../kit/messages.tsx';
 import type { CompareGroup } from './rows.ts';
@@ -13,17 +13,15 @@ export function subjectLabel({ owner }: BuildComparison, subject: UnitDetail, si
     const { displayName: name, team } = owner;
     return name === null
       ? t('unit.compare.subject.team', { team: teamLabel(team) })
-      : t('unit.compare.subject.player', { name });
+      : t('unit.compare.subject.player', { name: shortened(name) });
   }
   return side === 'self'
     ? t('unit.compare.subject.self')
     : t('unit.compare.subject.unit', { unit: unitLabel(subject) });
 }
 
-export function sourceLabel(
-  { kind, side, displayName: name, playedAt }: Source,
-  owner: Owner | undefined,
-): string {
+export function sourceLabel({ kind, side, displayName, playedAt }: Source, owner: Owner | undefined): string {
+  const name = displayName === null ? null : shortened(displayName);
   if (kind === 'same-match') {
     const placed = owner === undefined || owner.placed;
     if (placed && side === 'self') return t('unit.compare.source.sameMatchSelf');
