@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { createRedactor, hidingFiles } from './redactor.ts';
 
@@ -45,14 +46,12 @@ it('paths of Windows are known in every way in which they are written', () => {
 });
 
 it('what the player called a file is gone, whatever signs its name has', () => {
-  const chosen = new Set(["/media/stick/Ann's evening (2).txt", '/srv/x/To Peter.json']);
+  const evening = join('/media/stick', "Ann's evening (2).txt");
+  const chosen = new Set([evening, '/srv/x/To Peter.json']);
   const clean = hidingFiles(chosen, linux);
   const cases: [string, string][] = [
     ["Ann's evening (2).txt", '<file>.txt'],
-    [
-      "ENOENT: no such file, stat '/media/stick/Ann's evening (2).txt'",
-      "ENOENT: no such file, stat '<file>.txt'",
-    ],
+    [`ENOENT: no such file, stat '${evening}'`, "ENOENT: no such file, stat '<file>.txt'"],
     ['To Peter-2.evidence.json', '<file>-2.evidence.json'],
     ['To Peterborough', 'To Peterborough'],
     ['/home/ann/x', '~/x'],

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ShareError, type SkipReason } from '@orvane/share';
 import { Store } from '@orvane/store';
@@ -198,12 +198,13 @@ test('the words for the player say what the error says', () => {
 });
 
 test('a slice is looked for in the evidence folder only, and a busy one is read again', async () => {
+  const dataDir = resolve('/data');
   const failure = (code: string) => Object.assign(new Error(code), { code });
   const readings = async (stored: string, ...codes: string[]) => {
     const read: string[] = [];
     const waits: number[] = [];
     const { entry } = await committedEvidence(
-      { dataDir: '/data', committedSlice: () => ({ path: stored, bytes: null, sha256: null }) },
+      { dataDir, committedSlice: () => ({ path: stored, bytes: null, sha256: null }) },
       '7',
       {
         readFile: async (path) => {
@@ -217,12 +218,12 @@ test('a slice is looked for in the evidence folder only, and a busy one is read 
     );
     return [entry.absent, read, waits];
   };
-  const path = '/data/evidence/7.pcapng';
+  const path = join(dataDir, 'evidence', '7.pcapng');
   expect(await readings(path)).toEqual([null, [path], []]);
   expect(await readings('/etc/7.pcapng')).toEqual([null, [path], []]);
   expect(await readings('/data/evidence/../share.key', 'ENOENT')).toEqual([
     'missing',
-    ['/data/evidence/share.key'],
+    [join(dataDir, 'evidence', 'share.key')],
     [],
   ]);
   expect(await readings('/etc/..')).toEqual(['missing', [], []]);

@@ -193,28 +193,32 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
   expect(kinds()).toEqual(['upload', ...left]);
 });
 
-test('a part that the full disk does not take is made again a quarter of an hour later', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.UTC(2027, 0, 1, 20, 30) });
-  const matchIds = storeMatches(store, 25);
-  const openFolder = vi.spyOn(StagingArea.prototype, 'openFolder').mockImplementationOnce(async () => {
-    const part = join(store.dataDir, 'uploads', '.partial-0');
-    mkdirSync(part, { recursive: true });
-    symlinkSync('/dev/full', join(part, 'orvane-contributions-20270101-2030Z.json'));
-    return part;
-  });
-  const { uploader, reached } = open();
-  expect(await uploader.run('manual')).toMatchObject({
-    state: 'error',
-    staged: 0,
-    message: { code: 'upload.stopped.not-staged', text: expect.stringContaining('the disk is full') },
-  });
-  expect(staged()).toEqual([]);
-  const isSent = reached('up-to-date');
-  vi.advanceTimersByTime(15 * 60_000);
-  await isSent;
-  expect(intake.matchIds()).toEqual(matchIds);
-  openFolder.mockRestore();
-});
+// Windows has no file that is always full.
+test.skipIf(process.platform === 'win32')(
+  'a part that the full disk does not take is made again a quarter of an hour later',
+  async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.UTC(2027, 0, 1, 20, 30) });
+    const matchIds = storeMatches(store, 25);
+    const openFolder = vi.spyOn(StagingArea.prototype, 'openFolder').mockImplementationOnce(async () => {
+      const part = join(store.dataDir, 'uploads', '.partial-0');
+      mkdirSync(part, { recursive: true });
+      symlinkSync('/dev/full', join(part, 'orvane-contributions-20270101-2030Z.json'));
+      return part;
+    });
+    const { uploader, reached } = open();
+    expect(await uploader.run('manual')).toMatchObject({
+      state: 'error',
+      staged: 0,
+      message: { code: 'upload.stopped.not-staged', text: expect.stringContaining('the disk is full') },
+    });
+    expect(staged()).toEqual([]);
+    const isSent = reached('up-to-date');
+    vi.advanceTimersByTime(15 * 60_000);
+    await isSent;
+    expect(intake.matchIds()).toEqual(matchIds);
+    openFolder.mockRestore();
+  },
+);
 
 test('nothing is sent before the time that the intake asked for', async () => {
   storeMatches(store, 3);
