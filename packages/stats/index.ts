@@ -30,14 +30,12 @@ export {
 } from './src/figures.ts';
 export { gearDamageReadout } from './src/gear-damage.ts';
 export { reconstructRanked } from './src/ranked-sheet.ts';
+export { ROTATION_BAN_MAX_LEVEL, type RotationLayer, rotationLayer } from './src/rotation-ban.ts';
 export { HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './src/sheet-holds.ts';
 export { unitFromDetail } from './src/sheet-unit.ts';
 export {
   divisionNumeral,
   RANKED_TIER_TABLE,
-  ROTATION_BAN_MAX_LEVEL,
-  type RotationLayer,
-  rotationLayer,
   type TierBracket,
   type TierTable,
   tierLabel,

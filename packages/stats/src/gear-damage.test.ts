@@ -2,8 +2,8 @@ import type { GearLine } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { gearDamageReadout } from './gear-damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
-import { type RotationSkill, rotationDamage, rotationSkills, rotationWeights } from './rotation.ts';
 import { unitFromDetail } from './sheet-unit.ts';
+import { type RotationSkill, rotationDamage, rotationSkills, rotationWeights } from './skill-rotation.ts';
 import { gear, plainGear, statLine, storedUnit, testCatalog } from './test-units.ts';
 import type { SkillDamageFact } from './types.ts';
 

@@ -2,7 +2,7 @@
 import { statCatalog } from './catalog.ts';
 import { valuesByExtras } from './combat-stats.ts';
 import { reconstructRanked, sumUp } from './ranked-sheet.ts';
-import { type RotationSkill, rotationDamage, rotationSkills, statsBehind } from './rotation.ts';
+import { type RotationSkill, rotationDamage, rotationSkills, statsBehind } from './skill-rotation.ts';
 import type {
   CalculationMode,
   Contribution,
