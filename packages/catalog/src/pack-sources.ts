@@ -2,10 +2,10 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { CATALOG_DATA_FILES } from './files.ts';
-import { staysInside } from './inside.ts';
 import { isRecord } from './json.ts';
 import { isShortText, type PackFormats } from './pack-manifest.ts';
 import { isPackPath, PACK_DATA_PATHS, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
+import { staysInside } from './stays-inside.ts';
 import type { JsonObject } from './types.ts';
 
 export interface PackSources {

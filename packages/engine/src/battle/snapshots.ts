@@ -8,8 +8,8 @@ import {
   orderedValues,
   type ProtocolSchema,
 } from '@orvane/capture';
+import { chanceStatLayout } from '../chance-stats.ts';
 import { addIssue, listOf } from '../decoded-values.ts';
-import { chanceStatLayout } from '../session/chance-stats.ts';
 import type { TeamName } from '../types.ts';
 import { TEAMS } from './constants.ts';
 import type {

@@ -1,4 +1,6 @@
 // Judges a finalised match against the protocol schema: what no longer fits holds the match and is told as drift.
+
+import { chanceStatLayout } from '../chance-stats.ts';
 import { battleEndPositions } from '../match/readers.ts';
 import type {
   DecodedMatch,
@@ -8,7 +10,6 @@ import type {
   SideRecord,
   UnnamedEnumValue,
 } from '../types.ts';
-import { chanceStatLayout } from './chance-stats.ts';
 import { endDigest } from './decoding.ts';
 import { appliedStart } from './match-status.ts';
 import type { SessionState, TrackedMatch } from './state.ts';

@@ -34,7 +34,7 @@ import {
   sawEndOf,
   verifyFramesOf,
 } from './which-copy-wins.ts';
-import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write.ts';
+import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write-match.ts';
 
 /** What became of an incoming copy, and what it was like itself. */
 export interface IngestResult {

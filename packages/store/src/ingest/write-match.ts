@@ -14,7 +14,7 @@ import { integerOf, sidePlans, textOf } from './plan-sides.ts';
 import { recordSlice } from './record-slice.ts';
 import { clearForReplace, keptSlice, NOTHING_REPLACED, type StoredMatch } from './stored-match.ts';
 import { attributionOf } from './which-copy-wins.ts';
-import { writeDraftEvents, writeRatingEvidence, writeRotationEvidence } from './write-evidence.ts';
+import { writeDraftEvents, writeRatingEvidence, writeRotationEvidence } from './write-observations.ts';
 import { flag, writeSide } from './write-sides.ts';
 
 export interface MatchWrite {
