@@ -57,7 +57,7 @@ const THREADS_MAX = 4;
 const LIMITS = { maxYoungGenerationSizeMb: 16 };
 const THREAD = new URL('./contribution-maker-thread.ts', import.meta.url);
 
-export class Workshop {
+export class ContributionMaker {
   readonly #source: MatchSource;
   readonly #clientBuild: string | null;
 

@@ -151,7 +151,7 @@ function route(session: SessionState, att: Attributed): void {
 
   if (conn.kind === 'unclassified') {
     if (opens) openMatch(session, conn, att, []);
-    else hold(session, conn, att);
+    else holdUnclassified(session, conn, att);
   } else if (opens) {
     openMatch(session, conn, att, takeBack(session, conn, frame));
   } else {
@@ -181,7 +181,7 @@ function newConnection(session: SessionState, key: string): TrackedConnection {
 const MAX_HELD_BYTES = 4 * 1024 * 1024;
 
 /** Holds a frame until its connection shows what it is; a client that has named itself may still queue for a match. */
-function hold(session: SessionState, conn: TrackedConnection, att: Attributed): void {
+function holdUnclassified(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   const { frame } = att;
   if (isClientVerify(frame)) conn.verified = true;
   conn.held.push(att);
