@@ -1,3 +1,4 @@
+export { isCalendarInstant } from './src/calendar-instant.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { errorMessage } from '@orvane/base';
 import { isRecord } from './json.ts';
 import type { CatalogData, CatalogFileName, JsonObject } from './types.ts';
 
@@ -74,13 +75,13 @@ function readJson(path: string, formatPrefix: string): JsonObject & { format: st
   try {
     text = readFileSync(path, 'utf8');
   } catch (error) {
-    throw new Error(`@orvane/catalog: cannot read ${path}: ${reasonOf(error)}`, { cause: error });
+    throw new Error(`@orvane/catalog: cannot read ${path}: ${errorMessage(error)}`, { cause: error });
   }
   let value: unknown;
   try {
     value = JSON.parse(text);
   } catch (error) {
-    throw new Error(`@orvane/catalog: ${path} is not valid JSON: ${reasonOf(error)}`, { cause: error });
+    throw new Error(`@orvane/catalog: ${path} is not valid JSON: ${errorMessage(error)}`, { cause: error });
   }
   if (!isRecord(value) || typeof value.format !== 'string') {
     throw new Error(`@orvane/catalog: ${path} is not a catalog file (no format field)`);
@@ -90,8 +91,4 @@ function readJson(path: string, formatPrefix: string): JsonObject & { format: st
     throw new Error(`@orvane/catalog: ${path} has format ${format}, expected ${formatPrefix}*`);
   }
   return { ...value, format };
-}
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

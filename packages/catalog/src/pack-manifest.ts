@@ -1,5 +1,5 @@
 // Reads a data pack's manifest and the pointer to the newest pack, and tells what is wrong with a manifest.
-import { reasonOf } from './files.ts';
+import { errorMessage, isCalendarInstant } from '@orvane/base';
 import { isRecord } from './json.ts';
 import { isPackPath, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import type { JsonObject } from './types.ts';
@@ -63,7 +63,7 @@ export function readPackManifest(input: string | Uint8Array): ManifestReading {
   try {
     value = parseJson(input);
   } catch (error) {
-    return { ok: false, errors: [`$: not valid JSON (${reasonOf(error)})`] };
+    return { ok: false, errors: [`$: not valid JSON (${errorMessage(error)})`] };
   }
   const errors = packManifestErrors(value);
   return errors.length > 0 ? { ok: false, errors } : { ok: true, manifest: value as PackManifest };
@@ -99,7 +99,8 @@ export function packManifestErrors(value: unknown): string[] {
   require(packFormat ===
     PACK_FORMAT, `$.packFormat: unknown format ${JSON.stringify(packFormat)}; this reader knows ${PACK_FORMAT}`);
   require(isWhole(sequence, 1), '$.sequence: must be a positive integer');
-  require(isInstant(createdAt), '$.createdAt: is not a valid instant');
+  require(typeof createdAt === 'string' &&
+    isCalendarInstant(createdAt), '$.createdAt: is not a valid instant');
   require(isVersionText(minAppVersion), '$.minAppVersion: must be major.minor.patch');
   require(commit === null || isHex(commit, 40), '$.commit: must be a 40-character commit or null');
   for (const [key, text] of Object.entries({ catalogBuild, patchDate })) {
@@ -167,14 +168,6 @@ function addFileErrors(files: readonly unknown[], errors: string[]): void {
     if (errors.length >= ENOUGH_ERRORS) break;
     if (!present.has(path)) errors.push(`$.files: missing ${path}`);
   }
-}
-
-/** A UTC moment that exists as written, to the second or to one of three finer digits. */
-function isInstant(value: unknown): boolean {
-  if (typeof value !== 'string') return false;
-  const padded = value.replace(/(?:\.([0-9]{1,3}))?Z$/, (_, digits = '') => `.${digits.padEnd(3, '0')}Z`);
-  const moment = new Date(padded);
-  return !Number.isNaN(moment.getTime()) && moment.toISOString() === padded;
 }
 
 function isWhole(value: unknown, lowest: number): value is number {

@@ -1,7 +1,8 @@
 // The raid lookup: which season, step and boss a raid battle belongs to. A catalog may come without it.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { catalogDataDir, reasonOf } from './files.ts';
+import { errorMessage } from '@orvane/base';
+import { catalogDataDir } from './files.ts';
 import { isRecord } from './json.ts';
 
 const RAIDS_FILE = 'raids.json';
@@ -65,6 +66,6 @@ export function loadRaids(dataDir: string = catalogDataDir()): RaidLookup | null
   try {
     return readRaids(readFileSync(path, 'utf8'));
   } catch (error) {
-    throw new Error(`@orvane/catalog: cannot read ${path}: ${reasonOf(error)}`, { cause: error });
+    throw new Error(`@orvane/catalog: cannot read ${path}: ${errorMessage(error)}`, { cause: error });
   }
 }

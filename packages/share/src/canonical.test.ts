@@ -1,7 +1,6 @@
 import { sha256Hex } from '@orvane/base';
 import { expect, test } from 'vitest';
 import { canonicalBytes, canonicalJson } from './canonical.ts';
-import { isCalendarInstant } from './findings.ts';
 import { ShareError } from './share-error.ts';
 
 test('a record has one text, whatever the order of its members', () => {
@@ -27,20 +26,4 @@ test('an error tells the first five details and how many there are more', () => 
   expect(message(0)).toBe('No');
   expect(message(5)).toBe('No: d0; d1; d2; d3; d4');
   expect(message(1239)).toBe('No: d0; d1; d2; d3; d4 (+1,234 more)');
-});
-
-test('an instant is one that exists, in UTC and to the second or finer', () => {
-  const seconds = '2025-03-01T10:00:00';
-  expect(['Z', '.5Z', '.12Z', '.123Z'].filter((end) => !isCalendarInstant(seconds + end))).toEqual([]);
-  const refused = [
-    '2025-02-30T00:00:00Z',
-    '2025-03-01T24:00:00Z',
-    '2025-03-01T10:00Z',
-    '2025-03-01T10:00:00.1234Z',
-    '2025-03-01T10:00:00+00:00',
-    '2025-03-01T10:00:00z',
-    'in 5',
-    '',
-  ];
-  expect(refused.filter(isCalendarInstant)).toEqual([]);
 });

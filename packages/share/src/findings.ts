@@ -1,4 +1,5 @@
 // What is wrong with a file that was signed: each finding names the place, from "$" for the whole, and the fault.
+import { isCalendarInstant } from '@orvane/base';
 import { decodePublicKey } from './keypair.ts';
 
 export const DIGEST = /^[0-9a-f]{64}$/;
@@ -21,13 +22,6 @@ export function readJson(input: string | Uint8Array): { value: unknown } | { fau
   } catch (error) {
     return { fault: `$: not valid JSON (${(error as Error).message})` };
   }
-}
-
-/** A UTC moment that exists as written, to the second or to one of three finer digits. */
-export function isCalendarInstant(text: string): boolean {
-  const whole = text.replace(/(?:\.(\d{1,3}))?Z$/, (_, digits = '') => `.${digits.padEnd(3, '0')}Z`);
-  const moment = new Date(whole);
-  return !Number.isNaN(moment.getTime()) && moment.toISOString() === whole;
 }
 
 // ---- Members that several files have. ----

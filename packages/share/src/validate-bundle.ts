@@ -1,8 +1,9 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
+import { isCalendarInstant } from '@orvane/base';
 import type { ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
-import { decodeUtf8, isCalendarInstant, isPlainObject, type JsonObject } from './findings.ts';
+import { decodeUtf8, isPlainObject, type JsonObject } from './findings.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { verifyBytes } from './keypair.ts';
 
