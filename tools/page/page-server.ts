@@ -23,7 +23,7 @@ interface Line {
 export async function startPageServer(): Promise<{ address: string; close(): Promise<void> }> {
   const server = await createServer({
     ...PAGE_CONFIG,
-    plugins: [...(PAGE_CONFIG.plugins ?? []), hotRoad()],
+    plugins: [...(PAGE_CONFIG.plugins ?? []), hotMessages()],
     server: { host: '127.0.0.1', port: 0 },
     logLevel: 'warn',
   });
@@ -37,7 +37,7 @@ function addressOf({ httpServer }: ViteDevServer): string {
   return `http://127.0.0.1:${at.port}`;
 }
 
-function hotRoad(): Plugin {
+function hotMessages(): Plugin {
   const lines = new Map<string, Line>();
 
   function lineOf(page: string, address: string): Line {
@@ -73,7 +73,7 @@ function hotRoad(): Plugin {
   }
 
   return {
-    name: 'hot-road',
+    name: 'hot-messages',
     configureServer(server) {
       server.middlewares.use((request, response, next) => {
         const { pathname, searchParams } = new URL(request.url ?? '/', 'http://page');

@@ -1,4 +1,4 @@
-/** The four XOR masks of the game's transport. They are data of the game, and the only place to change them. */
+// The four masks that the game lays over its packets with XOR. They are data of the game, and stand nowhere else.
 export const MASKS: readonly [bigint, bigint, bigint, bigint] = [
   0x5ee80756_c329810an,
   0x9151aa7f_af594946n,

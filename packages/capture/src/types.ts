@@ -151,7 +151,7 @@ interface PacketEvent {
 /** Everything the feeder chain tells, in capture order. */
 export type ChainEvent = PacketEvent | StreamEvent | FrameEvent | FrameWarning;
 
-/** A run of TCP payload bytes in one direction of a connection. */
+/** A run of TCP payload bytes in one direction of a connection, for a slice to leave out. */
 export interface PayloadCut {
   flowKey: string;
   seq: number;

@@ -1,4 +1,4 @@
-// Makes the contribution of a match, or tells why the match cannot be shared.
+// Which matches can be shared: makes the contribution of one, or tells why there can be none.
 import { serverTimeMs } from '@orvane/engine';
 import { type MatchForSharing, RANKED_TYPES } from '@orvane/store';
 import type { MatchDetail } from '@orvane/store/types';

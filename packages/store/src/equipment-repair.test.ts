@@ -31,9 +31,9 @@ function tableOf(...templates: number[]) {
 function ingestUnknownGear(matchId: string, selfTeam: 'Ateam' | null = 'Ateam') {
   const session = sessionMatch({ matchId, selfTeam });
   const side = session.decoded!.sides.Ateam;
-  if (!('units' in side)) throw new Error('the fixture has units');
+  if (!('units' in side)) throw new Error('the match has units');
   const unit = side.units[0]!;
-  if (!('equipment' in unit)) throw new Error('the fixture has gear');
+  if (!('equipment' in unit)) throw new Error('the match has gear');
   for (const piece of unit.equipment) {
     Object.assign(piece, { name: null, slot: null, set: { id: null, name: null, pieces_required: null } });
   }

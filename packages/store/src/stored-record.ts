@@ -138,7 +138,7 @@ export type SideIssue = (typeof SIDE_ISSUES)[number];
 export type MatchIssue = (typeof MATCH_ISSUES)[number];
 export type QualityIssue = `self_${SideIssue}` | `opponent_${SideIssue}` | MatchIssue;
 
-/** Every issue that a record can carry; a match that carries any is not shared. */
+/** Every issue that a record can carry. A match that carries any counts in no statistics; it is shared with them. */
 export const QUALITY_ISSUES: readonly QualityIssue[] = [
   ...SIDE_ISSUES.map((issue) => `self_${issue}` as const),
   ...SIDE_ISSUES.map((issue) => `opponent_${issue}` as const),

@@ -1,4 +1,5 @@
-// The addresses that a build of Orvane talks to and names: code and texts take them from here alone.
+// What is settled when Orvane is built: the addresses that it talks to and names, and the keys that it trusts. Code and
+// texts take them from here alone.
 
 /** The service that takes uploaded contributions. */
 export const INTAKE_ORIGIN = 'https://intake.orvane.example';

@@ -1,4 +1,4 @@
-// The product name and the bounds of player input that both processes hold to.
+// The fixed values that both processes hold to.
 
 export const APP_NAME = 'Orvane';
 

@@ -1,5 +1,5 @@
-// Unfolds the packets of a match, up to what any match holds: crafted ones unfold to far more than they bring, and all
-// of it is read and kept.
+// Unpacks the packets of a match, and tells when they come to more than any match holds: crafted ones grow to a thousand
+// times what they bring, and all of it would be read and kept.
 import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane/capture';
 
 /** Some ten times what the longest fights hold. */

@@ -1,4 +1,4 @@
-// What the store already holds of a match that another copy of has arrived, and making room for that copy.
+// What the store already holds of a match when another copy of it arrives, and how it makes room for that copy.
 import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus } from '@orvane/engine';
 import type { BreakSkill, TeamName } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
