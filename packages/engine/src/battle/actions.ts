@@ -1,7 +1,7 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
-import { MAX_FIGHT_HITS } from '../match/unfolding.ts';
+import { MAX_FIGHT_HITS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { MAX_FIGHTERS, OPENING_ROLL_MAX_UNITS } from './constants.ts';
 import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';

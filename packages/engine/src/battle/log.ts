@@ -2,8 +2,8 @@
 import { atOnce } from '@orvane/base';
 import type { ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
+import { MAX_FIGHT_HITS } from '../fight-limits.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
-import { MAX_FIGHT_HITS } from '../match/unfolding.ts';
 import type { TeamName } from '../types.ts';
 import { type Reading, readAction, readNova, teamBreakSkill, typeOf } from './actions.ts';
 import { boardsOf } from './boards.ts';

@@ -13,14 +13,14 @@ import {
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
-import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
 import {
   MAX_BOSS_FIGHT_BYTES,
   MAX_FIGHT_ACTIONS,
   MAX_FIGHT_BYTES,
   MAX_TURN_BYTES,
-  Unfolding,
-} from '../match/unfolding.ts';
+  Unpacker,
+} from '../fight-limits.ts';
+import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_SELECT_SKILL_REQ,
@@ -105,11 +105,11 @@ export function* collectPackets(
   const selections = new Map<string, RawSelection>();
   const novas = new Map<string, NovaUse>();
   const actions = new Map<bigint, KeptAction>();
-  const unfolding = new Unfolding(MAX_TURN_BYTES, mode === 'pve' ? MAX_BOSS_FIGHT_BYTES : MAX_FIGHT_BYTES);
+  const unpacker = new Unpacker(MAX_TURN_BYTES, mode === 'pve' ? MAX_BOSS_FIGHT_BYTES : MAX_FIGHT_BYTES);
   let isCut = false;
   for (const frame of frames) {
     if (!isBattleFrame(frame) || outside.has(frame)) continue;
-    if (unfolding.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
+    if (unpacker.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
       isCut = true;
       addIssue(remarks.issues, 'The fight is longer than any real one: its later packets are left out');
       break;
@@ -123,7 +123,7 @@ export function* collectPackets(
     let body: Uint8Array;
     let packet: DecodedObject | null;
     try {
-      body = unfolding.bodyOf(frame);
+      body = unpacker.bodyOf(frame);
       packet = decodeKnownBody(packetId, body, schema, remarks.nonFinite);
     } catch (error) {
       const why = errorMessage(error);

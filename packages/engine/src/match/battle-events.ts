@@ -16,11 +16,11 @@ import {
   pyTruthy,
   Reader,
 } from '@orvane/capture';
+import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unpacker } from '../fight-limits.ts';
 import { JsonText, keepListText } from '../json-text.ts';
 import type { BattleEventRecord } from '../types.ts';
 import { NotWritable, objectWriter, type Write } from './numbered-text.ts';
 import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts';
-import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unfolding } from './unfolding.ts';
 
 /** Room for the events of most battles. */
 const USUAL_BYTES = 1 << 19;
@@ -32,7 +32,7 @@ export class BattleEvents {
   readonly #schema: ProtocolSchema;
   readonly #records: BattleEventRecord[] = [];
   readonly #text = new JsonText(USUAL_BYTES);
-  readonly #unfolding = new Unfolding(MAX_TURN_BYTES);
+  readonly #unpacker = new Unpacker(MAX_TURN_BYTES);
 
   constructor(schema: ProtocolSchema) {
     this.#schema = schema;
@@ -43,9 +43,9 @@ export class BattleEvents {
   read(frame: FrameEvent, counter: NonFiniteCounter): void {
     const text = this.#text;
     const isTooLong = this.#records.length > MAX_FIGHT_ACTIONS || text.length > MAX_TEXT_BYTES;
-    if (isTooLong || this.#unfolding.isTooLong)
+    if (isTooLong || this.#unpacker.isTooLong)
       throw new DecodeError('The turns before it are longer than any fight');
-    const body = this.#unfolding.bodyOf(frame);
+    const body = this.#unpacker.bodyOf(frame);
     const start = text.length;
     try {
       for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);

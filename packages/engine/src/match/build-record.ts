@@ -27,6 +27,7 @@ import {
   streamKey,
 } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
+import { Unpacker } from '../fight-limits.ts';
 import type {
   DecodedMatch,
   MatchBuildOptions,
@@ -53,7 +54,6 @@ import {
   sideUid,
   streamOrder,
 } from './readers.ts';
-import { Unfolding } from './unfolding.ts';
 
 const PID_DRAFT_SNAPSHOT = 1628;
 const PID_PRE_BAN_REQ = 1629;
@@ -118,7 +118,7 @@ interface Findings {
   failures: DecodedMatch['capture']['decode_failures'];
   counter: NonFiniteCounter;
   /** Of the packets outside the turns. */
-  unfolding: Unfolding;
+  unpacker: Unpacker;
 }
 
 type Side = SideRecord | RawRecord;
@@ -291,7 +291,7 @@ function* readPackets(
     rotation: { verified: false, scope: 'observed-list-only', observations: [], issues: [] },
     failures: [],
     counter: { nonFiniteFloats: 0 },
-    unfolding: new Unfolding(),
+    unpacker: new Unpacker(),
   };
   for (const frame of frames) {
     if (!ALLOWLIST.has(frame.packetId)) continue;
@@ -329,9 +329,9 @@ function decodeWithinLimit(
   found: Findings,
   schema: ProtocolSchema,
 ): DecodedObject | null {
-  if (found.unfolding.isTooLong && frame !== battle.start && frame !== battle.end)
+  if (found.unpacker.isTooLong && frame !== battle.start && frame !== battle.end)
     throw new DecodeError('The packets before it are longer than any match');
-  return decodeKnownBody(frame.packetId, found.unfolding.bodyOf(frame), schema, found.counter);
+  return decodeKnownBody(frame.packetId, found.unpacker.bodyOf(frame), schema, found.counter);
 }
 
 function isDraftRequest(packetId: number): boolean {

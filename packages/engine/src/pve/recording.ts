@@ -18,8 +18,8 @@ import {
   PID_BATTLE_START_NOT,
   PID_BATTLE_USE_NOVA_FORCE_NOT,
 } from '../battle/constants.ts';
+import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
 import { packetClassForId } from '../match/readers.ts';
-import { MAX_FIGHT_BYTES } from '../match/unfolding.ts';
 import { deriveInSteps } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
 import {

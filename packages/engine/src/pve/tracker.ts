@@ -11,8 +11,8 @@ import {
   type ProtocolSchema,
   ticksBetween,
 } from '@orvane/capture';
+import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
 import { packetClassForId } from '../match/readers.ts';
-import { MAX_FIGHT_BYTES } from '../match/unfolding.ts';
 import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
 import { isServerFrame } from '../session/frame-kinds.ts';
 import type { Claimer, RankedView } from '../types.ts';

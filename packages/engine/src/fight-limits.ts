@@ -1,5 +1,5 @@
-// Unpacks the packets of a match, and tells when they come to more than any match holds: crafted ones grow to a thousand
-// times what they bring, and all of it would be read and kept.
+// How much a fight can hold, with much to spare. Crafted packets grow to a thousand times what they bring when they are
+// unpacked, and all of it would be read and kept.
 import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane/capture';
 
 /** Some ten times what the longest fights hold. */
@@ -12,7 +12,8 @@ export const MAX_BOSS_FIGHT_BYTES = 2 * 1024 * 1024;
 /** Each packet of a fight is read in one go. */
 export const MAX_TURN_BYTES = 256 * 1024;
 
-export class Unfolding {
+/** Unpacks the packets of one fight, and tells when they have come to more. */
+export class Unpacker {
   readonly #longest: number;
   readonly #most: number;
   #bytes = 0;
