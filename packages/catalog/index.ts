@@ -1,5 +1,6 @@
 export { isDependable, type Provider, teamCoverage, unitCoverage } from './src/capabilities.ts';
 export { createCatalog } from './src/catalog.ts';
+export { tableOf } from './src/file-values.ts';
 export {
   type CatalogFolders,
   catalogDataDir,
@@ -8,7 +9,6 @@ export {
   loadCatalogData,
 } from './src/files.ts';
 export { DEFAULT_ICON_BASE_URL, UNIT_CLASSES, UNIT_ELEMENTS } from './src/icons.ts';
-export { tableOf } from './src/json.ts';
 export {
   CATALOG_LOCALES,
   type CatalogLocale,

@@ -9,8 +9,8 @@ export { GATES } from './src/builds/gates.ts';
 export { equipSetContext, foldLocalBuilds, keptBuilds } from './src/builds/local.ts';
 export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
-export { blowsFuse } from './src/builds/rows.ts';
 export type { Band, ChampionBuildCard, PatternDoc, SetContext } from './src/builds/types.ts';
+export { blowsFuse } from './src/builds/usable-builds.ts';
 export {
   BUILT_IN_STAT_CATALOG,
   statCatalog,
@@ -18,6 +18,9 @@ export {
   statCatalogProblem,
   useStatCatalog,
 } from './src/catalog.ts';
+export { gearDamageReadout } from './src/gear-damage.ts';
+export { reconstructRanked } from './src/ranked-sheet.ts';
+export { ROTATION_BAN_MAX_LEVEL, type RotationLayer, rotationLayer } from './src/rotation-ban.ts';
 export {
   accountFlats,
   contributionLedger,
@@ -27,10 +30,7 @@ export {
   potentialRows,
   potentialsState,
   statFigures,
-} from './src/figures.ts';
-export { gearDamageReadout } from './src/gear-damage.ts';
-export { reconstructRanked } from './src/ranked-sheet.ts';
-export { ROTATION_BAN_MAX_LEVEL, type RotationLayer, rotationLayer } from './src/rotation-ban.ts';
+} from './src/sheet-figures.ts';
 export { HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './src/sheet-holds.ts';
 export { unitFromDetail } from './src/sheet-unit.ts';
 export {

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { createCatalog } from './catalog.ts';
+import { idKey } from './file-values.ts';
 import { loadCatalogData } from './files.ts';
 import { ICON_KINDS } from './icons.ts';
-import { idKey } from './json.ts';
 import { CATALOG_LOCALES } from './locale.ts';
 import { findTier } from './tiers.ts';
 import type { CatalogData, JsonObject } from './types.ts';

@@ -1,4 +1,6 @@
 // The catalog in one language: looks up the game's units, skills, gear, tiers and icons by their ids.
+
+import { entryOf, idKey, isRecord, listOf, numberOf, recordOf, tableOf, textOf } from './file-values.ts';
 import {
   CATALOG_DATA_FILES,
   type CatalogFolders,
@@ -7,7 +9,6 @@ import {
   loadCatalogData,
 } from './files.ts';
 import { DEFAULT_ICON_BASE_URL, findIcon, iconsOf } from './icons.ts';
-import { entryOf, idKey, isRecord, listOf, numberOf, recordOf, tableOf, textOf } from './json.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
 import * as records from './records.ts';
 import { fileFacts, tablesOf } from './tables.ts';

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@orvane/base';
-import { isRecord } from './json.ts';
+import { isRecord } from './file-values.ts';
 import type { CatalogData, CatalogFileName, JsonObject } from './types.ts';
 
 /** In the order in which they are read. */

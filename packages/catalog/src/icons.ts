@@ -1,5 +1,5 @@
 // Finds the icon of a thing: most kinds are kept under the key that the thing's record names.
-import { entryOf, recordOf, textOf } from './json.ts';
+import { entryOf, recordOf, textOf } from './file-values.ts';
 import { iconEntry } from './records.ts';
 import type { Tables } from './tables.ts';
 import type { CatalogId, IconEntry, IconKind } from './types.ts';

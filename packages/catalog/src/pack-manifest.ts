@@ -1,6 +1,6 @@
 // Reads a data pack's manifest and the pointer to the newest pack, and tells what is wrong with a manifest.
 import { errorMessage, isCalendarInstant } from '@orvane/base';
-import { isRecord } from './json.ts';
+import { isRecord } from './file-values.ts';
 import { isPackPath, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import type { JsonObject } from './types.ts';
 import { isVersionText } from './versions.ts';

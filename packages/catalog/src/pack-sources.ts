@@ -1,8 +1,8 @@
 // The files of a data pack on the disk, or of the built-in data in the same form: where they lie and what they say.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
+import { isRecord } from './file-values.ts';
 import { CATALOG_DATA_FILES } from './files.ts';
-import { isRecord } from './json.ts';
 import { isShortText, type PackFormats } from './pack-manifest.ts';
 import { isPackPath, PACK_DATA_PATHS, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import { staysInside } from './stays-inside.ts';

@@ -2,8 +2,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@orvane/base';
+import { isRecord } from './file-values.ts';
 import { catalogDataDir } from './files.ts';
-import { isRecord } from './json.ts';
 
 const RAIDS_FILE = 'raids.json';
 const RAIDS_FORMAT = 'orvane-catalog/raids/1';

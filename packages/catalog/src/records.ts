@@ -1,6 +1,6 @@
 // Makes records of the data files' entries. A field that is missing or of another type reads as empty or null.
 
-import { isRecord, listOf, localizedOf, numberOf, tableOf, textOf } from './json.ts';
+import { isRecord, listOf, localizedOf, numberOf, tableOf, textOf } from './file-values.ts';
 import { staysInside } from './stays-inside.ts';
 import type {
   BanStack,

@@ -1,5 +1,5 @@
 // The tables of the data files, each an empty one where a file lacks it, and what the files say of themselves.
-import { tableOf, textOf } from './json.ts';
+import { tableOf, textOf } from './file-values.ts';
 import type { CatalogData, CatalogFileName, FileFacts, JsonObject } from './types.ts';
 
 export interface Tables {

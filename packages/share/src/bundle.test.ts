@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { matchAt } from '../../../test/matches-to-share.ts';
 import { type BundleOptions, type ContributionBundle, installationIn, writeBundle } from './bundle.ts';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalBytes } from './canonical-json.ts';
 import { contributionFromDetail, type RankedMatchContribution } from './contribution.ts';
 import { measureContribution } from './digest.ts';
 import {

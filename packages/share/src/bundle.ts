@@ -1,7 +1,7 @@
 // Makes the file in which contributions leave: all of them in one signed envelope.
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import { canonicalJson } from './canonical.ts';
+import { canonicalJson } from './canonical-json.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
 import { digestOfText } from './digest.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';

@@ -1,6 +1,6 @@
 // Tells whether a match would be shared just as it was the last time, and how much of a bundle it takes.
 import { sha256Hex } from '@orvane/base';
-import { canonicalJson } from './canonical.ts';
+import { canonicalJson } from './canonical-json.ts';
 import type { RankedMatchContribution } from './contribution.ts';
 
 export interface ContributionMeasure {

@@ -2,7 +2,7 @@
 
 import { basename } from 'node:path';
 import { sha256Hex } from '@orvane/base';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalBytes } from './canonical-json.ts';
 import {
   fileFindings,
   fileNameFindings,

@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, w
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalBytes } from './canonical-json.ts';
 import { generateShareKeypair, loadShareKeypair, signBytes, verifyBytes } from './keypair.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
 

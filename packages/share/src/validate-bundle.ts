@@ -1,7 +1,7 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
 import { isCalendarInstant } from '@orvane/base';
 import type { ContributionBundle } from './bundle.ts';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalBytes } from './canonical-json.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
 import { decodeUtf8, isPlainObject, type JsonObject } from './findings.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';

@@ -1,6 +1,6 @@
 // Tells whether a downloaded file is the one that a trusted release key vouches for.
 import { sha256Hex } from '@orvane/base';
-import { canonicalBytes } from './canonical.ts';
+import { canonicalBytes } from './canonical-json.ts';
 import {
   fileFindings,
   fileNameFindings,

@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, test } from 'vitest';
 import { statCatalog, statCatalogErrors, useStatCatalog } from './catalog.ts';
-import { potentialRows } from './figures.ts';
 import { gearDamageReadout } from './gear-damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
+import { potentialRows } from './sheet-figures.ts';
 import { holdCode } from './sheet-holds.ts';
 import { unitFromDetail } from './sheet-unit.ts';
 import { gear, statLine, storedUnit, testCatalog } from './test-units.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { computeCombatStats, starLinkJumpBonus, tacticalAnalysisBonus, ZERO_TRIPLE } from './combat-stats.ts';
-import { floorDiv, quantInt, quantRate } from './exact.ts';
+import { floorDiv, quantInt, quantRate } from './exact-arithmetic.ts';
 import { testCatalog } from './test-units.ts';
 import type { CalculationMode, CombatStatsInput } from './types.ts';
 

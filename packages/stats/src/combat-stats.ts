@@ -1,5 +1,5 @@
 // Computes a unit's sheet stats from its character and its build, in one of five calculation modes.
-import { floorDiv, MILLION, quantInt, quantRate } from './exact.ts';
+import { floorDiv, MILLION, quantInt, quantRate } from './exact-arithmetic.ts';
 import { BASE_STAT_KEYS, isBaseStat, RATE_TARGET } from './stat-keys.ts';
 import type {
   BaseStat,

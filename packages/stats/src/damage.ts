@@ -1,6 +1,6 @@
 // What one skill hit deals, over the game's damage rolls. The damage comes from whole-number arithmetic; the breakdown
 // beside it is in doubles, and no damage is derived from it.
-import { floorDiv, MILLION, quantInt, quantRate } from './exact.ts';
+import { floorDiv, MILLION, quantInt, quantRate } from './exact-arithmetic.ts';
 import type { DamageFactor } from './types.ts';
 
 /** Damage at the middle, the lowest and the highest roll. */

@@ -12,7 +12,7 @@ import { Rng } from '../../../../src/main/fixture/rng.ts';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { createProtocol, type Value } from '../../../../tools/traffic/encode.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
-import { dumpsJson } from '../json.ts';
+import { dumpsJson } from '../stored-json.ts';
 import { schema as shipped } from '../test-frames.ts';
 import type { BattleEventRecord } from '../types.ts';
 import { BattleEvents } from './battle-events.ts';

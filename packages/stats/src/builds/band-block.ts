@@ -4,7 +4,6 @@ import type { JourneyKey } from '../types.ts';
 import { type CountRecord, type Counts, inc, objFromMap } from './counts.ts';
 import { comboKeyOf, mainStatsOf } from './gear-keys.ts';
 import { PERCENTILE_MIN_N, percentile, round1, round4 } from './rounding.ts';
-import { hasSixPieces, SUBSTATS } from './rows.ts';
 import { isTrajectoryId } from './trajectories.ts';
 import type {
   BandBlock,
@@ -16,6 +15,7 @@ import type {
   SubstatBlock,
   UsableTeam,
 } from './types.ts';
+import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
 
 /** The journey stats by their names in a build row and in a document, in the order in which they are written. */
 export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [

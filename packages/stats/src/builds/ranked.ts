@@ -4,13 +4,6 @@ import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
 import { type BossAcc, CellTally } from './cells.ts';
 import { addUp, textAsc } from './counts.ts';
-import {
-  blowsFuse,
-  checkInvariants,
-  type DroppedCounts,
-  filterBuildRows,
-  type ViolationKind,
-} from './rows.ts';
 import type {
   Band,
   BoardTeam,
@@ -27,6 +20,13 @@ import type {
   WireSide,
   WireUnit,
 } from './types.ts';
+import {
+  blowsFuse,
+  checkInvariants,
+  type DroppedCounts,
+  filterBuildRows,
+  type ViolationKind,
+} from './usable-builds.ts';
 
 export const RANKED_MODE = 'gauntlet-ranked';
 export const TEAMS = ['Ateam', 'Bteam'] as const;

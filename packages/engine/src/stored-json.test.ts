@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './json.ts';
+import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './stored-json.ts';
 
 const compact = (value: unknown) => pyJsonDumps(value, { compact: true });
 const spaced = (value: unknown) => pyJsonDumps(value, { compact: false });

@@ -2,8 +2,8 @@ import type { StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { wireUnitOf } from './local.ts';
 import { toBuildUnit } from './ranked.ts';
-import { blowsFuse, checkInvariants, filterBuildRows } from './rows.ts';
 import { buildRow, CRIT_RATE, gearOf } from './test-rows.ts';
+import { blowsFuse, checkInvariants, filterBuildRows } from './usable-builds.ts';
 
 const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
   StoredUnitBuild['equipment'][number],

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { reconstructRanked } from './ranked-sheet.ts';
 import {
   accountFlats,
   contributionLedger,
@@ -8,8 +9,7 @@ import {
   potentialsState,
   statFigure,
   statFigures,
-} from './figures.ts';
-import { reconstructRanked } from './ranked-sheet.ts';
+} from './sheet-figures.ts';
 import { unitFromDetail } from './sheet-unit.ts';
 import { gear, plainGear, statLine, storedUnit, testCatalog, vector } from './test-units.ts';
 import type { CombatStatsResult } from './types.ts';

@@ -1,6 +1,6 @@
 import { sha256Hex } from '@orvane/base';
 import { expect, test } from 'vitest';
-import { canonicalBytes, canonicalJson } from './canonical.ts';
+import { canonicalBytes, canonicalJson } from './canonical-json.ts';
 import { ShareError } from './share-error.ts';
 
 test('a record has one text, whatever the order of its members', () => {
