@@ -7,6 +7,7 @@ import {
   isInsideEvidenceDir,
   resolveEvidencePath,
   resolveStoredEvidencePath,
+  sliceFile,
   storedEvidencePath,
 } from './evidence-paths.ts';
 import { memoryStore } from './test-matches.ts';
@@ -34,6 +35,8 @@ test('a slice is found again after the data directory has moved', () => {
   writeFileSync(file, '');
   expect(resolveEvidencePath(dataDir, 'D:\\Old\\evidence\\m1.pcapng')).toBe(file);
   expect(resolveEvidencePath(dataDir, '/gone/evidence/m1.pcapng')).toBe(file);
+  const paths = ['evidence/m1.pcapng', file, 'D:\\Old\\m1.pcapng', '/proc/m1.pcapng', '../m1.pcapng'];
+  expect(paths.map((path) => sliceFile(dataDir, path))).toEqual(Array(5).fill(file));
 
   const store = memoryStore({ dataDir });
   expect(evidenceNamed(store, dataDir, file)).toBe(false);

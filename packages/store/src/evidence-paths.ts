@@ -47,6 +47,13 @@ export function resolveEvidencePath(dataDir: string, stored: string): string {
   return existsSync(moved) ? moved : resolved;
 }
 
+/** The file to read for a stored path. One that leads out of the evidence folder only lends its last name. */
+export function sliceFile(dataDir: string, stored: string): string {
+  const resolved = resolveStoredEvidencePath(dataDir, stored);
+  if (isInsideEvidenceDir(dataDir, resolved)) return resolved;
+  return path.join(dataDir, EVIDENCE_DIR, path.win32.basename(stored));
+}
+
 /** Whether the store still names a slice file, as a match's slice or as one kept beside it. */
 export function evidenceNamed(store: { driver: SqliteDriver }, dataDir: string, file: string): boolean {
   const stored = storedEvidencePath(dataDir, file);

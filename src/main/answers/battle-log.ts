@@ -1,7 +1,7 @@
 // The fight of a stored match, read back from its evidence slice.
 import type { SchemaSet } from '@orvane/capture';
 import { type BattleLogResult, coded } from '@orvane/shared';
-import { resolveEvidencePath } from '@orvane/store';
+import { sliceFile } from '@orvane/store';
 import { readBattleLog } from '../battle/read.ts';
 import { skillLevelsOf, speedFactsOf } from '../battle/unit-facts.ts';
 import type { RecordContext } from './context.ts';
@@ -23,7 +23,7 @@ export function* battleLog(
     {
       matchId,
       selfTeam,
-      evidencePath: capture.evidencePath && resolveEvidencePath(store.dataDir, capture.evidencePath),
+      evidencePath: capture.evidencePath && sliceFile(store.dataDir, capture.evidencePath),
       warnings: capture.warnings,
       recorded: store.recordedSlice(matchId),
       skillLevelOf: skillLevelsOf(units, shown),

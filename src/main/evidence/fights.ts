@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { atOnce, fileErrorText } from '@orvane/base';
 import { schemaVersionOf } from '@orvane/capture';
-import { readSlice, resolveEvidencePath, type Store } from '@orvane/store';
+import { readSlice, type Store, sliceFile } from '@orvane/store';
 import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
 import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
 import { type FightReading, type FightReadingContext, readFight } from './fight-reading.ts';
@@ -105,7 +105,7 @@ export function refreshMatchFight(
 }
 
 function slicePath({ dataDir }: Store, { capture: { evidencePath } }: MatchDetail): string | null {
-  return evidencePath && resolveEvidencePath(dataDir, evidencePath);
+  return evidencePath && sliceFile(dataDir, evidencePath);
 }
 
 function record(context: FightContext, matchId: string, { record, event }: FightReading) {

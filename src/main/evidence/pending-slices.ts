@@ -28,8 +28,12 @@ export function isUnrecoverable({ kind, holds }: PendingSlice): boolean {
   return kind === 'unidentified' && holds.length > 0 && !holds.some(mayBeLifted);
 }
 
-/** Stores the match that a waiting slice gives today; whether there was one. */
-export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slice: Uint8Array): boolean {
+/** Stores the match that a waiting slice gives today, in two steps; whether there was one. */
+export function* storePending(
+  redecoding: Redecoding,
+  waiting: WaitingSlice,
+  slice: Uint8Array,
+): Generator<void, boolean> {
   const { store, log, pass, knownSelfUids, changed } = redecoding;
   const { pending, path, label } = waiting;
   const file = basename(path);
@@ -45,6 +49,7 @@ export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slic
     if (pending.holds.length === 0 && holds.length > 0) relist(redecoding, { ...pending, holds: [...holds] });
     return false;
   }
+  yield;
   const matchId = match.matchId!;
   const previous = namedSlice(store, matchId);
   const { status } = store.ingest({ ...match, evidence: { ...match.evidence, path } });

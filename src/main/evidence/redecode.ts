@@ -3,7 +3,7 @@
 import { basename } from 'node:path';
 import { errorMessage } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
-import { type PendingSlice, type RedecodeCandidate, resolveEvidencePath } from '@orvane/store';
+import { type PendingSlice, type RedecodeCandidate, sliceFile } from '@orvane/store';
 import {
   isUnrecoverable,
   mayBeLifted,
@@ -91,7 +91,7 @@ export function* redecodeStored(
     yield;
     try {
       if (!('pending' in item)) redecodeMatch(redecoding, report, item, slice);
-      else if (storePending(redecoding, item, slice)) report.stored += 1;
+      else if (yield* storePending(redecoding, item, slice)) report.stored += 1;
     } catch (error) {
       pass.fail(item, 'failed', { error: errorMessage(error) });
     }
@@ -106,7 +106,7 @@ function waitingSlice({ store, log }: PassContext, pending: PendingSlice): Waiti
   return {
     pending,
     key: `slice:${pending.path}`,
-    path: resolveEvidencePath(store.dataDir, pending.path),
+    path: sliceFile(store.dataDir, pending.path),
     label,
     onMissing: () => {
       store.forgetPendingSlice(pending.path);

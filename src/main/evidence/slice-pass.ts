@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { errorMessage, fileErrorText } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
-import { type BackfillCandidate, readSlice, resolveEvidencePath, type Store } from '@orvane/store';
+import { type BackfillCandidate, readSlice, type Store, sliceFile } from '@orvane/store';
 import type { Log, LogFields } from '../log/json-lines.ts';
 import { type DecodingContext, incompleteSliceWarning } from './slices.ts';
 import type { VainTries } from './vain-tries.ts';
@@ -49,7 +49,7 @@ export function sliceOf<Match extends BackfillCandidate>(
   return {
     ...match,
     key: matchId,
-    path: resolveEvidencePath(dataDir, evidencePath),
+    path: sliceFile(dataDir, evidencePath),
     label: { matchId },
   };
 }

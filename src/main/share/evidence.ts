@@ -1,10 +1,9 @@
 // Finds the capture behind a shared match, and whether it still is what was recorded. It stays on this computer.
 
-import { join, win32 } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
-import { EVIDENCE_DIR, isInsideEvidenceDir, readSlice, resolveEvidencePath, type Store } from '@orvane/store';
+import { isInsideEvidenceDir, readSlice, type Store, sliceFile } from '@orvane/store';
 
 export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
 
@@ -35,8 +34,8 @@ export async function committedEvidence(
   };
   const recorded = store.committedSlice(matchId);
   if (recorded === null) return without('no-slice');
-  const path = evidenceFile(store.dataDir, recorded.path);
-  if (path === null) return without('missing');
+  const path = sliceFile(store.dataDir, recorded.path);
+  if (!isInsideEvidenceDir(store.dataDir, path)) return without('missing');
   const bytes = await read(path, io);
   if (typeof bytes === 'string') return without(bytes);
   const slice = sliceDigest(bytes);
@@ -45,14 +44,6 @@ export async function committedEvidence(
     if (recorded.bytes !== slice.bytes || !isSame) return without('changed');
   }
   return { entry: { matchId, slice, absent: null }, path };
-}
-
-/** A path that leads out of the evidence folder only lends its last name. */
-function evidenceFile(dataDir: string, recorded: string): string | null {
-  const path = isInsideEvidenceDir(dataDir, recorded)
-    ? resolveEvidencePath(dataDir, recorded)
-    : join(dataDir, EVIDENCE_DIR, win32.basename(recorded));
-  return isInsideEvidenceDir(dataDir, path) ? path : null;
 }
 
 async function read(path: string, io: EvidenceIo, isRetry = false): Promise<Uint8Array | EvidenceAbsence> {
