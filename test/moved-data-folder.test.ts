@@ -26,6 +26,7 @@ test('a data folder that is moved away is not made anew, and all goes on when it
     local.log('info', 'away');
     vi.setSystemTime(Date.now() + 10_000);
   }
+  expect(() => store.driver.refuseWhenGone()).toThrow('put the data directory back');
   await expect(readBuilds()).rejects.toThrow('unable to open database file');
   expect((await pipeline.runFile(SAMPLE)).matches).toEqual([]);
   expect(existsSync(dataDir)).toBe(false);

@@ -191,12 +191,7 @@ export class SqliteDriver {
   /** The first write of a connection begins a log, so that a copy made of the closed database before is told apart. */
   #beforeWrite(): void {
     if (this.#depth > 0) return;
-    if (this.#isGone()) {
-      throw new StoreError(
-        'Database was moved or deleted while Orvane was running; put the data directory back, then start Orvane again',
-        'database-gone',
-      );
-    }
+    this.refuseWhenGone();
     if (this.#logLimit === Number.POSITIVE_INFINITY || this.#pagesInLog() < this.#logLimit) return;
     try {
       this.renewLog();
@@ -209,6 +204,15 @@ export class SqliteDriver {
   }
 
   /** Most systems let an open file be moved or deleted: SQLite would write on, and nobody would find it again. */
+  refuseWhenGone(): void {
+    if (this.#isGone()) {
+      throw new StoreError(
+        'Database was moved or deleted while Orvane was running; put the data directory back, then start Orvane again',
+        'database-gone',
+      );
+    }
+  }
+
   #isGone(): boolean {
     try {
       const now = this.#look();

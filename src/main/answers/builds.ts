@@ -78,6 +78,7 @@ export class BuildReports {
     const useful = Math.floor(store.matchCount() / MATCHES_PER_READER);
     const readers = Math.max(1, Math.min(useful, availableParallelism() - SPARED_CORES, READERS_MAX));
     const share = { reader: 0, readers };
+    store.driver.refuseWhenGone();
     const { thread, answer } = startReader<BuildReading>({ databasePath, catalog, statCatalog, share });
     this.#thread = thread;
     return answer;

@@ -28,12 +28,8 @@ export function isUnrecoverable({ kind, holds }: PendingSlice): boolean {
   return kind === 'unidentified' && holds.length > 0 && !holds.some(mayBeLifted);
 }
 
-/** Stores the match that a waiting slice gives today, in two steps; whether there was one. */
-export function* storePending(
-  redecoding: Redecoding,
-  waiting: WaitingSlice,
-  slice: Uint8Array,
-): Generator<void, boolean> {
+/** Stores the match that a waiting slice gives today; whether there was one. */
+export function storePending(redecoding: Redecoding, waiting: WaitingSlice, slice: Uint8Array): boolean {
   const { store, log, pass, knownSelfUids, changed } = redecoding;
   const { pending, path, label } = waiting;
   const file = basename(path);
@@ -49,7 +45,6 @@ export function* storePending(
     if (pending.holds.length === 0 && holds.length > 0) relist(redecoding, { ...pending, holds: [...holds] });
     return false;
   }
-  yield;
   const matchId = match.matchId!;
   const previous = namedSlice(store, matchId);
   const { status } = store.ingest({ ...match, evidence: { ...match.evidence, path } });

@@ -91,7 +91,7 @@ export function* redecodeStored(
     yield;
     try {
       if (!('pending' in item)) redecodeMatch(redecoding, report, item, slice);
-      else if (yield* storePending(redecoding, item, slice)) report.stored += 1;
+      else if (storePending(redecoding, item, slice)) report.stored += 1;
     } catch (error) {
       pass.fail(item, 'failed', { error: errorMessage(error) });
     }
