@@ -194,10 +194,11 @@ test('a first evening: questions, an import, every screen, a report without name
 
   await app.evaluate("orvane.settings.set({ locale: 'ko' })");
   const changes = await app.evaluate<{ reason: string; matchIds: string[] }[]>('changes');
-  // A busy computer tells of the evening in two parts.
-  const imported = changes.filter(({ reason }) => reason === 'imported');
-  expect(imported.flatMap(({ matchIds }) => matchIds)).toEqual([first, last]);
-  expect(changes.slice(imported.length)).toEqual(['ko', { reason: 'reset', matchIds: [] }]);
+  // A busy computer tells of the evening in two parts; and again when the fights are read.
+  const told = (reason: string) =>
+    changes.filter((change) => change.reason === reason).flatMap(({ matchIds }) => matchIds);
+  expect([told('imported'), told('updated')]).toEqual(Array(2).fill([first, last]));
+  expect(changes.slice(-2)).toEqual(['ko', { reason: 'reset', matchIds: [] }]);
   await expect(
     app.evaluate("orvane.settings.set({ updateFeedUrl: 'https://feed.example' })"),
   ).rejects.toThrow('The new update feed was not confirmed.');

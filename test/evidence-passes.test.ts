@@ -19,11 +19,15 @@ beforeEach(() => {
 afterEach(() => home[Symbol.dispose]());
 
 /** Imports what was played and gives the ids of the stored matches. */
-async function take({ pipeline, passes }: Started, played: Played): Promise<string[]> {
+async function take({ pipeline, passes, store }: Started, played: Played): Promise<string[]> {
   await passes.mended;
   const path = join(home.dataDir, 'played.pcapng');
   writeCapture(played, path);
-  return (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
+  const matchIds = (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
+  // Their fights are read after the import.
+  const isRead = (matchId: string) => store.fightState(matchId) !== null;
+  await vi.waitFor(() => expect(matchIds.every(isRead)).toBe(true), PATIENCE_MS);
+  return matchIds;
 }
 
 const evidence = () => readdirSync(join(home.dataDir, 'evidence'));
@@ -217,18 +221,21 @@ test.each([
   expect(evidence()).toHaveLength(1);
 });
 
-test('whoever listens hears of a match when its fight is stored and old slices are gone', async () => {
+test('whoever listens hears of an imported match at once, and again when its fight is stored and old slices are gone', async () => {
   await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
   const told: unknown[] = [];
-  app.pipeline.on('matches-changed', ({ matchIds }) => {
-    told.push([...matchIds.map((id) => app.store.fightState(id)?.state), evidence().length]);
+  app.pipeline.on('matches-changed', ({ reason, matchIds }) => {
+    told.push([reason, ...matchIds.map((id) => app.store.fightState(id)?.state), evidence().length]);
   });
   await take(app, playScenario('match'));
   const played = playScenario('match', { seed: 2 });
   const [matchId] = (await take(app, played)) as [string];
+  await vi.waitFor(() => expect(told).toHaveLength(4), PATIENCE_MS);
   expect(told).toEqual([
-    ['summarised', 1],
-    ['summarised', 1],
+    ['imported', undefined, 1],
+    ['updated', 'summarised', 1],
+    ['imported', undefined, 2],
+    ['updated', 'summarised', 1],
   ]);
   const { turns, hpEnd } = played.matches[0]!.fight;
   expect(app.store.fightState(matchId)).toMatchObject({ turns, unexplainedHits: 0 });
