@@ -228,6 +228,7 @@ test('whoever listens hears of an imported match at once, and again when its fig
     told.push([reason, ...matchIds.map((id) => app.store.fightState(id)?.state), evidence().length]);
   });
   await take(app, playScenario('match'));
+  await vi.waitFor(() => expect(told).toHaveLength(2), PATIENCE_MS);
   const played = playScenario('match', { seed: 2 });
   const [matchId] = (await take(app, played)) as [string];
   await vi.waitFor(() => expect(told).toHaveLength(4), PATIENCE_MS);

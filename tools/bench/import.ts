@@ -1,5 +1,6 @@
 // Measures an import, from the capture file to the stored matches, beside two programs that read the same file:
-// sha256sum, which only looks at its bytes, and tshark, which follows its first connection.
+// sha256sum, which only looks at its bytes, and tshark, which follows its first connection. And the same import in the
+// window, beside the one in the terminal.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,10 +9,13 @@ import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { builtPage } from '../page/built-page.ts';
 import { eveningCapture } from './evening-capture.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
+import { openApplication } from './opened-application.ts';
 
 const MATCHES = 100;
+const SELF = fileURLToPath(import.meta.url);
 /** In turns, so that all meet the same load; the best of each counts. */
 const ROUNDS = 3;
 
@@ -21,22 +25,34 @@ interface Reading {
 }
 
 export async function bench(): Promise<Measurement[]> {
+  await builtPage();
   const capture = eveningCapture(MATCHES);
   const hashing: number[] = [];
   const following: number[] = [];
   const readings: Reading[] = [];
+  const inWindow: Reading[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     hashing.push(run('sha256sum', [capture]).ms);
     following.push(run('tshark', ['-q', '-z', 'follow,tcp,raw,0', '-r', capture]).ms);
     // A process of its own: peak memory counts from a process's start.
-    readings.push(JSON.parse(run(process.execPath, [fileURLToPath(import.meta.url), capture]).output));
+    readings.push(JSON.parse(run(process.execPath, [SELF, capture]).output));
+    inWindow.push(JSON.parse(run(process.execPath, [SELF, capture, '--window']).output));
   }
   const ms = Math.min(...readings.map((reading) => reading.ms));
+  const windowMs = Math.min(...inWindow.map((reading) => reading.ms));
   const peakMB = Math.max(...readings.map((reading) => reading.peakMB));
   const work = 'import of 500 MB';
   return [
     { work, measured: ms, unit: 'ms', against: 'sha256sum', reference: Math.min(...hashing), bar: 2 },
     { work, measured: ms, unit: 'ms', against: 'tshark', reference: Math.min(...following), bar: 0.2 },
+    {
+      work: `${work} in the window`,
+      measured: windowMs,
+      unit: 'ms',
+      against: 'the terminal',
+      reference: ms,
+      bar: 1.3,
+    },
     withinLimit(`${work}, peak memory`, peakMB, 200, 'MB'),
   ];
 }
@@ -52,8 +68,17 @@ function run(program: string, args: string[]): { ms: number; output: string } {
   return { ms: performance.now() - start, output: stdout };
 }
 
-async function importOnce(path: string): Promise<Reading> {
-  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+async function importInWindow(path: string, dataDir: string): Promise<Reading> {
+  const { importCapture, close } = await openApplication(dataDir);
+  const start = performance.now();
+  const matches = await importCapture(path);
+  const ms = performance.now() - start;
+  await close();
+  if (matches !== MATCHES) throw new Error(`${matches} matches of ${MATCHES} were stored`);
+  return { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
+}
+
+async function importOnce(path: string, dataDir: string): Promise<Reading> {
   const { schemas, catalogs, unitName } = loadProtocol();
   const store = Store.open({ dataDir, unitName });
   const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
@@ -62,11 +87,17 @@ async function importOnce(path: string): Promise<Reading> {
   const ms = performance.now() - start;
   await pipeline.close();
   store.close();
-  rmSync(dataDir, { recursive: true });
   const stored = matches.filter(({ status }) => status === 'imported').length;
   if (stored !== MATCHES || warnings.length > 0)
     throw new Error(`${stored} matches of ${MATCHES} were stored`);
   return { ms, peakMB: process.resourceUsage().maxRSS / 1024 };
 }
 
-if (import.meta.main) console.log(JSON.stringify(await importOnce(process.argv[2]!)));
+if (import.meta.main) {
+  const [, , capture = '', how] = process.argv;
+  const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+  const reading = await (how === '--window' ? importInWindow : importOnce)(capture, dataDir);
+  rmSync(dataDir, { recursive: true, maxRetries: 5 });
+  console.log(JSON.stringify(reading));
+  process.exit();
+}

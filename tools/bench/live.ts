@@ -1,4 +1,5 @@
-// Measures what a live capture costs while a match is played: the processor time of Orvane and of the capture program.
+// Measures what a live capture costs: while a match is played, the processor time of Orvane and of the capture program;
+// after many matches, the memory that they leave behind.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -10,6 +11,7 @@ import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { playLive, playScenario } from '../traffic/index.ts';
+import { heldAfter } from './long-evening.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
 /** The match is played this much faster than a person would, and its cost is spread over the time it really takes. */
@@ -17,7 +19,23 @@ const SPEED = 40;
 /** What the system counts processor time in. */
 const TICKS_PER_SECOND = 100;
 
+const FEW_MATCHES = 40;
+const MANY_MATCHES = 240;
+
 export async function bench(): Promise<Measurement[]> {
+  const [few, many] = heldAfter([FEW_MATCHES, MANY_MATCHES]) as [number, number];
+  const memory: Measurement = {
+    work: `heap and buffers after ${MANY_MATCHES} live matches`,
+    measured: many,
+    unit: 'MB',
+    against: `after ${FEW_MATCHES}`,
+    reference: few,
+    bar: 1.1,
+  };
+  return [memory, ...(await processorCost())];
+}
+
+async function processorCost(): Promise<Measurement[]> {
   if (process.platform !== 'linux' || process.getuid?.() !== 0) {
     console.error('  left out: capturing on the loopback adapter needs Linux and root');
     return [];

@@ -1,6 +1,6 @@
 // Announces which stored matches changed: those of a live run when all is done that follows from the change, those of
 // an import at once, a batch at a time, because every announcement makes the screens read the store again.
-import { type Background, errorMessage, inBackground, inSteps } from '@orvane/base';
+import { errorMessage, inSteps } from '@orvane/base';
 import type { MatchesChange } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
 import type { Listeners } from './listeners.ts';
@@ -8,8 +8,8 @@ import type { Listeners } from './listeners.ts';
 /** What has to be done with changed matches, in short steps. */
 export type Preparation = (change: MatchesChange) => Generator<void, void>;
 
-/** How many imported matches are prepared before they are announced once more. */
-const PREPARED_TOGETHER = 20;
+/** How many imported matches are announced once more at a time. */
+const FOLLOWED_TOGETHER = 20;
 
 export class MatchChanges {
   readonly #listeners: Listeners;
@@ -17,9 +17,10 @@ export class MatchChanges {
   readonly #preparations: Preparation[] = [];
   #told = Promise.resolve();
   readonly #batched = new Map<MatchesChange['reason'], Set<string>>();
-  /** What imports changed and nothing was done with yet. */
-  readonly #unprepared: MatchesChange[] = [];
-  #preparing: Background | null = null;
+  /** Imported matches that were announced, and with which nothing else was done yet. */
+  readonly #toFollow = new Set<string>();
+  #followed: Promise<void> | null = null;
+  #isStopped = false;
 
   constructor(listeners: Listeners, log: Log) {
     this.#listeners = listeners;
@@ -34,8 +35,7 @@ export class MatchChanges {
     const told = this.#told;
     this.#told = (async () => {
       await told;
-      await inSteps(this.#prepare({ reason, matchIds }));
-      this.#listeners.emit('matches-changed', { reason, matchIds });
+      await inSteps(this.#prepareAndTell({ reason, matchIds }));
     })();
   }
 
@@ -44,52 +44,52 @@ export class MatchChanges {
     return this.#told;
   }
 
+  // ---- Imports. ----
+
   batch(reason: MatchesChange['reason'], matchId: string): void {
     this.#batched.getOrInsertComputed(reason, () => new Set()).add(matchId);
   }
 
-  /** Tells what was batched. What follows from it takes longer than the import, waits for its end, and is told again. */
+  /** Tells what was batched. */
   flush(): void {
     for (const [reason, ids] of this.#batched) {
-      const matchIds = [...ids];
-      this.#listeners.emit('matches-changed', { reason, matchIds });
-      if (this.#preparations.length === 0) continue;
-      for (let at = 0; at < matchIds.length; at += PREPARED_TOGETHER)
-        this.#unprepared.push({ reason, matchIds: matchIds.slice(at, at + PREPARED_TOGETHER) });
+      this.#listeners.emit('matches-changed', { reason, matchIds: [...ids] });
+      if (this.#preparations.length > 0) for (const matchId of ids) this.#toFollow.add(matchId);
     }
     this.#batched.clear();
-    if (this.#unprepared.length > 0) this.#preparing ??= this.#prepareRest();
   }
 
-  /** Leaves what was not prepared to the next start. */
-  stop(): void {
-    this.#unprepared.length = 0;
-    this.#preparing?.stop();
+  /** Does what follows from the changes of an import that has ended: it takes longer than the import itself. */
+  follow(): void {
+    if (this.#toFollow.size > 0) this.#followed ??= inSteps(this.#followAll());
   }
 
-  #prepareRest(): Background {
-    const failed = (error: unknown) => this.#logFailure(error);
-    const work = function* (this: MatchChanges): Generator<void, void> {
-      for (let change = this.#unprepared.shift(); change !== undefined; change = this.#unprepared.shift()) {
-        yield* this.#prepare(change);
-        this.#listeners.emit('matches-changed', { reason: 'updated', matchIds: change.matchIds });
+  *#followAll(): Generator<void, void> {
+    while (this.#toFollow.size > 0) {
+      const matchIds = [...this.#toFollow.values().take(FOLLOWED_TOGETHER)];
+      for (const matchId of matchIds) this.#toFollow.delete(matchId);
+      for (const _ of this.#prepareAndTell({ reason: 'updated', matchIds })) {
+        if (this.#isStopped) return;
+        yield;
       }
-      this.#preparing = null;
-    };
-    return inBackground(work.call(this), { failed });
+    }
+    this.#followed = null;
   }
 
-  *#prepare(change: MatchesChange): Generator<void, void> {
+  /** Leaves what still follows from imports to the next start; settled when nothing is being done any more. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    await this.#followed;
+  }
+
+  *#prepareAndTell(change: MatchesChange): Generator<void, void> {
     for (const prepare of this.#preparations) {
       try {
         yield* prepare(change);
       } catch (error) {
-        this.#logFailure(error);
+        this.#log('error', 'listener.failed', { listener: 'matches-changed', error: errorMessage(error) });
       }
     }
-  }
-
-  #logFailure(error: unknown): void {
-    this.#log('error', 'listener.failed', { listener: 'matches-changed', error: errorMessage(error) });
+    this.#listeners.emit('matches-changed', change);
   }
 }

@@ -85,6 +85,7 @@ async function decode(
       await inTurns(run, run.finishInSteps(), signal);
     } finally {
       tellChanges();
+      changes.follow();
     }
   }
 }

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { EventEmitter } from 'node:events';
 import {
   cpSync,
   existsSync,
@@ -21,17 +20,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { withUnknown } from '../../../tools/traffic/faults.ts';
 import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
 import { adviceWords, captureFailure } from '../capture/errors.ts';
-import { createCaptureFactory } from '../capture/factory.ts';
-import type {
-  CaptureFactory,
-  CaptureSupervisor,
-  DumpcapInterface,
-  ExitInfo,
-  PreflightCheck,
-  PreflightReport,
-  SupervisorStatus,
-} from '../capture/types.ts';
+import type { CaptureFactory, PreflightCheck } from '../capture/types.ts';
 import type { Pipeline } from './pipeline.ts';
+import { exit, passed, ScriptedCapture, scripted } from './test-capture.ts';
 import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
 
 /** Other tests may keep the computer busy. */
@@ -41,95 +32,6 @@ const sample = readFileSync(SAMPLE);
 /** The wall clock when the sample's evening was played. */
 const evening = () => Date.UTC(2026, 10, 18, 20, 30);
 
-const exit: ExitInfo = {
-  code: 1,
-  signal: null,
-  error: null,
-  failure: null,
-  at: '',
-  ranMs: 0,
-  stderrTail: 'You may not capture on eth0.',
-};
-
-/** A capture program that writes what the test says. */
-class ScriptedCapture extends EventEmitter implements CaptureSupervisor {
-  deliveringGeneration = 0;
-  restarts = 0;
-  stopped = false;
-  readonly #chunks: [number, Uint8Array][] = [];
-  #failure: Error | null = null;
-  #wake = () => {};
-
-  write(chunk: Uint8Array, generation = 1): void {
-    this.#chunks.push([generation, chunk]);
-    this.#wake();
-  }
-
-  /** Ends as a program that is given up. */
-  fail(error: Error): void {
-    this.#failure = error;
-    this.#wake();
-  }
-
-  async start(): Promise<void> {}
-
-  async *bytes(): AsyncGenerator<Uint8Array> {
-    try {
-      for (;;) {
-        const next = this.#chunks.shift();
-        if (next !== undefined) {
-          this.deliveringGeneration = next[0];
-          yield next[1];
-        } else if (this.#failure !== null) {
-          throw this.#failure;
-        } else if (this.stopped) {
-          return;
-        } else {
-          await new Promise<void>((resolve) => {
-            this.#wake = resolve;
-          });
-        }
-      }
-    } finally {
-      this.stopped = true;
-    }
-  }
-
-  async stop() {
-    this.stopped = true;
-    this.#wake();
-    return { graceful: true, escalation: 'sigint' as const, exit: { ...exit, code: 0 } };
-  }
-
-  status(): SupervisorStatus {
-    return { restarts: this.restarts } as SupervisorStatus;
-  }
-
-  override on(event: string, listener: (payload: never) => void): never {
-    super.on(event, listener as () => void);
-    return undefined as never;
-  }
-}
-
-const adapter = (name: string, kind: DumpcapInterface['kind'] = 'ethernet'): DumpcapInterface => ({
-  index: 1,
-  id: '1',
-  name,
-  description: null,
-  kind,
-  raw: `1. ${name}`,
-});
-
-const passed: PreflightReport = {
-  platform: 'linux',
-  ok: true,
-  dumpcap: { path: '/usr/bin/dumpcap', source: 'path', version: '4.0.17', tried: [] },
-  macos: null,
-  windows: null,
-  checks: [],
-  failures: [],
-};
-
 const check = (id: string, advice: PreflightCheck['advice']): PreflightCheck => ({
   id,
   ok: false,
@@ -137,20 +39,6 @@ const check = (id: string, advice: PreflightCheck['advice']): PreflightCheck => 
   message: advice?.text ?? `${id} is wrong.`,
   advice,
 });
-
-function scripted(replacements: Partial<CaptureFactory> = {}) {
-  const capture = new ScriptedCapture();
-  const captures = [capture];
-  const factory = createCaptureFactory({
-    preflight: async () => passed,
-    listInterfaces: async () => [adapter('eth0'), adapter('lo', 'loopback')],
-    defaultRouteHint: async () => null,
-    createProbe: () => async () => false,
-    createSupervisor: () => captures.pop() ?? new ScriptedCapture(),
-    ...replacements,
-  });
-  return { capture, factory };
-}
 
 /** The course of the status, without repeats. */
 function follow(pipeline: { on(event: 'status', listener: (status: CaptureStatus) => void): unknown }) {

@@ -153,7 +153,7 @@ export class Pipeline {
     await this.#live.stop();
     await this.#imports;
     const { changes, unsaved } = this.#context;
-    changes.stop();
+    await changes.stop();
     await inSteps(unsaved.retry());
     const lost = unsaved.close().map(({ matchId }) => matchId);
     // A full disk takes no line of the log either.
