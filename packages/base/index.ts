@@ -4,10 +4,15 @@ export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-fi
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { type BackgroundWork, inBackground, retrying } from './src/in-background.ts';
 export { answering, atOnce, inSteps, isAnswering } from './src/in-steps.ts';
+export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
 export {
-  type CommandResult,
-  type CommandRunner,
-  runCommand,
-} from './src/run-program.ts';
-export * from './src/windows-registry.ts';
+  POWERSHELL_EXE,
+  powerShellArgs,
+  REG_EXE,
+  type RegistryRead,
+  regKeyExists,
+  regQuery,
+  regQueryValue,
+  regReadString,
+} from './src/windows-registry.ts';
 export { renameRetrying, writeFileAtomic } from './src/write-file.ts';

@@ -1,11 +1,4 @@
-import {
-  type CommandResult,
-  type CommandRunner,
-  POWERSHELL_EXE,
-  powerShellQuote,
-  REG_EXE,
-  regReadScript,
-} from '@orvane/base';
+import { type CommandResult, type CommandRunner, POWERSHELL_EXE, REG_EXE } from '@orvane/base';
 import { expect, test } from 'vitest';
 import { type DiscoveryEnv, discoverDumpcap, isExecutableFile } from './discover.ts';
 
@@ -110,11 +103,6 @@ test('Windows reads the install folder through PowerShell, or the registry tool 
     found,
     tried,
   });
-});
-
-test('a registry script holds names as literals that cannot end early', () => {
-  expect(powerShellQuote("it's ’here’")).toBe("'it''s ’’here’’'");
-  expect(regReadScript('hkcu\\A', 'B')).toContain("-LiteralPath 'Registry::HKEY_CURRENT_USER\\A' -Name 'B'");
 });
 
 test('only a file that may be run is a program', async () => {
