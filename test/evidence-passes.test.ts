@@ -257,23 +257,6 @@ test('no slice goes before its fight was read, and then those that are too many'
   expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
 });
 
-test('past weeks are summed up once their fights are read', async () => {
-  {
-    await using first = home.start();
-    await take(first, playScenario('match'));
-    first.store.driver.exec('DELETE FROM match_fight_state');
-  }
-  await using next = home.start();
-  const summedUp: unknown[] = [];
-  vi.spyOn(next.store, 'sumUpPastWeeks').mockImplementation(function* () {
-    yield;
-    summedUp.push(next.store.fightProjectionCounts(1).states);
-    throw new StoreError('database is locked');
-  });
-  await vi.waitFor(() => expect(summedUp).toMatchObject([{ summarised: 1, pending: 0 }]), PATIENCE_MS);
-  expect(next.logged('statistics.sums.failed')).toMatchObject([{ error: 'database is locked' }]);
-});
-
 test('a pass that fails is told, and the others go on', async () => {
   {
     await using first = home.start();

@@ -4,7 +4,7 @@ import { ALL_PLAYERS } from '@orvane/store/builds';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openLocalOnlyLog } from '../src/main/cosmo/log.ts';
 import { openPipeline, SAMPLE } from '../src/main/pipeline/test-pipeline.ts';
-import { startReader } from '../src/main/reports/build-threads.ts';
+import { startReader } from '../src/main/reports/start-build-thread.ts';
 
 afterEach(() => vi.useRealTimers());
 

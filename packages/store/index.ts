@@ -14,12 +14,10 @@ export { applyMigrations, type MigrationOutcome } from './src/migration-runner.t
 export type { Migration } from './src/migrations.ts';
 export { normalizeTags } from './src/notes.ts';
 export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migration-copies.ts';
-export { wholeText, withChecksum } from './src/read/checksums.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
-export { PAST_RATINGS } from './src/read/kept-past.ts';
 export { getMatch as readMatch } from './src/read/matches.ts';
-export { RECORD_READING } from './src/read/unchanged.ts';
+export { populationOf } from './src/read/population.ts';
 export { winRecord } from './src/read/win-rate.ts';
 export type {
   CommittedSlice,

@@ -81,7 +81,6 @@ beforeAll(() => {
     storeSeason(store, protocol, { matches: 200 });
     store.driver.exec(MISHAPS);
   });
-  expect([...store.sumUpPastWeeks()].length).toBeGreaterThan(2);
 }, 240_000);
 
 afterAll(() => {

@@ -19,6 +19,9 @@ const IMPORTED_MATCHES = 100;
 const ROUNDS = 5;
 const MAIN = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url));
 
+/** What takes longest to read, asked for as soon as the page is there. */
+const FIRST_QUESTIONS = ['orvane.stats.get()', 'orvane.opponents.list()', 'orvane.matches.ratingTimeline()'];
+
 /** Asks for everything that a screen shows, one after another; answers how long each took. */
 const ASK = `(async () => {
   const times = {};
@@ -63,12 +66,19 @@ export async function bench(): Promise<Measurement[]> {
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
     const launches = Array.from({ length: ROUNDS }, () => launchTime(dataDir));
+    const firstAnswers: number[] = [];
+    for (const question of FIRST_QUESTIONS) firstAnswers.push(await firstAnswerTime(dataDir, question));
     const { first, best, screens, pause, importPause } = await answerTimes(dataDir);
     const within = (work: string, measured: number, limit: number) =>
       withinLimit(`the application with 10,000 matches: ${work}`, measured, limit);
     const builds = 'the builds';
     return [
       within('its first list after the launch', Math.min(...launches), 1500),
+      within(
+        'the first statistics, opponents or ratings, whichever take longest',
+        Math.max(...firstAnswers),
+        500,
+      ),
       within('the first builds report', first[builds]!, 2000),
       within('the longest pause of the main process while it answers all this', pause, 50),
       within('the longest pause of the main process during an import of 500 MB', importPause, 50),
@@ -98,6 +108,19 @@ interface AnswerTimes {
   screens: Times;
   pause: number;
   importPause: number;
+}
+
+/** The best of several launches. */
+async function firstAnswerTime(dataDir: string, question: string): Promise<number> {
+  let best = Infinity;
+  for (let round = 0; round < ROUNDS; round++) {
+    const { window, close } = await openApplication(dataDir);
+    const start = performance.now();
+    await window.page.evaluate(`${question}.then(() => null)`);
+    best = Math.min(best, performance.now() - start);
+    await close();
+  }
+  return best;
 }
 
 async function answerTimes(dataDir: string): Promise<AnswerTimes> {

@@ -43,8 +43,6 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
     const [self] = store.knownSelfUids();
     for (let season = SEASONS; season > 0; season--) addSeason(driver, season, self!);
   });
-  // Recording the fights one by one sums every past week up; copied rows have yet to be.
-  for (const _ of store.sumUpPastWeeks());
   store.close();
 }
 

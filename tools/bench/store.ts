@@ -42,11 +42,12 @@ function measure(dataDir: string): Measurement[] {
       return store.listMatches({ limit: 50 });
     });
     time('match', () => store.getMatch(newest!.matchId));
-    time(round === 0 ? 'first statistics' : 'statistics', () => askForStatistics(store));
+    time('first statistics', () => askForStatistics(store));
     const matches = added.splice(0, ADDED_EACH_ROUND);
     time('matches', () => {
       for (const match of matches) store.ingest(match);
     });
+    time('statistics', () => askForStatistics(store));
     store.close();
   }
   best.set('ingest', best.get('matches')! / ADDED_EACH_ROUND);
@@ -57,8 +58,8 @@ function measure(dataDir: string): Measurement[] {
     within('open', 'opening the store', 100),
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
-    within('statistics', 'all statistics', 1000),
-    within('first statistics', 'all statistics, asked for the first time', 1000),
+    within('statistics', 'all statistics, after other matches were stored', 100),
+    within('first statistics', 'all statistics, asked for the first time', 5000),
     within('ingest', 'storing a match', 5),
   ];
 }

@@ -7,7 +7,6 @@ import { checkedRevision, type UnitColumns } from './fight-columns.ts';
 import { TEAMS } from './hashes.ts';
 import { requireId } from './ids.ts';
 import { insertRow } from './insert-row.ts';
-import { fightRecorded } from './read/summed-weeks.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
 
@@ -47,7 +46,6 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
     });
     for (const unit of units) insertRow(driver, 'match_fight_units', { ...unitColumns(matchId, unit) });
   });
-  fightRecorded(context, matchId);
 }
 
 function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {

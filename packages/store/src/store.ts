@@ -55,19 +55,18 @@ import * as notes from './notes.ts';
 import * as observations from './observations.ts';
 import { type OrphanInput, recordOrphan } from './orphans.ts';
 import * as rankHistory from './rank-history.ts';
+import { markChanges, recordVersion, storeVersion } from './read/changes.ts';
 import { compositionStats } from './read/composition-statistics.ts';
 import { matchCount, readCounts, totals } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
 import * as fights from './read/fights.ts';
-import { type KeptPast, keepPast, keptPast, newestWeek, type PastReading } from './read/kept-past.ts';
 import { getMatch, listMatches, type MatchListOptions } from './read/matches.ts';
 import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
-import { ratingPlayersKnown, ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
+import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
-import { installWeekTriggers, readKeptSums, sumUpPastWeeks } from './read/summed-weeks.ts';
-import { countRecordChanges, recordVersion, storeVersion } from './read/unchanged.ts';
+import { readStatistics } from './read/statistics.ts';
 import { buildUnits, findUnitBuild, type UnitBuildQuery } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import { markFightChecked, recordFight } from './record-fight.ts';
@@ -138,8 +137,7 @@ export class Store {
       const { migrations, preMigrationCopy } = usesFile
         ? migrateFile(driver, databasePath, MIGRATIONS)
         : { migrations: applyMigrations(driver), preMigrationCopy: null };
-      installWeekTriggers(driver);
-      countRecordChanges(driver);
+      markChanges(driver);
       identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
@@ -166,8 +164,8 @@ export class Store {
   }
 
   /**
-   * Another text after each change of matches, players, ratings or notes. A change to nothing but the units of a match
-   * has to come with a new `updated_at`.
+   * Another text after each change of matches, players, ratings or notes. A change to nothing but what units wore has to
+   * come with a new `updated_at` of their match.
    */
   get recordVersion(): string {
     return recordVersion(this.driver);
@@ -237,22 +235,6 @@ export class Store {
     return attribution.knownSelfUids(this.#context);
   }
 
-  // ---- What is kept of the past. ----
-
-  /** The start of the newest week that has matches. */
-  newestWeek(): string | null {
-    return newestWeek(this.driver);
-  }
-
-  keptPast(reading: PastReading): KeptPast | null {
-    return keptPast(this.#context, reading);
-  }
-
-  /** To be called only when `recordVersion` is what it was before the reading began. */
-  keepPast(reading: PastReading, past: KeptPast): void {
-    keepPast(this.#context, reading, past);
-  }
-
   // ---- The history. ----
 
   listMatches(options?: MatchListOptions): MatchSummary[] {
@@ -273,11 +255,6 @@ export class Store {
 
   ratingSightingBefore(before: string, account: string | null): RatingSighting | null {
     return ratingSightingBefore(this.#context, before, account);
-  }
-
-  /** Whether every sighting that names a player names one that is known: who comes to be known later changes them. */
-  ratingPlayersKnown(): Generator<void, boolean> {
-    return ratingPlayersKnown(this.#context);
   }
 
   opponentHistory(pseudonym: string): OpponentHistory | null {
@@ -325,14 +302,9 @@ export class Store {
     return statsPopulation(this.#context, scope);
   }
 
-  /** Makes the next questions quick: each step sums up one past week that changed since its fights were recorded. */
-  sumUpPastWeeks(): Generator<void, void> {
-    return sumUpPastWeeks(this.#context);
-  }
-
-  /** Makes the next questions after a start quick: each step reads what is kept of a past week. */
-  readKeptSums(): Generator<void, void> {
-    return readKeptSums(this.#context);
+  /** Makes the next questions about statistics quick, in short steps. */
+  readStatistics(): Generator<void, void> {
+    return readStatistics(this.#context);
   }
 
   statsWeeks(): StatsWeeks {

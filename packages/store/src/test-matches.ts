@@ -13,7 +13,6 @@ import type {
   TeamName,
   UnitRecord,
 } from '@orvane/engine';
-import { withChecksum } from './read/checksums.ts';
 import { Store, type StoreOptions } from './store.ts';
 
 /** The bytes 00 to 1f. */
@@ -353,10 +352,4 @@ function otherTeam(team: TeamName): TeamName {
 
 function later(at: string, seconds: number): string {
   return new Date(Date.parse(at) + seconds * 1000).toISOString();
-}
-
-/** The value of a setting that keeps a reading, as if something else had been read. */
-export function rewritten(kept: string, read: string, other: string): string {
-  const [, stamp = '', text = ''] = /^([^[{]*? )\d+ ([[{].*)$/s.exec(kept) ?? [];
-  return stamp + withChecksum(text.replaceAll(read, other));
 }

@@ -16,34 +16,26 @@ export interface RatingMoment {
 /** How far the two sightings of one rating can lie apart. */
 export const SAME_RATING_MS = 3_600_000;
 
-/** Joins the sightings of one rating. They are added in the order in which they are stored, and may be changed. */
+/** Joins the sightings of one rating. They are added in the order of time, and may be changed. */
 export class RatingMoments {
   readonly #moments: RatingSighting[] = [];
-  /** The latest moments by what tells them apart; more than one when several connections showed the same. */
-  readonly #latest = new Map<string, RatingSighting[]>();
-
-  /** Goes on from what `inOrder` gave before, with all sightings of another time. */
-  static after(moments: readonly RatingSighting[]): RatingMoments {
-    const merged = new RatingMoments();
-    for (const moment of moments) merged.#moments.push(moment);
-    const newest = moments.at(-1);
-    const latest = newest
-      ? moments.slice(moments.findLastIndex((moment) => !isNear(moment, newest)) + 1)
-      : [];
-    for (const moment of latest) merged.#latest.getOrInsertComputed(keyOf(moment), () => []).push(moment);
-    return merged;
-  }
+  /** Those of the last hour: another sighting can belong to no other. */
+  readonly #latest: { at: number; moment: RatingSighting }[] = [];
 
   add(sightings: readonly RatingSighting[]): this {
     for (const sighting of sightings) {
-      const key = keyOf(sighting);
-      const latest = this.#latest.get(key)?.filter((earlier) => isNear(earlier, sighting)) ?? [];
-      const same = latest.findLast((earlier) => fitTogether(earlier, sighting));
+      const at = Date.parse(sighting.observedAt);
+      const isNear = (earlier: { at: number }) => at - earlier.at <= SAME_RATING_MS;
+      while (this.#latest.length > 0 && !isNear(this.#latest[0]!)) this.#latest.shift();
+      const same = this.#latest.findLast(
+        (earlier) => isNear(earlier) && isSameRating(earlier.moment, sighting),
+      );
       if (same) {
-        join(same, sighting);
+        join(same.moment, sighting);
+        same.at = Date.parse(same.moment.observedAt);
         continue;
       }
-      this.#latest.set(key, [...latest, sighting]);
+      this.#latest.push({ at, moment: sighting });
       this.#moments.push(sighting);
     }
     return this;
@@ -55,16 +47,13 @@ export class RatingMoments {
   }
 }
 
-function keyOf({ sourcePacket, sequence, rating }: RatingSighting): string {
-  return `${sourcePacket} ${sequence} ${rating}`;
-}
-
-function isNear(a: RatingSighting, b: RatingSighting): boolean {
-  return Math.abs(Date.parse(a.observedAt) - Date.parse(b.observedAt)) <= SAME_RATING_MS;
-}
-
-function fitTogether(a: RatingSighting, b: RatingSighting): boolean {
-  return a.connection === null || b.connection === null || a.connection === b.connection;
+function isSameRating(a: RatingSighting, b: RatingSighting): boolean {
+  return (
+    a.rating === b.rating &&
+    a.sequence === b.sequence &&
+    a.sourcePacket === b.sourcePacket &&
+    (a.connection === null || b.connection === null || a.connection === b.connection)
+  );
 }
 
 function join(moment: RatingSighting, other: RatingSighting): void {

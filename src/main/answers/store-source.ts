@@ -38,7 +38,7 @@ import { type LaunchLocale, localeStateOf } from '../contracts/locale.ts';
 import type { Diagnostics } from '../diagnostics/store-diagnostics.ts';
 import type { EvidencePasses } from '../evidence/passes.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { statsReport } from '../reports/statistics.ts';
+import { buildStatsReport } from '../reports/statistics.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import { battleLog } from './battle-log.ts';
 import { compareBuild } from './build-comparison.ts';
@@ -48,7 +48,7 @@ import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
 import { getMatch, listMatches } from './matches.ts';
 import { getOpponent, listOpponents, setOpponentNote } from './opponents.ts';
-import { ratingTimeline, readRatingPoints } from './rating-index.ts';
+import { ratingTimeline, readRatingPoints } from './rating-timeline.ts';
 
 type Sharing = Pick<DataSource, 'sharePreview' | 'shareExport' | 'shareLog'>;
 
@@ -171,8 +171,8 @@ export class StoreDataSource implements DataSource {
 
   async #countUp(weekOf: string | null): Promise<StatsReport> {
     const { store } = this.#context;
-    await inSteps(store.readKeptSums());
-    return inSteps(statsReport(store, this.#view, { weekOf }));
+    await inSteps(store.readStatistics());
+    return buildStatsReport(store, this.#view, { weekOf });
   }
 
   builds(): Promise<BuildsReport> {

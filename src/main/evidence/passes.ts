@@ -96,7 +96,6 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     ['matchFrames.backfill.failed', () => countMatchFrames(context)],
     ['fight.backfill.stopped', () => refreshFights(context, retryMs)],
     ['evidence.retention-failed', applyRetention],
-    ['statistics.sums.failed', () => store.sumUpPastWeeks()],
   ];
   const inTurn = function* (): Generator<unknown, void> {
     for (const [failedEvent, pass] of passes) {

@@ -1,6 +1,12 @@
 // Reads what players' newest builds add up to: the part of the builds report that takes long.
 import { addUp, type SetContext } from '@orvane/stats';
-import { newestBuilds, type PlayerShare, type SqliteDriver, unknownPotentials } from '@orvane/store/builds';
+import {
+  countFates,
+  newestBuilds,
+  type PlayerShare,
+  type SqliteDriver,
+  unknownPotentials,
+} from '@orvane/store/builds';
 import type { BuildReach } from '@orvane/store/types';
 import { rankedFiguresOf } from '../catalog/ranked-figures.ts';
 import {
@@ -11,12 +17,15 @@ import {
 } from './champion-builds.ts';
 
 export interface BuildReading {
+  /** Of all matches. */
+  fates: ReturnType<typeof countFates>;
   reach: BuildReach & { unknownPotentials: number };
   champions: ChampionBuilds[];
 }
 
 /** What one share of the players adds to it. */
 export interface ShareReading {
+  fates: BuildReading['fates'];
   reach: BuildReading['reach'];
   tallies: ChampionTally[];
 }
@@ -30,7 +39,8 @@ export function readShare(driver: SqliteDriver, catalog: SetContext, share: Play
       const page = pages.next();
       if (page.done) {
         const unknown = share.reader === 0 ? unknownPotentials(driver) : 0;
-        return { reach: { ...page.value, unknownPotentials: unknown }, tallies: champions.tallies() };
+        const reach = { ...page.value, unknownPotentials: unknown };
+        return { fates: countFates(driver), reach, tallies: champions.tallies() };
       }
       for (const build of page.value) {
         champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
@@ -40,9 +50,10 @@ export function readShare(driver: SqliteDriver, catalog: SetContext, share: Play
 }
 
 export function joinShares([first, ...others]: readonly ShareReading[], catalog: SetContext): BuildReading {
-  const { reach, tallies } = first!;
+  const { fates, reach, tallies } = first!;
   for (const other of others) addUp(reach, other.reach);
   return {
+    fates,
     reach,
     champions: championBuilds([tallies, ...others.map((other) => other.tallies)].flat(), catalog),
   };

@@ -1,20 +1,14 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
-import { atOnce } from '@orvane/base';
 import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { CountQueries } from './queries.ts';
 
-export function buildStatsReport(queries: CountQueries, view: CatalogView, scope: StatsScope): StatsReport {
-  return atOnce(statsReport(queries, view, scope));
-}
-
-/** The same with a step after each question, as the first ones after a start or a change take their time. */
-export function* statsReport(
+export function buildStatsReport(
   queries: CountQueries,
   view: CatalogView,
   { weekOf = null }: StatsScope,
-): Generator<void, StatsReport> {
+): StatsReport {
   const bySide = <Section>(section: (side: SideName) => Section) => ({
     self: section('self'),
     opponent: section('opponent'),
@@ -31,19 +25,14 @@ export function* statsReport(
     compositions: queries.compositionStats({ ...scope, side }),
   });
   const { weeks, withoutWeek } = queries.statsWeeks();
-  yield;
   const fights = queries.fightStatsAll(scope);
-  yield;
   const self = ofSide('self');
-  yield;
   const sides = { self, opponent: ofSide('opponent') };
-  yield;
   const population = queries.statsPopulation(scope);
   const bans = queries.banStats(scope);
   const firstPick = queries.firstPickStats(scope);
   const rotation = queries.rotationExposure(scope);
   const speed = queries.openingStats(scope);
-  yield;
   return {
     weekOf,
     weeks,

@@ -1,10 +1,10 @@
 // Which four units are fielded together, and how they fare.
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
+import { addedUp } from './add-up.ts';
 import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
-import { sumsOf } from './summed-weeks.ts';
-import { addedUp } from './tables.ts';
+import { sumsOf } from './statistics.ts';
 import { winRecord } from './win-rate.ts';
 
 export function compositionStats(
@@ -12,11 +12,10 @@ export function compositionStats(
   options: StatsScope & { side?: SideFilter } = {},
 ): CompositionStats {
   const side = checkSide(options.side ?? 'self');
-  const weeks = sumsOf(context, weekOfScope(options));
-  const population = populationOf(weeks);
-  const sums = weeks.flatMap((week) => ofSide(side, week)).map(({ compositions }) => compositions);
+  const sums = sumsOf(context, weekOfScope(options));
+  const population = populationOf(sums);
   const rows = Array.from(
-    addedUp(sums),
+    addedUp(ofSide(side, sums).map(({ compositions }) => compositions)),
     ([composition, results]): CompositionRow => ({
       templateIds: composition.split(',').map(Number),
       count: results.matches,

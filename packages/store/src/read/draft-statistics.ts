@@ -9,20 +9,19 @@ import type {
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { populationOf, weekOfScope } from './population.ts';
-import { sumsOf, unitNames } from './summed-weeks.ts';
-import { addedUp } from './tables.ts';
-import type { BanSums } from './week-sums.ts';
+import { sumsOf, unitNames } from './statistics.ts';
+import type { BanSums } from './week-statistics.ts';
 import { winRecord } from './win-rate.ts';
 
 // ---- Bans. ----
 
 export function banStats(context: StoreContext, scope: StatsScope = {}): BanStats {
-  const weeks = sumsOf(context, weekOfScope(scope));
-  const population = populationOf(weeks);
+  const { preBans, draftBans, ...sums } = sumsOf(context, weekOfScope(scope));
+  const population = populationOf(sums);
   const unitName = unitNames(context);
-  const rows = (phase: BanStatsRow['phase'], sums: readonly BanSums[]) =>
+  const rows = (phase: BanStatsRow['phase'], { units }: BanSums) =>
     Array.from(
-      addedUp(sums.map(({ units }) => units)),
+      units,
       ([templateId, { self, opponent }]): BanStatsRow => ({
         phase,
         templateId,
@@ -32,12 +31,10 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
         total: self + opponent,
       }),
     ).sort((a, b) => b.total - a.total || a.templateId - b.templateId);
-  const coverage = (sums: readonly BanSums[]) => {
-    const complete = sums.reduce((sum, week) => sum + week.complete, 0);
-    return { complete, unknownOrPartial: population.qualifying - complete };
-  };
-  const preBans = weeks.map((week) => week.preBans);
-  const draftBans = weeks.map((week) => week.draftBans);
+  const coverage = ({ complete }: BanSums) => ({
+    complete,
+    unknownOrPartial: population.qualifying - complete,
+  });
   return {
     rows: [...rows('preBan', preBans), ...rows('draftBan', draftBans)],
     denominators: { ...population, preBan: coverage(preBans), draftBan: coverage(draftBans) },
@@ -47,17 +44,15 @@ export function banStats(context: StoreContext, scope: StatsScope = {}): BanStat
 // ---- The first pick. ----
 
 export function firstPickStats(context: StoreContext, scope: StatsScope = {}): FirstPickStats {
-  const weeks = sumsOf(context, weekOfScope(scope));
-  const population = populationOf(weeks);
-  const results = addedUp(weeks.map((week) => week.firstPicks));
+  const { firstPicks, openers, ...sums } = sumsOf(context, weekOfScope(scope));
+  const population = populationOf(sums);
   const row = (firstPick: FirstPickRow['firstPick']): FirstPickRow => {
-    const { matches, ...decided } = results.get(firstPick) ?? { matches: 0, wins: 0, losses: 0 };
+    const { matches, ...decided } = firstPicks.get(firstPick) ?? { matches: 0, wins: 0, losses: 0 };
     return { firstPick, matches, ...winRecord(decided) };
   };
   const self = row('self');
   const opponent = row('opponent');
   const unknown = row('unknown');
-  const openers = addedUp(weeks.map((week) => week.openers));
   const unitName = unitNames(context);
   const opponentOpeners = Array.from(
     openers,

@@ -1,8 +1,7 @@
-// The players that were faced in a week, each as its match showed them.
+// What the matches against each player come to.
+import type { OpponentRecord } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
-import type { PastReading } from './kept-past.ts';
-import type { WeekReading } from './kept-weeks.ts';
-import { NEWEST_FIRST } from './matches.ts';
+import { WeekReading } from './week-readings.ts';
 
 /** The player of the other side, in matches where the collecting player's own side is known. */
 export const FACED_WHERE =
@@ -17,29 +16,21 @@ type Facts = [
   rating: number | null,
 ];
 
-/** A short list, as there is one for every match. The fielded units come last; 0 stands for one that was not decoded. */
-export type FacedPlayer = [...Facts, ...templateIds: number[]];
+/** One for every match. The fielded units come last; 0 stands for one that was not decoded. */
+type FacedPlayer = [...Facts, ...templateIds: number[]];
 
-export const FACED_PLAYERS: WeekReading<FacedPlayer[]> = {
-  setting: 'week_faced.',
-  revision: 2,
-  read: readFacedPlayers,
-  write: JSON.stringify,
-};
-
-export const PAST_FACED: PastReading = { setting: 'past_faced.', revision: FACED_PLAYERS.revision };
+/** As JSON, which takes a fifth of the memory: there is a player for every match. */
+const WEEKS = new WeekReading((driver, weekOf) => JSON.stringify(readFacedPlayers(driver, weekOf)));
 
 function readFacedPlayers(driver: SqliteDriver, weekOf: string | null): FacedPlayer[] {
   const players: FacedPlayer[] = [];
   driver.visit(
-    `SELECT count(visit(uid, id, started_at, self_won, star_link_level, rating, lineup)) FROM (
-       SELECT CAST(uid AS TEXT) AS uid, CAST(match_id AS TEXT) AS id, started_at, self_won, star_link_level,
-              coalesce(rating_candidate, opponent_rating_candidate) AS rating,
-              (SELECT group_concat(coalesce(template_id, 0)) FROM match_units
-               WHERE match_id = matches.match_id AND side = match_players.side AND fielded = 1) AS lineup
-       FROM matches CROSS JOIN match_players USING (match_id)
-       WHERE week_of IS ? AND ${FACED_WHERE} ${NEWEST_FIRST} LIMIT -1
-     )`,
+    `SELECT count(visit(CAST(uid AS TEXT), CAST(match_id AS TEXT), started_at, self_won, star_link_level,
+       coalesce(rating_candidate, opponent_rating_candidate),
+       (SELECT group_concat(coalesce(template_id, 0)) FROM match_units
+        WHERE match_id = matches.match_id AND side = match_players.side AND fielded = 1)))
+     FROM matches CROSS JOIN match_players USING (match_id)
+     WHERE week_of IS ? AND ${FACED_WHERE}`,
     (
       ...[uid, matchId, startedAt, selfWon, starLinkLevel, rating, lineup]: [...Facts, lineup: string | null]
     ) => {
@@ -49,4 +40,50 @@ function readFacedPlayers(driver: SqliteDriver, weekOf: string | null): FacedPla
     weekOf,
   );
   return players;
+}
+
+/** The newest match tells the level and the rating. */
+interface Newest {
+  matchId: string;
+  startedAt: string | null;
+  starLinkLevel: number | null;
+  rating: number | null;
+}
+
+export interface FacedSum extends Pick<OpponentRecord, 'wins' | 'losses' | 'undecided' | 'fielded'> {
+  newest: Newest;
+  firstSeen: string | null;
+}
+
+/** By the players' uids. Each step reads a week of matches, or adds it up. */
+export function* readFaced(driver: SqliteDriver): Generator<void, Map<string, FacedSum>> {
+  const faced = new Map<string, FacedSum>();
+  for (const { facts } of yield* WEEKS.inSteps(driver)) {
+    for (const player of JSON.parse(facts) as FacedPlayer[]) addMatch(faced, player);
+    yield;
+  }
+  return faced;
+}
+
+function addMatch(
+  faced: Map<string, FacedSum>,
+  [uid, matchId, startedAt, selfWon, starLinkLevel, rating, ...templateIds]: FacedPlayer,
+): void {
+  const match = { matchId, startedAt, starLinkLevel, rating };
+  const sum = faced.getOrInsertComputed(uid, () => {
+    return { newest: match, firstSeen: startedAt, wins: 0, losses: 0, undecided: 0, fielded: [] };
+  });
+  if (isNewer(match, sum.newest)) sum.newest = match;
+  if (startedAt !== null && (sum.firstSeen === null || startedAt < sum.firstSeen)) sum.firstSeen = startedAt;
+  sum[selfWon === null ? 'undecided' : selfWon === 1 ? 'wins' : 'losses']++;
+  for (const templateId of templateIds) {
+    const unit = sum.fielded.find((known) => known.templateId === templateId);
+    if (unit) unit.count++;
+    else sum.fielded.push({ templateId, count: 1 });
+  }
+}
+
+function isNewer(match: Newest, than: Newest): boolean {
+  if (match.startedAt === than.startedAt) return BigInt(match.matchId) > BigInt(than.matchId);
+  return (match.startedAt ?? '') > (than.startedAt ?? '');
 }

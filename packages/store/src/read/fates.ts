@@ -18,14 +18,14 @@ const FATE_SQL = `CASE
   ELSE 'notRanked'
 END`;
 
-/** How many matches of a week met each fate. */
-export function countFates(driver: SqliteDriver, weekOf: string | null): Record<Fate, number> {
+/** How many matches met each fate: those of a week, or all. */
+export function countFates(driver: SqliteDriver, week?: { weekOf: string | null }): Record<Fate, number> {
   const fates = noFates();
   const groups = driver
     .prepare<{ fate: Fate; matches: number }>(
-      `SELECT ${FATE_SQL} AS fate, count(*) AS matches FROM matches WHERE week_of IS ? GROUP BY fate`,
+      `SELECT ${FATE_SQL} AS fate, count(*) AS matches FROM matches ${week ? 'WHERE week_of IS ?' : ''} GROUP BY fate`,
     )
-    .all(weekOf);
+    .all(...(week ? [week.weekOf] : []));
   for (const { fate, matches } of groups) fates[fate] = matches;
   return fates;
 }

@@ -4,9 +4,8 @@ import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
 import { fightRows, ofSide } from './fight-tallies.ts';
 import { populationOf, weekOfScope } from './population.ts';
-import { sumsOf, unitNames } from './summed-weeks.ts';
-import { addNumbers } from './tables.ts';
-import { type FightCounts, noFights, type WeekSums } from './week-sums.ts';
+import { sumsOf, unitNames } from './statistics.ts';
+import type { WeekSums } from './week-statistics.ts';
 
 const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
@@ -17,31 +16,25 @@ export function fightStats(context: StoreContext, options: StatsScope & { side: 
 }
 
 export function fightStatsAll(context: StoreContext, scope: StatsScope = {}): Record<SideFilter, FightStats> {
-  const weeks = sumsOf(context, weekOfScope(scope));
-  const stats = (side: SideFilter) => fightStatsOf(context, weeks, side);
+  const sums = sumsOf(context, weekOfScope(scope));
+  const stats = (side: SideFilter) => fightStatsOf(context, sums, side);
   return { self: stats('self'), opponent: stats('opponent'), both: stats('both') };
 }
 
-function fightStatsOf(context: StoreContext, weeks: readonly WeekSums[], side: SideFilter): FightStats {
-  const { withFight, pending, noFight } = countFights(weeks);
+function fightStatsOf(context: StoreContext, sums: WeekSums, side: SideFilter): FightStats {
+  const { withFight, pending, noFight } = sums.fights;
   return {
     rows: fightRows(
-      weeks.flatMap((week) => ofSide(side, week)).map(({ fights }) => fights),
+      ofSide(side, sums).map(({ fights }) => fights),
       unitNames(context),
     ),
-    denominators: { ...populationOf(weeks), side, withFight, pending, noFight },
+    denominators: { ...populationOf(sums), side, withFight, pending, noFight },
   };
 }
 
 export function openingStats(context: StoreContext, scope: StatsScope = {}): OpeningStats {
-  const weeks = sumsOf(context, weekOfScope(scope));
-  const { withFight, pending, noFight, withOpening, ...opening } = countFights(weeks);
+  const sums = sumsOf(context, weekOfScope(scope));
+  const { withFight, pending, noFight, withOpening, ...opening } = sums.fights;
   const withoutOpening = withFight - withOpening;
-  return { ...opening, denominators: { ...populationOf(weeks), withFight, withOpening, withoutOpening } };
-}
-
-function countFights(weeks: readonly WeekSums[]): FightCounts {
-  const counts = noFights();
-  for (const { fights } of weeks) addNumbers(counts, fights);
-  return counts;
+  return { ...opening, denominators: { ...populationOf(sums), withFight, withOpening, withoutOpening } };
 }

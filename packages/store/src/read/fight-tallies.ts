@@ -1,6 +1,6 @@
 // Sums up fights by unit template: the same figures for the store and for any other source of fights.
 import type { FightStatsRow, SideFilter } from '../../types.ts';
-import { addedUp, type Table } from './tables.ts';
+import { addedUp } from './add-up.ts';
 
 /** What a unit did in a fight, and whose unit it was. */
 export interface FightUnitOf {
@@ -42,7 +42,7 @@ interface FightTally {
   biggestHit: FightStatsRow['biggestHit'];
 }
 
-export type FightTallies = Table<number, FightTally>;
+export type FightTallies = ReadonlyMap<number, FightTally>;
 
 // ---- Summing up. ----
 

@@ -2,8 +2,7 @@
 import type { OpponentHistory, OpponentRecord } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
-import { FACED_WHERE } from './faced-players.ts';
-import { type FacedSum, fieldedUnits, readFaced } from './faced-sums.ts';
+import { FACED_WHERE, type FacedSum, readFaced } from './faced-players.ts';
 import { MATCH_COLUMNS, type MatchRow, NEWEST_FIRST, readSummary } from './matches.ts';
 
 const PLAYERS_AT_ONCE = 1_000;
@@ -50,11 +49,11 @@ export function opponentHistory({ driver }: StoreContext, pseudonym: string): Op
 }
 
 /** Every player faced, the last one first. Each step reads a week of matches, or sums up some players. */
-export function* readOpponents(context: StoreContext): Generator<void, OpponentRecord[]> {
-  const faced = yield* readFaced(context);
+export function* readOpponents({ driver }: StoreContext): Generator<void, OpponentRecord[]> {
+  const faced = yield* readFaced(driver);
   const records: OpponentRecord[] = [];
   for (let last: string | null = '0'; last !== null; ) {
-    last = visitPlayers(context.driver, last, (uid, names) => {
+    last = visitPlayers(driver, last, (uid, names) => {
       const sum = faced.get(uid);
       if (sum) records.push(recordOf(names, sum));
     });
@@ -95,21 +94,17 @@ function visitPlayers(
 }
 
 function recordOf(names: PlayerNames, sum: FacedSum): OpponentRecord {
-  const [wins, losses, undecided] = [sum[6], sum[7], sum[8]];
+  const { newest, firstSeen, wins, losses, undecided, fielded } = sum;
   return {
-    pseudonym: names.pseudonym,
-    displayName: names.displayName,
-    guild: names.guild,
-    region: names.region,
-    level: names.level,
-    firstSeen: sum[5] ?? '',
-    lastSeen: sum[2] ?? '',
+    ...names,
+    firstSeen: firstSeen ?? '',
+    lastSeen: newest.startedAt ?? '',
     wins,
     losses,
     undecided,
     matches: wins + losses + undecided,
-    newest: { starLinkLevel: sum[3], rating: sum[4] },
-    fielded: fieldedUnits(sum),
+    newest: { starLinkLevel: newest.starLinkLevel, rating: newest.rating },
+    fielded: fielded.sort((a, b) => b.count - a.count || a.templateId - b.templateId),
   };
 }
 

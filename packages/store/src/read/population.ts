@@ -3,9 +3,8 @@ import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
 import { isWeekStart } from '../weeks.ts';
-import type { Fate } from './fates.ts';
-import { matchesOf, sumsOf, weeksInUse } from './summed-weeks.ts';
-import type { WeekSums } from './week-sums.ts';
+import { sumsByWeek, sumsOf } from './statistics.ts';
+import type { WeekSums } from './week-statistics.ts';
 
 // ---- What a caller may ask for. ----
 
@@ -32,27 +31,16 @@ export function statsPopulation(context: StoreContext, scope: StatsScope = {}): 
   return populationOf(sumsOf(context, weekOfScope(scope)));
 }
 
-export function populationOf(weeks: readonly Pick<WeekSums, 'fates'>[]): StatsPopulation {
-  const total = (fate: Fate) => weeks.reduce((sum, { fates }) => sum + fates[fate], 0);
-  return {
-    matches: weeks.reduce((sum, week) => sum + matchesOf(week), 0),
-    qualifying: total('qualifying'),
-    excluded: {
-      unfinished: total('unfinished'),
-      held: total('held'),
-      conflicting: total('conflicting'),
-      notRanked: total('notRanked'),
-      qualityIssues: total('qualityIssues'),
-    },
-  };
+export function populationOf({ fates }: Pick<WeekSums, 'fates'>): StatsPopulation {
+  const { qualifying, ...excluded } = fates;
+  const matches = Object.values(fates).reduce((sum, count) => sum + count, 0);
+  return { matches, qualifying, excluded };
 }
 
 export function statsWeeks(context: StoreContext): StatsWeeks {
   const weeks: StatsWeeks = { weeks: [], withoutWeek: { matches: 0, qualifying: 0 } };
-  for (const week of weeksInUse(context)) {
-    const { weekOf } = week;
-    const { qualifying } = week.fates;
-    const matches = matchesOf(week);
+  for (const { weekOf, facts } of sumsByWeek(context)) {
+    const { matches, qualifying } = populationOf(facts);
     if (weekOf === null) weeks.withoutWeek = { matches, qualifying };
     else weeks.weeks.push({ weekOf, matches, qualifying });
   }

@@ -50,27 +50,6 @@ export function* ratingSightings(
   }
 }
 
-const SIGHTINGS_AT_ONCE = 5_000;
-
-/**
- * Whether every sighting that names a player names one that is known: who comes to be known later changes them. Each
- * step looks at some of them.
- */
-export function* ratingPlayersKnown({ driver }: StoreContext): Generator<void, boolean> {
-  const unknown = driver.prepare(
-    `SELECT 1 FROM rating_observations
-     WHERE id > ? AND id <= ? AND uid NOT IN (SELECT uid FROM players) LIMIT 1`,
-  );
-  const { last } = driver
-    .prepare<{ last: number }>('SELECT coalesce(max(id), 0) AS last FROM rating_observations')
-    .get()!;
-  for (let from = 0; from < last; from += SIGHTINGS_AT_ONCE) {
-    if (unknown.get(from, from + SIGHTINGS_AT_ONCE) !== undefined) return false;
-    yield;
-  }
-  return true;
-}
-
 /** The newest sighting before an instant; of one account, or of one that is not known, when an account is given. */
 export function ratingSightingBefore(
   { driver }: StoreContext,

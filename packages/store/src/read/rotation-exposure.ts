@@ -3,7 +3,7 @@ import type { RotationExposure, RotationExposureRow, StatsScope } from '../../ty
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { populationOf, weekOfScope } from './population.ts';
-import { weeksInUse } from './summed-weeks.ts';
+import { sumsByWeek, sumsOf } from './statistics.ts';
 
 interface RotationEntry {
   game_id: number;
@@ -12,17 +12,16 @@ interface RotationEntry {
 
 export function rotationExposure(context: StoreContext, scope: StatsScope = {}): RotationExposure {
   const weekOf = weekOfScope(scope);
-  const asked = weeksInUse(context).filter((week) => weekOf === null || week.weekOf === weekOf);
-  const population = populationOf(asked);
+  const population = populationOf(sumsOf(context, weekOf));
   const rows = new Map<string, RotationExposureRow>();
   let withRotation = 0;
   let weeks = 0;
-  for (const { weekOf: week, fates, self, opponent } of asked) {
+  for (const { weekOf: week, facts } of sumsByWeek(context)) {
+    const { fates, self, opponent } = facts;
     const matches = fates.qualifying;
-    if (matches === 0) continue;
+    if (matches === 0 || (weekOf !== null && week !== weekOf)) continue;
     const entries = rotationOf(context.driver, week);
     if (entries === null) continue;
-    const [bySelf, byOpponent] = [new Map(self), new Map(opponent)];
     withRotation += matches;
     weeks++;
     // An entry listed twice counts its matches twice, but its week once.
@@ -40,8 +39,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
       if (!listed.has(key)) row.weeks++;
       listed.add(key);
       row.matches += matches;
-      row.fieldedBySelf += bySelf.get(gameId) ?? 0;
-      row.fieldedByOpponent += byOpponent.get(gameId) ?? 0;
+      row.fieldedBySelf += self.units.get(gameId)?.teams ?? 0;
+      row.fieldedByOpponent += opponent.units.get(gameId)?.teams ?? 0;
     }
   }
   return {

@@ -7,8 +7,8 @@ import { idOf, idText } from '../ids.ts';
 import { QUALIFYING_SQL } from './fates.ts';
 import { statsPopulation } from './population.ts';
 import type { StoredSubstat } from './sides.ts';
-import { readKeptSums, weeksInUse } from './summed-weeks.ts';
 import { journeyOf, listOf, numbersOf } from './values.ts';
+import { matchWeeks } from './week-readings.ts';
 
 // ---- The newest build of a unit. ----
 
@@ -18,26 +18,23 @@ export interface UnitBuildQuery {
   excludeMatchId?: string | SqlInteger | null;
 }
 
-/** Looks from the newest week back, and only into weeks that can have such a match. */
+/** Looks from the newest week back, one in each step. */
 export function* findUnitBuild(
-  context: StoreContext,
+  { driver }: StoreContext,
   query: UnitBuildQuery,
 ): Generator<void, UnitBuildRef | null> {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
   const sideCondition = { self: 'AND side = self_team', opponent: 'AND side <> self_team' }[side] ?? '';
-  yield* readKeptSums(context);
-  for (const week of weeksInUse(context).reverse()) {
-    const counted = new Map(week[side] ?? [...week.self, ...week.opponent]);
-    if (!counted.has(templateId) && !week.others.includes(templateId)) continue;
-    const row = context.driver
+  for (const weekOf of matchWeeks(driver).reverse()) {
+    const row = driver
       .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
         `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
          WHERE week_of IS ? AND template_id = ? AND fielded = 1 AND match_id IS NOT ?
            AND self_team IS NOT NULL ${sideCondition}
          ORDER BY started_at DESC, match_id DESC LIMIT 1`,
       )
-      .get(week.weekOf, templateId, idOf(excludeMatchId));
+      .get(weekOf, templateId, idOf(excludeMatchId));
     if (row) return { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side };
     yield;
   }

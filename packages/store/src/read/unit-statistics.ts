@@ -1,18 +1,18 @@
 // How each unit is used, and how it fares.
 import type { SideFilter, StatsScope, UnitStats, UnitStatsRow } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
+import { addedUp } from './add-up.ts';
 import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
-import { sumsOf, unitNames } from './summed-weeks.ts';
-import { addedUp } from './tables.ts';
+import { sumsOf, unitNames } from './statistics.ts';
 import { winRecord } from './win-rate.ts';
 
 export function unitStats(context: StoreContext, options: StatsScope & { side: SideFilter }): UnitStats {
   const side = checkSide(options.side);
-  const weeks = sumsOf(context, weekOfScope(options));
-  const population = populationOf(weeks);
-  const sums = weeks.flatMap((week) => ofSide(side, week));
-  const uses = addedUp(sums.map(({ units }) => units));
+  const sums = sumsOf(context, weekOfScope(options));
+  const population = populationOf(sums);
+  const sides = ofSide(side, sums);
+  const uses = addedUp(sides.map(({ units }) => units));
   const unitName = unitNames(context);
   const rows = Array.from(
     uses,
@@ -29,7 +29,7 @@ export function unitStats(context: StoreContext, options: StatsScope & { side: S
     }),
   );
   const total = (count: 'draftObserved' | 'preBanObserved') =>
-    sums.reduce((sum, side) => sum + side[count], 0);
+    sides.reduce((sum, side) => sum + side[count], 0);
   return {
     rows: rows.sort((a, b) => b.fielded - a.fielded || a.templateId - b.templateId),
     denominators: {

@@ -1,30 +1,30 @@
 // Sums up the counted matches of one week for all statistics.
 import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
+import { addedUp, addName, addNumbers, type Named } from './add-up.ts';
 import { countFates, type Fate, noFates, QUALIFYING_SQL } from './fates.ts';
 import { type FightTallies, type FightUnitOf, joinTallies, tallyFights } from './fight-tallies.ts';
-import { addedUp, addName, addNumbers, type Named, type Table } from './tables.ts';
 
 export interface WeekSums {
   /** How many matches met each. */
   fates: Record<Fate, number>;
   /** The units of the matches that do not count. */
-  otherUnits: Table<number, OtherUse>;
+  otherUnits: ReadonlyMap<number, Named>;
   self: SideSums;
   opponent: SideSums;
   preBans: BanSums;
   draftBans: BanSums;
-  firstPicks: Table<FirstPickRow['firstPick'], Results>;
+  firstPicks: ReadonlyMap<FirstPickRow['firstPick'], Results>;
   /** What opponents opened the draft with when theirs was the first pick, and how the player fared. */
-  openers: Table<number, Results & Named>;
+  openers: ReadonlyMap<number, Results & Named>;
   fights: FightCounts;
 }
 
 /** What the teams of one side did. */
 export interface SideSums {
-  units: Table<number, UnitUse>;
+  units: ReadonlyMap<number, UnitUse>;
   /** By the team's four units, ascending, with commas in between. */
-  compositions: Table<string, Results>;
+  compositions: ReadonlyMap<string, Results>;
   draftObserved: number;
   preBanObserved: number;
   fights: FightTallies;
@@ -50,16 +50,11 @@ interface UnitUse extends Named {
   preBanned: number;
 }
 
-interface OtherUse extends Named {
-  /** By either side, where the player's own is known. */
-  fielded: number;
-}
-
 export interface BanSums {
   /** Matches in which the bans of both sides are known. */
   complete: number;
   /** How often each unit was banned, by who chose the ban. */
-  units: Table<number, Record<'self' | 'opponent', number>>;
+  units: ReadonlyMap<number, Record<'self' | 'opponent', number>>;
 }
 
 /** How far the fights are read, and how the opening speed roll went. Only summarised fights have an opening. */
@@ -78,7 +73,7 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
   const matches = readMatches(driver, weekOf);
   const fights = tallyFights(readFights(driver, weekOf, matches));
   return {
-    fates: countFates(driver, weekOf),
+    fates: countFates(driver, { weekOf }),
     otherUnits: readOtherUnits(driver, weekOf),
     self: { ...sumUpTeams(matches.map((match) => match.self)), fights: fights.self },
     opponent: { ...sumUpTeams(matches.map((match) => match.opponent)), fights: fights.opponent },
@@ -98,7 +93,7 @@ export function joinSums(weeks: readonly WeekSums[]): WeekSums {
     for (const week of weeks) addNumbers(none, countsOf(week));
     return none;
   };
-  const tables = <Key, Row extends object>(tableOf: (week: WeekSums) => Table<Key, Row>) =>
+  const tables = <Key, Row extends object>(tableOf: (week: WeekSums) => ReadonlyMap<Key, Row>) =>
     addedUp(weeks.map(tableOf));
   const side = (who: 'self' | 'opponent'): SideSums => ({
     ...total({ draftObserved: 0, preBanObserved: 0 }, (week) => week[who]),
@@ -197,17 +192,16 @@ function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
   return matches;
 }
 
-function readOtherUnits(driver: SqliteDriver, weekOf: string | null): Map<number, OtherUse> {
+function readOtherUnits(driver: SqliteDriver, weekOf: string | null): Map<number, Named> {
   const rows = driver
-    .prepare<OtherUse & { templateId: number }>(
-      `SELECT template_id AS templateId, max(name) AS name,
-              count(*) FILTER (WHERE fielded = 1 AND self_team IS NOT NULL) AS fielded
+    .prepare<Named & { templateId: number }>(
+      `SELECT template_id AS templateId, max(name) AS name
        FROM matches CROSS JOIN match_units USING (match_id)
        WHERE week_of IS ? AND ${QUALIFYING_SQL} IS NOT TRUE AND template_id IS NOT NULL
        GROUP BY template_id`,
     )
     .all(weekOf);
-  return new Map(rows.map(({ templateId, ...use }) => [templateId, use]));
+  return new Map(rows.map(({ templateId, name }) => [templateId, { name }]));
 }
 
 // ---- Teams. ----
@@ -409,7 +403,7 @@ function countFights(driver: SqliteDriver, weekOf: string | null): FightCounts {
     .get(weekOf)!;
 }
 
-export function noFights(): FightCounts {
+function noFights(): FightCounts {
   return {
     withFight: 0,
     pending: 0,

@@ -10,7 +10,7 @@ export interface BuildReaderTask {
   share: PlayerShare;
 }
 
-const READER = new URL('build-reader.ts', import.meta.url);
+const READER = new URL('build-thread.ts', import.meta.url);
 
 export function startReader<Answer>(workerData: BuildReaderTask): {
   thread: Worker;

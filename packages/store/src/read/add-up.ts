@@ -1,15 +1,12 @@
 // Rows by key, as the sums of a week hold them, and how those of several weeks become one table.
 
-/** A `Map`, or the list of pairs that is written in its place. */
-export type Table<Key, Row> = Iterable<readonly [Key, Row]>;
-
 export interface Named {
   name: string | null;
 }
 
 /** Adds up the rows that share a key. `addRest` sees to what is neither a number nor a name. */
 export function addedUp<Key, Row extends object>(
-  tables: Iterable<Table<Key, Row>>,
+  tables: Iterable<ReadonlyMap<Key, Row>>,
   addRest: (sum: Row, row: Row) => void = () => {},
 ): Map<Key, Row> {
   const sums = new Map<Key, Row>();
@@ -36,8 +33,4 @@ export function addNumbers<Row extends object>(sum: Row, row: Row): void {
 /** Matches of different times may name a unit differently: the last name by the alphabet stays. */
 export function addName(sum: Named, name: string | null): void {
   if (name !== null && (sum.name === null || name > sum.name)) sum.name = name;
-}
-
-export function writeTables(value: unknown): string {
-  return JSON.stringify(value, (_, part) => (part instanceof Map ? [...part] : part));
 }

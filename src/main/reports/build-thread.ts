@@ -3,8 +3,8 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { useStatCatalog } from '@orvane/stats';
 import { openExisting } from '@orvane/store/builds';
-import { type BuildReaderTask, startReader } from './build-threads.ts';
 import { joinShares, readShare, type ShareReading } from './read-builds.ts';
+import { type BuildReaderTask, startReader } from './start-build-thread.ts';
 
 const task: BuildReaderTask = workerData;
 const { databasePath, catalog, statCatalog, share } = task;

@@ -1,7 +1,8 @@
 import { atOnce } from '@orvane/base';
 import type { RatingSighting } from '@orvane/store/types';
 import { expect, test } from 'vitest';
-import { ratingPoints } from './rating-index.ts';
+import { memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
+import { ratingPoints, readRatingPoints } from './rating-timeline.ts';
 
 const A = '10:1';
 const B = '20:1';
@@ -64,4 +65,22 @@ test.each<[string, Parameters<typeof pointsOf>[number][], (string | null)[]]>([
   ],
 ])('with several accounts a point without a match takes that of %s', (_, seen, accounts) => {
   expect(pointsOf(...seen)).toEqual(accounts);
+});
+
+test('the stored sightings of one rating make one point, of the match that any of them names', () => {
+  const store = memoryStore();
+  const at = (time: string) => `2026-09-27T${time}:00.000Z`;
+  const see = (observedAt: string, rating: number, uid: bigint | null = null) =>
+    store.recordRatingObservation({ observedAt, rating, uid, sourcePacket: 1673, sequence: 9 });
+  const points = () =>
+    atOnce(readRatingPoints(store)).map((point) => [point.rating, point.matchId, point.observedAt]);
+  store.ingest(sessionMatch({ matchId: '1', startedAt: at('10:00'), rating: 3000 }));
+  store.ingest(sessionMatch({ matchId: '2', startedAt: at('18:59'), rating: 3010 }));
+  see(at('19:20'), 3010);
+  see(at('13:00'), 2000, 77n);
+  expect(points()).toEqual([
+    [3000, '1', at('10:00')],
+    [2000, null, at('13:00')],
+    [3010, '2', at('19:20')],
+  ]);
 });

@@ -3,7 +3,7 @@ import type { RatingPoint, RatingTimeline } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { RatingSighting } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { readRatingMoments } from './past-ratings.ts';
+import { RatingMoments } from './rating-moments.ts';
 
 /** How far a match can lie from a rating whose account it tells. */
 const ACCOUNT_REACH_MS = 12 * 3_600_000;
@@ -12,7 +12,12 @@ const POINTS_AT_ONCE = 5_000;
 
 /** Each step reads some of what is stored, or makes some points of it. */
 export function* readRatingPoints(store: Store): Generator<void, RatingPoint[]> {
-  return yield* ratingPoints(yield* readRatingMoments(store));
+  const moments = new RatingMoments();
+  for (const sightings of store.ratingSightings({ from: '', to: '~' })) {
+    moments.add(sightings);
+    yield;
+  }
+  return yield* ratingPoints(moments.inOrder());
 }
 
 /** From all ratings in the order of time. */

@@ -1,0 +1,96 @@
+// Tells whether what was read of the store still holds.
+import type { SqliteDriver } from '../driver.ts';
+
+// ---- The whole store. ----
+
+interface Kept {
+  version: string;
+  answers: Map<string, unknown>;
+}
+
+const kept = new WeakMap<SqliteDriver, Kept>();
+
+/** The answer to a question as it was worked out last, or anew after a change of anything in the store. */
+export function untilChanged<Answer>(driver: SqliteDriver, question: string, work: () => Answer): Answer {
+  // What a transaction has written may yet be rolled back, which changes no version.
+  if (driver.inTransaction()) return work();
+  const version = storeVersion(driver);
+  let current = kept.get(driver);
+  if (current?.version !== version) {
+    current = { version, answers: new Map() };
+    kept.set(driver, current);
+  }
+  return current.answers.getOrInsertComputed(question, work) as Answer;
+}
+
+/** Another text after each change, by whichever connection. */
+export function storeVersion(driver: SqliteDriver): string {
+  const { own } = driver.prepare<{ own: number }>('SELECT total_changes() AS own').get()!;
+  return `${othersVersion(driver)} ${own}`;
+}
+
+/** Another number after each commit of another connection. */
+function othersVersion(driver: SqliteDriver): number {
+  return driver.prepare<{ data_version: number }>('PRAGMA data_version').get()!.data_version;
+}
+
+// ---- The record, and each week of it. ----
+
+type Marked = (row: string) => string;
+
+/** What the lists of matches, opponents, ratings and builds are made from. */
+const RECORD = "'record'";
+const record: Marked = () => RECORD;
+const ownWeek: Marked = (row) => `coalesce(${row}.week_of, '')`;
+const weekOfMatch: Marked = (row) =>
+  `coalesce((SELECT week_of FROM matches WHERE match_id = ${row}.match_id), '')`;
+
+/** What another row in each table changes. */
+const CHANGED_BY: Record<string, Marked[]> = {
+  matches: [record, ownWeek],
+  match_players: [record, weekOfMatch],
+  match_units: [record, weekOfMatch],
+  match_fight_state: [weekOfMatch],
+  match_fight_units: [weekOfMatch],
+  players: [record],
+  rating_observations: [record],
+  opponent_notes: [record],
+};
+
+const ROWS = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] };
+
+/**
+ * From now on this connection marks what it changes. No mark comes twice, so that what was read before a rollback is
+ * not taken for what is there after it.
+ */
+export function markChanges(driver: SqliteDriver): void {
+  driver.exec('CREATE TEMP TABLE IF NOT EXISTS changes (what TEXT PRIMARY KEY, mark TEXT NOT NULL)');
+  for (const [table, marked] of Object.entries(CHANGED_BY)) {
+    for (const [change, rows] of Object.entries(ROWS)) {
+      const changed = new Set(rows.flatMap((row) => marked.map((what) => what(row))));
+      const marks = Array.from(
+        changed,
+        (what) => `DELETE FROM changes WHERE what = ${what};
+          INSERT INTO changes VALUES (${what}, hex(randomblob(8)));`,
+      );
+      driver.exec(
+        `CREATE TEMP TRIGGER IF NOT EXISTS ${table}_${change} AFTER ${change} ON ${table}
+         BEGIN ${marks.join(' ')} END`,
+      );
+    }
+  }
+}
+
+/** Another text after each change of the record; settings and fights are none. */
+export function recordVersion(driver: SqliteDriver): string {
+  const change = driver.prepare<{ mark: string }>(`SELECT mark FROM changes WHERE what = ${RECORD}`).get();
+  return `${othersVersion(driver)} ${change?.mark}`;
+}
+
+/** Tells of a week what is another text after each change of its matches or their fights; null names those without one. */
+export function weekVersions(driver: SqliteDriver): (weekOf: string | null) => string {
+  const changes = driver.prepare<{ what: string; mark: string }>('SELECT what, mark FROM changes').all();
+  const marks = new Map(changes.map(({ what, mark }) => [what, mark]));
+  const others = othersVersion(driver);
+  return (weekOf) => `${others} ${marks.get(weekOf ?? '')}`;
+}

@@ -1,0 +1,38 @@
+// What all statistics are made from: the sums of one week, or of all of them.
+import type { StoreContext } from '../context.ts';
+import { addedUp, type Named } from './add-up.ts';
+import { untilChanged } from './changes.ts';
+import { type WeekFacts, WeekReading } from './week-readings.ts';
+import { joinSums, sumUpWeek, type WeekSums } from './week-statistics.ts';
+
+const WEEKS = new WeekReading(sumUpWeek);
+
+/** Makes the next questions quick: each step sums up a week that changed, or that nothing was asked about yet. */
+export function* readStatistics(context: StoreContext): Generator<void, void> {
+  yield* WEEKS.inSteps(context.driver);
+  yield;
+  sumsOf(context, null);
+  yield;
+}
+
+/** The oldest week first. */
+export function sumsByWeek({ driver }: StoreContext): readonly WeekFacts<WeekSums>[] {
+  return untilChanged(driver, 'weeks', () => WEEKS.ofAll(driver));
+}
+
+/** The sums of the week asked for; of all with null. An answer is made from what one call gives. */
+export function sumsOf(context: StoreContext, asked: string | null): WeekSums {
+  return untilChanged(context.driver, `sums ${asked}`, () => {
+    const weeks = sumsByWeek(context).filter(({ weekOf }) => asked === null || weekOf === asked);
+    return joinSums(weeks.map(({ facts }) => facts));
+  });
+}
+
+/** A unit's name by the stored matches, else by the catalog. */
+export function unitNames(context: StoreContext): (templateId: number) => string | null {
+  const names = untilChanged(context.driver, 'names', () => {
+    const { self, opponent, otherUnits } = sumsOf(context, null);
+    return addedUp<number, Named>([self.units, opponent.units, otherUnits]);
+  });
+  return (templateId) => names.get(templateId)?.name ?? context.unitName(templateId);
+}

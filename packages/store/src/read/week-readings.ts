@@ -1,0 +1,52 @@
+// Reads matches week by week, and remembers what each week came to: most of them never change again.
+import type { SqliteDriver } from '../driver.ts';
+import { weekVersions } from './changes.ts';
+
+export interface WeekFacts<Facts> {
+  /** Null for the matches without a week. */
+  weekOf: string | null;
+  facts: Facts;
+}
+
+/** Something that is read from the matches of one week. */
+export class WeekReading<Facts> {
+  readonly #read: (driver: SqliteDriver, weekOf: string | null) => Facts;
+  readonly #known = new WeakMap<SqliteDriver, Map<string | null, { version: string; facts: Facts }>>();
+
+  constructor(read: (driver: SqliteDriver, weekOf: string | null) => Facts) {
+    this.#read = read;
+  }
+
+  /** Every week that has matches, the oldest first. */
+  ofAll(driver: SqliteDriver): WeekFacts<Facts>[] {
+    return driver.snapshot(() => Array.from(this.#weeks(driver)));
+  }
+
+  /** The same in short steps. What changes between them is read again at the end, so that all is of one state. */
+  *inSteps(driver: SqliteDriver): Generator<void, WeekFacts<Facts>[]> {
+    for (const _ of this.#weeks(driver)) yield;
+    return this.ofAll(driver);
+  }
+
+  *#weeks(driver: SqliteDriver): Generator<WeekFacts<Facts>, void> {
+    const known = this.#known.getOrInsertComputed(driver, () => new Map());
+    const versionOf = weekVersions(driver);
+    for (const weekOf of matchWeeks(driver)) {
+      const version = versionOf(weekOf);
+      let week = known.get(weekOf);
+      if (week?.version !== version) {
+        week = { version, facts: this.#read(driver, weekOf) };
+        known.set(weekOf, week);
+      }
+      yield { weekOf, facts: week.facts };
+    }
+  }
+}
+
+/** The oldest first; null stands before all for the matches without a week. */
+export function matchWeeks(driver: SqliteDriver): (string | null)[] {
+  return driver
+    .prepare<{ weekOf: string | null }>('SELECT DISTINCT week_of AS weekOf FROM matches ORDER BY week_of')
+    .all()
+    .map(({ weekOf }) => weekOf);
+}
