@@ -1,7 +1,9 @@
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -24,6 +26,7 @@ import { openUploader, storeMatches } from './test-uploads.ts';
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
 
+const IS_WINDOWS = process.platform === 'win32';
 const DAY = 24 * 60 * 60 * 1000;
 const FAST = { manifest: 300, bundle: 300 };
 
@@ -194,7 +197,7 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
 });
 
 // Windows has no file that is always full.
-test.skipIf(process.platform === 'win32')(
+test.skipIf(IS_WINDOWS)(
   'a part that the full disk does not take is made again a quarter of an hour later',
   async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.UTC(2027, 0, 1, 20, 30) });
@@ -368,8 +371,15 @@ test('a start tidies the folder, and keeps what cannot be read for a moment', as
   await uploader.stop();
 });
 
+/** Opens a file of Windows for nobody else, as a virus scanner may. */
+const EXCLUSIVE = 0x10000000;
+
 /** Makes a file or folder fail to be read, though it is there. */
 function hold(path: string): () => void {
+  if (IS_WINDOWS) {
+    const held = openSync(path, EXCLUSIVE);
+    return () => closeSync(held);
+  }
   renameSync(path, `${path}.held`);
   symlinkSync(path, path);
   return () => {
