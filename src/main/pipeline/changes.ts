@@ -19,7 +19,8 @@ export class MatchChanges {
   readonly #batched = new Map<MatchesChange['reason'], Set<string>>();
   /** Imported matches that were announced, and with which nothing else was done yet. */
   readonly #toFollow = new Set<string>();
-  #followed: Promise<void> | null = null;
+  #isFollowing = false;
+  #followed = Promise.resolve();
   #isStopped = false;
 
   constructor(listeners: Listeners, log: Log) {
@@ -61,7 +62,10 @@ export class MatchChanges {
 
   /** Does what follows from the changes of an import that has ended: it takes longer than the import itself. */
   follow(): void {
-    if (this.#toFollow.size > 0) this.#followed ??= inSteps(this.#followAll());
+    if (this.#toFollow.size === 0 || this.#isFollowing) return;
+    // Said before it begins: a short one has ended before `inSteps` answers.
+    this.#isFollowing = true;
+    this.#followed = inSteps(this.#followAll());
   }
 
   *#followAll(): Generator<void, void> {
@@ -73,7 +77,7 @@ export class MatchChanges {
         yield;
       }
     }
-    this.#followed = null;
+    this.#isFollowing = false;
   }
 
   /** Leaves what still follows from imports to the next start; settled when nothing is being done any more. */
