@@ -60,7 +60,7 @@ test('a capture file gives its matches, each with a slice that other programs re
   expect(fatal).toBeUndefined();
   expect(warnings.map(({ text }) => text)).toEqual([
     expect.stringMatching(
-      /^match against \w.*, 20\d\d-\d\d-\d\d \d\d:\d\d: unfinished: the capture did not see/,
+      /^match against \w.*, 20\d\d-\d\d-\d\d \d\d:\d\d: unfinished \(the capture did not see/,
     ),
   ]);
 

@@ -53,11 +53,11 @@ test('a capture that has not heard the game says that it listens, also on its sc
   for (const place of [rail, state]) expect(await place.innerText()).toMatch(/Capturing(\s+en0)?$/);
 });
 
-test('the rail tells how many matches are not saved, whatever the capture does', async () => {
+test('the rail tells how many matches are not stored, whatever the capture does', async () => {
   const idle = await statusWith({ state: 'idle' }, { matchesWaiting: 3 });
   const { page } = await open('history', { 'capture.status': () => idle });
   const waiting = page.locator('.rail__capture [data-tone="hold"]');
-  expect(await waiting.innerText()).toBe('3 matches not saved yet');
+  expect(await waiting.innerText()).toBe('3 matches not stored yet');
 });
 
 test('without the capture program, what to do is said once, before where it was looked for', async () => {

@@ -174,12 +174,12 @@ test.each<[string, Partial<CosmoHealth>, string]>([
   [
     'locked from the start',
     { available: false, failure: 'locked' },
-    "can't be opened just now: another program has locked the database.",
+    'cannot be opened at the moment: another program has locked the database.',
   ],
   [
     'on a full disk',
     { failure: 'disk-full' },
-    "can't write to your Cosmo Gate records just now: the disk is full.",
+    'cannot write to your Cosmo Gate records at the moment: the disk is full.',
   ],
 ])('records that are %s are told of as whole', async (_, health, words) => {
   const { page, push, settled } = window;

@@ -35,7 +35,7 @@ export const SHARE_CONSENT: { readonly en: ConsentText; readonly zhTW: ConsentTe
     message: '要與 TAVU 分享你的排位戰嗎？',
     paragraphs: [
       `Orvane 可以把它記錄的每一場排位戰（包括已經記錄的）上傳到 ${intakeHost}。TAVU 用這些對戰製作公開統計，` +
-        '例如熱門配置，並互相核對上傳內容，以排除捏造的對戰。TAVU 絕不公開其中的 uid。',
+        '例如熱門配裝，並互相核對上傳內容，以排除捏造的對戰。TAVU 絕不公開其中的 uid。',
       '每場對戰會傳送選角與禁用、雙方隊伍的角色與裝備、結果、你的遊戲 uid 與分數，以及對手的段位。' +
         '絕不傳送對手的 uid、遊戲內名稱、聊天內容或對戰錄影。',
       '上傳內容以專為這次安裝產生的金鑰簽署，讓 TAVU 能辨認它們來自同一個安裝。' +

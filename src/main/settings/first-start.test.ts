@@ -39,7 +39,7 @@ function player(...answers: number[]) {
   };
 }
 
-const NETWORK = expect.stringMatching(/^May Orvane look for updates/);
+const NETWORK = expect.stringMatching(/^May Orvane keep itself/);
 const REGION = 'Where do you live?';
 
 it('a closed question is not asked again, but one that went away with its window is', async () => {

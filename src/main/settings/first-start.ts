@@ -26,11 +26,12 @@ const CLOSED = -1;
 
 const NETWORK: Question = {
   title: APP_NAME,
-  message: 'May Orvane look for updates and new game data when it opens?',
+  message: 'May Orvane keep itself and its game data up to date?',
   detail:
-    'It then asks its servers whether there is something newer. That tells them your IP address and your platform, ' +
+    'Each time it opens, Orvane then looks for something newer on its servers and downloads it. A new version is ' +
+    'installed when you close Orvane. The servers learn your IP address, your platform and your version of Orvane, ' +
     'and nothing about your matches. You can change this in Settings at any time.',
-  buttons: ['Yes, look for them', 'No'],
+  buttons: ['Yes, keep them up to date', 'No'],
   default: 1,
   cancel: CLOSED,
 };

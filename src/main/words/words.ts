@@ -48,7 +48,7 @@ export function unsavedQuestion(matches: number, reason: CodedMessage | null): Q
     title: APP_NAME,
     message: t('dialog.unsaved.message', { n: matches, reason: reason ?? coded('error.reason.other') }),
     detail: t('dialog.unsaved.detail'),
-    buttons: [t('dialog.unsaved.retry'), t('dialog.unsaved.close')],
+    buttons: [t('common.tryAgain'), t('dialog.unsaved.close')],
     default: 0,
     cancel: 0,
   };

@@ -22,11 +22,11 @@ test.each<[string, Partial<ImportResult>, string | null, string | null, string[]
   [
     'matches, old and new',
     { matches: [...matches(7, 'duplicate'), ...matches(1), ...matches(2, 'updated')] },
-    '1 match imported, 2 matches updated, 7 matches known already.',
+    '1 match imported, 2 matches updated, 7 matches already stored.',
     null,
     [],
   ],
-  ['nothing new', { matches: matches(2, 'duplicate') }, '2 matches known already.', null, []],
+  ['nothing new', { matches: matches(2, 'duplicate') }, '2 matches already stored.', null, []],
   ['nothing in the file', {}, 'No match found in that file.', null, []],
   [
     'an unreadable file, told once',
