@@ -28,7 +28,7 @@ const NETWORK: Question = {
   title: APP_NAME,
   message: 'May Orvane keep itself and its game data up to date?',
   detail:
-    'Each time it opens, Orvane then looks for something newer on its servers and downloads it. A new version is ' +
+    'Orvane then looks for something newer on its servers each time it opens, and downloads it. A new version is ' +
     'installed when you close Orvane. The servers learn your IP address, your platform and your version of Orvane, ' +
     'and nothing about your matches. You can change this in Settings at any time.',
   buttons: ['Yes, keep them up to date', 'No'],
