@@ -84,7 +84,7 @@ export function markChanges(driver: SqliteDriver): void {
 /** Another text after each change of the record; settings and fights are none. */
 export function recordVersion(driver: SqliteDriver): string {
   const change = driver.prepare<{ mark: string }>(`SELECT mark FROM changes WHERE what = ${RECORD}`).get();
-  return `${othersVersion(driver)} ${change?.mark}`;
+  return `${othersVersion(driver)} ${change?.mark ?? ''}`;
 }
 
 /** Tells of a week what is another text after each change of its matches or their fights; null names those without one. */
@@ -92,5 +92,5 @@ export function weekVersions(driver: SqliteDriver): (weekOf: string | null) => s
   const changes = driver.prepare<{ what: string; mark: string }>('SELECT what, mark FROM changes').all();
   const marks = new Map(changes.map(({ what, mark }) => [what, mark]));
   const others = othersVersion(driver);
-  return (weekOf) => `${others} ${marks.get(weekOf ?? '')}`;
+  return (weekOf) => `${others} ${marks.get(weekOf ?? '') ?? ''}`;
 }
