@@ -277,7 +277,7 @@ function GiveUpRun({ rows, ...list }: ListProps & { rows: readonly CosmoAttemptR
       <button type="button" className="open-row" aria-expanded={open} onClick={() => setOpen(!open)}>
         <span className="small">{clockText(times[0] ?? null, list.now)}</span>
         <span>{giveUpSummary(rows, times)}</span>
-        <span className="small dim" aria-hidden="true">
+        <span className="opens small dim" aria-hidden="true">
           {t(open ? 'cosmo.giveUps.collapse' : 'cosmo.giveUps.expand')}
         </span>
       </button>

@@ -42,7 +42,7 @@ export function UnitCard({ unit, side, defaultOpen, compare, onToggle, ...rest }
       onToggle={(event) => toggle(event.currentTarget.open)}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a summary is a control, also for the keyboard */}
-      <summary data-tips="" onClick={press}>
+      <summary className="opens" data-tips="" onClick={press}>
         <UnitFace unit={unit} />
       </summary>
       {seen && (
