@@ -440,9 +440,11 @@ test('a new barrier leaves a unit its name, also in a narrow window', async () =
   answerFight = recorded;
   await page.locator('[aria-label="Next step"]').click();
   await page.getByText('barrier 1,312').waitFor();
-  const name = await page.locator('.unit-plate__name').first().boundingBox();
+  const name = page.locator('.unit-plate__name').first();
+  const [whole, shown] = await name.evaluate((text) => [text.scrollWidth, text.clientWidth]);
   await page.setViewportSize({ width: 1280, height: 860 });
-  expect(name!.width).toBeGreaterThan(24);
+  expect(shown).toBeGreaterThan(20);
+  expect(shown).toBe(whole);
 });
 
 test('the small board cuts no figure of a unit in a narrow window', async () => {
