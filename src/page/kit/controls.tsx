@@ -21,7 +21,7 @@ export function Button(props: ButtonProps) {
       {...rest}
       onClick={disabled ? (event) => event.preventDefault() : onClick}
       type={type}
-      className={`button ${look === 'row' ? 'opens' : ''} ${className}`}
+      className={`button ${look === 'row' ? `opens ${className}` : className}`}
       data-look={look}
       data-small={small || undefined}
     />

@@ -10,7 +10,7 @@ import { Rows } from '../kit/lists/Rows.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { tipProps } from '../kit/tips.ts';
-import { TagChips } from '../kit/units.tsx';
+import { TagLine } from '../kit/units.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
 import { FieldedStrip } from './fielded-units.tsx';
 import './Opponents.css';
@@ -120,7 +120,7 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
               : t('opponents.rating.value', { rating: String(lastRating) })}
           </span>
         </span>
-        {note !== null && <TagChips tags={note.tags} small />}
+        {note !== null && note.tags.length > 0 && <TagLine tags={note.tags} />}
       </div>
       <FieldedStrip units={opponent.mostFielded} />
       <span className="opponent-row__figure">
