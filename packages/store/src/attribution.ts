@@ -1,6 +1,6 @@
 // Which uids are the collecting player's own, and the matches in which the player's side is still to be found.
 import type { StoreContext } from './context.ts';
-import type { SqlInteger, SqliteDriver } from './driver.ts';
+import type { SqlInteger, SqliteDriver, SqlValue } from './driver.ts';
 import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idText } from './ids.ts';
 import { textList } from './json-columns.ts';
@@ -22,19 +22,28 @@ const verified = new WeakMap<SqliteDriver, Set<string>>();
 
 /** The uids that a verify request has named, in numeric order. One found by a known uid proves nothing new. */
 export function knownSelfUids(context: StoreContext): string[] {
-  const uids = verified.getOrInsertComputed(context.driver, verifiedSelfUids);
+  const uids = verified.getOrInsertComputed(context.driver, (driver) => new Set(verifiedSelfUids(driver)));
   return inOrder([...uids, ...rememberedUids(context)]);
 }
 
-function verifiedSelfUids(driver: SqliteDriver): Set<string> {
+/** To be called with what the stored matches told, unless one was stored meanwhile. */
+export function keepVerifiedSelfUids(driver: SqliteDriver, uids: Set<string>): void {
+  verified.set(driver, uids);
+}
+
+/** Of the matches for which a condition holds. */
+export function verifiedSelfUids(driver: SqliteDriver, where = 'TRUE', params: SqlValue[] = []): string[] {
   const placed = driver
     .prepare<{ uid: SqlInteger }>(
-      `SELECT DISTINCT self.uid FROM matches
-       CROSS JOIN match_players AS self ON self.match_id = matches.match_id AND self.side = matches.self_team
-       WHERE (self_attribution = 'verify' OR self_attribution IS NULL) AND self.uid > 0`,
+      `SELECT DISTINCT self.uid FROM (
+         SELECT match_id, self_team FROM matches
+         WHERE ${where} AND (self_attribution = 'verify' OR self_attribution IS NULL)
+       ) AS own
+       CROSS JOIN match_players AS self ON self.match_id = own.match_id AND self.side = own.self_team
+       WHERE self.uid > 0`,
     )
-    .all();
-  return new Set(placed.map(({ uid }) => idText(uid)));
+    .all(...params);
+  return placed.map(({ uid }) => idText(uid));
 }
 
 /** To be called for each match that is stored with a side that a verify request has placed. */

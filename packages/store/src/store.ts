@@ -47,6 +47,7 @@ import * as identity from './identity.ts';
 import { repairVisibilityConflicts } from './ingest/conflicts.ts';
 import { type IngestResult, readyToIngest } from './ingest/ingest.ts';
 import { utcNow } from './instants.ts';
+import { learnSelfUids } from './learn-self-uids.ts';
 import { type MatchForSharing, matchesForSharing } from './matches-to-share.ts';
 import { migrateFile } from './migrated-file.ts';
 import { applyMigrations, type MigrationOutcome } from './migration-runner.ts';
@@ -229,6 +230,10 @@ export class Store {
 
   listHistoryEntries(options?: rankHistory.HistoryListOptions): rankHistory.HistoryEntry[] {
     return rankHistory.listHistoryEntries(this.#context, options);
+  }
+
+  learnSelfUids(): Generator<void, void> {
+    return learnSelfUids(this.#context);
   }
 
   knownSelfUids(): string[] {

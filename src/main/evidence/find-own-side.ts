@@ -35,8 +35,8 @@ export function* repairPlacements(
   limit = PLACEMENT_REPAIR_LIMIT,
 ): Generator<void, PlacementRepairReport> {
   const { store, log } = context;
+  yield* store.learnSelfUids();
   const uids = store.knownSelfUids();
-  yield;
   const marks = { revision: PLACEMENT_REPAIR_REVISION, uids: fingerprint(uids) };
   const tries = new VainTries(store, PLACEMENT_REPAIR_SETTING, marks);
   const matches = store.listUnplacedMatches(ALL).map((match) => sliceOf(store, match));
