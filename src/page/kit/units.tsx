@@ -157,7 +157,7 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
 const TAG_FRAME_PX = 18;
 const MORE_PX = 32;
 
-/** How many tags one line has room for; the first stands there in any case. */
+/** How many tags one line has room for. */
 function tagsWithin(tags: readonly string[], roomPx: number): number {
   let used = 0;
   const fits = (tag: string, at: number) => {
@@ -165,27 +165,29 @@ function tagsWithin(tags: readonly string[], roomPx: number): number {
     return used + (at < tags.length - 1 ? MORE_PX : 0) <= roomPx;
   };
   const end = tags.findIndex((tag, at) => !fits(tag, at));
-  return end === -1 ? tags.length : Math.max(1, end);
+  return end === -1 ? tags.length : end;
 }
 
 /** The tags on one line. Those without room are counted at its end, and a tip names them. */
 export function TagLine({ tags }: { tags: readonly string[] }) {
   const line = useRef<HTMLUListElement>(null);
-  const [shown, setShown] = useState(1);
+  const [whole, setWhole] = useState(1);
   useLayoutEffect(() => {
     const { current } = line;
     if (current === null) return;
-    const fill = () => setShown(tagsWithin(tags, current.clientWidth));
+    const fill = () => setWhole(tagsWithin(tags, current.clientWidth));
     fill();
     const observer = new ResizeObserver(fill);
     observer.observe(current);
     return () => observer.disconnect();
   }, [tags]);
+  // The first stands there in any case, if need be cut.
+  const shown = Math.max(1, whole);
   const rest = tags.slice(shown);
   return (
     <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-small="" data-line="">
       {tags.slice(0, shown).map((tag) => (
-        <li key={tag} className="chip" data-verbatim="">
+        <li key={tag} className="chip" data-verbatim="" {...(whole === 0 && tipProps({ meta: [tag] }))}>
           {tag}
         </li>
       ))}
