@@ -10,6 +10,7 @@ import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
+import { OPPONENTS, opponentAccount } from './traffic/players.ts';
 
 const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
 const dataDir = mkdtempSync(join(tmpdir(), 'import-'));
@@ -68,6 +69,18 @@ test('a match before which no rating was seen has no change, also when the ratin
     .map((line) => /\((.\d+)\)/.exec(line)?.[1]);
   const [, second] = played.matches;
   expect(changes).toEqual([undefined, `−${second!.ratingBefore - second!.ratingAfter}`]);
+});
+
+test('a name that would fill the terminal is cut', () => {
+  const path = join(dataDir, 'long-name.pcapng');
+  const opponents = Array.from({ length: OPPONENTS }, (_, place) => opponentAccount(place + 1));
+  const names = opponents.map(({ name }) => name);
+  for (const opponent of opponents) opponent.name = 'X'.repeat(32_000);
+  writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'surrender' }] }), path);
+  for (const [place, opponent] of opponents.entries()) opponent.name = names[place]!;
+  const { stdout } = run(`--data-dir=${join(dataDir, 'long-name')}`, path);
+  expect(stdout).toMatch(/against X{50,100}… /);
+  expect(stdout.length).toBeLessThan(1000);
 });
 
 test('a file that was not read whole makes the command fail', () => {

@@ -1,5 +1,6 @@
 // Words a stored match for the terminal.
 import { count, type MatchDetailView, type SideView } from '@orvane/shared';
+import { shortened } from '../src/page/kit/formatters/text.ts';
 
 const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
@@ -20,7 +21,7 @@ export function matchText(match: MatchDetailView, outcome: string): string {
 }
 
 function nameOf({ displayName }: SideView): string {
-  return displayName ?? 'an unknown player';
+  return displayName === null ? 'an unknown player' : shortened(displayName);
 }
 
 function resultText({ status, selfWon, surrendered }: MatchDetailView): string {
