@@ -103,6 +103,26 @@ test('a locked or full database says so by its code and keeps what it holds', ()
   expect(count()).toBe(2);
 });
 
+test('only the first of many writes waits for a lock that stays', () => {
+  const insert = driver.prepare('INSERT INTO notes (text) VALUES (?)');
+  const other = openDriver(join(folder, 'test.sqlite'));
+  const refusedAfter = (write: () => void) => {
+    const start = performance.now();
+    expect(write).toThrow(expect.objectContaining({ errcode: 5 }));
+    return performance.now() - start;
+  };
+  for (const round of ['first', 'second']) {
+    other.exec('BEGIN IMMEDIATE');
+    expect(refusedAfter(() => insert.run(round))).toBeGreaterThan(900);
+    expect(refusedAfter(() => insert.run(round))).toBeLessThan(500);
+    expect(refusedAfter(() => driver.transaction(() => insert.run(round)))).toBeLessThan(500);
+    other.exec('ROLLBACK');
+    insert.run(round);
+  }
+  other.close();
+  expect(count()).toBe(2);
+});
+
 test('a write fails when its file is lost, and never because a network drive tells little of it', () => {
   let look: () => { ino: number; birthtimeMs: number } | undefined = () => ({ ino: 7, birthtimeMs: 70 });
   const opened = openDriver(join(folder, 'test.sqlite'), () => look());

@@ -53,6 +53,10 @@ export class SqliteDriver {
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
   #visitor: Visitor = () => null;
   #depth = 0;
+  /** A write has waited in vain for another program's lock, and none has succeeded since. */
+  #isLocked = false;
+  /** `withoutWaiting` runs. */
+  #isInHurry = false;
   /** With so many pages in the log, the next write begins another. */
   #logLimit = Number.POSITIVE_INFINITY;
 
@@ -75,7 +79,10 @@ export class SqliteDriver {
   prepare<Row = SqlRow>(sql: string): SqliteStatement<Row> {
     let statement = this.#statements.get(sql);
     if (!statement) {
-      statement = new SqliteStatement(this.#database.prepare(sql), sql, () => this.#beforeWrite());
+      statement = new SqliteStatement(this.#database.prepare(sql), sql, (write) => {
+        this.#beforeWrite();
+        return this.#write(write);
+      });
       this.#statements.set(sql, statement);
     }
     return statement as SqliteStatement<Row>;
@@ -119,7 +126,8 @@ export class SqliteDriver {
         this.#depth--;
       }
     }
-    this.#database.exec(begin);
+    if (begin === 'BEGIN') this.#database.exec(begin);
+    else this.#write(() => this.#database.exec(begin));
     this.#depth = 1;
     try {
       const result = work();
@@ -139,12 +147,37 @@ export class SqliteDriver {
 
   /** Runs `work`, which fails at once, and not after a second, where another program has locked the database. */
   withoutWaiting<Result>(work: () => Result): Result {
-    this.#database.exec('PRAGMA busy_timeout = 0');
+    this.#isInHurry = true;
+    this.#setTimeout();
     try {
       return work();
     } finally {
-      this.#database.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
+      this.#isInHurry = false;
+      this.#setTimeout();
     }
+  }
+
+  /** Waits for a lock that stays only once: a second for each of many writes would freeze the window. */
+  #write<Result>(work: () => Result): Result {
+    try {
+      const result = work();
+      this.#noteLock(false);
+      return result;
+    } catch (error) {
+      if (isBusy(error) && !this.#isInHurry) this.#noteLock(true);
+      throw error;
+    }
+  }
+
+  #noteLock(isLocked: boolean): void {
+    if (isLocked === this.#isLocked) return;
+    this.#isLocked = isLocked;
+    this.#setTimeout();
+  }
+
+  #setTimeout(): void {
+    const timeout = this.#isLocked || this.#isInHurry ? 0 : BUSY_TIMEOUT_MS;
+    this.#database.exec(`PRAGMA busy_timeout = ${timeout}`);
   }
 
   /** Whether a transaction opened through `transaction` is running. */
@@ -163,8 +196,9 @@ export class SqliteDriver {
       if (journal_mode !== 'wal') this.#nameState();
       this.#database.exec('PRAGMA journal_mode = WAL');
     } catch (error) {
-      // Another process opens the database, too, and does the same.
       if (!isBusy(error)) throw error;
+      // Another process opens the database, too, and does the same: that lock is worth waiting for again.
+      this.#noteLock(false);
     }
     this.#database.exec('PRAGMA wal_autocheckpoint = 0');
     this.#logLimit = 0;
@@ -249,21 +283,20 @@ export class SqliteDriver {
 
 class SqliteStatement<Row = SqlRow> {
   readonly #statement: StatementSync;
-  readonly #beforeWrite: () => void;
+  readonly #write: <Result>(work: () => Result) => Result;
   /** No integer beyond 2^53 - 1 has come yet: numbers are read twice as fast as a bigint for every integer. */
   #hasOnlyNumbers: boolean;
 
-  constructor(statement: StatementSync, sql: string, beforeWrite: () => void) {
+  constructor(statement: StatementSync, sql: string, write: <Result>(work: () => Result) => Result) {
     this.#statement = statement;
-    this.#beforeWrite = beforeWrite;
+    this.#write = write;
     // A query can be asked again when a large integer does come.
     this.#hasOnlyNumbers = sql.startsWith('SELECT');
     statement.setReadBigInts(!this.#hasOnlyNumbers);
   }
 
   run(...params: SqlValue[]): RunResult {
-    this.#beforeWrite();
-    const { changes, lastInsertRowid } = this.#statement.run(...bound(params));
+    const { changes, lastInsertRowid } = this.#write(() => this.#statement.run(...bound(params)));
     return { changes: Number(changes), lastInsertRowid: outValue(lastInsertRowid) as SqlInteger };
   }
 

@@ -7,7 +7,7 @@ import { troubleInShort } from '../words/record-trouble.ts';
 import type { StatusBoard } from './status.ts';
 
 const RETRY_MS = 10_000;
-/** How long tries may fail before the rest is left for later: a locked database takes a second to refuse a match. */
+/** How long tries may fail before the rest is left for later: a locked database may take a second to refuse one. */
 const PATIENCE_MS = 500;
 const MOST = { match: 20, observation: 500 };
 /** Enough for any one match. */
