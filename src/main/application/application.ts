@@ -136,7 +136,7 @@ export class Application {
     return true;
   }
 
-  /** Lets a player make room for matches that would end with this process. */
+  /** Lets a player make room for what would end with this process. */
   async #storeLast(): Promise<void> {
     const { shell, launch } = this.#options;
     const services = this.#services;
@@ -144,20 +144,16 @@ export class Application {
     const tryOnce = () =>
       services.storeLast().catch((error) => {
         this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
-        return null;
+        return [];
       });
     void this.#leftAlone.promise.then(() => this.#question?.abort());
     for (;;) {
-      const late = wait(QUIT_DEADLINE_MS, null, { ref: false });
+      const late = wait(QUIT_DEADLINE_MS, [], { ref: false });
       const unsaved = await Promise.race([tryOnce(), late, this.#leftAlone.promise]);
-      if (unsaved === null || unsaved === 'left alone') return;
+      if (unsaved === 'left alone' || unsaved.length === 0) return;
       this.#question = new AbortController();
       const { signal } = this.#question;
-      const answer = await shell.ask(
-        unsavedQuestion(unsaved.matches, unsaved.reason),
-        activeLocale().ui,
-        signal,
-      );
+      const answer = await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
       this.#question = null;
       if (answer !== 0 && !signal.aborted) return;
     }

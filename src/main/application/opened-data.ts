@@ -10,13 +10,13 @@ import type { CatalogView } from '../catalog/view-types.ts';
 import type { DataSource } from '../contracts/data-source.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import { NO_LOCAL_LOG } from '../cosmo/log.ts';
 import type { CosmoSource } from '../cosmo/source.ts';
 import { openCosmoFixture } from '../fixture/attempts.ts';
 import { createFixtureSource } from '../fixture/fixture-data-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf } from '../packs/game-data.ts';
-import type { Unsaved } from '../pipeline/types.ts';
 import type { ShareContext } from '../share/context.ts';
 import { serveFolder } from '../shell/served-folder.ts';
 import type { Serve } from '../shell/shell.ts';
@@ -39,7 +39,7 @@ export interface OpenedData {
   /** Stores at once what a capture holds. */
   flush(): void;
   /** Stores it in its time, and answers what could not be. */
-  storeLast(): Promise<Unsaved | null>;
+  storeLast(): Promise<Unsaved[]>;
   closing: Closing;
 }
 
@@ -84,7 +84,10 @@ function openRecord(options: DataLaunch, folders: CatalogFolders): Data {
     log,
     cosmoLog: attempts.log.log,
     flush: () => pipeline.flushSync(),
-    storeLast: () => pipeline.storeLast(),
+    async storeLast() {
+      const matches = await pipeline.storeLast();
+      return [matches, attempts.cosmo.storeLast()].filter((unsaved) => unsaved !== null);
+    },
   };
 }
 
@@ -116,7 +119,7 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
     log,
     cosmoLog: NO_LOCAL_LOG.log,
     flush: () => {},
-    storeLast: async () => null,
+    storeLast: async () => [],
   };
 }
 

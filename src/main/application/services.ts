@@ -11,11 +11,11 @@ import {
 } from '../contracts/controllers.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { createPackController } from '../packs/controller.ts';
 import { activateGameData } from '../packs/installed.ts';
-import type { Unsaved } from '../pipeline/types.ts';
 import { cosmoHandlers } from '../requests/cosmo-handlers.ts';
 import { createAnswer } from '../requests/dispatch.ts';
 import { createHandlers } from '../requests/handlers.ts';
@@ -62,7 +62,7 @@ export interface Services {
   /** Stores at once what a capture holds. */
   flush(): void;
   /** Stores it in its time, and answers what could not be. */
-  storeLast(): Promise<Unsaved | null>;
+  storeLast(): Promise<Unsaved[]>;
   closing: Closing;
   /** Starts the installer of a newer version, if one waits: the last thing that the application does. */
   installUpdate(): void;

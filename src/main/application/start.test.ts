@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import type { AppWindow, InstanceClaim, Shell, WindowEnd } from '../shell/shell.ts';
 import { unsavedQuestion } from '../words/words.ts';
 import { start } from './start.ts';
@@ -65,7 +66,7 @@ test('a start that failed ends when the system asks, though its window is not op
 });
 
 test('a second launch asks anew about matches that are not stored, and the end of the session takes that back', async () => {
-  const unsaved = { matches: 1, reason: null };
+  const unsaved: Unsaved[] = [{ what: 'matches', count: 1, reason: null }];
   const ended = Promise.withResolvers<WindowEnd>();
   const window = { ended: ended.promise, setMenu() {}, bringForward: async () => {}, close: async () => {} };
   const storeLast = vi.fn(async () => unsaved);
@@ -99,12 +100,7 @@ test('a second launch asks anew about matches that are not stored, and the end o
   ended.resolve('closed');
   await vi.waitFor(() => expect(questions).toHaveLength(1));
   launchAgain();
-  await vi.waitFor(() =>
-    expect(questions).toEqual([
-      unsavedQuestion(unsaved.matches, unsaved.reason),
-      unsavedQuestion(unsaved.matches, unsaved.reason),
-    ]),
-  );
+  await vi.waitFor(() => expect(questions).toEqual([unsavedQuestion(unsaved), unsavedQuestion(unsaved)]));
   end();
   expect([await code, questions.length]).toEqual([0, 2]);
 });

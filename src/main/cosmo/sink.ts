@@ -79,6 +79,11 @@ export class CosmoSink implements PveSink {
     return this.#waiting.length > 0 ? this.#trouble : null;
   }
 
+  /** Attempts that wait for the store that is open. */
+  get unsaved(): number {
+    return this.trouble === null ? 0 : this.#waiting.filter(({ battleUid }) => battleUid !== null).length;
+  }
+
   attempt(attempt: PveAttempt): void {
     this.#recordOrWait(broughtAttempt(attempt));
   }

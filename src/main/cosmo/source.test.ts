@@ -260,6 +260,8 @@ test('an attempt that the open store can’t take waits, unless its boss is eras
   const running = source.sink.beginImport();
   running.sink.attempt(attemptLike('4'));
   expect(running.end()).toEqual({ read: 1, added: 0, notKept: 0, failed: 1 });
+  const reason = expect.objectContaining({ code: 'error.reason.locked' });
+  expect(source.storeLast()).toEqual({ what: 'attempts', count: attempts.length, reason });
   unlock();
   const boss = { scope: 'boss', raidGroup: other.raidGroup! } as const;
   const answer = source.erase(boss);

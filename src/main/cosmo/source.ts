@@ -15,24 +15,26 @@ import {
   removeLocalOnly,
 } from '@orvane/cosmo';
 import type { BattleLogRecord } from '@orvane/engine';
-import type {
-  BattleLogResult,
-  CosmoAttemptDetail,
-  CosmoAttemptsPage,
-  CosmoAttemptsRequest,
-  CosmoBossSummary,
-  CosmoChange,
-  CosmoEraseAnswer,
-  CosmoEraseRequest,
-  CosmoHealth,
-  CosmoPassingFailure,
-  CosmoSettings,
-  CosmoSettingsPatch,
-  CosmoStoreFailure,
+import {
+  type BattleLogResult,
+  type CosmoAttemptDetail,
+  type CosmoAttemptsPage,
+  type CosmoAttemptsRequest,
+  type CosmoBossSummary,
+  type CosmoChange,
+  type CosmoEraseAnswer,
+  type CosmoEraseRequest,
+  type CosmoHealth,
+  type CosmoPassingFailure,
+  type CosmoSettings,
+  type CosmoSettingsPatch,
+  type CosmoStoreFailure,
+  coded,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import { readCosmoBattleLog } from './battle-log.ts';
 import type { LocalOnlyLog } from './log.ts';
 import { type CosmoOpened, passingFailure } from './open.ts';
@@ -219,6 +221,15 @@ export class CosmoSource {
     });
     if (isReopened) this.#publish({ reason: 'settings', count: 0 });
     return isReopened;
+  }
+
+  /** Tries once more before the application ends; answers what ends with it. */
+  storeLast(): Unsaved | null {
+    this.tryAgain();
+    const { trouble, unsaved } = this.sink;
+    // Whoever waits for a store that never opened may keep no attempts at all: nobody can read the setting.
+    if (trouble === null || unsaved === 0) return null;
+    return { what: 'attempts', count: unsaved, reason: coded(`error.reason.${trouble}`) };
   }
 
   #finishErase(): void {

@@ -7,6 +7,7 @@ import type { SchemaSet } from '@orvane/capture';
 import type { CaptureStatus, DriftStatus, ImportResult, MatchesChange } from '@orvane/shared';
 import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
 import { MatchChanges, type Preparation } from './changes.ts';
 import type { PipelineContext } from './context.ts';
@@ -17,7 +18,7 @@ import { Listeners, type PipelineListener } from './listeners.ts';
 import { LiveControl } from './live.ts';
 import { StatusBoard } from './status.ts';
 import { takeAll } from './take-all.ts';
-import type { ImportOptions, PipelineEvents, PipelineOptions, Unsaved } from './types.ts';
+import type { ImportOptions, PipelineEvents, PipelineOptions } from './types.ts';
 import { UnsavedMatches } from './unsaved-matches.ts';
 
 const LOGS_DIR = 'logs';
@@ -135,7 +136,7 @@ export class Pipeline {
     const { unsaved } = this.#context;
     await inSteps(unsaved.retry());
     const left = unsaved.onlyHere();
-    return left[0] === undefined ? null : { matches: left.length, reason: left[0].reason };
+    return left[0] === undefined ? null : { what: 'matches', count: left.length, reason: left[0].reason };
   }
 
   /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */

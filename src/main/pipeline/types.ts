@@ -1,7 +1,7 @@
 // What a pipeline is built from, and what it tells while it works.
 import type { SchemaSet } from '@orvane/capture';
 import type { CloseReason, PveSink, SessionMatch, SessionOptions } from '@orvane/engine';
-import type { CaptureStatus, CodedMessage, DriftStatus, MatchesChange } from '@orvane/shared';
+import type { CaptureStatus, DriftStatus, MatchesChange } from '@orvane/shared';
 import type { IngestResult, Store } from '@orvane/store';
 import type { CaptureFactory } from '../capture/types.ts';
 import type { JsonLinesLogger } from '../log/json-lines.ts';
@@ -45,12 +45,6 @@ export interface ImportOptions {
   signal?: AbortSignal;
   /** Told about once for each mebibyte. */
   onProgress?: (bytesRead: number, fileBytes: number) => void;
-}
-
-/** Matches that end with this process. */
-export interface Unsaved {
-  matches: number;
-  reason: CodedMessage | null;
 }
 
 interface MatchClosedEvent {

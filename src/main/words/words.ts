@@ -10,6 +10,7 @@ import {
   PSEUDO_LOCALE,
   UI_LOCALE_STATUS,
 } from '@orvane/shared';
+import type { Unsaved } from '../contracts/unsaved.ts';
 import type { Question, SaveWords } from '../shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
@@ -42,12 +43,15 @@ export function startFailureBox(content: string | CodedMessage): { title: string
   return { title: t('dialog.startup.title'), content: formatCoded(content) };
 }
 
-/** What is asked before matches end with the application. The first button stores them after all. */
-export function unsavedQuestion(matches: number, reason: CodedMessage | null): Question {
+/** What is asked before matches or attempts end with the application. The first button stores them after all. */
+export function unsavedQuestion(unsaved: readonly Unsaved[]): Question {
+  const [first = '', ...more] = unsaved.map(({ what, count, reason }) =>
+    t(`dialog.unsaved.${what}`, { n: count, reason: reason ?? coded('error.reason.other') }),
+  );
   return {
     title: APP_NAME,
-    message: t('dialog.unsaved.message', { n: matches, reason: reason ?? coded('error.reason.other') }),
-    detail: t('dialog.unsaved.detail'),
+    message: first,
+    detail: [...more, t('dialog.unsaved.detail')].join('\n\n'),
     buttons: [t('common.tryAgain'), t('dialog.unsaved.close')],
     default: 0,
     cancel: 0,
