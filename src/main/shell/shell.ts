@@ -73,7 +73,7 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** The folder in which the browser keeps its own files. One window at a time can use it. */
+  /** Tells one window's browser files from another's; a hidden window keeps them in this folder. One at a time can use them. */
   profile: string;
   /** The page's own files by path; "/" is the page. */
   page: Serve;

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { applicationData, documentsFolder, systemLanguages, type UserSystem } from './user-system.ts';
+import {
+  applicationData,
+  cacheFolder,
+  documentsFolder,
+  systemLanguages,
+  type UserSystem,
+} from './user-system.ts';
 
 const ended = { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, error: null };
 const system = (platform: string, known: Partial<UserSystem> = {}): UserSystem => ({
@@ -21,6 +27,13 @@ test.each([
   [system('linux', { env: { XDG_CONFIG_HOME: '/conf' } }), '/conf'],
   [system('linux', { env: { XDG_CONFIG_HOME: '' } }), '/home/p/.config'],
 ])('application data: %#', (user, folder) => expect(applicationData(user)).toBe(folder));
+
+test.each([
+  [system('win32', { env: { LOCALAPPDATA: 'D:\\Local' } }), 'D:\\Local'],
+  [system('darwin'), '/home/p/Library/Caches'],
+  [system('linux', { env: { XDG_CACHE_HOME: '/cache' } }), '/cache'],
+  [system('linux'), '/home/p/.cache'],
+])('caches: %#', (user, folder) => expect(cacheFolder(user)).toBe(folder));
 
 test.each([
   [system('win32', { run: async () => ({ ...ended, stdout: 'D:\\문서\\Orvane\r\n' }) }), 'D:\\문서\\Orvane'],

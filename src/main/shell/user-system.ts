@@ -42,6 +42,13 @@ export function applicationData({ platform, env, home }: UserSystem): string {
   return env.XDG_CONFIG_HOME || posix.join(home, '.config');
 }
 
+/** The folder for files that an application can do without. */
+export function cacheFolder({ platform, env, home }: UserSystem): string {
+  if (platform === 'win32') return env.LOCALAPPDATA || win32.join(home, 'AppData', 'Local');
+  if (platform === 'darwin') return posix.join(home, 'Library', 'Caches');
+  return env.XDG_CACHE_HOME || posix.join(home, '.cache');
+}
+
 export async function documentsFolder(user: UserSystem): Promise<string> {
   const { platform, env, home, run, contents } = user;
   if (platform === 'win32') {
