@@ -25,7 +25,7 @@ import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application
 import { startupFailureText } from '../src/main/application/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/view.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
-import { unidentifiedNotice } from '../src/main/pipeline/closing.ts';
+import { unidentifiedNotice } from '../src/main/pipeline/after-match.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { claimInstance } from '../src/main/shell/single-instance.ts';

@@ -11,8 +11,6 @@ import {
 } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { DriftBanner } from './diagnostics/DriftBanner.tsx';
-import { useSharedFacts } from './facts.ts';
-import { useFocusInPanes } from './focus.ts';
 import { useCaptureImport } from './history/capture-import.ts';
 import { HistoryScreen } from './history/History.tsx';
 import { ArtContext } from './kit/art.ts';
@@ -25,7 +23,9 @@ import { readyWords } from './kit/ready-words.ts';
 import { errorMessage, orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
+import { useFocusInPanes } from './pane-focus.ts';
 import { screenOf, type Ways } from './screens.tsx';
+import { useSharedFacts } from './shared-facts.ts';
 import { Toasts, useToasts } from './toasts.tsx';
 import {
   attemptFrom,

@@ -4,7 +4,7 @@ import { FeederChain } from '@orvane/capture';
 import { Session, type SessionMatch } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import { readFight } from '../../src/main/evidence/fight-reading.ts';
-import { FIGHT_REVISION } from '../../src/main/evidence/fights.ts';
+import { FIGHT_REVISION } from '../../src/main/evidence/stored-fights.ts';
 import type { Protocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes } from '../traffic/capture.ts';
 import { playSeason } from '../traffic/scenarios.ts';

@@ -110,7 +110,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
 
   if (options.bridge !== false) {
     await page.exposeFunction('tellOrvane', hear);
-    const bridge = await browserScript(new URL('../../src/bridge/entry.ts', import.meta.url));
+    const bridge = await browserScript(new URL('../../src/bridge/page-entry.ts', import.meta.url));
     await page.addInitScript(`(() => {
       const channel = { tell: globalThis.tellOrvane, event: '${HEARD}' };
       ${bridge}

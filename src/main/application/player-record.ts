@@ -18,7 +18,7 @@ import { Pipeline } from '../pipeline/pipeline.ts';
 import { loadProtocol } from '../pipeline/protocol.ts';
 import { StoredSettings } from '../settings/stored.ts';
 import { clientBuildOf, installKeypair, type ShareContext, shareContext } from '../share/context.ts';
-import { createSharing } from '../share/service.ts';
+import { createSharing } from '../share/page-answers.ts';
 import { openPlayerAttempts, type PlayerAttempts } from './player-attempts.ts';
 import type { Closing } from './quit.ts';
 import { ownFile } from './start-failures.ts';

@@ -4,10 +4,10 @@ import { type BattleLogRecord, summarizeLuck, type TeamName } from '@orvane/engi
 import { type BattleLogView, coded, type SideName, type UnitInfo } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { unitsOn } from './boards.ts';
+import { pveNotes } from './boss-fight-notes.ts';
 import { breakSkillBlocks, sideBreakSkill, unknownBreakSkill } from './break-skills.ts';
 import { describeBuffs, describeSkills } from './descriptions.ts';
 import { summarizeFight } from './fight-summary.ts';
-import { pveNotes } from './notes.ts';
 import { openingView, type SpeedOf } from './opening.ts';
 import { bySide, type SideOf, sidesFor } from './sides.ts';
 import { type AttemptEndFacts, type FightSteps, tellSteps } from './steps.ts';

@@ -7,7 +7,7 @@ import type { Store } from '@orvane/store';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
-import { FIGHT_REVISION } from '../evidence/fights.ts';
+import { FIGHT_REVISION } from '../evidence/stored-fights.ts';
 import { readEvidenceUsage } from '../evidence/usage.ts';
 import type { Pipeline } from '../pipeline/pipeline.ts';
 import { createRedactor, hidingFiles, type Redact, redactCoded } from './redactor.ts';

@@ -3,8 +3,8 @@ import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { atOnce, errorMessage, inBackground } from '@orvane/base';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
-import { backfillBreakSkills } from './break-skills.ts';
-import { countMatchFrames, MATCH_FRAMES_SETTING } from './match-frames.ts';
+import { countMatchFrames, MATCH_FRAMES_SETTING } from './count-match-frames.ts';
+import { backfillBreakSkills } from './fill-break-skills.ts';
 import type { PassContext } from './slice-pass.ts';
 import { outdatedSchemas } from './test-starts.ts';
 

@@ -3,14 +3,14 @@ import { type BackgroundWork, errorMessage, fileErrorText, inBackground } from '
 import type { RetentionPolicy } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { Pipeline } from '../pipeline/pipeline.ts';
-import { backfillBreakSkills } from './break-skills.ts';
-import { refreshFights } from './fight-backfill.ts';
-import { type FightContext, readMatchFight } from './fights.ts';
+import { countMatchFrames } from './count-match-frames.ts';
+import { backfillBreakSkills } from './fill-break-skills.ts';
 import { repairPlacements } from './find-own-side.ts';
-import { countMatchFrames } from './match-frames.ts';
 import { redecodeStored } from './redecode.ts';
+import { refreshFights } from './refresh-fights.ts';
 import { applyEvidenceRetention } from './retention.ts';
 import type { PassContext } from './slice-pass.ts';
+import { type FightContext, readMatchFight } from './stored-fights.ts';
 
 export interface EvidencePassesOptions {
   store: Store;

@@ -12,7 +12,7 @@ import {
   type MatchClosed,
   storedSlice,
   tellClosed,
-} from './closing.ts';
+} from './after-match.ts';
 import type { PipelineContext } from './context.ts';
 import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';

@@ -4,8 +4,6 @@ import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
 import type { CaptureFactory, CaptureSupervisor } from '../capture/types.ts';
-import type { PipelineContext } from './context.ts';
-import { PipelineRun } from './run.ts';
 import {
   checkPreflight,
   chooseInterface,
@@ -14,7 +12,9 @@ import {
   statusWords,
   stoppedBeforeStart,
   unlessStopped,
-} from './start.ts';
+} from './before-capture.ts';
+import type { PipelineContext } from './context.ts';
+import { PipelineRun } from './run.ts';
 import { zeroCounters } from './status.ts';
 
 const DUMPCAP_LOG_FILE = 'dumpcap.log';

@@ -19,8 +19,8 @@ import {
   type ManifestOutcome,
   type ShareExportRequest,
 } from '@orvane/shared';
+import { committedEvidence } from './committed-evidence.ts';
 import type { ShareContext } from './context.ts';
-import { committedEvidence } from './evidence.ts';
 import { shareFailure } from './failures.ts';
 import { countSkips } from './preview.ts';
 

@@ -22,7 +22,7 @@ import {
 } from '@orvane/share';
 import type { Log } from '../log/json-lines.ts';
 import { knownTrouble } from '../words/record-trouble.ts';
-import { committedEvidence, type EvidenceStore } from './evidence.ts';
+import { committedEvidence, type EvidenceStore } from './committed-evidence.ts';
 import {
   parseProgress,
   parseUploadFile,

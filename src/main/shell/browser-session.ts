@@ -17,7 +17,7 @@ const SHOW_TIMEOUT_MS = 30_000;
 const BINDING = 'orvaneTell';
 const CALL_WINDOW = 'function (name, ...values) { return windowCalls[name](...values); }';
 
-const BRIDGE_SCRIPT = new URL('../../bridge/entry.ts', import.meta.url);
+const BRIDGE_SCRIPT = new URL('../../bridge/page-entry.ts', import.meta.url);
 const INPUT_SCRIPT = new URL('../../bridge/input-entry.ts', import.meta.url);
 const WINDOW_SCRIPT = new URL('../../window/window.ts', import.meta.url);
 const WINDOW_PAGE = new URL('../../window/window.html', import.meta.url);

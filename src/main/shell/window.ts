@@ -5,7 +5,7 @@ import type { PressedAt, Question } from '../../window/window-calls.ts';
 import { type BrowserSession, openBrowserSession, type SessionOptions } from './browser-session.ts';
 import { DevtoolsError } from './devtools-pipe.ts';
 import type { WindowBounds } from './devtools-protocol.ts';
-import { type BuiltMenu, buildMenu } from './menu.ts';
+import { type BuiltMenu, buildMenu } from './menu-keys.ts';
 import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
 import type { AppWindow, EditRole, FileOptions, Menu, SaveOptions, WindowEnd, WindowRole } from './shell.ts';

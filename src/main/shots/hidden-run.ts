@@ -2,7 +2,7 @@
 import { errorMessage } from '@orvane/base';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import type { AnswerRequest, PageDriver } from '../shell/shell.ts';
-import { type Asking, watchRequests } from './requests.ts';
+import { type Asking, watchRequests } from './awaited-answers.ts';
 
 const READY_WITHIN_MS = 60_000;
 

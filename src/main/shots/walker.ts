@@ -3,8 +3,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PageDriver } from '../shell/shell.ts';
+import type { Asking } from './awaited-answers.ts';
 import { ESCAPED_TEXT } from './escaped-text.ts';
-import type { Asking } from './requests.ts';
 
 /** Tips open after the pointer has rested a moment, and long parts of a screen are drawn after its first ones. */
 const THERE_WITHIN_MS = 5_000;

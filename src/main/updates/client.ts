@@ -7,7 +7,7 @@ import { makeFolder, renameRetrying } from '@orvane/base';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
 import { received, request, smallFile } from '../downloads/small-file.ts';
-import { feedFile, MAX_FEED_BYTES } from './feed.ts';
+import { feedFile, MAX_FEED_BYTES } from './feed-signature.ts';
 
 const MAX_REDIRECTS = 5;
 

@@ -10,7 +10,7 @@ import type { Log } from '../log/json-lines.ts';
 import { isFeedAddress } from '../settings/feed-address.ts';
 import type { UpdateQuestion } from '../words/words.ts';
 import type { UpdateClient } from './client.ts';
-import { feedProblem } from './feed.ts';
+import { feedProblem } from './feed-signature.ts';
 
 const MAX_DETAIL = 300;
 

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { Notice } from '../kit/layout.tsx';
 import { codedNode, t } from '../kit/messages.tsx';
 import { useAsync } from '../kit/requests.ts';
-import { BattleLog } from './player.tsx';
+import { BattleLog } from './BattleLog.tsx';
 
 interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;

@@ -2,7 +2,7 @@
 import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
 import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
-import { type MatchTab, MatchTabs } from '../battle/FightTabs.tsx';
+import { type MatchTab, MatchTabs } from '../battle/MatchTabs.tsx';
 import { CosmoBoundary } from '../kit/boundaries.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';

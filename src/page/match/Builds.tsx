@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { type SideRef, sideSelect } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
-import { refOf, toneOf } from './draft/draft.ts';
+import { refOf, toneOf } from './draft/picks.ts';
 import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
 import { UnitCard } from './unit/UnitCard.tsx';
 import './Builds.css';

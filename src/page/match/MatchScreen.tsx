@@ -1,7 +1,7 @@
 // One stored match: who won and by how much, then what both teams brought, or the fight itself.
 import { useId, useState } from 'react';
 import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
-import { type MatchTab, MatchTabs } from '../battle/FightTabs.tsx';
+import { type MatchTab, MatchTabs } from '../battle/MatchTabs.tsx';
 import { ErrorBoundary } from '../kit/boundaries.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatWhen } from '../kit/formatters.ts';

@@ -10,12 +10,12 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, it, test } from 'vitest';
 import { sampleMatch, sampleUnit } from '../../../test/page/sample-match.ts';
 import { sideRef } from '../kit/labels.ts';
-import { pickMarks, pickTip } from './draft/draft.ts';
+import { pickMarks, pickTip } from './draft/picks.ts';
 import { heldNotice } from './hold-words.ts';
-import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './unit/gear.ts';
-import { potentialStateText } from './unit/potentials.ts';
+import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './unit/gear-words.ts';
+import { potentialStateText } from './unit/potential-words.ts';
 import { skillWords, wireLevelsText } from './unit/SkillTiles.tsx';
-import { appliesSentence, candidateSentence, noPenaltySentence } from './unit/sheet.ts';
+import { appliesSentence, candidateSentence, noPenaltySentence } from './unit/sheet-words.ts';
 
 const self = sideRef('self', 'Ateam');
 

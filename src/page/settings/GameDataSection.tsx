@@ -5,7 +5,7 @@ import { Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane } from '../kit/requests.ts';
 import { useAction } from '../kit/use-action.ts';
-import { catalogPackSentence } from './updates.ts';
+import { catalogPackSentence } from './update-words.ts';
 
 interface GameDataSectionProps {
   status: CatalogPackStatus | null;

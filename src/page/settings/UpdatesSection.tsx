@@ -6,7 +6,7 @@ import { Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane } from '../kit/requests.ts';
 import { type Action, useAction } from '../kit/use-action.ts';
-import { updaterSentence } from './updates.ts';
+import { updaterSentence } from './update-words.ts';
 
 /** The form of a feed's address. */
 const EXAMPLE_FEED = 'https://updates.example/orvane';

@@ -1,7 +1,7 @@
 import type { BattleLogView, SideName, UnitBoard } from '@orvane/shared';
 import { expect, test } from 'vitest';
-import { focusOf } from '../focus.ts';
 import { namesOf } from '../names.ts';
+import { focusOf } from '../step-focus.ts';
 import { fight, steps, teamBoard, unitBoard } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
 import { TeamRow } from './board.tsx';

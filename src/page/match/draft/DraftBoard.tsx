@@ -7,7 +7,7 @@ import { t } from '../../kit/messages.tsx';
 import { tipProps } from '../../kit/tips.ts';
 import { RosterStrip, UnitBadge, UnitTile } from '../../kit/units.tsx';
 import { DraftCoverageChips } from './DraftCoverageChips.tsx';
-import { pickMarks, pickTip, refOf, toneOf } from './draft.ts';
+import { pickMarks, pickTip, refOf, toneOf } from './picks.ts';
 import './DraftBoard.css';
 
 export function DraftBoard({ match }: { match: MatchDetailView }) {

@@ -17,7 +17,7 @@ import {
   needsTotal,
   notCoveredTip,
   removedLine,
-} from './coverage.ts';
+} from './coverage-words.ts';
 import './DraftCoverageChips.css';
 
 interface DraftCoverageChipsProps {

@@ -15,7 +15,7 @@ import { t } from '../../kit/messages.tsx';
 import { tipStop } from '../../kit/tips.ts';
 import { TagChips } from '../../kit/units.tsx';
 import { Verbatim } from '../../kit/Verbatim.tsx';
-import { refOf, toneOf } from './draft.ts';
+import { refOf, toneOf } from './picks.ts';
 import './DuelBand.css';
 
 const VERDICT_TONE: Record<Verdict, string> = {

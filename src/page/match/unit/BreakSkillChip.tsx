@@ -4,7 +4,7 @@ import { Icon } from '../../kit/layout.tsx';
 import { rich, wrap } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
 import { TipButton } from '../TipButton.tsx';
-import { breakSkillLabel, breakSkillState, breakSkillTip } from './break-skill.ts';
+import { breakSkillLabel, breakSkillState, breakSkillTip } from './break-skill-words.ts';
 import './BreakSkillChip.css';
 
 interface BreakSkillChipProps {

@@ -5,10 +5,10 @@ import { Fold as KitFold } from '../../kit/Fold.tsx';
 import { formatInteger } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { Equipment } from './Equipment.tsx';
-import { shareText } from './gear.ts';
+import { shareText } from './gear-words.ts';
 import { Journey } from './Journey.tsx';
 import { Potentials } from './Potentials.tsx';
-import { isOnBoard } from './potentials.ts';
+import { isOnBoard } from './potential-words.ts';
 
 export function BuildFolds({ unit }: { unit: UnitDetail }) {
   return (

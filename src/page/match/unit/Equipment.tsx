@@ -21,7 +21,7 @@ import {
   setPieces,
   shareText,
   unknownReadout,
-} from './gear.ts';
+} from './gear-words.ts';
 import './Equipment.css';
 
 interface EquipmentProps {

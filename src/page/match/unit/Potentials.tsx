@@ -12,7 +12,7 @@ import {
   lowerEffectLevel,
   potentialName,
   potentialStateText,
-} from './potentials.ts';
+} from './potential-words.ts';
 import './Potentials.css';
 
 export function Potentials({ unit: { sheet } }: { unit: UnitDetail }) {

@@ -3,7 +3,7 @@ import type { SheetRotation } from '@orvane/shared';
 import { SHEET_STAT_LABELS } from '../../kit/labels.ts';
 import { codedNode } from '../../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM } from '../../kit/terms.ts';
-import { appliesSentence, noPenaltySentence, penaltyNumbers } from './sheet.ts';
+import { appliesSentence, noPenaltySentence, penaltyNumbers } from './sheet-words.ts';
 import './RotationBand.css';
 
 export function RotationBand({ rotation }: { rotation: SheetRotation }) {

@@ -5,7 +5,7 @@ import { formatNumber } from '../../kit/formatters.ts';
 import { ledgerNumber } from '../../kit/labels.ts';
 import { ColumnTable, type TableColumn } from '../../kit/lists/ColumnTable.tsx';
 import { t } from '../../kit/messages.tsx';
-import { ledgerLabel, ledgerNote, statParam } from './sheet.ts';
+import { ledgerLabel, ledgerNote, statParam } from './sheet-words.ts';
 import './SheetLedgers.css';
 
 type Ledgers = NonNullable<UnitSheet['ledgers']>;

@@ -11,7 +11,7 @@ import { tipItem } from '../../kit/tips.ts';
 import { HelpMark } from '../TipButton.tsx';
 import { RotationBand } from './RotationBand.tsx';
 import { SheetLedgers } from './SheetLedgers.tsx';
-import { type PenaltyFigure, penaltyNumbers, sheetNote, statParam } from './sheet.ts';
+import { type PenaltyFigure, penaltyNumbers, sheetNote, statParam } from './sheet-words.ts';
 import './StatSheet.css';
 
 export function StatSheet({ sheet }: { sheet: UnitSheet }) {

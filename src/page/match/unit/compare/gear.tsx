@@ -6,7 +6,7 @@ import { statLabel, statValue } from '../../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../../kit/messages.tsx';
 import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
 import { gameTermOf } from '../game-labels.ts';
-import { gearLabel } from '../gear.ts';
+import { gearLabel } from '../gear-words.ts';
 import {
   adoptSlots,
   isSlotless,

@@ -11,7 +11,7 @@ import {
 } from '../../../kit/labels.ts';
 import { rich, t } from '../../../kit/messages.tsx';
 import { gameText, SHEET_STAT_TERM } from '../../../kit/terms.ts';
-import { isOnBoard, levelText, potentialName } from '../potentials.ts';
+import { isOnBoard, levelText, potentialName } from '../potential-words.ts';
 import { wireLevelsText } from '../SkillTiles.tsx';
 import { gearRows } from './gear.tsx';
 import { type CompareGroup, type CompareRow, DIFFERS, SAME, UNKNOWN, verdict } from './rows.ts';

@@ -9,9 +9,14 @@ import {
   SAMPLE,
   type TestPipeline,
 } from '../pipeline/test-pipeline.ts';
-import { refreshFights } from './fight-backfill.ts';
 import { readFight } from './fight-reading.ts';
-import { type FightContext, readMatchFight, refreshMatchFight, summariseMatchFight } from './fights.ts';
+import { refreshFights } from './refresh-fights.ts';
+import {
+  type FightContext,
+  readMatchFight,
+  refreshMatchFight,
+  summariseMatchFight,
+} from './stored-fights.ts';
 import { outdatedSchemas } from './test-starts.ts';
 
 let at: TestPipeline;

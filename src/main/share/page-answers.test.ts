@@ -18,10 +18,10 @@ import { expect, test } from 'vitest';
 import { areSigned, followSchema } from '../../../packages/share/src/test-verifier.ts';
 import type { Log } from '../log/json-lines.ts';
 import { openPipeline, SAMPLE } from '../pipeline/test-pipeline.ts';
+import { committedEvidence } from './committed-evidence.ts';
 import { installKeypair, shareContext } from './context.ts';
-import { committedEvidence } from './evidence.ts';
 import { keyFailure, shareFailure } from './failures.ts';
-import { createSharing } from './service.ts';
+import { createSharing } from './page-answers.ts';
 import { storeMatches } from './test-uploads.ts';
 
 function sharingOf(store: Store) {

@@ -1,7 +1,7 @@
 // Reads every fight that no one has read yet, or not as fights are read today: one match at a time, in the background.
 import { errorMessage, retrying } from '@orvane/base';
 import type { LogFields } from '../log/json-lines.ts';
-import { FIGHT_REVISION, type FightContext, refreshMatchFight } from './fights.ts';
+import { FIGHT_REVISION, type FightContext, refreshMatchFight } from './stored-fights.ts';
 
 const NOT_RECORDED = 'The fight could not be recorded.';
 

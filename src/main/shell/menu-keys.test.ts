@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildMenu } from './menu.ts';
+import { buildMenu } from './menu-keys.ts';
 import type { Menu } from './shell.ts';
 
 const MENUS: Menu[] = [

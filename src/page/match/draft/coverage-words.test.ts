@@ -9,7 +9,7 @@ import {
   notCoveredTip,
   providerLine,
   removedLine,
-} from './coverage.ts';
+} from './coverage-words.ts';
 
 const need = (key: string, group = 'control', changes: Partial<CoverageNeed> = {}): CoverageNeed => ({
   key,

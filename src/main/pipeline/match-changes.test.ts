@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { MatchChanges } from './changes.ts';
 import { Listeners } from './listeners.ts';
+import { MatchChanges } from './match-changes.ts';
 
 test('what follows from an import is done after each one, also when it takes no time at all', async () => {
   const changes = new MatchChanges(new Listeners(vi.fn()), vi.fn());

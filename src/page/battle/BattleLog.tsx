@@ -14,16 +14,16 @@ import { codedNode, t } from '../kit/messages.tsx';
 import { GaugeTrack, TeamRow } from './board/board.tsx';
 import { useStuck } from './board/stuck.ts';
 import { n } from './figures.ts';
-import { focusOf, unitsOf } from './focus.ts';
 import { type BattleNames, namesOf } from './names.ts';
 import { Luck } from './results/luck.tsx';
 import { SpeedRoll } from './results/speed-roll.tsx';
 import { FightSummary } from './results/summary.tsx';
+import { focusOf, unitsOf } from './step-focus.ts';
 import { captionNode, captionOf } from './steps/captions.ts';
 import { StepControls } from './steps/controls.tsx';
 import { nearest } from './steps/groups.ts';
 import { Turns } from './steps/turns.tsx';
-import './player.css';
+import './BattleLog.css';
 
 /** After so long, what came into sight has its true height. */
 const SETTLED_MS = 50;
