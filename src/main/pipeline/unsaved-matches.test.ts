@@ -19,28 +19,28 @@ const refused = (matchId: string, bytes: number, missing: Missing, lost: string[
   giveUp: () => lost.push(matchId) > 0,
 });
 
-test('twenty matches are kept, or fewer large ones; the oldest is lost first, also after vain tries', () => {
+test('a hundred matches are kept, or fewer large ones; the oldest is lost first, also after vain tries', () => {
   const status = newBoard();
   const matches = new UnsavedMatches(log, status);
   const lost: string[] = [];
   const keep = (matchId: string, bytes: number) => matches.add(refused(matchId, bytes, 'all', lost));
-  for (let n = 1; n <= 20; n++) keep(`${n}`, 1000);
+  for (let n = 1; n <= 100; n++) keep(`${n}`, 1000);
   for (const _ of matches.retry());
   expect(lost).toEqual([]);
-  keep('21', 1000);
+  keep('101', 1000);
   expect(lost).toEqual(['1']);
   keep('large', 2 ** 27 - 2000);
-  expect(lost).toHaveLength(19);
+  expect(lost).toHaveLength(99);
   expect(status.current().counters.matchesWaiting).toBe(3);
   matches.close();
-  expect(lost.slice(-3)).toEqual(['20', '21', 'large']);
+  expect(lost.slice(-3)).toEqual(['100', '101', 'large']);
 });
 
 test('a match that the disk has nothing of is given up after the slices of stored ones', () => {
   const matches = new UnsavedMatches(log, newBoard());
   onTestFinished(() => void matches.close());
   const lost: string[] = [];
-  for (let n = 1; n <= 18; n++) matches.add(refused(`${n}`, 1000, 'all', lost));
+  for (let n = 1; n <= 98; n++) matches.add(refused(`${n}`, 1000, 'all', lost));
   // The next start reads this one from its slice.
   matches.add(refused('on the disk', 0, 'row', lost));
   matches.add(refused('older slice', 1000, 'slice', lost));

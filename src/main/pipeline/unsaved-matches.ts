@@ -9,7 +9,8 @@ import type { StatusBoard } from './status.ts';
 const RETRY_MS = 10_000;
 /** How long tries may fail before the rest is left for later: a locked database may take a second to refuse one. */
 const PATIENCE_MS = 500;
-const MOST = { match: 20, observation: 500 };
+/** A match and its slice take about one MB. A hundred are more than anybody plays in a day. */
+const MOST = { match: 100, observation: 500 };
 /** Enough for any one match. */
 const MAX_BYTES = 128 * 1024 * 1024;
 
