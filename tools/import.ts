@@ -18,7 +18,7 @@ import {
   textOf,
 } from '@orvane/shared';
 import { statCatalogProblem } from '@orvane/stats';
-import { Store } from '@orvane/store';
+import { refuseForeignFiles, Store } from '@orvane/store';
 import type { RecordContext } from '../src/main/answers/context.ts';
 import { getMatch } from '../src/main/answers/matches.ts';
 import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application/player-attempts.ts';
@@ -236,6 +236,7 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
     );
   }
   const { schemas, catalogs, unitName, namesProblem } = protocol;
+  orTrouble(() => refuseForeignFiles(dataDir), unopened);
   const store = orTrouble(() => Store.open({ dataDir, unitName }), unopened);
   const attempts = openPlayerAttempts({
     dataDir,

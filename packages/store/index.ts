@@ -2,6 +2,7 @@ export * from './src/driver.ts';
 export type { EquipmentTable } from './src/equipment-repair.ts';
 export { StoreError } from './src/errors.ts';
 export * from './src/evidence-paths.ts';
+export { refuseForeignFiles } from './src/foreign-files.ts';
 export { listForeignLogs, setForeignLogAside } from './src/foreign-log.ts';
 export { classifyHold, classifySessionWarning } from './src/hold-texts.ts';
 export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from './src/identity.ts';

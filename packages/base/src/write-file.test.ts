@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -17,6 +26,15 @@ test('a file is replaced whole, and for its owner alone', () => {
   expect(readFileSync(path, 'utf8')).toBe('new');
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
   expect(readdirSync(dir)).toEqual(['slice']);
+});
+
+test('what somebody linked to the name of the unfinished file stays as it is', () => {
+  const path = join(dir, 'slice');
+  const other = join(dir, 'other');
+  writeFileSync(other, 'precious');
+  linkSync(other, `${path}.tmp`);
+  writeFileAtomic(path, Buffer.from('new'));
+  expect([path, other].map((file) => readFileSync(file, 'utf8'))).toEqual(['new', 'precious']);
 });
 
 test('a write that fails leaves nothing new, and what stands at the path stays', () => {

@@ -20,8 +20,10 @@ export function writeFileAtomic(
   log?: Log,
 ): void {
   const temporary = `${path}.tmp`;
+  // What a killed process left there, or somebody's link, which would lead the bytes elsewhere.
+  removeQuietly(temporary);
   try {
-    writeDurably(temporary, bytes, 'w');
+    writeDurably(temporary, bytes, 'wx');
   } catch (error) {
     // What could not be opened left nothing behind.
     if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(temporary, log);

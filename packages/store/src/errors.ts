@@ -8,7 +8,8 @@ type StoreErrorCode =
   | 'migration-unknown'
   | 'migration-missing'
   | 'pre-migration-copy'
-  | 'database-gone';
+  | 'database-gone'
+  | 'foreign-file';
 
 export class StoreError extends Error {
   override readonly name = 'StoreError';
