@@ -1,5 +1,14 @@
 // Erasing has to leave nothing: the raw files are searched for what was stored.
-import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { keepPreMigrationCopy, openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
@@ -108,3 +117,21 @@ test('erasing everything leaves an empty store with the same settings', () => {
   expect(existsSync(join(store.directory, 'left.txt'))).toBe(false);
   store.close();
 });
+
+test.skipIf(process.platform === 'win32')(
+  'behind a link, erasing everything leaves what is not of it',
+  () => {
+    using at = filledStore();
+    const { directory } = at.store;
+    const elsewhere = join(at.dataDir, 'elsewhere');
+    at.store.close();
+    renameSync(directory, elsewhere);
+    symlinkSync(elsewhere, directory);
+    mkdirSync(join(elsewhere, 'thesis'));
+    const { store } = openTestStore({ dataDir: at.dataDir });
+    const emptied = store.eraseAll();
+    expect(traces(elsewhere)).toEqual([]);
+    expect(readdirSync(elsewhere)).toEqual(expect.arrayContaining(['thesis', 'cosmo.sqlite']));
+    emptied.close();
+  },
+);

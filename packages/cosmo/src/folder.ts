@@ -1,6 +1,6 @@
 // The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
-import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { makeFolder } from '@orvane/base';
 
 export const LOCAL_ONLY_DIR = 'local-only';
@@ -28,14 +28,29 @@ export function removeLocalOnly(dataDir: string): void {
   for (let retry = 1; ; retry++) {
     try {
       // The database goes last: when the removal is cut off, the player still sees what is left, and can erase again.
-      for (const name of existsSync(folder) ? readdirSync(folder) : []) {
-        if (name !== COSMO_DATABASE_FILE) rmSync(join(folder, name), { recursive: true, force: true });
+      const database = join(folder, COSMO_DATABASE_FILE);
+      for (const path of contentOf(folder)) {
+        if (path !== database) rmSync(path, { recursive: true, force: true });
       }
-      rmSync(folder, { recursive: true, force: true });
+      rmSync(database, { force: true });
+      if (!isLink(folder)) rmSync(folder, { recursive: true, force: true });
       return;
     } catch (error) {
       if (retry > REMOVAL_RETRIES) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retry * RETRY_STEP_MS);
     }
   }
+}
+
+/** Behind a link may lie a folder of the player's, in which nothing else is touched. */
+function contentOf(folder: string): string[] {
+  const pathsIn = (place: string) =>
+    existsSync(place) ? readdirSync(place).map((name) => join(place, name)) : [];
+  if (!isLink(folder)) return pathsIn(folder);
+  const paths = [...pathsIn(join(folder, 'logs')), ...pathsIn(folder)];
+  return paths.filter((path) => basename(path).startsWith('cosmo.'));
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 }

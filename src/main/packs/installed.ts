@@ -67,9 +67,10 @@ function openPack(
 
 /** Removes packs that a newer one has replaced, and what a cut-off download left. Answers what went wrong. */
 function removeOthers(packs: string, sequence: number): string | null {
-  const kept = [POINTER_FILE, String(sequence)];
+  // The folder may be a link to one of the player's, in which nothing else is touched.
+  const isOther = (name: string) => /^[0-9]+$/.test(name) && name !== String(sequence);
   try {
-    for (const name of readdirSync(packs).filter((name) => !kept.includes(name))) {
+    for (const name of readdirSync(packs).filter(isOther)) {
       rmSync(join(packs, name), { recursive: true, force: true });
     }
     return null;

@@ -60,6 +60,8 @@ const PROGRESS_FILE = 'progress.json';
 /** Being written, and being removed. */
 const PARTIAL = '.partial-';
 const DONE = '.done-';
+/** The folder may be a link to one of the player's, in which nothing else is touched. */
+const OWN_FOLDER = /^(?:\.partial-|\.done-)[0-9a-f]{12}$|^[0-9a-f]{64}$/;
 const ENVELOPE_BYTES = 1024;
 
 export class StagingArea {
@@ -107,7 +109,9 @@ export class StagingArea {
 
   #folders(): string[] {
     const entries = unlessMissing(() => readdirSync(this.#root, { withFileTypes: true })) ?? [];
-    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+    return entries
+      .filter((entry) => entry.isDirectory() && OWN_FOLDER.test(entry.name))
+      .map(({ name }) => name);
   }
 
   /** Null when it is gone, is not what was signed, or belongs to another bundle. */

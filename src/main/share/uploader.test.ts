@@ -364,9 +364,11 @@ test('a start tidies the folder, and keeps what cannot be read for a moment', as
   writeFileSync(join(uploads, 'b'.repeat(64), 'upload.json'), '{}');
   // A folder in the place of the file fails to be read, but not for its absence.
   mkdirSync(join(uploads, 'c'.repeat(64), 'upload.json'), { recursive: true });
+  // The folder may be a link to where the player keeps other things.
+  mkdirSync(join(uploads, 'thesis'));
   const { uploader, logged } = open();
   uploader.start();
-  expect(staged().sort()).toEqual([kept!, 'c'.repeat(64)].sort());
+  expect(staged().sort()).toEqual([kept!, 'c'.repeat(64), 'thesis'].sort());
   expect(logged.toSorted()).toEqual(['upload.sweep-failed', 'upload.swept', 'upload.swept']);
   await uploader.stop();
 });
