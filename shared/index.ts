@@ -9,6 +9,7 @@ export type * from './src/api/sharing.ts';
 export * from './src/app/active-locale.ts';
 export * from './src/app/build-values.ts';
 export * from './src/app/channels.ts';
+export * from './src/app/characters.ts';
 export * from './src/app/coded-error.ts';
 export * from './src/app/coded-message.ts';
 export * from './src/app/consent.ts';

@@ -71,16 +71,17 @@ test('a match before which no rating was seen has no change, also when the ratin
   expect(changes).toEqual([undefined, `−${second!.ratingBefore - second!.ratingAfter}`]);
 });
 
-test('a name that would fill the terminal is cut', () => {
+test('a crafted name neither fills the terminal nor commands it', () => {
   const path = join(dataDir, 'long-name.pcapng');
   const opponents = Array.from({ length: OPPONENTS }, (_, place) => opponentAccount(place + 1));
   const names = opponents.map(({ name }) => name);
-  for (const opponent of opponents) opponent.name = 'X'.repeat(32_000);
-  writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'surrender' }] }), path);
+  for (const opponent of opponents) opponent.name = `\u001b[2J\u202e${'X'.repeat(32_000)}`;
+  writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'unfinished' }] }), path);
   for (const [place, opponent] of opponents.entries()) opponent.name = names[place]!;
   const { stdout } = run(`--data-dir=${join(dataDir, 'long-name')}`, path);
-  expect(stdout).toMatch(/against X{50,100}… /);
-  expect(stdout.length).toBeLessThan(1000);
+  // Once in what is told of the match, and once in the warning that it has no end.
+  expect(stdout.match(/against ␛\[2J\ufffdX{50,60}…/g)).toHaveLength(2);
+  expect(stdout).not.toMatch(/[^\P{Cc}\n]|X{61}/u);
 });
 
 test('a file that was not read whole makes the command fail', () => {

@@ -1,6 +1,5 @@
 // Words a stored match for the terminal.
-import { count, type MatchDetailView, type SideView } from '@orvane/shared';
-import { shortened } from '../src/page/kit/formatters/text.ts';
+import { count, type MatchDetailView, type SideView, shortened } from '@orvane/shared';
 
 const PRINTED_DATE = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 

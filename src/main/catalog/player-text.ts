@@ -9,13 +9,17 @@ const DELETE_PICTURE = '\u2421';
 
 type PlayerTexts = Pick<SideView, 'displayName' | 'guild' | 'region'>;
 
-/** Control characters as signs that can be seen: they would clear a terminal, begin lines or turn words round. */
 export function playerTexts({ displayName, guild, region }: PlayerTexts): PlayerTexts {
-  return { displayName: readable(displayName), guild: readable(guild), region: readable(region) };
+  return {
+    displayName: displayName && readable(displayName),
+    guild: guild && readable(guild),
+    region: region && readable(region),
+  };
 }
 
-function readable(text: string | null): string | null {
-  return text?.replace(CONTROL, signOf) ?? null;
+/** Control characters as signs that can be seen: they would clear a terminal, begin lines or turn words round. */
+export function readable(text: string): string {
+  return text.replace(CONTROL, signOf);
 }
 
 function signOf(control: string): string {

@@ -1,7 +1,8 @@
 // Names a match that a capture file brought as the player remembers it: by its time and opponent. The log, which may be
 // passed on, never hears the latter.
 import type { SessionMatch } from '@orvane/engine';
-import { type CodedMessage, coded } from '@orvane/shared';
+import { type CodedMessage, coded, shortened } from '@orvane/shared';
+import { readable } from '../catalog/player-text.ts';
 
 /** A form that every language reads. */
 const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
@@ -12,6 +13,6 @@ export function matchName({ decoded, timing }: Pick<SessionMatch, 'decoded' | 't
   const side = decoded?.opponent ?? null;
   const name = side !== null && 'profile' in side ? side.profile?.name : null;
   return typeof name === 'string' && name !== ''
-    ? coded('import.match', { opponent: name, when })
+    ? coded('import.match', { opponent: shortened(readable(name)), when })
     : coded('import.match-unnamed', { when });
 }
