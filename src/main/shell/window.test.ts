@@ -275,11 +275,11 @@ test.each(['about:blank', 'data:text/html,away'])('a page that leaves for %s is 
 });
 
 test('a link that leads nowhere leaves the page as it is', async () => {
-  await inPage('void (seen.length = 0, seen.push("kept"))');
+  await inPage('void (globalThis.isKept = true)');
   for (const address of ['mailto:a@b.invalid', 'https://page.orvane.invalid/missing', 'http://192.0.2.1/']) {
     await inPage(`Object.assign(document.createElement('a'), { href: '${address}' }).click()`);
     await wait(50);
-    expect(await inPage('seen'), address).toEqual(['kept']);
+    expect(await inPage('globalThis.isKept'), address).toBe(true);
   }
 });
 
