@@ -27,16 +27,25 @@ export function createSettingsSaver(context: SaveContext): SaveSettings {
   };
 }
 
-async function save({ source, upload, questions }: SaveContext, patch: SettingsPatch): Promise<Settings> {
+async function save(context: SaveContext, patch: SettingsPatch): Promise<Settings> {
+  const { source, questions } = context;
   const { updateFeedUrl: feed, shareMatches: sharedBefore } = source.getSettings();
   const { updateFeedUrl: newFeed = null } = patch;
   if (newFeed !== null && newFeed !== feed && !(await questions.approveFeed(newFeed)))
     throw new CodedError(coded('error.feed-not-confirmed'));
   if (!sharedBefore && source.sharingAfter(patch) && !(await questions.confirmSharing()))
     patch = { ...patch, shareMatches: false };
+  return saveUnasked(context, patch);
+}
+
+export async function saveUnasked(
+  { source, upload }: Omit<SaveContext, 'questions'>,
+  patch: SettingsPatch,
+): Promise<Settings> {
+  const before = source.getSettings().shareMatches;
   const settings = await source.setSettings(patch);
   const { shareMatches } = settings;
   // The page asks for the upload's status next, and shows what turning sharing off left in the log.
-  if (shareMatches !== sharedBefore) await upload.sharingChanged(shareMatches);
+  if (shareMatches !== before) await upload.sharingChanged(shareMatches);
   return settings;
 }
