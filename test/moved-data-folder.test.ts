@@ -16,7 +16,7 @@ test('a data folder that is moved away is not made anew, and all goes on when it
   const readBuilds = () => {
     const { databasePath } = store;
     const catalog = equipSetContext(null);
-    return startReader({ databasePath, catalog, statCatalog, share: ALL_PLAYERS }).answer;
+    return startReader({ databasePath, catalog, statCatalog, group: ALL_PLAYERS }).answer;
   };
   vi.useFakeTimers({ toFake: ['Date'] });
   renameSync(dataDir, `${dataDir}-moved`);

@@ -5,6 +5,7 @@ export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { type BackgroundWork, inBackground, retrying } from './src/in-background.ts';
 export { answering, atOnce, inSteps, isAnswering } from './src/in-steps.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
+export { threadAnswer } from './src/thread-answer.ts';
 export {
   POWERSHELL_EXE,
   powerShellArgs,

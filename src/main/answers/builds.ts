@@ -7,7 +7,7 @@ import { populationOf } from '@orvane/store';
 import { ALL_PLAYERS } from '@orvane/store/builds';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
-import { type BuildReading, joinShares, readShare } from '../reports/read-builds.ts';
+import { type BuildReading, joinReadings, readGroup } from '../reports/read-builds.ts';
 import { startReader } from '../reports/start-build-thread.ts';
 import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
@@ -52,12 +52,12 @@ export class BuildReports {
     const { databasePath } = store;
     const { context: catalog } = this.#catalog;
     if (databasePath === ':memory:')
-      return joinShares([readShare(store.driver, catalog, ALL_PLAYERS)], catalog);
+      return joinReadings([readGroup(store.driver, catalog, ALL_PLAYERS)], catalog);
     const useful = Math.floor(store.matchCount() / MATCHES_PER_READER);
     const readers = Math.max(1, Math.min(useful, availableParallelism() - SPARED_CORES, READERS_MAX));
-    const share = { reader: 0, readers };
+    const group = { reader: 0, readers };
     store.driver.refuseWhenGone();
-    const { thread, answer } = startReader<BuildReading>({ databasePath, catalog, statCatalog, share });
+    const { thread, answer } = startReader<BuildReading>({ databasePath, catalog, statCatalog, group });
     this.#thread = thread;
     return answer;
   }

@@ -3,7 +3,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { makeFolder, sha256Hex, syncFolder } from '@orvane/base';
+import { makeFolder, sha256Hex, syncFolder, threadAnswer } from '@orvane/base';
 import {
   listPackPaths,
   PACK_MANIFEST_FILE,
@@ -112,10 +112,5 @@ async function write(file: string, bytes: Uint8Array): Promise<void> {
 }
 
 export function checkOnThread(workerData: SelfCheckTask): Promise<CodedMessage | null> {
-  const thread = new Worker(SELF_CHECK, { workerData });
-  const { promise, resolve, reject } = Promise.withResolvers<CodedMessage | null>();
-  thread.once('message', resolve);
-  thread.once('error', reject);
-  thread.once('exit', () => reject(new Error('The data pack was not checked to its end.')));
-  return promise;
+  return threadAnswer(new Worker(SELF_CHECK, { workerData }), 'The data pack was not checked to its end.');
 }

@@ -3,21 +3,21 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { useStatCatalog } from '@orvane/stats';
 import { openExisting } from '@orvane/store/builds';
-import { joinShares, readShare, type ShareReading } from './read-builds.ts';
+import { type GroupReading, joinReadings, readGroup } from './read-builds.ts';
 import { type BuildReaderTask, startReader } from './start-build-thread.ts';
 
 const task: BuildReaderTask = workerData;
-const { databasePath, catalog, statCatalog, share } = task;
-const { reader, readers } = share;
+const { databasePath, catalog, statCatalog, group } = task;
+const { reader, readers } = group;
 const others = Array.from({ length: reader === 0 ? readers - 1 : 0 }, (_, place) =>
-  startReader<ShareReading>({ ...task, share: { reader: place + 1, readers } }),
+  startReader<GroupReading>({ ...task, group: { reader: place + 1, readers } }),
 );
 useStatCatalog(statCatalog);
 const driver = openExisting(databasePath);
 try {
-  const own = readShare(driver, catalog, share);
+  const own = readGroup(driver, catalog, group);
   const found = await Promise.all(others.map(({ answer }) => answer));
-  parentPort!.postMessage(reader === 0 ? joinShares([own, ...found], catalog) : own);
+  parentPort!.postMessage(reader === 0 ? joinReadings([own, ...found], catalog) : own);
 } finally {
   driver.close();
 }

@@ -6,14 +6,14 @@ import { Store } from '@orvane/store';
 import { ALL_PLAYERS } from '@orvane/store/builds';
 import { expect, test, vi } from 'vitest';
 import { sessionMatch } from '../../../packages/store/src/test-matches.ts';
-import { readShare } from './read-builds.ts';
+import { readGroup } from './read-builds.ts';
 
 test('builds are read from one state of the store, whatever becomes of a match meanwhile', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-builds-'));
   const store = Store.open({ dataDir });
   const other = Store.open({ dataDir });
   for (const matchId of ['1', '2']) store.ingest(sessionMatch({ matchId }));
-  const read = () => readShare(store.driver, equipSetContext(null), ALL_PLAYERS);
+  const read = () => readGroup(store.driver, equipSetContext(null), ALL_PLAYERS);
   const expected = read();
   expect(expected).toMatchObject({
     reach: { counted: 2 },

@@ -3,7 +3,7 @@ import { addUp, type SetContext } from '@orvane/stats';
 import {
   countFates,
   newestBuilds,
-  type PlayerShare,
+  type PlayerGroup,
   type SqliteDriver,
   unknownPotentials,
 } from '@orvane/store/builds';
@@ -23,22 +23,22 @@ export interface BuildReading {
   champions: ChampionBuilds[];
 }
 
-/** What one share of the players adds to it. */
-export interface ShareReading {
+/** What one group of players adds to it. */
+export interface GroupReading {
   fates: BuildReading['fates'];
   reach: BuildReading['reach'];
   tallies: ChampionTally[];
 }
 
 /** All that is read is one state of the store: a match that changes meanwhile would be counted without its builds. */
-export function readShare(driver: SqliteDriver, catalog: SetContext, share: PlayerShare): ShareReading {
+export function readGroup(driver: SqliteDriver, catalog: SetContext, group: PlayerGroup): GroupReading {
   return driver.snapshot(() => {
     const champions = new ChampionTallies(catalog);
-    const pages = newestBuilds(driver, share);
+    const pages = newestBuilds(driver, group);
     for (;;) {
       const page = pages.next();
       if (page.done) {
-        const unknown = share.reader === 0 ? unknownPotentials(driver) : 0;
+        const unknown = group.reader === 0 ? unknownPotentials(driver) : 0;
         const reach = { ...page.value, unknownPotentials: unknown };
         return { fates: countFates(driver), reach, tallies: champions.tallies() };
       }
@@ -49,7 +49,7 @@ export function readShare(driver: SqliteDriver, catalog: SetContext, share: Play
   });
 }
 
-export function joinShares([first, ...others]: readonly ShareReading[], catalog: SetContext): BuildReading {
+export function joinReadings([first, ...others]: readonly GroupReading[], catalog: SetContext): BuildReading {
   const { fates, reach, tallies } = first!;
   for (const other of others) addUp(reach, other.reach);
   return {

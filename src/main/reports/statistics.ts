@@ -1,6 +1,7 @@
 // Makes the statistics report out of what the stored matches count up to, with names and pictures put in.
 import type { SideName, StatsReport, UnitRef } from '@orvane/shared';
 import type { FightStatsRow, StatsScope } from '@orvane/store/types';
+import { bySide } from '../battle/sides.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { CountQueries } from './queries.ts';
 
@@ -9,10 +10,6 @@ export function buildStatsReport(
   view: CatalogView,
   { weekOf = null }: StatsScope,
 ): StatsReport {
-  const bySide = <Section>(section: (side: SideName) => Section) => ({
-    self: section('self'),
-    opponent: section('opponent'),
-  });
   /** A unit that the catalog lacks keeps the name that was recorded. */
   const named = <Row extends { templateId: number; name: string | null }>(row: Row): Row & UnitRef => {
     const { name, portrait } = view.unitRef(row.templateId);

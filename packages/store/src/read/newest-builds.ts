@@ -38,16 +38,16 @@ const MATCHES_AT_ONCE = 50;
 const BUILDS_AT_ONCE = 100;
 
 /** Several readers can work at once, each on players of its own. */
-export interface PlayerShare {
+export interface PlayerGroup {
   /** From 0. */
   reader: number;
   readers: number;
 }
 
-export const ALL_PLAYERS: PlayerShare = { reader: 0, readers: 1 };
+export const ALL_PLAYERS: PlayerGroup = { reader: 0, readers: 1 };
 
 /** Spreads the players evenly, whatever their ids have in common. The first reader takes those who are not known. */
-const SHARE_SQL = 'coalesce(player.uid, 0) % 1000003 % ? = ?';
+const GROUP_SQL = 'coalesce(player.uid, 0) % 1000003 % ? = ?';
 
 /**
  * Goes through the counted matches from the newest back, and gives each player's newest build of each unit template, and
@@ -55,14 +55,14 @@ const SHARE_SQL = 'coalesce(player.uid, 0) % 1000003 % ? = ?';
  */
 export function* newestBuilds(
   driver: SqliteDriver,
-  share = ALL_PLAYERS,
+  group = ALL_PLAYERS,
 ): Generator<NewestBuild[], BuildReach> {
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
   /** The templates that each player was seen with. */
   const seen = new Map<string, Set<number>>();
   for (const page of matchPages(driver, MATCHES_AT_ONCE)) {
     const found: FoundUnit[] = [];
-    visitSides(driver, page, share, (side, rows) => {
+    visitSides(driver, page, group, (side, rows) => {
       if (side.side === 'self') reach.counted++;
       const { player, lineup } = side;
       if (lineup.length === 0) return;
@@ -87,7 +87,7 @@ export function* newestBuilds(
 function visitSides(
   driver: SqliteDriver,
   { where, params }: MatchPage,
-  { reader, readers }: PlayerShare,
+  { reader, readers }: PlayerGroup,
   visit: (side: Side, rows: number[]) => void,
 ): void {
   driver.visit(
@@ -107,7 +107,7 @@ function visitSides(
        CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
        LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
        LEFT JOIN players USING (uid)
-       WHERE ${SHARE_SQL}
+       WHERE ${GROUP_SQL}
        ORDER BY started_at DESC, counted.match_id DESC LIMIT -1
      )`,
     (
