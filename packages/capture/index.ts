@@ -48,7 +48,13 @@ export {
   pyTruthy,
   pyTypeName,
 } from './src/python-text.ts';
-export { loadSchema, SCHEMA_GENERATION_FILES, schemaSet, schemaVersionOf } from './src/schema.ts';
+export {
+  generationNamed,
+  loadSchema,
+  SCHEMA_GENERATION_FILES,
+  schemaSet,
+  schemaVersionOf,
+} from './src/schema.ts';
 export { ticksBetween, ticksToIsoString, ticksToMilliseconds } from './src/time.ts';
 export { decodeTransportBody, xorTransform } from './src/transport.ts';
 export { elementType, enumValues } from './src/type-text.ts';

@@ -41,6 +41,11 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
   };
 }
 
+/** By the version that a stored record names; null for one that this build lacks. */
+export function generationNamed({ generations }: SchemaSet, version: string | null): ProtocolSchema | null {
+  return generations.find(({ schema }) => (schema.schema_version ?? null) === version)?.schema ?? null;
+}
+
 export function schemaVersionOf(schema: ProtocolSchema): string {
   return schema.schema_version ?? 'unknown';
 }

@@ -1,6 +1,6 @@
 // Opens the player's boss attempts. They have a store and a log of their own, and nothing of them leaves this computer.
 import { errorMessage } from '@orvane/base';
-import type { SchemaSet } from '@orvane/capture';
+import { generationNamed, type SchemaSet } from '@orvane/capture';
 import { loadRaids, type RaidLookup } from '@orvane/catalog';
 import type { CosmoStoreFailure } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -34,7 +34,6 @@ export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
   const log = openLocalOnlyLog(dataDir);
   const open = (lastFailure: CosmoStoreFailure | null = null) =>
     openCosmo({ dataDir, identityKey, log, lastFailure });
-  const generations = new Map(schemas.generations.map(({ schema }) => [schema.schema_version, schema]));
   const cosmo = new CosmoSource({
     opened: open(),
     reopen: open,
@@ -42,7 +41,7 @@ export function openPlayerAttempts(launch: AttemptsLaunch): PlayerAttempts {
     dataDir,
     drift,
     catalog,
-    schema: (version) => generations.get(version ?? undefined) ?? null,
+    schema: (version) => generationNamed(schemas, version),
     raids: readRaids(log),
   });
   let stopRederive = () => {};

@@ -1,6 +1,6 @@
 // Brings the stored attempts to the current derivation in the background, a few in each step.
 import { inBackground } from '@orvane/base';
-import type { SchemaSet } from '@orvane/capture';
+import { generationNamed, type SchemaSet } from '@orvane/capture';
 import type { LocalOnlyLog } from './log.ts';
 import type { CosmoSource } from './source.ts';
 
@@ -35,10 +35,7 @@ interface CosmoRederiveOptions {
 
 export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederivePass {
   const { source, schemas, log, batch = REDERIVE_BATCH, revision } = options;
-  const generations = new Map(
-    schemas.generations.map(({ schema }) => [schema.schema_version ?? null, schema]),
-  );
-  const schema = (version: string | null) => generations.get(version) ?? null;
+  const schema = (version: string | null) => generationNamed(schemas, version);
   const totals: CosmoRederiveTotals = { changed: 0, unchanged: 0, pruned: 0, failed: 0, stale: 0 };
 
   /** Whether there is more to do. */

@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain } from '@orvane/capture';
+import { FeederChain, generationNamed } from '@orvane/capture';
 import { type PveAttempt, type PveInfo, type PveOrphan, PveTracker, Session } from '@orvane/engine';
 import type { CosmoChange, CosmoStoreFailure } from '@orvane/shared';
 import { protocol, SAMPLE } from '../pipeline/test-pipeline.ts';
@@ -10,8 +10,7 @@ import { openLocalOnlyLog } from './log.ts';
 import { openCosmo } from './open.ts';
 import { CosmoSource, type CosmoSourceOptions } from './source.ts';
 
-export const schemaOf = (version: string | null) =>
-  protocol.schemas.generations.find(({ schema }) => schema.schema_version === version)?.schema ?? null;
+export const schemaOf = (version: string | null) => generationNamed(protocol.schemas, version);
 
 export function openTestSource(
   options: Partial<CosmoSourceOptions> = {},
