@@ -9,5 +9,10 @@ type KeysOf<N extends Namespace> = `${N}.${keyof (typeof EN)[N] & string}`;
 /** A namespace, a dot and a key. Game terms are no messages: the page takes them from the game data first. */
 export type MessageKey = { [N in Exclude<Namespace, 'term'>]: KeysOf<N> }[Exclude<Namespace, 'term'>];
 
+/** What stands behind a namespace in the keys that have it: "manual" for "capture.start.manual" within "capture.start". */
+export type KeyWithin<Namespace extends string, Key = MessageKey> = Key extends `${Namespace}.${infer Rest}`
+  ? Rest
+  : never;
+
 /** Game-term id to the English word that the program prefers to the game data's. */
 export const TERM_OVERRIDES: Readonly<Record<string, string>> = EN.term;

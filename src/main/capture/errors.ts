@@ -1,12 +1,11 @@
 // The one error of everything done with the capture program, and how its words become a message for the player.
 import { errorMessage } from '@orvane/base';
-import type { CodedMessage, CodedParam, MessageKey } from '@orvane/shared';
+import type { CodedMessage, CodedParam, KeyWithin } from '@orvane/shared';
 import { english } from '../words/words.ts';
 import type { CaptureParams, CaptureWords, ExitInfo, InterfaceSelection } from './types.ts';
 
-type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
-type CaptureKey = Within<MessageKey, 'pipeline.capture'>;
-export type AdviceKey = Within<MessageKey, 'preflight.advice'>;
+type CaptureKey = KeyWithin<'pipeline.capture'>;
+export type AdviceKey = KeyWithin<'preflight.advice'>;
 
 type CaptureErrorCode =
   | 'interfaces-timeout'

@@ -3,7 +3,7 @@ import { errorMessage } from '@orvane/base';
 import type { ProtocolSchema } from '@orvane/capture';
 import type { CosmoStoredAttempt } from '@orvane/cosmo';
 import { type BattleLogRecord, type HeldFrame, PID_BATTLE_START_NOT, readBattleLog } from '@orvane/engine';
-import { type BattleLogResult, type CodedParams, coded, type MessageKey } from '@orvane/shared';
+import { type BattleLogResult, type CodedParams, coded, type KeyWithin } from '@orvane/shared';
 import { lostFight } from '../battle/read.ts';
 import { shapeBattleLog } from '../battle/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -56,14 +56,9 @@ function* show(
   return { log: fight, unavailable: null };
 }
 
-type Reason =
-  Extract<
-    MessageKey,
-    `battlelog.unavailable.cosmo.${string}`
-  > extends `battlelog.unavailable.cosmo.${infer Key}`
-    ? Key
-    : never;
-
-function unavailable(reason: Reason, params?: CodedParams): BattleLogResult {
+function unavailable(
+  reason: KeyWithin<'battlelog.unavailable.cosmo'>,
+  params?: CodedParams,
+): BattleLogResult {
   return { log: null, unavailable: coded(`battlelog.unavailable.cosmo.${reason}`, params) };
 }

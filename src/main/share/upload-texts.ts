@@ -1,14 +1,12 @@
 // What the player is told about uploads, and what of an error may be told at all.
 import { errorMessage } from '@orvane/base';
-import { type CodedMessage, coded, type MessageKey } from '@orvane/shared';
-
-type Within<Key, Namespace extends string> = Key extends `${Namespace}.${infer Rest}` ? Rest : never;
+import { type CodedMessage, coded, type KeyWithin } from '@orvane/shared';
 
 const ERROR_LENGTH = 160;
 const MINUTE_MS = 60_000;
 
 export function stopMessage(
-  why: Within<MessageKey, 'upload.stopped'>,
+  why: KeyWithin<'upload.stopped'>,
   params?: Record<string, string | CodedMessage>,
 ): CodedMessage {
   return coded(`upload.stopped.${why}`, params);
