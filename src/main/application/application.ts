@@ -22,7 +22,7 @@ import { type Closing, closeAll, QUIT_DEADLINE_MS } from './quit.ts';
 import type { Services } from './services.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
-/** The browser's own files, in the data directory. */
+/** Stands for this data directory among the browser's own files. Only a hidden window keeps them there. */
 const BROWSER_PROFILE = 'window';
 const MAX_CONSOLE_LINE = 2_000;
 

@@ -1,4 +1,4 @@
-// Reads evidence slices back: finds out whether one still is what was stored, decodes it again, and deletes it safely.
+// Reads evidence slices back: finds out whether one still is what was stored, and decodes it again.
 
 import { sha256Hex } from '@orvane/base';
 import {

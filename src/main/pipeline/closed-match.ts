@@ -16,7 +16,7 @@ import {
 import type { PipelineContext } from './context.ts';
 import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';
-import type { Missing, Unsaved } from './unsaved-matches.ts';
+import type { Missing, WaitingWrite } from './unsaved-matches.ts';
 
 export function saveClosedMatch(context: PipelineContext, run: RunRecord, event: MatchClosed): void {
   logClosed(context, run, event);
@@ -27,7 +27,7 @@ export function saveClosedMatch(context: PipelineContext, run: RunRecord, event:
   if (run.kind === 'live' && closed.missing !== null) context.unsaved.add(closed);
 }
 
-class ClosedMatch implements Unsaved {
+class ClosedMatch implements WaitingWrite {
   readonly kind = 'match';
   readonly matchId: string | null;
   reason: CodedMessage | null = null;

@@ -1,13 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Listeners } from './listeners.ts';
 import { StatusBoard } from './status.ts';
-import { type Missing, type Unsaved, UnsavedMatches } from './unsaved-matches.ts';
+import { type Missing, UnsavedMatches, type WaitingWrite } from './unsaved-matches.ts';
 
 const log = vi.fn();
 const newBoard = () => new StatusBoard(log, new Listeners(log), () => 0);
 
 /** A match that no disk ever takes. */
-const refused = (matchId: string, bytes: number, missing: Missing, lost: string[]): Unsaved => ({
+const refused = (matchId: string, bytes: number, missing: Missing, lost: string[]): WaitingWrite => ({
   kind: 'match',
   matchId,
   bytes,

@@ -18,7 +18,7 @@ const MAX_BYTES = 128 * 1024 * 1024;
 const LEAST_LOSS_FIRST = ['row', 'slice', 'all'] as const;
 export type Missing = (typeof LEAST_LOSS_FIRST)[number];
 
-export interface Unsaved {
+export interface WaitingWrite {
   readonly kind: keyof typeof MOST;
   /** Of an observation, the match that it was made in, if any. */
   readonly matchId: string | null;
@@ -38,7 +38,7 @@ export class UnsavedMatches {
   readonly #log: Log;
   readonly #status: StatusBoard;
   /** The oldest first. */
-  readonly #waiting = new Set<Unsaved>();
+  readonly #waiting = new Set<WaitingWrite>();
   readonly #timer: NodeJS.Timeout;
 
   constructor(log: Log, status: StatusBoard) {
@@ -48,13 +48,13 @@ export class UnsavedMatches {
     this.#timer = setInterval(() => void inSteps(this.retry()), RETRY_MS).unref();
   }
 
-  add(unsaved: Unsaved): void {
+  add(unsaved: WaitingWrite): void {
     this.#waiting.add(unsaved);
     this.#makeRoom(unsaved.kind);
     this.#status.publish();
   }
 
-  #makeRoom(kind: Unsaved['kind']): void {
+  #makeRoom(kind: WaitingWrite['kind']): void {
     const alike = [...this.#waiting].filter((one) => one.kind === kind);
     let left = alike.length;
     let bytes = alike.reduce((sum, one) => sum + one.bytes, 0);
@@ -67,7 +67,7 @@ export class UnsavedMatches {
   }
 
   /** Matches that end with this process. */
-  onlyHere(): Unsaved[] {
+  onlyHere(): WaitingWrite[] {
     return [...this.#waiting].filter(({ kind, missing }) => kind === 'match' && missing === 'all');
   }
 
@@ -77,7 +77,7 @@ export class UnsavedMatches {
       if (one.matchId === matchId && one.missing === 'slice') this.#waiting.delete(one);
   }
 
-  #giveUp(one: Unsaved): boolean {
+  #giveUp(one: WaitingWrite): boolean {
     this.#waiting.delete(one);
     return one.giveUp();
   }
@@ -97,7 +97,7 @@ export class UnsavedMatches {
     this.#status.publish();
   }
 
-  #retryOne(one: Unsaved): void {
+  #retryOne(one: WaitingWrite): void {
     try {
       one.retry();
     } catch (error) {
@@ -110,7 +110,7 @@ export class UnsavedMatches {
   }
 
   /** Gives up what is left, as the store is about to close; answers the matches that are lost with it. */
-  close(): Unsaved[] {
+  close(): WaitingWrite[] {
     clearInterval(this.#timer);
     return [...this.#waiting].filter((one) => this.#giveUp(one));
   }

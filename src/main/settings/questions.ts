@@ -1,5 +1,5 @@
 // The questions before a change that lets something into or out of this computer.
-import { SHARE_ACCEPT_LABEL, SHARE_CONSENT } from '@orvane/shared';
+import { APP_NAME, SHARE_ACCEPT_LABEL, SHARE_CONSENT } from '@orvane/shared';
 import type { AppWindow, Question } from '../shell/shell.ts';
 import { type UpdateQuestion, updateQuestionText } from '../words/words.ts';
 
@@ -19,7 +19,7 @@ export async function confirmSharing(window: Pick<AppWindow, 'ask'>): Promise<bo
 function sharingQuestion(): Question {
   const { en, zhTW } = SHARE_CONSENT;
   return {
-    title: 'Orvane',
+    title: APP_NAME,
     message: [{ lang: 'en', text: en.message }, ' / ', { lang: 'zh-TW', text: zhTW.message }],
     detail: [
       { lang: 'en', text: en.paragraphs.join('\n\n') },

@@ -5,7 +5,7 @@ import { dirname } from 'node:path';
 import { makeFolder, writeFileAtomic } from '@orvane/base';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
 import type { Log } from '../log/json-lines.ts';
-import { unlessMissing } from './staged-files.ts';
+import { parseRecord, unlessMissing } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';
 
 interface Refusal {
@@ -72,13 +72,8 @@ function subjectOf({ digests, error }: Refusal): string {
 
 /** Null for a file that is no list of refusals. */
 function parseRefusals(text: string): Refusal[] | null {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  if (!isPlainObject(value) || value.refusalVersion !== VERSION || !Array.isArray(value.entries)) return null;
+  const value = parseRecord(text);
+  if (value?.refusalVersion !== VERSION || !Array.isArray(value.entries)) return null;
   return value.entries.flatMap((entry: unknown) => {
     if (!isPlainObject(entry) || !isPlainObject(entry.digests)) return [];
     const { appVersion, error, at, findings } = entry;

@@ -87,7 +87,8 @@ export function parseProgress(text: string | null): UploadProgress {
   };
 }
 
-function parseRecord(text: string): Record<string, unknown> | null {
+/** Null for anything but a record. */
+export function parseRecord(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text);
     return isPlainObject(value) ? value : null;

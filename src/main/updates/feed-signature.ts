@@ -1,4 +1,4 @@
-// Reads the update feed again, to see whether a release key vouches for what the updater has found in it.
+// Tells whether a release key vouches for what an update feed offers. The feed is read again for that, with its signature.
 
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
