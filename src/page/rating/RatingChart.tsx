@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { formatDelta, formatWhen } from '../kit/formatters.ts';
+import { formatCountdown, formatDelta, formatWhen } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 import {
@@ -24,7 +24,6 @@ import {
   PLOT_HEIGHT,
   type Plotted,
 } from './chart-layout.ts';
-import { formatCountdown } from './sessions.ts';
 import './RatingChart.css';
 
 const MIN_WIDTH = 360;

@@ -9,7 +9,8 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText } from '../kit/terms.ts';
 import { tipStop } from '../kit/tips.ts';
 import { ladderOf, ladderRecord } from './ladder.ts';
-import { type LadderPosition, ladderPosition, settlementHours, settlementText } from './sessions.ts';
+import { settlementHours, settlementText } from './settlement.ts';
+import { type LadderPosition, ladderPosition } from './tiers.ts';
 
 function tierName({ label }: TierMark) {
   return <span {...gameText()}>{label}</span>;

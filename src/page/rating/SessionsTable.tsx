@@ -1,14 +1,14 @@
 // The play sessions in figures, each of which the chart can draw alone.
 import { mark } from '@orvane/shared';
 import { Button } from '../kit/controls.tsx';
-import { formatDelta, formatInteger } from '../kit/formatters.ts';
+import { formatCountdown, formatDelta, formatInteger } from '../kit/formatters.ts';
 import { wholeTimes } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { tipItem } from '../kit/tips.ts';
 import { type NewestRow, NewestRows } from './NewestRows.tsx';
-import { formatCountdown, type RatingSession, sessionWhen } from './sessions.ts';
+import { type RatingSession, sessionWhen } from './sessions.ts';
 
 const SESSIONS_PAGE = 20;
 

@@ -1,7 +1,7 @@
 // Where everything stands on the rating chart: play sessions side by side, each point in a slot of equal width.
 import type { RatingPoint, TierMark } from '@orvane/shared';
-import { estimateTextPx, formatClock, formatDay } from '../kit/formatters.ts';
-import { calendarDay, groupSessions, type RatingSession, type TimedPoint, timedPoints } from './sessions.ts';
+import { calendarDay, estimateTextPx, formatClock, formatDay } from '../kit/formatters.ts';
+import { groupSessions, type RatingSession, type TimedPoint, timedPoints } from './sessions.ts';
 
 export const HEIGHT = 320;
 export const MARGIN = { top: 16, right: 24, bottom: 30, left: 48 } as const;

@@ -1,7 +1,7 @@
 // Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC.
 import { remember } from '@orvane/shared';
 import { englishUi, t } from '../messages.tsx';
-import { current, type LocaleFormatters, pseudoWords } from './record.ts';
+import { current, type LocaleFormatters, pseudoWords } from './locale-formatters.ts';
 
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
@@ -76,6 +76,10 @@ export function timeAgo(iso: string | null, now = Date.now()): string {
 export function formatSpan(ms: number, style: 'duration' | 'countdown'): string {
   const span = Math.max(0, ms);
   return style === 'duration' ? durationText(span) : countdownText(span);
+}
+
+export function formatCountdown(ms: number): string {
+  return formatSpan(ms, 'countdown');
 }
 
 function durationText(span: number): string {

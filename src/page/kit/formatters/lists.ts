@@ -1,7 +1,7 @@
 // Lists and sentences put together as the interface language joins them.
 import { remember } from '@orvane/shared';
 import { english, englishUi, t } from '../messages.tsx';
-import { current, pseudoWords } from './record.ts';
+import { current, pseudoWords } from './locale-formatters.ts';
 
 /** "and" and "or" put their word before the last item; "plain" only separates. */
 export type ListKind = 'and' | 'or' | 'plain';

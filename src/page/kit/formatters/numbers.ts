@@ -1,7 +1,7 @@
 // Numbers, percentages and byte sizes in the forms of the interface language.
 import { remember } from '@orvane/shared';
 import { t } from '../messages.tsx';
-import { current } from './record.ts';
+import { current } from './locale-formatters.ts';
 
 export interface NumberOptions {
   /** Exactly this many fraction digits; wins over `maxDecimals`. */

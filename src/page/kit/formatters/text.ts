@@ -1,8 +1,11 @@
 // Texts compared and measured: their order, and the room that they take.
 import { graphemes, isWide } from '@orvane/shared';
-import { current } from './record.ts';
+import { current } from './locale-formatters.ts';
 
 export { firstGrapheme, graphemes, isWide, shortened, truncateToWidth } from '@orvane/shared';
+
+/** Stands in a cell that has nothing to show. */
+export const NOTHING = '–';
 
 /** The order in which a list shows two names: case and accents do not count, and 2 comes before 10. */
 export function compareText(a: string, b: string): number {

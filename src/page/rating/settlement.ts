@@ -1,0 +1,51 @@
+// When the ladder settles: once a week, for some hours.
+import { formatCountdown, HOUR, utcClock, weekdayName } from '../kit/formatters.ts';
+import { t } from '../kit/messages.tsx';
+
+/** The ladder settles on Sundays and starts anew when that ends. */
+const SETTLEMENT_DAY_UTC = 0;
+const SETTLEMENT_START_HOUR_UTC = 14;
+const SETTLEMENT_END_HOUR_UTC = 19;
+
+interface SettlementWindow {
+  start: number;
+  end: number;
+  active: boolean;
+}
+
+/** The settlement that runs at an instant, or the next one. */
+export function settlementWindow(now: number): SettlementWindow {
+  const today = new Date(now);
+  const daysAhead = (7 + SETTLEMENT_DAY_UTC - today.getUTCDay()) % 7;
+  const length = (SETTLEMENT_END_HOUR_UTC - SETTLEMENT_START_HOUR_UTC) * HOUR;
+  const startIn = (days: number) =>
+    Date.UTC(
+      today.getUTCFullYear(),
+      today.getUTCMonth(),
+      today.getUTCDate() + days,
+      SETTLEMENT_START_HOUR_UTC,
+    );
+  const coming = startIn(daysAhead);
+  const start = coming + length > now ? coming : startIn(daysAhead + 7);
+  return { start, end: start + length, active: start <= now };
+}
+
+export function settlementText(now: number): { headline: string; note: string } {
+  const { start, end, active } = settlementWindow(now);
+  const headline = active
+    ? t('rating.settlement.now', { span: formatCountdown(end - now) })
+    : t('rating.settlement.in', { span: formatCountdown(start - now) });
+  return { headline, note: t('rating.settlement.note', windowParams()) };
+}
+
+function windowParams(): { day: string; start: string; end: string } {
+  return {
+    day: weekdayName(SETTLEMENT_DAY_UTC, 'long'),
+    start: utcClock(SETTLEMENT_START_HOUR_UTC),
+    end: utcClock(SETTLEMENT_END_HOUR_UTC),
+  };
+}
+
+export function settlementHours(): string {
+  return t('rating.settlement.window', windowParams());
+}

@@ -1,0 +1,43 @@
+// Where a rating stands among the ranked tiers, and how far the next one is.
+import type { TierMark } from '@orvane/shared';
+
+export interface LadderPosition {
+  current: TierMark;
+  division: number | null;
+  aboveFloor: number;
+  next: TierMark | null;
+  toNext: number | null;
+  /** What the next bracket is: another division of the same tier, another tier, or not known. */
+  nextKind: 'division' | 'tier' | null;
+}
+
+/** A tier's name and division, from a key such as "grandMaster-5". */
+export function tierParts({ key }: Pick<TierMark, 'key'>): { tier: string; division: number | null } {
+  const [, tier, digits] = /^(.+)-(\d+)$/s.exec(key) ?? [];
+  return tier === undefined ? { tier: key, division: null } : { tier, division: Number(digits) };
+}
+
+export function ladderPosition(rating: number, tiers: readonly TierMark[]): LadderPosition | null {
+  const marks = [...tiers].sort((a, b) => a.scoreMin - b.scoreMin);
+  const place = Math.max(
+    0,
+    marks.findLastIndex((mark) => mark.scoreMin <= rating),
+  );
+  const current = marks[place];
+  if (current === undefined || !Number.isFinite(rating)) return null;
+  const next = marks[place + 1] ?? null;
+  return {
+    current,
+    division: tierParts(current).division,
+    aboveFloor: rating - current.scoreMin,
+    next,
+    toNext: next && next.scoreMin - rating,
+    nextKind: next && stepKind(current, next),
+  };
+}
+
+function stepKind(from: TierMark, to: TierMark): 'division' | 'tier' | null {
+  const [a, b] = [tierParts(from), tierParts(to)];
+  if (a.division === null || b.division === null) return null;
+  return a.tier === b.tier ? 'division' : 'tier';
+}
