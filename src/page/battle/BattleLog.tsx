@@ -32,7 +32,7 @@ export function BattleLog({ log }: { log: BattleLogView }) {
   return log.steps.length === 0 ? (
     <p className="mute">{t('battle.empty')}</p>
   ) : (
-    <Player key={log.matchId} log={log} />
+    <Fight key={log.matchId} log={log} />
   );
 }
 
@@ -41,7 +41,7 @@ function ownsArrowKeys(target: EventTarget): boolean {
   return target instanceof HTMLInputElement && target.type !== 'range' && target.type !== 'checkbox';
 }
 
-function Player({ log }: { log: BattleLogView }) {
+function Fight({ log }: { log: BattleLogView }) {
   const names = useMemo(() => namesOf(log), [log]);
   const all = useMemo(() => log.steps.map(({ index }) => index), [log]);
   const chances = useMemo(() => all.filter((index) => log.steps[index]!.chance.length > 0), [all, log]);
@@ -151,7 +151,7 @@ function Player({ log }: { log: BattleLogView }) {
             onShowHidden={filterEffects}
           />
           <div ref={board} className="battle-board" data-stuck={stuck || undefined}>
-            <GaugeTrack step={step} log={log} focus={focus} names={names} />
+            <GaugeTrack step={step} focus={focus} names={names} />
             <TeamRow side="self" team={step.board.self} {...team} />
             <TeamRow side="opponent" team={step.board.opponent} {...team} />
           </div>

@@ -1,4 +1,4 @@
-// The battle tab: asks for a fight, says why it cannot be shown, or plays it.
+// The battle tab: asks for a fight, says why it cannot be shown, or shows it.
 import type { BattleLogResult } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { Notice } from '../kit/layout.tsx';
@@ -10,8 +10,8 @@ interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;
   /** The fight is read again whenever this changes. */
   cacheKey: string;
-  /** Puts the player into the caller's own error boundary. */
-  boundary(player: ReactNode): ReactNode;
+  /** Puts the fight into the caller's own error boundary. */
+  boundary(fight: ReactNode): ReactNode;
 }
 
 export function BattleLogPanel({ load, cacheKey, boundary }: BattleLogPanelProps) {

@@ -46,7 +46,7 @@ export function inlineName(name: string, game: boolean, term?: string): TextNode
 }
 
 /** Nodes in a row, each followed by its separator. */
-export function joinNodes(nodes: readonly ReactNode[], separators: readonly string[]): ReactNode {
+export function withSeparators(nodes: readonly ReactNode[], separators: readonly string[]): ReactNode {
   return nodes.map((node, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text keep no state
     <span key={at}>

@@ -1,5 +1,5 @@
 // How the battle log writes its figures: counts, chances in 1/10000, speed rolls and probabilities.
-import { formatInteger, formatPercent, formatPercentValue } from '../kit/formatters.ts';
+import { formatInteger, formatPercent, formatPercentValue, NOTHING } from '../kit/formatters.ts';
 import { t } from '../kit/messages.tsx';
 
 /** A certain chance in units of 1/10000. */
@@ -7,9 +7,6 @@ export const CERTAIN = 10_000;
 
 /** A full action gauge. */
 export const GAUGE_FULL = 10_000;
-
-/** Stands in a cell that has nothing to show. */
-export const NOTHING = '–';
 
 export const n = formatInteger;
 

@@ -61,7 +61,7 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
               <BattleLogPanel
                 load={() => orvane().cosmo.battleLog(battleUid)}
                 cacheKey={`cosmo-battle:${battleUid}`}
-                boundary={(player) => <CosmoBoundary>{player}</CosmoBoundary>}
+                boundary={(fight) => <CosmoBoundary>{fight}</CosmoBoundary>}
               />
             )}
           </div>

@@ -67,7 +67,8 @@ interface RadiosProps<K extends string> {
   options: readonly {
     value: K;
     label: ReactNode;
-    help?: ReactNode /** Fields of this option alone. */;
+    help?: ReactNode;
+    /** Fields of this option alone. */
     more?: ReactNode;
   }[];
   selected: K | null;

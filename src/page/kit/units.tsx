@@ -45,7 +45,9 @@ export function Plate({ unit, size, children }: PlateProps) {
 }
 
 /** The marks of game text for a unit's name; a unit without a name is worded by the page itself. */
-const nameMarks = ({ name }: UnitRef) => (name === null ? {} : gameText());
+export function unitNameProps({ name }: UnitRef) {
+  return name === null ? {} : gameText();
+}
 
 function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
   if (bannedInDraft) return t('match.unit.removed');
@@ -81,7 +83,12 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
       {...tipProps({ title: label, meta: [level, state] })}
     >
       <Plate unit={unit} />
-      <span className="unit-tile__name" data-long={nameLength(label)} aria-hidden="true" {...nameMarks(unit)}>
+      <span
+        className="unit-tile__name"
+        data-long={nameLength(label)}
+        aria-hidden="true"
+        {...unitNameProps(unit)}
+      >
         {label}
       </span>
       <span id={levelId} hidden>
@@ -123,7 +130,7 @@ export function UnitBadge({ unit, side, note }: { unit: UnitRef; side?: SideName
   return (
     <span className="unit-badge" data-side={side}>
       <Plate unit={unit} size={22} />
-      <span {...nameMarks(unit)}>{unitLabel(unit)}</span>
+      <span {...unitNameProps(unit)}>{unitLabel(unit)}</span>
       {note !== undefined && <span className="dim">{note}</span>}
     </span>
   );

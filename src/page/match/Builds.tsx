@@ -1,10 +1,9 @@
 // Both teams' builds: one card for each unit that fought.
 import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { useState } from 'react';
-import { type SideRef, sideSelect } from '../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect, sideTone } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
-import { refOf, toneOf } from './draft/picks.ts';
 import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
 import { UnitCard } from './unit/UnitCard.tsx';
 import './Builds.css';
@@ -17,7 +16,7 @@ export function Builds({ detail }: { detail: MatchDetailView }) {
   const column = (side: SideName, other: SideName) => (
     <SideColumn
       side={side}
-      owner={refOf(detail, side)}
+      owner={sideRef(side, detail.selfTeam)}
       detail={detail.sides[side]}
       matchId={detail.matchId}
       shared={open[other]}
@@ -53,7 +52,7 @@ interface SideColumnProps {
 function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
   const { displayName, units } = detail;
   return (
-    <div className="builds__side" data-place={side} data-side={toneOf(owner)}>
+    <div className="builds__side" data-place={side} data-side={sideTone(owner)}>
       <div className="builds__head">
         <h3 className="side">
           {displayName === null ? (
@@ -76,7 +75,7 @@ function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColu
           <UnitCard
             unit={unit}
             side={side}
-            tone={toneOf(owner)}
+            tone={sideTone(owner)}
             defaultOpen={false}
             compare={{ matchId }}
             onToggle={(isOpen) => onToggle(place, isOpen)}

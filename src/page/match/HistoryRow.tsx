@@ -16,8 +16,8 @@ import {
   sideRef,
   surrenderMark,
   teamLabel,
+  VERDICT_TONE,
   VERDICT_WORD,
-  type Verdict,
   verdictOf,
 } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
@@ -35,13 +35,6 @@ interface HistoryRowProps {
   now: number;
   onOpen(matchId: string): void;
 }
-
-const VERDICT_TONE: Record<Verdict, string> = {
-  victory: 'victory',
-  defeat: 'defeat',
-  unfinished: 'mute',
-  unknown: 'mute',
-};
 
 function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const { self, opponent, selfTeam } = match;

@@ -77,11 +77,11 @@ function BattlePanel({ matchId }: { matchId: string }) {
     <BattleLogPanel
       load={() => orvane().matches.battleLog(matchId)}
       cacheKey={`battle:${matchId}`}
-      boundary={(player) => (
+      boundary={(fight) => (
         <ErrorBoundary
           fallback={(error) => <Notice tone="error">{t('match.battle.showFailed', { error })}</Notice>}
         >
-          {player}
+          {fight}
         </ErrorBoundary>
       )}
     />

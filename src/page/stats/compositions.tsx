@@ -4,9 +4,9 @@ import { Fragment } from 'react';
 import { listSeparators } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
-import { countColumn, unitNameProps } from '../kit/lists/cells.tsx';
+import { countColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
-import { Plate } from '../kit/units.tsx';
+import { Plate, unitNameProps } from '../kit/units.tsx';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
 type Usage = StatsReport['compositions'][SideName];

@@ -1,12 +1,13 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
 import { Bar } from '../kit/figures.tsx';
-import { formatFixed, formatInteger, joinSentences } from '../kit/formatters.ts';
+import { formatFixed, formatInteger, joinSentences, NOTHING } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
-import { countColumn, DASH, percent, unitColumn, unitNameProps, whole } from '../kit/lists/cells.tsx';
+import { countColumn, percent, unitColumn, whole } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { type TipContent, tipItem } from '../kit/tips.ts';
+import { unitNameProps } from '../kit/units.tsx';
 
 type Usage = StatsReport['fights'][SideName];
 
@@ -64,7 +65,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
     },
     {
       ...countColumn('kills', t('common.col.kills'), ({ kills }) => kills),
-      cell: ({ kills }) => (kills === 0 ? DASH : formatInteger(kills)),
+      cell: ({ kills }) => (kills === 0 ? NOTHING : formatInteger(kills)),
     },
     {
       key: 'falls',
@@ -99,7 +100,7 @@ function shareColumn(
     value: share,
     cell(row) {
       const ratio = share(row);
-      return ratio === null ? DASH : percent(ratio);
+      return ratio === null ? NOTHING : percent(ratio);
     },
     state: (row) => (share(row) === null ? 'empty' : null),
   };
@@ -122,7 +123,7 @@ export function FightsTable({ usage }: { usage: Usage }) {
 function fallsCell(row: FightRow): string {
   const counted = fallsCounted(row);
   if (counted === 0) return t('stats.cell.unknown');
-  if (row.falls === 0 && row.fallsUnknown === 0) return DASH;
+  if (row.falls === 0 && row.fallsUnknown === 0) return NOTHING;
   return `${formatInteger(row.falls)}/${formatInteger(counted)}`;
 }
 
@@ -130,11 +131,11 @@ function healingCell(row: FightRow): string {
   const healing = healingPerFight(row);
   if (healing === null) return t('stats.cell.unknown');
   if (row.healingBounded > 0) return t('stats.cell.atLeast', { value: whole(healing) });
-  return healing === 0 && row.healingUnknown === 0 ? DASH : whole(healing);
+  return healing === 0 && row.healingUnknown === 0 ? NOTHING : whole(healing);
 }
 
 function BiggestHit({ hit }: { hit: FightRow['biggestHit'] }) {
-  if (hit === null) return DASH;
+  if (hit === null) return NOTHING;
   const damage = whole(hit.damage);
   if (hit.target === null) return damage;
   const target = <span {...unitNameProps(hit.target)}>{unitLabel(hit.target)}</span>;

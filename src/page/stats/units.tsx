@@ -1,9 +1,9 @@
 // Which units a side fielded, and how it fared with them.
 import type { SideName, StatsReport, UnitStatsRow } from '@orvane/shared';
-import { formatFixed, joinSentences } from '../kit/formatters.ts';
+import { formatFixed, joinSentences, NOTHING } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
-import { countColumn, DASH, unitColumn } from '../kit/lists/cells.tsx';
+import { countColumn, unitColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { tipItem } from '../kit/tips.ts';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';
@@ -72,7 +72,7 @@ function AvgPick({ row }: { row: UnitStatsRow }) {
           t('stats.units.pick.average', { pick, drafts: drafted }),
           t('stats.units.pick.openedWith', { n: openedWith }),
         ];
-  return <span {...tipItem({ title: unitLabel(row), meta })}>{pick ?? DASH}</span>;
+  return <span {...tipItem({ title: unitLabel(row), meta })}>{pick ?? NOTHING}</span>;
 }
 
 export function unitsSentence({ side, denominators }: Usage): string {

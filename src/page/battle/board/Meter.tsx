@@ -1,5 +1,5 @@
 // A bar that is a figure of its own: how much is left of a whole.
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import './Meter.css';
 
 interface MeterProps {
@@ -13,7 +13,7 @@ interface MeterProps {
 
 export function Meter({ label, value, children }: MeterProps) {
   return (
-    <span className="meter" role="img" aria-label={label} style={{ '--value': `${value}%` } as CSSProperties}>
+    <span className="meter" role="img" aria-label={label} style={{ '--value': `${value}%` }}>
       {children}
     </span>
   );

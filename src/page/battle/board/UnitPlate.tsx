@@ -235,7 +235,7 @@ function GaugeMeter({ gauge, acting }: { gauge: number; acting: boolean }) {
       className="gauge-meter"
       role="img"
       aria-label={acting ? t('board.actingNow') : t('board.plate.gauge.aria', { value: n(value) })}
-      style={{ '--value': `${value}%` } as CSSProperties}
+      style={{ '--value': `${value}%` }}
     />
   );
 }
@@ -258,7 +258,7 @@ function Toughness({ left: raw, max }: { left: number; max: number }) {
     >
       {max > TOUGHNESS_PIPS_MAX ? (
         <>
-          <span className="toughness__bar" style={{ '--value': `${percent(left, max)}%` } as CSSProperties} />
+          <span className="toughness__bar" style={{ '--value': `${percent(left, max)}%` }} />
           <span className="small mute">
             {n(left)} / {n(max)}
           </span>

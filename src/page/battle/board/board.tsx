@@ -1,6 +1,6 @@
 // How everyone stood after the selected step: the way to the next turn, then both teams.
 import type { BattleLogStep, BattleLogView, BuffFold, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
-import { type CSSProperties, useMemo } from 'react';
+import { useMemo } from 'react';
 import { formatPercent } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
@@ -21,7 +21,6 @@ const NOVA_BURST = 4;
 
 interface GaugeTrackProps {
   step: BattleLogStep;
-  log: BattleLogView;
   focus: StepFocus;
   names: BattleNames;
 }
@@ -109,14 +108,12 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
       className="gauge-mark"
       data-side={names.sideClass(info.side)}
       data-acting={acting || undefined}
-      style={
-        {
-          '--place': `${place}%`,
-          '--aside': `${shift.x}px`,
-          '--rise': `${shift.y}px`,
-          zIndex: Math.round(place),
-        } as CSSProperties
-      }
+      style={{
+        '--place': `${place}%`,
+        '--aside': `${shift.x}px`,
+        '--rise': `${shift.y}px`,
+        zIndex: Math.round(place),
+      }}
       {...tipProps(tip)}
     >
       <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? info.unitId} />
@@ -154,7 +151,7 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
         {!isBoss && <NovaForce value={novaForce} />}
         {!isBoss && <TeamBreakSkill side={side} team={team} focus={focus} names={names} />}
       </header>
-      <div className="team__plates" style={{ '--units': Math.max(4, units.length) } as CSSProperties}>
+      <div className="team__plates" style={{ '--units': Math.max(4, units.length) }}>
         <PlateRoom buffs={mostBuffs} />
         <div className="team__units">
           {units.map((unit) => {

@@ -5,6 +5,7 @@ import { firstGrapheme, truncateToWidth } from '../../kit/formatters.ts';
 import { skillSlotLabel, skillSlotTerm, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { has, t } from '../../kit/messages.tsx';
+import { isSame } from '../../kit/same.ts';
 import { gameText } from '../../kit/terms.ts';
 import { type TipContent, tipProps, tipText } from '../../kit/tips.ts';
 import { n } from '../figures.ts';
@@ -52,12 +53,8 @@ export const BuffPip = memo(function BuffPip({ state, names }: BuffPipProps) {
 }, isSamePip);
 
 /** Each step has records of its own, which mostly say the same. */
-function isSamePip<State extends object>(
-  before: { state: State; names: BattleNames },
-  now: { state: State; names: BattleNames },
-): boolean {
-  const keys = Object.keys(now.state) as (keyof State)[];
-  return before.names === now.names && keys.every((key) => before.state[key] === now.state[key]);
+function isSamePip(before: BuffPipProps | SkillPipProps, now: BuffPipProps | SkillPipProps): boolean {
+  return before.names === now.names && isSame(before.state, now.state);
 }
 
 function buffTitle({ buffId, level, count }: BuffFold, names: BattleNames): string {

@@ -3,15 +3,15 @@ import type { BattleLogView, LuckGuard, LuckSide, SideName } from '@orvane/share
 import type { ReactNode } from 'react';
 import { Fold } from '../../kit/Fold.tsx';
 import { Bar } from '../../kit/figures.tsx';
-import { formatPercent, listSeparators } from '../../kit/formatters.ts';
+import { formatPercent, listSeparators, NOTHING } from '../../kit/formatters.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
-import { bp, CERTAIN, NOTHING, n } from '../figures.ts';
+import { bp, CERTAIN, n } from '../figures.ts';
 import { dim } from '../message-tags.ts';
 import { type BattleNames, SIDES, sideLabel } from '../names.ts';
-import { joinNodes, unitNameNode } from '../Who.tsx';
+import { unitNameNode, withSeparators } from '../Who.tsx';
 import './tables.css';
 import './luck.css';
 
@@ -242,5 +242,5 @@ function guardNames(guards: readonly LuckGuard[], names: BattleNames): ReactNode
       {made.length > 1 && ` ×${n(made.length)}`}
     </span>
   ));
-  return joinNodes(nodes, listSeparators(nodes.length, 'plain'));
+  return withSeparators(nodes, listSeparators(nodes.length, 'plain'));
 }

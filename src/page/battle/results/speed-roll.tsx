@@ -12,16 +12,17 @@ import {
   formatSigned,
   joinSentences,
   listSeparators,
+  NOTHING,
 } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t, wrap } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
-import { CERTAIN, chancePct, GAUGE_FULL, NOTHING, n, rollPct } from '../figures.ts';
+import { CERTAIN, chancePct, GAUGE_FULL, n, rollPct } from '../figures.ts';
 import { dim, mute } from '../message-tags.ts';
 import { type BattleNames, catalogNamed, SIDES } from '../names.ts';
-import { inlineName, joinNodes, Who } from '../Who.tsx';
+import { inlineName, Who, withSeparators } from '../Who.tsx';
 import './tables.css';
 import './speed-roll.css';
 
@@ -110,7 +111,7 @@ function sentenceGap(): string {
 
 function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
   const chips = unitIds.map((unitId) => <Who key={unitId} unitId={unitId} names={names} />);
-  return joinNodes(chips, listSeparators(chips.length));
+  return withSeparators(chips, listSeparators(chips.length));
 }
 
 export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names: BattleNames): ReactNode {
@@ -391,7 +392,9 @@ function LeaderLine({ side, options, names }: LeaderLineProps) {
   ));
   const separators = Array(nodes.length - 1).fill(' · ');
   return (
-    <p>{rich('opening.leaders.byLeader', { ...who, options: <>{joinNodes(nodes, separators)}</> }, tags)}</p>
+    <p>
+      {rich('opening.leaders.byLeader', { ...who, options: <>{withSeparators(nodes, separators)}</> }, tags)}
+    </p>
   );
 }
 

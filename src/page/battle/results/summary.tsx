@@ -8,16 +8,15 @@ import type {
   SideTotals,
   UnitFightRow,
 } from '@orvane/shared';
-import type { CSSProperties } from 'react';
 import { Bar } from '../../kit/figures.tsx';
-import { formatList } from '../../kit/formatters.ts';
+import { formatList, NOTHING } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
-import { NOTHING, n, pct } from '../figures.ts';
+import { n, pct } from '../figures.ts';
 import { dim } from '../message-tags.ts';
 import { type BattleNames, breakSkillName, SIDES, sideLabel } from '../names.ts';
 import { unitNameNode, Who } from '../Who.tsx';
@@ -115,7 +114,7 @@ const Most = ({ children }: { children: string }) => <span className="fight-summ
 function DamageCell({ damage, most, empty }: { damage: number; most: number; empty?: string }) {
   return (
     <td className="fight-summary__damage">
-      <span style={{ '--figure': `${n(most).length}ch` } as CSSProperties}>
+      <span style={{ '--figure': `${n(most).length}ch` }}>
         <span className="num strong">{damage === 0 ? (empty ?? n(damage)) : n(damage)}</span>
         <Bar value={damage / most} whole={0} size="thick" />
       </span>

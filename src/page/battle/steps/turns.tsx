@@ -1,7 +1,6 @@
 // Every step of a fight in its turn. A row shows its step on the board when it is pressed.
 import type { BattleLogStep } from '@orvane/shared';
 import {
-  type CSSProperties,
   type MouseEvent,
   memo,
   startTransition,
@@ -121,7 +120,7 @@ const Turn = memo(function Turn({ group, chanceOnly, selected, isWanted, watch, 
       className="turn"
       data-side={side && names.sideClass(side)}
       data-far={!isDrawn || undefined}
-      style={{ '--height': `${heightOf(visible, names, showHidden)}px` } as CSSProperties}
+      style={{ '--height': `${heightOf(visible, names, showHidden)}px` }}
     >
       {isDrawn && opening?.kind === 'turn' && <TurnHead step={opening} names={names} />}
       <div className="turn__steps">

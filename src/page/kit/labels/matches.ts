@@ -11,6 +11,13 @@ export const VERDICT_WORD = wordsOf<Verdict>(['victory', 'defeat', 'unfinished',
   t(`enum.verdict.${verdict}`),
 );
 
+export const VERDICT_TONE: Record<Verdict, string> = {
+  victory: 'victory',
+  defeat: 'defeat',
+  unfinished: 'mute',
+  unknown: 'mute',
+};
+
 export function verdictOf({ status, selfWon }: Pick<MatchSummaryView, 'status' | 'selfWon'>): Verdict {
   if (status === 'unfinished') return 'unfinished';
   if (selfWon === null) return 'unknown';

@@ -13,6 +13,11 @@ export interface SideRef {
   foe?: 'boss';
 }
 
+/** The side whose colour stands for it; none when the match does not know the player's side. */
+export function sideTone({ placed, side }: Pick<SideRef, 'placed' | 'side'>): SideName | undefined {
+  return placed ? side : undefined;
+}
+
 /** The parameters by which a message chooses its words for a side. */
 type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
 

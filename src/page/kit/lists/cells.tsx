@@ -5,22 +5,14 @@ import { WinBar } from '../figures.tsx';
 import { formatInteger, formatPercentValue } from '../formatters.ts';
 import { recordLabel, unitLabel } from '../labels.ts';
 import { t } from '../messages.tsx';
-import { gameText } from '../terms.ts';
-import { Plate } from '../units.tsx';
+import { Plate, unitNameProps } from '../units.tsx';
 import type { TableColumn } from './ColumnTable.tsx';
 import { isThin } from './sorting.ts';
 import './cells.css';
 
-/** Stands where there is nothing to show. */
-export const DASH = '–';
-
 /** Words in the place of a figure: they take a second line where the table is tight. */
 export function NoFigure({ children }: { children: ReactNode }) {
   return <span className="no-figure">{children}</span>;
-}
-
-export function unitNameProps({ name }: UnitRef) {
-  return name === null ? {} : gameText();
 }
 
 export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName | undefined }) {

@@ -1,13 +1,13 @@
 // The draft of both sides: who was picked when, who was banned, and which needs the team that fought met.
 import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
-import { type SideRef, sideSelect, unitLabel } from '../../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect, sideTone, unitLabel } from '../../kit/labels.ts';
 import { Facts } from '../../kit/layout.tsx';
 import { t } from '../../kit/messages.tsx';
 import { tipProps } from '../../kit/tips.ts';
 import { RosterStrip, UnitBadge, UnitTile } from '../../kit/units.tsx';
 import { DraftCoverageChips } from './DraftCoverageChips.tsx';
-import { pickMarks, pickTip, refOf, toneOf } from './picks.ts';
+import { pickMarks, pickTip } from './picks.ts';
 import './DraftBoard.css';
 
 export function DraftBoard({ match }: { match: MatchDetailView }) {
@@ -21,8 +21,8 @@ export function DraftBoard({ match }: { match: MatchDetailView }) {
 
 function DraftLane({ match, side }: { match: MatchDetailView; side: SideName }) {
   const detail = match.sides[side];
-  const owner = refOf(match, side);
-  const other = refOf(match, side === 'self' ? 'opponent' : 'self');
+  const owner = sideRef(side, match.selfTeam);
+  const other = sideRef(side === 'self' ? 'opponent' : 'self', match.selfTeam);
   const banned = detail.roster.find((unit) => unit.bannedInDraft);
   const unseen = t('match.draft.notObserved');
   const preBan =
@@ -36,7 +36,7 @@ function DraftLane({ match, side }: { match: MatchDetailView; side: SideName }) 
       ? unseen
       : t('match.draft.removed', { ...sideSelect(other), unit: unitLabel(banned) });
   return (
-    <div className="draft__lane" data-place={side} data-side={toneOf(owner)}>
+    <div className="draft__lane" data-place={side} data-side={sideTone(owner)}>
       <h3 className="draft__head">
         <span className="side">{t('match.draft.heading', sideSelect(owner))}</span>
         <FirstPickNote detail={detail} owner={owner} />

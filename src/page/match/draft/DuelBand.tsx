@@ -4,26 +4,20 @@ import { formatDelta, formatList, formatRating, formatStarLink, ratingAcross } f
 import {
   modeAndMap,
   playerFacts,
+  sideRef,
   sideSelect,
+  sideTone,
   surrenderMark,
   teamLabel,
+  VERDICT_TONE,
   VERDICT_WORD,
-  type Verdict,
   verdictOf,
 } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { tipStop } from '../../kit/tips.ts';
 import { TagChips } from '../../kit/units.tsx';
 import { Verbatim } from '../../kit/Verbatim.tsx';
-import { refOf, toneOf } from './picks.ts';
 import './DuelBand.css';
-
-const VERDICT_TONE: Record<Verdict, string> = {
-  victory: 'victory',
-  defeat: 'defeat',
-  unfinished: 'mute',
-  unknown: 'mute',
-};
 
 export function DuelBand({ match }: { match: MatchDetailView }) {
   return (
@@ -37,11 +31,11 @@ export function DuelBand({ match }: { match: MatchDetailView }) {
 
 function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
   const player = match[side];
-  const owner = refOf(match, side);
+  const owner = sideRef(side, match.selfTeam);
   const unplaced = { title: t('match.unplaced'), body: t('match.unplaced.tip') };
   const own = { title: t('match.rating.yours'), body: t('match.rating.band.tip') };
   return (
-    <div className="duel__player" data-place={side} data-side={toneOf(owner)}>
+    <div className="duel__player" data-place={side} data-side={sideTone(owner)}>
       <span className="mute small" {...(!owner.placed && tipStop(unplaced))}>
         {t('match.side.name', sideSelect(owner))}
       </span>

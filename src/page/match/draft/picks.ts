@@ -1,7 +1,7 @@
 // The draft in numbers: ten picks, taken by the two sides in turn.
-import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
+import type { SideDetailView } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
-import { type SideRef, sideRef, sideSelect } from '../../kit/labels.ts';
+import { type SideRef, sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import type { TipContent } from '../../kit/tips.ts';
 
@@ -13,15 +13,6 @@ interface PickMark {
   own: number;
   /** Its place among the ten picks; null when nobody saw who picked first. */
   draft: number | null;
-}
-
-export function refOf({ selfTeam }: Pick<MatchDetailView, 'selfTeam'>, side: SideName): SideRef {
-  return sideRef(side, selfTeam);
-}
-
-/** The side whose colour stands for it; none when the match does not know the player's side. */
-export function toneOf({ placed, side }: SideRef): SideName | undefined {
-  return placed ? side : undefined;
 }
 
 function draftPickNumber(index: number, pickedFirst: boolean): number | null {
