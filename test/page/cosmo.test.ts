@@ -100,6 +100,12 @@ test('a number of days counts once it is typed, not when the window is left', as
   // What a browser does when the player switches to another window.
   await days.evaluate((field) => field.dispatchEvent(new FocusEvent('focusout', { bubbles: true })));
   await days.pressSequentially('0');
+  // The wheel scrolls the page also where it stands over the field.
+  const above = () => days.evaluate((field) => field.getBoundingClientRect().top);
+  const before = await above();
+  await days.hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(above).toBeGreaterThan(before);
   expect(requests('cosmo.settings.set')).toEqual([]);
   await days.press('Tab');
   await expect

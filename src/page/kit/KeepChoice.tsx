@@ -1,5 +1,5 @@
 // For how long something is kept: all of it, for a number of days, or only the newest.
-import { type FocusEvent, type MouseEvent, useState } from 'react';
+import { type FocusEvent, type MouseEvent, useState, type WheelEvent } from 'react';
 import { Field, Radios, TextInput } from './controls.tsx';
 
 export type KeepKind = 'keep-all' | 'keep-days' | 'keep-count';
@@ -67,6 +67,14 @@ function hasLeft({ currentTarget, relatedTarget }: FocusEvent): boolean {
   return !currentTarget.contains(relatedTarget) && !currentTarget.contains(document.activeElement);
 }
 
+/** The browser counts a number up or down by the wheel that was to scroll the page, but never one that is read only. */
+function leaveToPage({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
+  field.readOnly = true;
+  setTimeout(() => {
+    field.readOnly = false;
+  });
+}
+
 interface NumberFieldProps extends KeptNumber {
   disabled: boolean;
   onChange(value: number): void;
@@ -85,6 +93,7 @@ function NumberField({ label, bounds, value, placeholder, error, disabled, onCha
           disabled={disabled}
           placeholder={placeholder}
           value={Number(text) === value ? text : (value ?? '')}
+          onWheel={leaveToPage}
           onChange={({ target }) => {
             setText(target.value);
             onChange(Number(target.value));
