@@ -6,8 +6,15 @@ import { schemaSet } from '@orvane/capture';
 import { DATABASE_FILE, openDriver, StoreError } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/test-starts.ts';
+import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
-import { type Played, playEvening, playScenario, writeCapture } from '../tools/traffic/index.ts';
+import {
+  type CaptureOptions,
+  type Played,
+  playEvening,
+  playScenario,
+  writeCapture,
+} from '../tools/traffic/index.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
@@ -19,10 +26,14 @@ beforeEach(() => {
 afterEach(() => home[Symbol.dispose]());
 
 /** Imports what was played and gives the ids of the stored matches. */
-async function take({ pipeline, passes, store }: Started, played: Played): Promise<string[]> {
+async function take(
+  { pipeline, passes, store }: Started,
+  played: Played,
+  options: CaptureOptions = {},
+): Promise<string[]> {
   await passes.mended;
   const path = join(home.dataDir, 'played.pcapng');
-  writeCapture(played, path);
+  writeCapture(played, path, options);
   const matchIds = (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
   // Their fights are read after the import.
   const isRead = (matchId: string) => store.fightState(matchId) !== null;
@@ -255,6 +266,25 @@ test('no slice goes before its fight was read, and then those that are too many'
   await next.passes.mended;
   await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
   expect(matchIds.map((id) => next.store.fightState(id)?.state)).toEqual(Array(3).fill('summarised'));
+});
+
+test('a fight is read again from a better copy of its match, also when only the next start comes to it', async () => {
+  const matchIds: string[] = [];
+  const states = ({ store }: Started) => matchIds.map((id) => store.fightState(id)?.state);
+  {
+    await using first = home.start();
+    const played = playScenario('two-matches');
+    matchIds.push(...(await take(first, played, { lose: 0.02 })));
+    expect(states(first)).toEqual(['unreadable', 'unreadable']);
+    // Reads no fights, as when the application is killed after an import.
+    const { dataDir } = home;
+    const pipeline = new Pipeline({ dataDir, store: first.store, ...protocol });
+    await take({ ...first, pipeline }, played);
+    await pipeline.close();
+  }
+  await using next = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
+  await next.passes.mended;
+  expect(states(next)).toEqual(['summarised', 'summarised']);
 });
 
 test('a pass that fails is told, and the others go on', async () => {

@@ -100,7 +100,7 @@ const SLICES_AT_ONCE = 1_000;
 
 /** The slices of held matches stay out of it: they may decode one day. */
 const COUNTED_SQL = `
-  SELECT slice.match_id, slice.path, recorded_at, path = evidence_path AND state IS NULL AS is_unread
+  SELECT slice.match_id, slice.path, recorded_at, path = evidence_path AND checked_revision IS NULL AS is_unread
   FROM evidence_files AS slice CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
   WHERE status <> 'held'`;
 

@@ -287,6 +287,10 @@ function replace(
   if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
     context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
   }
+  // The fight was read from the copy before. Should nobody come to it now, the next start does.
+  context.driver
+    .prepare('UPDATE match_fight_state SET checked_revision = NULL WHERE match_id = ?')
+    .run(matchId);
 }
 
 function wholeRow({ driver }: StoreContext, matchId: bigint): SqlRow | undefined {
