@@ -49,6 +49,22 @@ test('the first start makes a private store, and the second finds it', () => {
   second.close();
 });
 
+test('what earlier versions kept of past weeks goes, and every other setting stays', () => {
+  const keys = [
+    'week_sums.2026-11-08',
+    'past_ratings.2026-11-08',
+    'last_fight_week',
+    'weekly',
+    'desktop.past_',
+  ];
+  const before = Store.open({ dataDir });
+  for (const key of keys) before.setSetting(key, 'kept');
+  before.close();
+  const store = Store.open({ dataDir });
+  expect(keys.filter((key) => store.getSetting(key) !== null)).toEqual(['weekly', 'desktop.past_']);
+  store.close();
+});
+
 test('an older database is copied before it is migrated', () => {
   Store.open({ dataDir }).close();
   const path = join(dataDir, 'orvane.sqlite');
