@@ -1,5 +1,3 @@
-// A unit in the battle log: its chip, and its name inside other text.
-import type { ReactNode } from 'react';
 import { Icon } from '../kit/layout.tsx';
 import type { TextNode } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
@@ -43,15 +41,4 @@ export function unitNameNode(unitId: number | null, names: BattleNames): TextNod
 export function inlineName(name: string, game: boolean, term?: string): TextNode {
   const marks = gameText(term);
   return game && 'lang' in marks ? <span {...marks}>{name}</span> : name;
-}
-
-/** Nodes in a row, each followed by its separator. */
-export function withSeparators(nodes: readonly ReactNode[], separators: readonly string[]): ReactNode {
-  return nodes.map((node, at) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text keep no state
-    <span key={at}>
-      {node}
-      {separators[at]}
-    </span>
-  ));
 }

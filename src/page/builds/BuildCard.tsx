@@ -1,14 +1,16 @@
 // One Champion's card: the gear, potentials, levels and teammates that its players choose.
+
 import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/shared';
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
 import { Bar } from '../kit/figures.tsx';
-import { formatFixed, formatInteger, formatList, joinSentences, listSeparators } from '../kit/formatters.ts';
+import { formatFixed, formatInteger, formatList, joinSentences } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
+import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';
 import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
@@ -20,18 +22,6 @@ type RankedStats = NonNullable<BuildCard['stats']>;
 
 const mute = () => ({ mute: wrap('span', { className: 'mute' }) });
 const muteAndDim = () => ({ ...mute(), dim: wrap('span', { className: 'dim' }) });
-
-/** Rendered items with the separators of the interface language between them. */
-function elementList(items: readonly ReactNode[]): ReactNode {
-  const separators = listSeparators(items.length, 'plain');
-  return items.map((item, at) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the items keep no state
-    <Fragment key={at}>
-      {item}
-      {separators[at]}
-    </Fragment>
-  ));
-}
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');
@@ -240,7 +230,7 @@ function Potentials({ card: { potentials, trajectories } }: { card: BuildCard })
       {trajectories.length > 0 && (
         <p className="small mute">
           {rich('builds.card.trajectories', {
-            list: <>{elementList(trajectories.map(trajectory))}</>,
+            list: <>{nodeList(trajectories.map(trajectory), 'plain')}</>,
           })}
         </p>
       )}

@@ -1,9 +1,9 @@
 // The units that an opponent fielded most, as tiles and as running text.
+
 import type { OpponentSummary } from '@orvane/shared';
-import { Fragment } from 'react';
-import { listSeparators } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { rich, t } from '../kit/messages.tsx';
+import { nodeList } from '../kit/node-list.tsx';
 import { gameText } from '../kit/terms.ts';
 import { tipProps } from '../kit/tips.ts';
 import { Plate } from '../kit/units.tsx';
@@ -32,14 +32,11 @@ export function FieldedStrip({ units }: { units: FieldedUnits }) {
 
 export function fieldedUnits(units: FieldedUnits) {
   if (units.length === 0) return t('opponents.fielded.none');
-  const separators = listSeparators(units.length, 'plain');
-  return units.map((unit, at) => {
-    const name = unit.name === null ? unitLabel(unit) : <span {...gameText()}>{unit.name}</span>;
-    return (
-      <Fragment key={unit.templateId}>
-        {rich('opponents.fielded.unit', { unit: name, n: unit.count })}
-        {separators[at]}
-      </Fragment>
-    );
-  });
+  const nodes = units.map((unit) =>
+    rich('opponents.fielded.unit', {
+      unit: unit.name === null ? unitLabel(unit) : <span {...gameText()}>{unit.name}</span>,
+      n: unit.count,
+    }),
+  );
+  return nodeList(nodes, 'plain');
 }

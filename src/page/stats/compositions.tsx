@@ -1,11 +1,11 @@
 // The teams of four that a side fielded.
+
 import type { CompositionRow, SideName, StatsReport, UnitRef } from '@orvane/shared';
-import { Fragment } from 'react';
-import { listSeparators } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
+import { nodeList } from '../kit/node-list.tsx';
 import { Plate, unitNameProps } from '../kit/units.tsx';
 import { outcomeColumns, thinSentence } from './win-rates.tsx';
 
@@ -43,7 +43,6 @@ export function CompositionsTable({ usage: { rows, side } }: { usage: Usage }) {
 }
 
 function CompositionCell({ units, side }: { units: readonly UnitRef[]; side: SideName }) {
-  const separators = listSeparators(units.length, 'plain');
   return (
     <span className="composition" data-side={side}>
       <span className="composition__plates" aria-hidden="true">
@@ -53,13 +52,14 @@ function CompositionCell({ units, side }: { units: readonly UnitRef[]; side: Sid
         ))}
       </span>
       <span className="composition__names mute">
-        {units.map((unit, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: as the pictures
-          <Fragment key={at}>
-            <span {...unitNameProps(unit)}>{unitLabel(unit)}</span>
-            {separators[at]}
-          </Fragment>
-        ))}
+        {nodeList(
+          units.map((unit) => (
+            <span key={unit.templateId} {...unitNameProps(unit)}>
+              {unitLabel(unit)}
+            </span>
+          )),
+          'plain',
+        )}
       </span>
     </span>
   );

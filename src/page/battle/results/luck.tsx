@@ -1,17 +1,19 @@
 // What each side's attacks met, set against the odds that they had.
+
 import type { BattleLogView, LuckGuard, LuckSide, SideName } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { Fold } from '../../kit/Fold.tsx';
 import { Bar } from '../../kit/figures.tsx';
-import { formatPercent, listSeparators, NOTHING } from '../../kit/formatters.ts';
+import { formatPercent, NOTHING } from '../../kit/formatters.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
+import { nodeList } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { bp, CERTAIN, n } from '../figures.ts';
 import { dim } from '../message-tags.ts';
 import { type BattleNames, SIDES, sideLabel } from '../names.ts';
-import { unitNameNode, withSeparators } from '../Who.tsx';
+import { unitNameNode } from '../Who.tsx';
 import './tables.css';
 import './luck.css';
 
@@ -242,5 +244,5 @@ function guardNames(guards: readonly LuckGuard[], names: BattleNames): ReactNode
       {made.length > 1 && ` ×${n(made.length)}`}
     </span>
   ));
-  return withSeparators(nodes, listSeparators(nodes.length, 'plain'));
+  return nodeList(nodes, 'plain');
 }

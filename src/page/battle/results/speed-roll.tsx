@@ -1,4 +1,5 @@
 // Who took the first turn, and how much of that was the hidden roll on everyone's speed.
+
 import type { LeaderOptionView, OpeningView, OpeningViewUnit, SideName, SpeedEffect } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { Fold } from '../../kit/Fold.tsx';
@@ -11,18 +12,18 @@ import {
   formatPercentValue,
   formatSigned,
   joinSentences,
-  listSeparators,
   NOTHING,
 } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t, wrap } from '../../kit/messages.tsx';
+import { nodeList, withSeparators } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
 import { CERTAIN, chancePct, GAUGE_FULL, n, rollPct } from '../figures.ts';
 import { dim, mute } from '../message-tags.ts';
 import { type BattleNames, catalogNamed, SIDES } from '../names.ts';
-import { inlineName, Who, withSeparators } from '../Who.tsx';
+import { inlineName, Who } from '../Who.tsx';
 import './tables.css';
 import './speed-roll.css';
 
@@ -110,8 +111,7 @@ function sentenceGap(): string {
 }
 
 function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
-  const chips = unitIds.map((unitId) => <Who key={unitId} unitId={unitId} names={names} />);
-  return withSeparators(chips, listSeparators(chips.length));
+  return nodeList(unitIds.map((unitId) => <Who key={unitId} unitId={unitId} names={names} />));
 }
 
 export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names: BattleNames): ReactNode {

@@ -1,9 +1,11 @@
 // The gear of two builds, slot by slot.
+
 import type { GearPieceView, StatLineView, UnitDetail } from '@orvane/shared';
-import { Fragment, type ReactElement } from 'react';
-import { formatInteger, listSeparators } from '../../../kit/formatters.ts';
+import type { ReactElement } from 'react';
+import { formatInteger } from '../../../kit/formatters.ts';
 import { statLabel, statValue } from '../../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../../kit/messages.tsx';
+import { nodeList } from '../../../kit/node-list.tsx';
 import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
 import { gameTermOf } from '../game-labels.ts';
 import { gearLabel } from '../gear-words.ts';
@@ -111,7 +113,6 @@ function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactEleme
   const lineIn = (line: StatLineView) => (
     <span data-differs={(other !== null && !theirs.has(lineKey(line))) || undefined}>{lineNode(line)}</span>
   );
-  const separators = listSeparators(substats.length, 'plain');
   const values = {
     name: (
       <span className="comparison__piece" {...(name !== null && gameText())}>
@@ -119,17 +120,7 @@ function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactEleme
       </span>
     ),
     main: mainStat === null ? t('unit.gear.mainNotCaptured') : lineIn(mainStat),
-    subs: (
-      <span className="comparison__subs">
-        {substats.map((line, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a piece may carry a stat twice, and its lines never change
-          <Fragment key={at}>
-            {lineIn(line)}
-            {separators[at]}
-          </Fragment>
-        ))}
-      </span>
-    ),
+    subs: <span className="comparison__subs">{nodeList(substats.map(lineIn), 'plain')}</span>,
   };
   const isPlain = substats.length === 0;
   if (level === null)

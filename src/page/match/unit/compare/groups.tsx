@@ -1,7 +1,8 @@
 // Two builds of one Champion, row by row: what differs, what is the same, and what cannot be compared.
+
 import type { PairedSkill, SheetPotentialRow, UnitDetail } from '@orvane/shared';
-import { Fragment, type ReactNode } from 'react';
-import { formatInteger, listSeparators } from '../../../kit/formatters.ts';
+import type { ReactNode } from 'react';
+import { formatInteger } from '../../../kit/formatters.ts';
 import {
   SHEET_STAT_LABELS,
   sheetNumber,
@@ -10,6 +11,7 @@ import {
   skillSlotTerm,
 } from '../../../kit/labels.ts';
 import { rich, t } from '../../../kit/messages.tsx';
+import { nodeList } from '../../../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM } from '../../../kit/terms.ts';
 import { isOnBoard, levelText, potentialName } from '../potential-words.ts';
 import { wireLevelsText } from '../SkillTiles.tsx';
@@ -72,21 +74,17 @@ function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: string; 
   const worn = [...Map.groupBy(pieces, ({ id }) => id).values()]
     .map((alike) => ({ ...alike[0]!, count: alike.length }))
     .sort((a, b) => b.count - a.count || (String(a.id) < String(b.id) ? -1 : 1));
-  const separators = listSeparators(worn.length, 'plain');
-  const node = worn.map(({ id, set, count }, at) => (
-    <Fragment key={id}>
-      {rich('unit.compare.set', {
-        name:
-          set === null ? t('unit.set.unnamed', { id: String(id) }) : <span {...gameText()}>{set.name}</span>,
-        count: formatInteger(count),
-        pieces: set === null || set.pieces === null ? '?' : formatInteger(set.pieces),
-      })}
-      {separators[at]}
-    </Fragment>
-  ));
+  const nodes = worn.map(({ id, set, count }) =>
+    rich('unit.compare.set', {
+      name:
+        set === null ? t('unit.set.unnamed', { id: String(id) }) : <span {...gameText()}>{set.name}</span>,
+      count: formatInteger(count),
+      pieces: set === null || set.pieces === null ? '?' : formatInteger(set.pieces),
+    }),
+  );
   return {
     key: worn.map(({ id, count }) => `${id}:${count}`).join(),
-    node: worn.length === 0 ? t('unit.compare.noSet') : node,
+    node: worn.length === 0 ? t('unit.compare.noSet') : nodeList(nodes, 'plain'),
   };
 }
 

@@ -1,0 +1,18 @@
+// Drawn items in a row, with what the interface language sets between the items of a list.
+import { Fragment, type ReactNode } from 'react';
+import { type ListKind, listSeparators } from './formatters.ts';
+
+export function nodeList(items: readonly ReactNode[], kind?: ListKind): ReactNode {
+  return withSeparators(items, listSeparators(items.length, kind));
+}
+
+/** Each item is followed by the separator of its place. */
+export function withSeparators(items: readonly ReactNode[], separators: readonly string[]): ReactNode {
+  return items.map((item, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the items keep no state, and one may stand there twice
+    <Fragment key={at}>
+      {item}
+      {separators[at]}
+    </Fragment>
+  ));
+}
