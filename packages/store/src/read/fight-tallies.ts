@@ -46,21 +46,30 @@ export type FightTallies = ReadonlyMap<number, FightTally>;
 
 // ---- Summing up. ----
 
-export function tallyFights(units: Iterable<FightUnitOf>): Record<'self' | 'opponent', FightTallies> {
+export type SideTallies = Record<'self' | 'opponent', Map<number, FightTally>>;
+
+export function noTallies(): SideTallies {
+  return { self: new Map(), opponent: new Map() };
+}
+
+function tallyFights(units: Iterable<FightUnitOf>): SideTallies {
   const fights = new Map<string, FightUnitOf[]>();
   for (const unit of units) fights.getOrInsertComputed(unit.matchId, () => []).push(unit);
-  const sides = { self: new Map<number, FightTally>(), opponent: new Map<number, FightTally>() };
-  for (const fight of fights.values()) {
-    const teamDamage = { self: 0, opponent: 0 };
-    for (const { who, damage } of fight) teamDamage[who] += damage;
-    for (const unit of fight) {
-      if (unit.templateId === null) continue;
-      const tally = sides[unit.who].getOrInsertComputed(unit.templateId, emptyTally);
-      addUnit(tally, unit, teamDamage[unit.who]);
-      if (isBigger(unit.biggestHit, tally.biggestHit)) tally.biggestHit = hitOf(unit, fight);
-    }
-  }
+  const sides = noTallies();
+  for (const fight of fights.values()) addFight(sides, fight);
   return sides;
+}
+
+/** Adds what all units of one fight did. */
+export function addFight(sides: SideTallies, fight: readonly FightUnitOf[]): void {
+  const teamDamage = { self: 0, opponent: 0 };
+  for (const { who, damage } of fight) teamDamage[who] += damage;
+  for (const unit of fight) {
+    if (unit.templateId === null) continue;
+    const tally = sides[unit.who].getOrInsertComputed(unit.templateId, emptyTally);
+    addUnit(tally, unit, teamDamage[unit.who]);
+    if (isBigger(unit.biggestHit, tally.biggestHit)) tally.biggestHit = hitOf(unit, fight);
+  }
 }
 
 function addUnit(tally: FightTally, unit: FightUnitOf, teamDamage: number): void {
@@ -87,7 +96,10 @@ function isBigger(hit: { damage: number } | null, than: { damage: number } | nul
   return hit !== null && (than === null || hit.damage > than.damage);
 }
 
-function hitOf({ matchId, biggestHit }: FightUnitOf, fight: FightUnitOf[]): FightStatsRow['biggestHit'] {
+function hitOf(
+  { matchId, biggestHit }: FightUnitOf,
+  fight: readonly FightUnitOf[],
+): FightStatsRow['biggestHit'] {
   const { damage, targetUnitId, skillId } = biggestHit!;
   const target = fight.find(({ battleUnitId }) => battleUnitId === targetUnitId);
   return { damage, matchId, targetTemplateId: target?.templateId ?? null, skillId };

@@ -3,7 +3,14 @@ import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { addedUp, addName, addNumbers, type Named } from './add-up.ts';
 import { countFates, type Fate, noFates, QUALIFYING_SQL } from './fates.ts';
-import { type FightTallies, type FightUnitOf, joinTallies, tallyFights } from './fight-tallies.ts';
+import {
+  addFight,
+  type FightTallies,
+  type FightUnitOf,
+  joinTallies,
+  noTallies,
+  type SideTallies,
+} from './fight-tallies.ts';
 
 export interface WeekSums {
   /** How many matches met each. */
@@ -71,7 +78,7 @@ export interface FightCounts {
 
 export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums {
   const matches = readMatches(driver, weekOf);
-  const fights = tallyFights(readFights(driver, weekOf, matches));
+  const fights = readFights(driver, matches);
   return {
     fates: countFates(driver, { weekOf }),
     otherUnits: readOtherUnits(driver, weekOf),
@@ -122,6 +129,7 @@ export function joinSums(weeks: readonly WeekSums[]): WeekSums {
 
 interface Match {
   matchId: string;
+  selfIsAteam: 0 | 1;
   self: Team;
   opponent: Team;
 }
@@ -141,55 +149,60 @@ interface Unit extends Named {
   place: number | null;
 }
 
-const COUNTED_CTE = `WITH counted AS MATERIALIZED (
-  SELECT match_id, row_number() OVER (ORDER BY match_id) - 1 AS number, self_team, winner_team
-  FROM matches WHERE week_of IS ? AND ${QUALIFYING_SQL}
-)`;
-
 function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
   const matches: Match[] = [];
+  // Without a limit, SQLite would drop the order.
   driver.visit(
-    `${COUNTED_CTE}
-     SELECT count(visit(number, CAST(match_id AS TEXT), winner_team = self_team, side = self_team, first_pick,
-       pre_ban_template_id))
-     FROM counted LEFT JOIN match_players USING (match_id)`,
-    (
-      number: number,
-      matchId: string,
-      selfWon: 0 | 1 | null,
-      isSelf: 0 | 1 | null,
-      firstPick: 0 | 1 | null,
-      preBan: number | null,
-    ) => {
+    `SELECT count(visit(CAST(match_id AS TEXT), self_team = 'Ateam', winner_team = self_team)) FROM (
+       SELECT match_id, self_team, winner_team FROM matches
+       WHERE week_of IS ? AND ${QUALIFYING_SQL} ORDER BY match_id LIMIT -1
+     )`,
+    (matchId: string, selfIsAteam: 0 | 1, selfWon: 0 | 1 | null) => {
       const team = (won: 0 | 1): Team => ({
         won: selfWon === null ? null : selfWon === won,
         player: null,
         units: [],
       });
-      matches[number] ??= { matchId, self: team(1), opponent: team(0) };
-      if (isSelf !== null) matches[number][isSelf === 1 ? 'self' : 'opponent'].player = { firstPick, preBan };
+      matches.push({ matchId, selfIsAteam, self: team(1), opponent: team(0) });
     },
     weekOf,
   );
   driver.visit(
-    `${COUNTED_CTE}
-     SELECT count(visit(number, side = self_team, template_id, name, fielded, banned_in_draft, roster_index))
-     FROM counted CROSS JOIN match_units USING (match_id)`,
+    `SELECT count(visit(key, side = 'Ateam', first_pick, pre_ban_template_id))
+     FROM json_each(?) CROSS JOIN match_players ON match_id = value`,
+    (number: number, isAteam: 0 | 1, firstPick: 0 | 1 | null, preBan: number | null) => {
+      const match = matches[number]!;
+      match[sideOf(match, isAteam)].player = { firstPick, preBan };
+    },
+    idsOf(matches),
+  );
+  driver.visit(
+    `SELECT count(visit(key, side = 'Ateam', template_id, name, fielded, banned_in_draft, roster_index))
+     FROM json_each(?) CROSS JOIN match_units ON match_id = value`,
     (
       number: number,
-      isSelf: 0 | 1,
+      isAteam: 0 | 1,
       templateId: number | null,
       name: string | null,
       isFielded: 0 | 1,
       isBanned: 0 | 1,
       place: number | null,
     ) => {
-      const team = matches[number]![isSelf === 1 ? 'self' : 'opponent'];
-      team.units.push({ templateId, name, isFielded, isBanned, place });
+      const match = matches[number]!;
+      match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, place });
     },
-    weekOf,
+    idsOf(matches),
   );
   return matches;
+}
+
+/** For `json_each`, whose key is then the place of a match in the list. */
+function idsOf(matches: readonly Match[]): string {
+  return `[${matches.map(({ matchId }) => matchId).join()}]`;
+}
+
+function sideOf({ selfIsAteam }: Match, isAteam: 0 | 1): 'self' | 'opponent' {
+  return isAteam === selfIsAteam ? 'self' : 'opponent';
 }
 
 function readOtherUnits(driver: SqliteDriver, weekOf: string | null): Map<number, Named> {
@@ -335,17 +348,16 @@ function countResult(results: Pick<Results, 'wins' | 'losses'>, won: boolean | n
 
 // ---- Fights. ----
 
-function readFights(driver: SqliteDriver, weekOf: string | null, matches: readonly Match[]): FightUnitOf[] {
-  const units: FightUnitOf[] = [];
+function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallies {
+  const tallies = noTallies();
+  let fight: FightUnitOf[] = [];
   driver.visit(
-    `${COUNTED_CTE}
-     SELECT count(visit(number, side = self_team, battle_unit_id, template_id, damage, effective, taken,
-       healing_given, unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit, biggest_target,
-       biggest_skill_id))
-     FROM counted CROSS JOIN match_fight_units USING (match_id)`,
+    `SELECT count(visit(key, side = 'Ateam', battle_unit_id, template_id, damage, effective, taken, healing_given,
+       unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit, biggest_target, biggest_skill_id))
+     FROM json_each(?) CROSS JOIN match_fight_units ON match_id = value`,
     (
       number: number,
-      isSelf: 0 | 1,
+      isAteam: 0 | 1,
       battleUnitId: number,
       templateId: number | null,
       damage: number,
@@ -362,9 +374,15 @@ function readFights(driver: SqliteDriver, weekOf: string | null, matches: readon
       targetUnitId: number,
       skillId: number | null,
     ) => {
-      units.push({
-        who: isSelf === 1 ? 'self' : 'opponent',
-        matchId: matches[number]!.matchId,
+      const match = matches[number]!;
+      const { matchId } = match;
+      if (fight[0]?.matchId !== matchId) {
+        addFight(tallies, fight);
+        fight = [];
+      }
+      fight.push({
+        who: sideOf(match, isAteam),
+        matchId,
         battleUnitId,
         templateId,
         damage,
@@ -380,16 +398,16 @@ function readFights(driver: SqliteDriver, weekOf: string | null, matches: readon
         biggestHit: biggest === null ? null : { damage: biggest, targetUnitId, skillId },
       });
     },
-    weekOf,
+    idsOf(matches),
   );
-  return units;
+  addFight(tallies, fight);
+  return tallies;
 }
 
 function countFights(driver: SqliteDriver, weekOf: string | null): FightCounts {
   return driver
     .prepare<FightCounts>(
-      `${COUNTED_CTE}
-       SELECT
+      `SELECT
          count(*) FILTER (WHERE state = 'summarised') AS withFight,
          count(*) FILTER (WHERE state IS NULL) AS pending,
          count(*) FILTER (WHERE state <> 'summarised') AS noFight,
@@ -398,7 +416,7 @@ function countFights(driver: SqliteDriver, weekOf: string | null): FightCounts {
          total(iif(self_team = 'Ateam', opening_ateam_chance, 1 - opening_ateam_chance)) AS expectedTurnOneSelf,
          count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team = self_team) AS flippedFor,
          count(*) FILTER (WHERE opening_flipped = 1 AND opening_turn_one_team <> self_team) AS flippedAgainst
-       FROM counted LEFT JOIN match_fight_state USING (match_id)`,
+       FROM matches LEFT JOIN match_fight_state USING (match_id) WHERE week_of IS ? AND ${QUALIFYING_SQL}`,
     )
     .get(weekOf)!;
 }
