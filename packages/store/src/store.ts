@@ -309,8 +309,12 @@ export class Store {
   }
 
   /** Makes the next questions about statistics quick, in short steps. */
-  readStatistics(): Generator<void, void> {
-    return readStatistics(this.#context);
+  *readStatistics(): Generator<void, void> {
+    yield* readStatistics(this.#context);
+    for (const side of ['self', 'opponent'] as const) {
+      this.compositionStats({ side });
+      yield;
+    }
   }
 
   statsWeeks(): StatsWeeks {

@@ -40,6 +40,7 @@ export function* repairPlacements(
   const marks = { revision: PLACEMENT_REPAIR_REVISION, uids: fingerprint(uids) };
   const tries = new VainTries(store, PLACEMENT_REPAIR_SETTING, marks);
   const matches = store.listUnplacedMatches(ALL).map((match) => sliceOf(store, match));
+  yield;
   const report: PlacementRepairReport = {
     knownUids: uids.length,
     candidates: matches.length,

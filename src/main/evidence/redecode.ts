@@ -58,6 +58,7 @@ export function* redecodeStored(
   const matches = store
     .listRedecodeCandidates(ALL)
     .map((match) => ({ ...sliceOf(store, match), key: `match:${match.matchId}` }));
+  yield;
   const waiting: WaitingSlice[] = [];
   for (const pending of yield* store.readPendingSlices()) {
     waiting.push(waitingSlice(context, pending));

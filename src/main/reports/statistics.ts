@@ -10,9 +10,11 @@ export function buildStatsReport(
   view: CatalogView,
   { weekOf = null }: StatsScope,
 ): StatsReport {
+  const refs = new Map<number, UnitRef>();
+  const unitRef = (id: number) => refs.getOrInsertComputed(id, () => view.unitRef(id));
   /** A unit that the catalog lacks keeps the name that was recorded. */
   const named = <Row extends { templateId: number; name: string | null }>(row: Row): Row & UnitRef => {
-    const { name, portrait } = view.unitRef(row.templateId);
+    const { name, portrait } = unitRef(row.templateId);
     return { ...row, name: name ?? row.name, portrait };
   };
 
@@ -43,10 +45,9 @@ export function buildStatsReport(
       const { rows, denominators } = sides[side].compositions;
       return {
         side,
-        rows: rows.map(({ templateIds, ...row }) => ({
-          units: templateIds.map((id) => view.unitRef(id)),
-          ...row,
-        })),
+        rows: rows.map(({ templateIds, count, wins, losses, winRate }) => {
+          return { units: templateIds.map(unitRef), count, wins, losses, winRate };
+        }),
         denominators,
       };
     }),
@@ -59,7 +60,7 @@ export function buildStatsReport(
     firstPick: { ...firstPick, opponentOpeners: firstPick.opponentOpeners.map(named) },
     rotation: {
       ...rotation,
-      rows: rotation.rows.map(({ gameId, ...row }) => ({ unit: view.unitRef(gameId), ...row })),
+      rows: rotation.rows.map(({ gameId, ...row }) => ({ unit: unitRef(gameId), ...row })),
     },
     fights: bySide((side) => {
       const { rows, denominators } = fights[side];

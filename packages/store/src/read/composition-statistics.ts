@@ -2,6 +2,7 @@
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { addedUp } from './add-up.ts';
+import { untilChanged } from './changes.ts';
 import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
 import { sumsOf } from './statistics.ts';
@@ -12,28 +13,34 @@ export function compositionStats(
   options: StatsScope & { side?: SideFilter } = {},
 ): CompositionStats {
   const side = checkSide(options.side ?? 'self');
-  const sums = sumsOf(context, weekOfScope(options));
-  const population = populationOf(sums);
-  const rows = Array.from(
-    addedUp(ofSide(side, sums).map(({ compositions }) => compositions)),
-    ([composition, results]): CompositionRow => ({
-      templateIds: composition.split(',').map(Number),
-      count: results.matches,
-      ...winRecord(results),
-    }),
-  );
-  return {
-    rows: rows.sort((a, b) => b.count - a.count || compareLists(a.templateIds, b.templateIds)),
-    denominators: {
-      ...population,
-      side,
-      rosters: rosters(population, side),
-      complete: rows.reduce((sum, { count }) => sum + count, 0),
-    },
-  };
+  const weekOf = weekOfScope(options);
+  // The list is long where every match met another team.
+  return untilChanged(context.driver, `compositions ${side} ${weekOf}`, () => {
+    const sums = sumsOf(context, weekOf);
+    const population = populationOf(sums);
+    const rows = Array.from(
+      addedUp(ofSide(side, sums).map(({ compositions }) => compositions)),
+      ([composition, results]): CompositionRow => ({
+        templateIds: composition.split(',').map(Number),
+        count: results.matches,
+        ...winRecord(results),
+      }),
+    );
+    return {
+      rows: rows.sort((a, b) => b.count - a.count || compareLists(a.templateIds, b.templateIds)),
+      denominators: {
+        ...population,
+        side,
+        rosters: rosters(population, side),
+        complete: rows.reduce((sum, { count }) => sum + count, 0),
+      },
+    };
+  });
 }
 
 function compareLists(a: readonly number[], b: readonly number[]): number {
-  const place = a.findIndex((value, index) => value !== b[index]);
-  return place === -1 ? 0 : a[place]! - b[place]!;
+  for (let place = 0; place < a.length; place++) {
+    if (a[place] !== b[place]) return a[place]! - b[place]!;
+  }
+  return 0;
 }
