@@ -67,7 +67,7 @@ export async function bench(): Promise<Measurement[]> {
     })),
     ...(await measure({
       matches: 100_000,
-      first: { 'a history page': 20, 'one match': 20, 'all statistics': 5_000 },
+      first: { 'a history page': 20, 'one match': 20, 'all statistics': 1_500 },
       afterMatch: { 'all statistics': 100 },
       buildsMs: 10_000,
       buildsMb: 1_000,

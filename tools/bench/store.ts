@@ -59,7 +59,7 @@ function measure(dataDir: string): Measurement[] {
     within('page', 'a history page', 10),
     within('match', 'one match', 10),
     within('statistics', 'all statistics, after other matches were stored', 100),
-    within('first statistics', 'all statistics, asked for the first time', 5000),
+    within('first statistics', 'all statistics, asked for the first time', 1500),
     within('ingest', 'storing a match', 5),
   ];
 }
