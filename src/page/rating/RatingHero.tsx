@@ -13,7 +13,11 @@ import { settlementHours, settlementText } from './settlement.ts';
 import { type LadderPosition, ladderPosition } from './tiers.ts';
 
 function tierName({ label }: TierMark) {
-  return <span {...gameText()}>{label}</span>;
+  return (
+    <span className="rating-hero__tier" {...gameText()}>
+      {label}
+    </span>
+  );
 }
 
 /** The tier of the newest rating, and the key of the sentence around its name, if there is one. */

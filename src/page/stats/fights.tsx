@@ -4,7 +4,7 @@ import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, joinSentences, NOTHING } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
-import { countColumn, percent, unitColumn, whole } from '../kit/lists/cells.tsx';
+import { countColumn, LeadFigure, percent, unitColumn, whole } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
 import { type TipContent, tipItem } from '../kit/tips.ts';
 import { unitNameProps } from '../kit/units.tsx';
@@ -82,6 +82,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
     {
       key: 'biggestHit',
       label: t('common.col.biggestHit'),
+      words: true,
       value: ({ biggestHit }) => biggestHit?.damage ?? null,
       cell: ({ biggestHit }) => <BiggestHit hit={biggestHit} />,
       state: ({ biggestHit }) => (biggestHit === null ? 'empty' : null),
@@ -135,8 +136,8 @@ function healingCell(row: FightRow): string {
 }
 
 function BiggestHit({ hit }: { hit: FightRow['biggestHit'] }) {
-  if (hit === null) return NOTHING;
-  const damage = whole(hit.damage);
+  if (hit === null) return <LeadFigure>{NOTHING}</LeadFigure>;
+  const damage = <LeadFigure>{whole(hit.damage)}</LeadFigure>;
   if (hit.target === null) return damage;
   const target = <span {...unitNameProps(hit.target)}>{unitLabel(hit.target)}</span>;
   return rich('stats.fights.biggestOn', { damage, target }, { dim: wrap('span', { className: 'dim' }) });

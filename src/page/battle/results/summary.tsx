@@ -12,6 +12,7 @@ import { Bar } from '../../kit/figures.tsx';
 import { formatList, NOTHING } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
+import { LeadFigure } from '../../kit/lists/cells.tsx';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
@@ -104,12 +105,10 @@ function Nothing() {
 function NoHit() {
   return (
     <td className="fight-summary__hit" data-empty="">
-      <Most>{NOTHING}</Most>
+      <LeadFigure>{NOTHING}</LeadFigure>
     </td>
   );
 }
-
-const Most = ({ children }: { children: string }) => <span className="fight-summary__most">{children}</span>;
 
 function DamageCell({ damage, most, empty }: { damage: number; most: number; empty?: string }) {
   return (
@@ -197,7 +196,7 @@ function UnitRow({ unit, most, names }: UnitRowProps) {
           {rich(
             'board.fight.biggestHit',
             {
-              damage: <Most>{n(biggestHit.damage)}</Most>,
+              damage: <LeadFigure>{n(biggestHit.damage)}</LeadFigure>,
               target: unitNameNode(biggestHit.targetUnitId, names),
             },
             { dim },

@@ -15,6 +15,11 @@ export function NoFigure({ children }: { children: ReactNode }) {
   return <span className="no-figure">{children}</span>;
 }
 
+/** A figure before the words that belong to it: in a column all figures end at one line, and the words begin there. */
+export function LeadFigure({ children }: { children: string }) {
+  return <span className="lead-figure">{children}</span>;
+}
+
 export function UnitCell({ unit, side }: { unit: UnitRef; side?: SideName | undefined }) {
   return (
     <span className="unit-cell" data-side={side}>
