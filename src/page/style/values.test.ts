@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 
-const css = readFileSync(new URL('./values.css', import.meta.url), 'utf8');
-const colours = new Map(
-  [...css.matchAll(/--([\w-]+): light-dark\((#\w{6}), (#\w{6})\)/g)].map(([, name = '', light, dark]) => [
-    name,
-    { light, dark },
-  ]),
-);
+function coloursIn(file: string) {
+  const text = readFileSync(new URL(file, import.meta.url), 'utf8');
+  const pairs = text.matchAll(/--([\w-]+): light-dark\((#\w{6}), (#\w{6})\)/g);
+  return new Map([...pairs].map(([, name = '', light, dark]) => [name, { light, dark }]));
+}
+
+const colours = coloursIn('./values.css');
 
 function luminance(colour: string): number {
   const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => {
@@ -37,3 +37,9 @@ test.each(['light', 'dark'] as const)(
     expect(faint).toEqual([]);
   },
 );
+
+test('the menu bar and the questions around the page have its colours', () => {
+  const around = coloursIn('../../window/window.html');
+  expect(around.size).toBeGreaterThan(0);
+  expect(Object.fromEntries(colours)).toMatchObject(Object.fromEntries(around));
+});
