@@ -49,20 +49,26 @@ export function BreakSkillHead({ step, names }: { step: StepOf<'breakSkill'>; na
       <span className="step-chip" {...gameText('SI_ORBITAL_ARRAY_SKILL')}>
         {term('SI_ORBITAL_ARRAY_SKILL')}
       </span>
-      <Icon className="step-icon" src={info?.icon ?? null} />
-      <span>{rich('battle.breakSkill.used', { ...sideSelect(names.side(step.side)), skill }, { who })}</span>
-      {domain !== null && (
-        <span className="dim">
-          {rich('battle.breakSkill.domain', {
-            domain: (
-              <span className="mute" {...(domain.name !== null && gameText())}>
-                {domain.name ?? t('battle.domain.numbered', { id: String(domain.id) })}
-              </span>
-            ),
-            turns: domain.turnsLeft,
-          })}
-        </span>
-      )}
+      <span className="step-line__words">
+        <span className="step-skill">
+          <Icon className="step-icon" src={info?.icon ?? null} />
+        </span>{' '}
+        {rich('battle.breakSkill.used', { ...sideSelect(names.side(step.side)), skill }, { who })}
+        {domain !== null && (
+          <span className="dim">
+            {/* The point that parts both never begins a line. */}
+            {'\u00A0'}
+            {rich('battle.breakSkill.domain', {
+              domain: (
+                <span className="mute" {...(domain.name !== null && gameText())}>
+                  {domain.name ?? t('battle.domain.numbered', { id: String(domain.id) })}
+                </span>
+              ),
+              turns: domain.turnsLeft,
+            })}
+          </span>
+        )}
+      </span>
       <Damage targets={step.targets} />
     </p>
   );
