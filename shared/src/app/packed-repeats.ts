@@ -11,8 +11,8 @@ type Entry = readonly [like: number | readonly string[] | null, ...changes: unkn
 
 type Whole = Readonly<Record<string, unknown>> | readonly unknown[];
 
-/** So far down, each record is a step of its own: deep enough for the steps of a fight in an answer. */
-const STEP_DEPTH = 3;
+/** So far down, each record is a step of its own: deep enough for the rows of any table in an answer. */
+const STEP_DEPTH = 4;
 
 /** Gives the JSON text of a `Merged`. */
 export function* mergedText(whole: Whole): Generator<void, string> {
