@@ -69,7 +69,9 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
       <Cell empty={l.critRolls === 0} tip={critsTip(l)}>
         {l.critRolls === 0 ? NOTHING : t('board.of', { part: n(l.crits), whole: n(l.critRolls) })}
         {l.meanCritChance !== null && (
-          <span className="dim"> · {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}</span>
+          <span className="dim">
+            {'\u00A0'}· {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}
+          </span>
         )}
         {l.critRolls > 0 && <Odds value={l.crits / l.critRolls} expected={ratio(l.meanCritChance)} />}
       </Cell>
@@ -97,7 +99,9 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
           </>
         )}
         {l.effectsUnknown > 0 && (
-          <span className="dim"> · {t('board.luck.unknown', { n: l.effectsUnknown })}</span>
+          <span className="dim">
+            {'\u00A0'}· {t('board.luck.unknown', { n: l.effectsUnknown })}
+          </span>
         )}
       </Cell>
       <Cell empty={guards === 0} tip={guardsTip(l, log, names)}>
@@ -108,10 +112,12 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
             { n: l.guardsMade.length, names: <>{guardNames(l.guardsMade, names)}</> },
             { dim },
           )}
-        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && ' · '}
+        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && '\u00A0· '}
         {l.guardsAgainst.length > 0 && t('board.luck.guardsAgainst', { n: l.guardsAgainst.length })}
       </Cell>
-      <Cell empty={reactions.length === 0}>{reactions.length === 0 ? NOTHING : reactions.join(' · ')}</Cell>
+      <Cell empty={reactions.length === 0}>
+        {reactions.length === 0 ? NOTHING : reactions.join('\u00A0· ')}
+      </Cell>
     </tr>
   );
 }

@@ -113,8 +113,8 @@ function Head({ column, sorting }: HeadProps) {
   const { key, value, label, spoken, help, words } = column;
   const tip = help === undefined ? null : { title: label, body: help };
   const className = words ? undefined : 'num';
-  // A narrow head breaks between words, and not after their hyphens.
-  const text = label.replaceAll(/[-–]/g, '$&\u2060');
+  // A narrow head breaks between words, and not after their hyphens or before a stroke.
+  const text = label.replaceAll(/[-–]/g, '$&\u2060').replaceAll(' /', '\u00A0/');
   if (sorting === undefined || value === undefined)
     return (
       <th scope="col" className={className} data-column={key}>
