@@ -82,7 +82,6 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
     {
       key: 'biggestHit',
       label: t('common.col.biggestHit'),
-      words: true,
       value: ({ biggestHit }) => biggestHit?.damage ?? null,
       cell: ({ biggestHit }) => <BiggestHit hit={biggestHit} />,
       state: ({ biggestHit }) => (biggestHit === null ? 'empty' : null),
