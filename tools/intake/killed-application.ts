@@ -21,7 +21,7 @@ const MATCHES_AT_ONCE = MATCHES / KILLS;
 const INTAKE_DELAY_MS = 250;
 const START_WITHIN_MS = 120_000;
 /** What the player answers to the questions of the first start. */
-const ANSWERS = ['Yes, keep them up to date', 'Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
+const ANSWERS = ['Somewhere else · 其他地區', 'Yes · 是', SHARE_ACCEPT_LABEL];
 
 interface Message {
   kind: string;
