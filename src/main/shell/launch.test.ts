@@ -263,7 +263,7 @@ test('of a folder that held the files of browsers only these go', () => {
 test('each browser has its own folder: not in one that the player may move, and from a snap where it may write', () => {
   const user = { ...thisUser, platform: 'linux', env: {}, home: '/home/p' };
   const folderOf = (program: string, hidden = false) =>
-    profileFolder({ profile: '/data/window', hidden }, program, user);
+    profileFolder({ profile: '/data/window', hidden }, program, user).replaceAll('\\', '/');
   const chrome = folderOf('/opt/google/chrome/chrome');
   expect(chrome).toMatch(/^\/home\/p\/\.cache\/orvane\/\w{12}$/);
   expect(folderOf('/usr/bin/chromium')).not.toBe(chrome);
