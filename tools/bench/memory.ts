@@ -19,8 +19,8 @@ export async function bench(): Promise<Measurement[]> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
-    // Whatever compiles the sources takes memory of its own, once: a look at them does it before.
-    run('--import', WATCHED, '--eval', '');
+    // Whoever compiles the sources takes memory for it, once.
+    run(WATCHED, dataDir);
     const { started, imported } = JSON.parse(run(WATCHED, dataDir, eveningCapture(IMPORTED_MATCHES)));
     return [
       withinLimit('the main process, half a minute after its start', started, 110, 'MB'),
