@@ -5,15 +5,18 @@ import { openApplication } from './opened-application.ts';
 
 const residentMB = () => process.memoryUsage.rss() / 2 ** 20;
 
-const [, , dataDir = '', capture] = process.argv;
-const { importCapture, close } = await openApplication(dataDir);
-// Without a capture, the application is only opened and closed.
-if (capture !== undefined) {
-  await sleep(30_000);
-  const started = residentMB();
-  await importCapture(capture);
-  await sleep(60_000);
-  console.log(JSON.stringify({ started, imported: residentMB() }));
+// The other benchmarks are found by importing every file here.
+if (import.meta.main) {
+  const [, , dataDir = '', capture] = process.argv;
+  const { importCapture, close } = await openApplication(dataDir);
+  // Without a capture, the application is only opened and closed.
+  if (capture !== undefined) {
+    await sleep(30_000);
+    const started = residentMB();
+    await importCapture(capture);
+    await sleep(60_000);
+    console.log(JSON.stringify({ started, imported: residentMB() }));
+  }
+  await close();
+  process.exit();
 }
-await close();
-process.exit();
