@@ -3,7 +3,7 @@
 import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/shared';
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
-import { Bar } from '../kit/figures.tsx';
+import { Bar } from '../kit/bars.tsx';
 import { formatFixed, formatInteger, formatList, joinSentences } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';

@@ -1,8 +1,8 @@
 // How players build each Champion, counted over all stored matches.
 import { type BuildsReport, mark } from '@orvane/shared';
 import { useState } from 'react';
+import { Bar } from '../kit/bars.tsx';
 import { Button } from '../kit/controls.tsx';
-import { Bar } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';

@@ -1,7 +1,7 @@
 // One attempt in a list: how it ended, at which boss, and how far it came.
 import type { CosmoAttemptRow } from '@orvane/shared';
 import { memo } from 'react';
-import { Chip } from '../kit/figures.tsx';
+import { Chip } from '../kit/Chip.tsx';
 import { t } from '../kit/messages.tsx';
 import { isSame } from '../kit/same.ts';
 import { tipProps } from '../kit/tips.ts';

@@ -1,7 +1,7 @@
 // The bosses of the Cosmo Gate, and how far the player has come against each.
 import type { CosmoBossSummary } from '@orvane/shared';
+import { Bar } from '../kit/bars.tsx';
 import { Button } from '../kit/controls.tsx';
-import { Bar } from '../kit/figures.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
 import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, Section, useNow } from '../kit/layout.tsx';

@@ -1,9 +1,9 @@
 // The Cosmo Gate part of the settings: each choice is stored at once, and all that is kept can be erased.
 import type { CosmoHealth, CosmoSettings, CosmoSettingsPatch, FrameRetention } from '@orvane/shared';
 import { useState } from 'react';
+import { Chip } from '../kit/Chip.tsx';
 import { Button, Check } from '../kit/controls.tsx';
 import { Fold } from '../kit/Fold.tsx';
-import { Chip } from '../kit/figures.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { KeepChoice, type KeepKind, type NumberedKind } from '../kit/KeepChoice.tsx';
 import { Facts, Notice, Section } from '../kit/layout.tsx';

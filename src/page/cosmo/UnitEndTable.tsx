@@ -1,6 +1,6 @@
 // One side's units at the end of an attempt, as the server counted them.
 import type { CosmoUnit } from '@orvane/shared';
-import { Bar } from '../kit/figures.tsx';
+import { Bar } from '../kit/bars.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { t } from '../kit/messages.tsx';

@@ -1,7 +1,7 @@
 // What the Cosmo Gate screens share: outcomes, scores, faces, and where all of it is kept.
 import type { AttemptOutcome, BestAttempt, CosmoAttemptRow, CosmoHealth, SideName } from '@orvane/shared';
+import { Chip } from '../kit/Chip.tsx';
 import { Button } from '../kit/controls.tsx';
-import { Chip } from '../kit/figures.tsx';
 import { Notice } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';

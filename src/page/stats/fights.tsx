@@ -1,6 +1,6 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
-import { Bar } from '../kit/figures.tsx';
+import { Bar } from '../kit/bars.tsx';
 import { formatFixed, formatInteger, joinSentences, NOTHING } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';

@@ -2,6 +2,7 @@
 import type { MatchSummaryView } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { Bar, type Tone, WinBar } from '../../../src/page/kit/bars.tsx';
 import {
   CosmoBoundary,
   ErrorBoundary,
@@ -9,6 +10,7 @@ import {
   onUncaughtError,
   ScreenFailure,
 } from '../../../src/page/kit/boundaries.tsx';
+import { Chip } from '../../../src/page/kit/Chip.tsx';
 import {
   Button,
   Check,
@@ -21,7 +23,6 @@ import {
   TextInput,
 } from '../../../src/page/kit/controls.tsx';
 import { Fold } from '../../../src/page/kit/Fold.tsx';
-import { Bar, Chip, type Tone, WinBar } from '../../../src/page/kit/figures.tsx';
 import { Ghost, Loading } from '../../../src/page/kit/Ghost.tsx';
 import { sideRef } from '../../../src/page/kit/labels.ts';
 import { Empty, Facts, Notice, ScreenHeader, Section } from '../../../src/page/kit/layout.tsx';

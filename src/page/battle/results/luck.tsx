@@ -2,8 +2,8 @@
 
 import type { BattleLogView, LuckGuard, LuckSide, SideName } from '@orvane/shared';
 import type { ReactNode } from 'react';
+import { Bar } from '../../kit/bars.tsx';
 import { Fold } from '../../kit/Fold.tsx';
-import { Bar } from '../../kit/figures.tsx';
 import { formatPercent, NOTHING } from '../../kit/formatters.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';

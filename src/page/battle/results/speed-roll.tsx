@@ -2,8 +2,8 @@
 
 import type { LeaderOptionView, OpeningView, OpeningViewUnit, SideName, SpeedEffect } from '@orvane/shared';
 import type { ReactNode } from 'react';
+import { Bar } from '../../kit/bars.tsx';
 import { Fold } from '../../kit/Fold.tsx';
-import { Bar } from '../../kit/figures.tsx';
 import {
   formatFixed,
   formatList,

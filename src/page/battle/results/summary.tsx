@@ -8,7 +8,7 @@ import type {
   SideTotals,
   UnitFightRow,
 } from '@orvane/shared';
-import { Bar } from '../../kit/figures.tsx';
+import { Bar } from '../../kit/bars.tsx';
 import { formatList, NOTHING } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';

@@ -1,7 +1,7 @@
 // The cells of tables that count matches, and the paragraphs around them.
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
-import { WinBar } from '../figures.tsx';
+import { WinBar } from '../bars.tsx';
 import { formatInteger, formatPercentValue } from '../formatters.ts';
 import { recordLabel, unitLabel } from '../labels.ts';
 import { t } from '../messages.tsx';

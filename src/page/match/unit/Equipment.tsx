@@ -1,6 +1,6 @@
 // What a unit wore: its completed sets, each piece with its stats, and what the substats add to its damage.
 import { type GearDamage, type GearPieceView, mark, type StatLineView } from '@orvane/shared';
-import { Bar } from '../../kit/figures.tsx';
+import { Bar } from '../../kit/bars.tsx';
 import { formatInteger } from '../../kit/formatters.ts';
 import { statLabel, statValue } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';

@@ -1,6 +1,6 @@
 // The five Journey values of a unit, each with the stat that it feeds.
 import { lookUp, type UnitDetail, type UnitSheet } from '@orvane/shared';
-import { Bar } from '../../kit/figures.tsx';
+import { Bar } from '../../kit/bars.tsx';
 import { formatNumber } from '../../kit/formatters.ts';
 import { englishNode, has, rich, t } from '../../kit/messages.tsx';
 import { termParam } from '../../kit/terms.ts';

@@ -1,7 +1,6 @@
-// Small drawings beside figures: what compares is seen before it is read.
+// Bars beside figures: what compares is seen before it is read.
 import type { SideName } from '@orvane/shared';
-import type { ReactNode } from 'react';
-import './figures.css';
+import './bars.css';
 
 export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'ink';
 
@@ -44,20 +43,4 @@ interface WinBarProps {
 export function WinBar({ ratio, lost = 1 - ratio }: WinBarProps) {
   const style = { '--value': share(ratio), '--end': share(ratio + lost) };
   return <span className="win-bar" aria-hidden="true" style={style} />;
-}
-
-interface ChipProps {
-  children: ReactNode;
-  /** `open`: a need that is not met, or a mark that is not set. */
-  look?: 'full' | 'open' | 'line';
-  tone?: Tone;
-  side?: SideName;
-}
-
-export function Chip({ children, look = 'full', tone, side }: ChipProps) {
-  return (
-    <span className="chip" data-look={look} data-tone={tone} data-side={side}>
-      {children}
-    </span>
-  );
 }
