@@ -26,7 +26,7 @@ export type {
   ShareRecord,
   ShareRecordInput,
 } from './src/shares.ts';
-export { matchOfSliceName, readSlice } from './src/slice-files.ts';
+export { loadSlice, matchOfSliceName, readSlice } from './src/slice-files.ts';
 export { DATABASE_FILE, Store } from './src/store.ts';
 export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';

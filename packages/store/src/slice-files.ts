@@ -1,5 +1,6 @@
 // Tells which files are evidence slices, and opens them. Anybody may have put files into the evidence folder.
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync, readFileSync, type Stats } from 'node:fs';
+import { lstat, readFile } from 'node:fs/promises';
 
 /** Slices are named by their match, or by what is in them while no match is known. */
 const SLICE_NAME = /^(?:(?<matchId>[0-9]{1,19})|unidentified-[0-9a-f]{16})(?:-[0-9]+)?\.pcapng$/;
@@ -18,8 +19,17 @@ export function matchOfSliceName(name: string): string | null | undefined {
 
 /** Fails for anything but a regular file of a plausible size: a pipe holds up whoever reads it, and a device never ends. */
 export function readSlice(path: string): Buffer {
-  const file = lstatSync(path);
+  requirePlausible(lstatSync(path));
+  return readFileSync(path);
+}
+
+/** The same for whoever reads many of them: others have their turn meanwhile. */
+export async function loadSlice(path: string): Promise<Buffer> {
+  requirePlausible(await lstat(path));
+  return readFile(path);
+}
+
+function requirePlausible(file: Stats): void {
   if (!file.isFile()) throw new Error('it is not a regular file');
   if (file.size > SLICE_MAX_BYTES) throw new Error(`it is too large for a slice (${file.size} bytes)`);
-  return readFileSync(path);
 }

@@ -3,7 +3,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
-import { isInsideEvidenceDir, readSlice, type Store, sliceFile } from '@orvane/store';
+import { isInsideEvidenceDir, loadSlice, type Store, sliceFile } from '@orvane/store';
 
 export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
 
@@ -22,7 +22,7 @@ interface CommittedEvidence {
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const RETRY_MS = 200;
 
-const REAL_IO: EvidenceIo = { readFile: async (path) => readSlice(path), wait: setTimeout };
+const REAL_IO: EvidenceIo = { readFile: loadSlice, wait: setTimeout };
 
 export async function committedEvidence(
   store: EvidenceStore,
