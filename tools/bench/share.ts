@@ -80,10 +80,12 @@ async function fill(dataDir: string): Promise<Figures> {
   const slices = store.driver
     .prepare<{ path: string; bytes: number }>('SELECT DISTINCT path, bytes FROM evidence_files')
     .all();
-  store.close();
   mkdirSync(join(dataDir, 'evidence'), { recursive: true });
   // Only their size and their digest are asked for.
   for (const { path, bytes } of slices) writeFileSync(join(dataDir, path), new Uint8Array(bytes));
+  // The next write waits until the disk has all of this.
+  store.setSetting('filled', 'yes');
+  store.close();
   return figures;
 }
 
