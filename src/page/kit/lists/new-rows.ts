@@ -11,13 +11,16 @@ export function goToNewRows({ currentTarget: button }: MouseEvent<HTMLElement>):
   const lastRow = (all: HTMLElement[]) => all[all.indexOf(button) - 1];
   let last = lastRow(controls());
   if (last === undefined) return;
+  // A long list says how many rows it has, also of those that it does not draw.
+  const known = Number(last.closest('[aria-setsize]')?.getAttribute('aria-setsize') ?? 0);
+  const firstNew = `[aria-posinset="${known + 1}"] button`;
   const watcher = new MutationObserver(() => {
     if (button.isConnected && document.activeElement !== button) return watcher.disconnect();
     const now = controls();
     // A long list draws its last rows only when it was scrolled to them, which may be just now.
     if (!last?.isConnected) last = lastRow(now);
-    const next = last && now[now.indexOf(last) + 1];
-    if (next === undefined || next === button) return;
+    const next = known > 0 ? screen.querySelector<HTMLElement>(firstNew) : last && now[now.indexOf(last) + 1];
+    if (!next || next === button) return;
     watcher.disconnect();
     next.focus();
   });
