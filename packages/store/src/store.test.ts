@@ -59,7 +59,13 @@ test('what earlier versions kept of past weeks goes, and every other setting sta
   ];
   const before = Store.open({ dataDir });
   for (const key of keys) before.setSetting(key, 'kept');
+  before.driver.exec(
+    "CREATE TRIGGER full BEFORE DELETE ON settings BEGIN SELECT RAISE(FAIL, 'the disk is full'); END",
+  );
   before.close();
+  const onFullDisk = Store.open({ dataDir });
+  onFullDisk.driver.exec('DROP TRIGGER full');
+  onFullDisk.close();
   const store = Store.open({ dataDir });
   expect(keys.filter((key) => store.getSetting(key) !== null)).toEqual(['weekly', 'desktop.past_']);
   store.close();
