@@ -7,8 +7,8 @@ import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/c
 import { parseCatalogs, Session } from '@orvane/engine';
 import { catalogUnitNames, Store } from '@orvane/store';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
-import { createCatalogView } from '../src/main/catalog/view.ts';
 import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
 
 const protocol = (name: string) =>

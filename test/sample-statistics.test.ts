@@ -13,7 +13,7 @@ import type { MatchDetail, SideDetail, StatLine, StoredUnitDetail } from '@orvan
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { memoryStore, sessionMatch } from '../packages/store/src/test-matches.ts';
 import { BuildReports } from '../src/main/answers/builds.ts';
-import { createCatalogView } from '../src/main/catalog/view.ts';
+import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
 import { fightSumsOf } from '../src/main/fixture/match-fight.ts';
 import { hashOf } from '../src/main/fixture/players.ts';

@@ -23,7 +23,7 @@ import type { RecordContext } from '../src/main/answers/context.ts';
 import { getMatch } from '../src/main/answers/matches.ts';
 import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application/player-attempts.ts';
 import { startupFailureText } from '../src/main/application/start-failures.ts';
-import { createCatalogView } from '../src/main/catalog/view.ts';
+import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
 import { unidentifiedNotice } from '../src/main/pipeline/after-match.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';

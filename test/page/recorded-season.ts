@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
 import { openPlayerRecord, type PlayerRecord } from '../../src/main/application/player-record.ts';
-import { createCatalogView } from '../../src/main/catalog/view.ts';
+import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
 import { captureBytes, type PlayedMatch, playSeason } from '../../tools/traffic/index.ts';
 

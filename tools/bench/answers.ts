@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
 import type { StoreDataSource } from '../../src/main/answers/store-source.ts';
 import { openPlayerRecord, type PlayerRecord } from '../../src/main/application/player-record.ts';
-import { createCatalogView } from '../../src/main/catalog/view.ts';
+import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { fillStore } from './full-store.ts';

@@ -2,8 +2,8 @@
 import { collectCaptureFrames } from '@orvane/capture';
 import { createCatalog } from '@orvane/catalog';
 import { buildBattleLog } from '@orvane/engine';
-import { buildBattleLogView } from '../../src/main/battle/view.ts';
-import { createCatalogView } from '../../src/main/catalog/view.ts';
+import { buildBattleLogView } from '../../src/main/battle/fight-view.ts';
+import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes, playScenario } from '../traffic/index.ts';
 import { type Measurement, withinLimit } from './measurement.ts';

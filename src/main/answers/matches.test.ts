@@ -2,7 +2,7 @@ import { atOnce } from '@orvane/base';
 import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
-import { createCatalogView } from '../catalog/view.ts';
+import { createCatalogView } from '../catalog/catalog-view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import type { RecordContext } from './context.ts';
 import { getMatch, listMatches } from './matches.ts';

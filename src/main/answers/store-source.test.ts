@@ -2,7 +2,7 @@ import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MATCH_PLAN, sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { createOfflineCaptureFactory } from '../capture/factory.ts';
-import { createCatalogView } from '../catalog/view.ts';
+import { createCatalogView } from '../catalog/catalog-view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { StoreDataSource } from './store-source.ts';
 

@@ -5,7 +5,7 @@ import { errorMessage } from '@orvane/base';
 import { type CatalogFolders, catalogDataPresent, createCatalog, type PackSources } from '@orvane/catalog';
 import { statCatalogProblem } from '@orvane/stats';
 import type { Store } from '@orvane/store';
-import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
+import { createCatalogView, emptyCatalogView } from '../catalog/catalog-view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { DataSource } from '../contracts/data-source.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';

@@ -1,6 +1,6 @@
 import { createCatalog } from '@orvane/catalog';
 import { expect, test } from 'vitest';
-import { createCatalogView } from '../catalog/view.ts';
+import { createCatalogView } from '../catalog/catalog-view.ts';
 import { BoardTracker, foldBuffs } from './boards.ts';
 import { sidesFor } from './sides.ts';
 import { breakSkillBlock, buff, fightOf, snapshot, stateOf } from './test-fight.ts';

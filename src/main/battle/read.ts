@@ -27,7 +27,7 @@ import {
   type SliceFault,
   sliceMismatch,
 } from '../evidence/slices.ts';
-import { type BattleLogContext, shapeBattleLog } from './view.ts';
+import { type BattleLogContext, shapeBattleLog } from './fight-view.ts';
 
 /** What is stored of a match whose fight is asked for. */
 export interface BattleLogSource extends Pick<BattleLogContext, 'skillLevelOf' | 'speedOf'> {

@@ -4,8 +4,8 @@ import type { StoredUnitDetail } from '@orvane/store/types';
 import { pairSkills } from '../catalog/skill-levels.ts';
 import { type RotationEntries, rotationLevelFor } from '../catalog/unit-sheet.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import type { SkillLevelOf } from './fight-view.ts';
 import type { SpeedFacts, SpeedOf } from './opening.ts';
-import type { SkillLevelOf } from './view.ts';
 
 const NO_FACTS: SpeedFacts = { build: null, rotationStacks: null };
 

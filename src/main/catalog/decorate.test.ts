@@ -1,10 +1,10 @@
 import { type CatalogData, createCatalog, type JsonObject, loadCatalogData } from '@orvane/catalog';
 import { statCatalog, statCatalogErrors, useStatCatalog } from '@orvane/stats';
 import { afterEach, describe, expect, test } from 'vitest';
+import { createCatalogView, emptyCatalogView } from './catalog-view.ts';
 import { buildDraftCoverage, sideCoverage } from './coverage.ts';
 import { decorateDetail, decorateSummary } from './decorate.ts';
 import { storedGear, storedMatch, storedUnit } from './test-match.ts';
-import { createCatalogView, emptyCatalogView } from './view.ts';
 
 const view = createCatalogView(createCatalog('en'));
 const facts = { selfRating: 2000, ratingDelta: 12 };

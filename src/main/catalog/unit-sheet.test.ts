@@ -2,12 +2,12 @@ import { createCatalog } from '@orvane/catalog';
 import { messages } from '@orvane/shared';
 import { HOLD_CODES, type RotationLayer, UNSUPPORTED_CONTRIBUTION_PREFIX } from '@orvane/stats';
 import { expect, test } from 'vitest';
+import { createCatalogView, emptyCatalogView } from './catalog-view.ts';
 import { buildGearDamage, damageFactsOf } from './gear-damage.ts';
 import { rankedFiguresOf } from './ranked-figures.ts';
 import { holdMessage, readoutReason, releaseMessage, rotationReason } from './sheet-text.ts';
 import { accountVector, storedUnit } from './test-match.ts';
 import { buildUnitSheet, type UnitSheetContext } from './unit-sheet.ts';
-import { createCatalogView, emptyCatalogView } from './view.ts';
 
 const view = createCatalogView(createCatalog('en'));
 const mode = 'NBT_PVP_RANK_SINGLE';

@@ -32,10 +32,10 @@ import {
   coded,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
-import { emptyCatalogView } from '../catalog/view.ts';
+import { emptyCatalogView } from '../catalog/catalog-view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { Unsaved } from '../contracts/unsaved.ts';
-import { readCosmoBattleLog } from './battle-log.ts';
+import { readCosmoBattleLog } from './fight-from-frames.ts';
 import type { LocalOnlyLog } from './log.ts';
 import { type CosmoOpened, passingFailure } from './open.ts';
 import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';

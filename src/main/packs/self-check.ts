@@ -16,7 +16,7 @@ import { parseCatalogs } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { statCatalogErrors } from '@orvane/stats';
 import { catalogUnitNames } from '@orvane/store';
-import { createCatalogView } from '../catalog/view.ts';
+import { createCatalogView } from '../catalog/catalog-view.ts';
 import { catalogFoldersOf } from './game-data.ts';
 
 /** Null for a pack that can be used. */

@@ -1,7 +1,8 @@
 import { createCatalog } from '@orvane/catalog';
 import type { BattleAction, BattleLogRecord } from '@orvane/engine';
 import { describe, expect, it, test } from 'vitest';
-import { createCatalogView, emptyCatalogView } from '../catalog/view.ts';
+import { createCatalogView, emptyCatalogView } from '../catalog/catalog-view.ts';
+import { type BattleLogContext, buildBattleLogView } from './fight-view.ts';
 import {
   breakSkillBlock,
   buff,
@@ -15,7 +16,6 @@ import {
   stateOf,
   turnOf,
 } from './test-fight.ts';
-import { type BattleLogContext, buildBattleLogView } from './view.ts';
 
 const view = createCatalogView(createCatalog('en'));
 const show = (log: BattleLogRecord, context: Partial<BattleLogContext> = {}) =>

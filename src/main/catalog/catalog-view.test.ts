@@ -1,9 +1,9 @@
 import { type CatalogData, createCatalog, type JsonObject, loadCatalogData } from '@orvane/catalog';
 import { RANKED_TIER_TABLE } from '@orvane/stats';
 import { expect, test } from 'vitest';
+import { createCatalogView, emptyCatalogView } from './catalog-view.ts';
 import { GAME_TERM_IDS } from './game-terms.ts';
 import { plainText } from './rich-text.ts';
-import { createCatalogView, emptyCatalogView } from './view.ts';
 
 const view = createCatalogView(createCatalog('en'));
 const empty = emptyCatalogView();

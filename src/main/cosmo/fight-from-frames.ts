@@ -4,8 +4,8 @@ import type { ProtocolSchema } from '@orvane/capture';
 import type { CosmoStoredAttempt } from '@orvane/cosmo';
 import { type BattleLogRecord, type HeldFrame, PID_BATTLE_START_NOT, readBattleLog } from '@orvane/engine';
 import { type BattleLogResult, type CodedParams, coded, type KeyWithin } from '@orvane/shared';
+import { shapeBattleLog } from '../battle/fight-view.ts';
 import { lostFight } from '../battle/read.ts';
-import { shapeBattleLog } from '../battle/view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 
 interface CosmoBattleLogInput {

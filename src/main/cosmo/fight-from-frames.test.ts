@@ -5,8 +5,8 @@ import { atOnce } from '@orvane/base';
 import { CosmoStore, type CosmoStoredAttempt } from '@orvane/cosmo';
 import type { HeldFrame } from '@orvane/engine';
 import { expect, test } from 'vitest';
-import { emptyCatalogView } from '../catalog/view.ts';
-import { readCosmoBattleLog } from './battle-log.ts';
+import { emptyCatalogView } from '../catalog/catalog-view.ts';
+import { readCosmoBattleLog } from './fight-from-frames.ts';
 import { ATTEMPT, schemaOf } from './test-source.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'cosmo-'));
