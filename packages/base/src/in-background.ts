@@ -63,13 +63,13 @@ const RETRIES = 5;
 
 /** Makes an attempt again when it fails, after a wait that is twice as long each time. Throws the last failure. */
 export function* retrying<Answer>(
-  attempt: () => Answer,
+  attempt: () => Generator<unknown, Answer>,
   retryMs: number,
   failed: (error: unknown, attempt: number) => void,
-): Generator<number, Answer> {
+): Generator<unknown, Answer> {
   for (let made = 1; ; made++) {
     try {
-      return attempt();
+      return yield* attempt();
     } catch (error) {
       failed(error, made);
       if (made > RETRIES) throw error;

@@ -22,16 +22,26 @@ export async function answering<Answer>(work: () => Promise<Answer>): Promise<An
   }
 }
 
-/** Once the signal has fired, no further step is taken, and the answer is a failure with its reason. */
+/** The same steps with fewer pauses: only after so many that others should have their turn. */
+export function* withFewerPauses<Answer>(work: Generator<void, Answer>): Generator<void, Answer> {
+  for (let turn = performance.now(); ; ) {
+    const step = work.next();
+    if (step.done) return step.value;
+    if (performance.now() - turn < TURN_MS) continue;
+    yield;
+    turn = performance.now();
+  }
+}
+
+/** Once the signal has fired, no further turn is taken, and the answer is a failure with its reason. */
 export function inSteps<Answer>(work: Generator<void, Answer>, signal?: AbortSignal): Promise<Answer> {
   return answering(async () => {
-    for (let turn = performance.now(); ; ) {
+    const turns = withFewerPauses(work);
+    for (;;) {
       signal?.throwIfAborted();
-      const step = work.next();
-      if (step.done) return step.value;
-      if (performance.now() - turn < TURN_MS) continue;
+      const turn = turns.next();
+      if (turn.done) return turn.value;
       await setImmediate();
-      turn = performance.now();
     }
   });
 }

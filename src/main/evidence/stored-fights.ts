@@ -7,7 +7,7 @@ import { readSlice, type Store, sliceFile } from '@orvane/store';
 import type { FightOutcome, FightRefreshEntry, FightState, MatchDetail } from '@orvane/store/types';
 import type { Log, LogFields, LogLevel } from '../log/json-lines.ts';
 import { type FightReading, type FightReadingContext, readFight } from './fight-reading.ts';
-import { SliceDamagedError } from './slices.ts';
+import { type RecordedSlice, SliceDamagedError } from './slices.ts';
 
 /** Rises when fights are read differently, so that every stored one is read again. */
 export const FIGHT_REVISION = 3;
@@ -30,11 +30,12 @@ export function* readMatchFight(context: FightContext, matchId: string): Generat
   const { store } = context;
   const before = store.recordedSlice(matchId);
   const storeFight = yield* readStoredSlice(context, matchId);
-  return () => {
-    const now = store.recordedSlice(matchId);
-    const isNew = now !== null && (now.sha256 !== before?.sha256 || now.bytes !== before.bytes);
-    return isNew ? summariseMatchFight(context, matchId) : storeFight();
-  };
+  return () => (hasNewSlice(context, matchId, before) ? summariseMatchFight(context, matchId) : storeFight());
+}
+
+function hasNewSlice({ store }: FightContext, matchId: string, before: RecordedSlice | null): boolean {
+  const now = store.recordedSlice(matchId);
+  return now !== null && (now.sha256 !== before?.sha256 || now.bytes !== before.bytes);
 }
 
 function* readStoredSlice(context: FightContext, matchId: string): Generator<void, () => Stored> {
@@ -66,14 +67,14 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
 }
 
 /**
- * Reads a listed fight again. What is stored of it stands unless the slice gives an answer; "deferred" when the slice
- * could not be read just now.
+ * Reads a listed fight again, in short steps. What is stored of it stands unless the slice gives an answer; "deferred"
+ * when the slice could not be read just now.
  */
-export function refreshMatchFight(
+export function* refreshMatchFight(
   context: FightContext,
   { matchId, state, revision }: FightRefreshEntry,
-): FightOutcome | 'kept' | 'deferred' | null {
-  if (state === null) return summariseMatchFight(context, matchId);
+): Generator<void, Stored | 'deferred'> {
+  if (state === null) return (yield* readMatchFight(context, matchId))();
   const { store, log } = context;
   const match = store.getMatch(matchId);
   if (match === null) return null;
@@ -95,11 +96,12 @@ export function refreshMatchFight(
   }
   let reading: FightReading;
   try {
-    reading = atOnce(readFight(context, matchId, slice, match.capture.warnings, recorded));
+    reading = yield* readFight(context, matchId, slice, match.capture.warnings, recorded);
   } catch (error) {
     const reason = error instanceof SliceDamagedError ? 'slice-damaged' : 'slice-unreadable';
     return keep('warn', reason, { error: fileErrorText(error) });
   }
+  if (hasNewSlice(context, matchId, recorded)) return summariseMatchFight(context, matchId);
   const change = schemaChange(match, store.fightState(matchId), reading);
   return change === null ? record(context, matchId, reading) : keep('warn', 'schema-changed', change);
 }
