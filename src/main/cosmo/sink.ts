@@ -11,8 +11,8 @@ type EraseScope = 'all' | { raidGroup: number };
 interface CosmoSinkOptions {
   /** The store that is open now. */
   store: () => CosmoStore | null;
-  /** Whether a store that is not open now is tried again. */
-  comesBack: () => boolean;
+  /** Why none is open, as long as that may pass. */
+  passing: () => CosmoPassingFailure | null;
   log: Log;
   changed: (change: CosmoChange) => void;
 }
@@ -52,7 +52,7 @@ export class CosmoSink implements PveSink {
   #failed = 0;
   /** The oldest first. */
   #waiting: Brought[] = [];
-  /** Why the open store did not take the last record that it was given. */
+  /** Why the last record that had to wait did so. */
   #trouble: CosmoPassingFailure | null = null;
   /** Rises with every erase. */
   #generation = 0;
@@ -74,14 +74,14 @@ export class CosmoSink implements PveSink {
     return this.#failed;
   }
 
-  /** Why records wait for the store that is open; null while none do. */
+  /** Why records wait for the store; null while none do. */
   get trouble(): CosmoPassingFailure | null {
     return this.#waiting.length > 0 ? this.#trouble : null;
   }
 
-  /** Attempts that wait for the store that is open. */
+  /** Attempts that wait for the store. */
   get unsaved(): number {
-    return this.trouble === null ? 0 : this.#waiting.filter(({ battleUid }) => battleUid !== null).length;
+    return this.#waiting.filter(({ battleUid }) => battleUid !== null).length;
   }
 
   attempt(attempt: PveAttempt): void {
@@ -196,10 +196,14 @@ export class CosmoSink implements PveSink {
 
   /** The capture run goes on whatever happens here. */
   #record({ event, mode, battleUid, store: keep }: Brought): RecordStatus {
-    const { log, changed, comesBack } = this.#options;
+    const { log, changed, passing } = this.#options;
     try {
       const store = this.#options.store();
-      if (store === null && comesBack()) return 'later';
+      const trouble = store === null ? passing() : null;
+      if (trouble !== null) {
+        this.#trouble = trouble;
+        return 'later';
+      }
       if (!store?.settings().recording) {
         if (battleUid !== null) this.#notRecorded.add(battleUid);
         const why = store === null ? { code: 'store-unavailable' } : { recording: false };

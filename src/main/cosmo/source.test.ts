@@ -230,23 +230,31 @@ test('a database that is locked at the start is opened later, with what ended me
   expect(performance.now() - start).toBeLessThan(500);
   expect(source.health()).toMatchObject({ available: false, failure: 'locked', notRecorded: 0 });
   expect(at.logged().filter(({ event }) => event === 'cosmo.open-failed').length).toBe(1);
+  const reason = expect.objectContaining({ code: 'error.reason.locked' });
+  expect(source.storeLast()).toEqual({ what: 'attempts', count: 2, reason });
 
   unlock();
   expect(source.tryAgain()).toBe(true);
   expect(source.health()).toMatchObject({ available: true, failure: null, attempts: 2, infos: 1 });
   expect(changes.at(-1)).toEqual({ reason: 'settings', count: 0 });
-  expect(source.tryAgain()).toBe(false);
+  expect([source.tryAgain(), source.storeLast()]).toEqual([false, null]);
 });
 
-test('what ended while nobody knew whether to keep it goes when that was off', () => {
+test.each([
+  ['that was off', () => {}, null],
+  ['the database is damaged', (path: string) => writeFileSync(path, 'no database'.repeat(100)), 'damaged'],
+])('what ended while nobody knew whether to keep it goes when %s', (_, spoil, failure) => {
   using before = openTestSource();
   before.source.close();
-  const unlock = lock(databaseOf(before.dataDir), 'EXCLUSIVE');
+  const database = databaseOf(before.dataDir);
+  const unlock = lock(database, 'EXCLUSIVE');
   using at = openTestSource({}, before.dataDir);
   at.source.sink.attempt(first);
   unlock();
-  expect(at.source.tryAgain()).toBe(true);
-  expect(at.source.health()).toMatchObject({ attempts: 0, notRecorded: 1 });
+  spoil(database);
+  expect(at.source.tryAgain()).toBe(failure === null);
+  expect(at.source.health()).toMatchObject({ failure, attempts: 0, notRecorded: 1 });
+  expect(at.source.storeLast()).toBeNull();
 });
 
 test('an attempt that the open store can’t take waits, unless its boss is erased or it can be imported again', () => {

@@ -28,7 +28,6 @@ import {
   type CosmoPassingFailure,
   type CosmoSettings,
   type CosmoSettingsPatch,
-  type CosmoStoreFailure,
   coded,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
@@ -75,11 +74,7 @@ export class CosmoUnavailableError extends Error {
 export const ERASE_TOKEN_MS = 60_000;
 const COSMO_ATTEMPTS_PAGE = 50;
 
-const PASSING: readonly CosmoStoreFailure[] = [
-  'locked',
-  'disk-full',
-  'no-access',
-] satisfies CosmoPassingFailure[];
+const PASSING: readonly CosmoPassingFailure[] = ['locked', 'disk-full', 'no-access'];
 
 type Erased = Extract<CosmoEraseAnswer, { state: 'erased' }>;
 
@@ -115,7 +110,7 @@ export class CosmoSource {
     this.#failure = options.opened.failure;
     this.sink = new CosmoSink({
       store: () => this.#store,
-      comesBack: () => this.#store === null && this.#comesBack(),
+      passing: () => this.#passing,
       log: options.log.log,
       changed: (change) => {
         this.applyRetention();
@@ -214,8 +209,13 @@ export class CosmoSource {
    * again. True when the store itself had to be opened for that.
    */
   tryAgain(): boolean {
-    const isReopened = this.#store === null && this.#comesBack() && this.#reopen();
-    this.#store?.withoutWaiting(() => {
+    const isReopened = this.#store === null && this.#passing !== null && this.#reopen();
+    if (this.#store === null) {
+      // What waits learns whether it still may, and why.
+      this.sink.recordWaiting();
+      return false;
+    }
+    this.#store.withoutWaiting(() => {
       this.sink.recordWaiting();
       this.#finishErase();
     });
@@ -227,7 +227,6 @@ export class CosmoSource {
   storeLast(): Unsaved | null {
     this.tryAgain();
     const { trouble, unsaved } = this.sink;
-    // Whoever waits for a store that never opened may keep no attempts at all: nobody can read the setting.
     if (trouble === null || unsaved === 0) return null;
     return { what: 'attempts', count: unsaved, reason: coded(`error.reason.${trouble}`) };
   }
@@ -242,8 +241,9 @@ export class CosmoSource {
     }
   }
 
-  #comesBack(): boolean {
-    return this.#failure !== null && PASSING.includes(this.#failure);
+  /** Why no store is open, as long as another try may open it. */
+  get #passing(): CosmoPassingFailure | null {
+    return PASSING.find((failure) => failure === this.#failure) ?? null;
   }
 
   #reopen(): boolean {
