@@ -37,7 +37,7 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
   const status = latest ?? loaded.data;
   const known = answered ?? (settings.data && choiceOf(settings.data));
   const block = known === null ? null : sharingBlock(known.answers);
-  useNewUploads(status?.sent.bundles ?? null, onRecorded);
+  useNewUploads(status, onRecorded);
 
   /** Stores one answer and takes over what the main process made of it. */
   async function change(patch: SettingsPatch) {
@@ -109,13 +109,15 @@ function sharingHelp(unread: string | null, block: string | null): string {
     : t('share.sharing.unavailable', { why: block, age: SHARING_MIN_AGE });
 }
 
-/** Tells of each bundle that was uploaded while the screen is open. */
-function useNewUploads(bundles: number | null, onRecorded: () => void) {
-  const seen = useRef<number | null>(null);
+/** Tells of each bundle that was uploaded while the screen is open, and of each end: refused bundles are logged too. */
+function useNewUploads(status: UploadStatus | null, onRecorded: () => void) {
+  const last = useRef<UploadStatus | null>(null);
   useEffect(() => {
-    if (bundles === null) return;
-    const grew = seen.current !== null && bundles > seen.current;
-    seen.current = bundles;
-    if (grew) onRecorded();
-  }, [bundles, onRecorded]);
+    if (status === null) return;
+    const before = last.current;
+    last.current = status;
+    if (before === null) return;
+    const hasEnded = before.state === 'uploading' && status.state !== 'uploading';
+    if (hasEnded || status.sent.bundles > before.sent.bundles) onRecorded();
+  }, [status, onRecorded]);
 }
