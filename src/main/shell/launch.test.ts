@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -150,6 +151,24 @@ test('a launch that is only looking keeps no other from the lock', async () => {
   expect(claim.state).toBe('first');
   if (claim.state === 'first') claim.release();
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a second launch writes through no link that it finds in the folder, and is heard',
+  async () => {
+    const dataDir = join(folder, 'linked');
+    const thesis = join(folder, 'thesis');
+    writeFileSync(thesis, 'mine');
+    mkdirSync(join(dataDir, 'instance'), { recursive: true });
+    symlinkSync(thesis, join(dataDir, 'instance', 'summons'));
+    const heard = vi.fn();
+    const first = claimInstance(dataDir, heard);
+    const second = claimInstance(dataDir, () => undefined);
+    if (second.state === 'second') second.summon();
+    await vi.waitFor(() => expect(heard).toHaveBeenCalled(), { timeout: 20_000 });
+    expect(readFileSync(thesis, 'utf8')).toBe('mine');
+    if (first.state === 'first') first.release();
+  },
+);
 
 test('a second launch is heard also when the clock is put back', async () => {
   const dataDir = join(folder, 'clock');

@@ -1,14 +1,6 @@
 // Keeps a data directory to one process. The lock is SQLite's own on a file, which the system lifts with the
 // process however it ends; a second launch is heard through a file that it leaves beside the lock.
-import {
-  existsSync,
-  mkdirSync,
-  unlinkSync,
-  unwatchFile,
-  utimesSync,
-  watchFile,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, rmSync, unwatchFile, watchFile, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { InstanceClaim } from './shell.ts';
@@ -32,17 +24,18 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     lock = new DatabaseSync(join(folder, LOCK), { timeout: PATIENCE_MS });
     lock.exec('BEGIN EXCLUSIVE');
-    if (existsSync(leaving)) unlinkSync(leaving);
+    rmSync(leaving, { force: true });
   } catch (error) {
     lock?.close();
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY)
       return {
         state: 'second',
         isLeaving: existsSync(leaving),
-        // Without a byte in it, the file finds room on a full disk too.
         summon: () => {
+          // In a folder that somebody else made, it may be a link to a file of the player's, which would be emptied.
+          rmSync(summons, { force: true });
+          // Without a byte in it, the file finds room on a full disk too.
           writeFileSync(summons, '');
-          utimesSync(summons, new Date(), new Date());
         },
       };
     return { state: 'refused', cause: error };
