@@ -137,7 +137,7 @@ function contextOf(store: Store, log: Log = () => undefined) {
   // The season that fills the store is played in the future.
   const now = () => new Date(Date.now() + DECADES_MS);
   return shareContext({
-    ...installKeypair(store.dataDir),
+    ...installKeypair(store),
     store,
     appVersion: '0.1.0',
     clientBuild: null,

@@ -91,7 +91,7 @@ export function openPlayerRecord({
       retention: () => settings.read().evidenceRetention,
     });
     const share = shareContext({
-      ...installKeypair(dataDir),
+      ...installKeypair(store),
       store,
       appVersion: versionWithBuild(runtime.version, runtime.build),
       clientBuild: clientBuildOf(schemas.version),

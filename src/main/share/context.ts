@@ -60,8 +60,13 @@ export function clientBuildOf(schemaVersion: string): string {
   return `schema ${schemaVersion}`.slice(0, CLIENT_BUILD_LENGTH);
 }
 
-export function installKeypair(dataDir: string): ShareKey {
-  return { keypair: once(() => loadShareKeypair(dataDir)), keyFile: join(dataDir, SHARE_KEY_FILE) };
+export function installKeypair({ dataDir, driver }: Pick<Store, 'dataDir' | 'driver'>): ShareKey {
+  const load = () => {
+    // The key went with a data directory that was moved away: another one must not be made in its place.
+    driver.refuseWhenGone();
+    return loadShareKeypair(dataDir);
+  };
+  return { keypair: once(load), keyFile: join(dataDir, SHARE_KEY_FILE) };
 }
 
 export function memoryKeypair(): ShareKey {

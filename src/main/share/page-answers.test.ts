@@ -27,7 +27,7 @@ import { storeMatches } from './test-uploads.ts';
 function sharingOf(store: Store) {
   const log: Parameters<Log>[] = [];
   const context = shareContext({
-    ...installKeypair(store.dataDir),
+    ...installKeypair(store),
     store,
     appVersion: '0.1.0',
     clientBuild: 'schema 1',

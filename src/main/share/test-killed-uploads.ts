@@ -8,7 +8,7 @@ const [dataDir, origin] = process.argv.slice(2) as [string, string];
 const store = Store.open({ dataDir });
 const uploader = new Uploader({
   share: shareContext({
-    ...installKeypair(dataDir),
+    ...installKeypair(store),
     store,
     appVersion: '0.1.0',
     clientBuild: null,

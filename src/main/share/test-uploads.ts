@@ -30,7 +30,7 @@ export function openUploader(
   const stored = { tell: () => {} };
   const uploader = new Uploader({
     share: shareContext({
-      ...installKeypair(store.dataDir),
+      ...installKeypair(store),
       store,
       appVersion: '0.1.0',
       clientBuild: 'schema 1',
