@@ -230,6 +230,9 @@ test('nothing is sent before the time that the intake asked for', async () => {
   await uploader.run('manual');
   expect(await uploader.run('manual')).toMatchObject({ state: 'paused', message: { params: { n: 2 } } });
   expect(intake.requests).toHaveLength(1);
+  // A computer that began with a wrong date has got the right one.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 365 * DAY });
+  expect(await uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { matches: 3 } });
 });
 
 test('a refused match stays out, and the others go in the same run', async () => {

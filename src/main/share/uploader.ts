@@ -8,6 +8,7 @@ import type { Store } from '@orvane/store';
 import type { UploadController } from '../contracts/controllers.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
+import { LONGEST_WAIT_MS } from './intake-answers.ts';
 import { IntakeClient, type IntakeClientOptions, SharingOffError } from './intake-client.ts';
 import { Refusals } from './refusals.ts';
 import { mayHaveLeft, noteUnconfirmed, type PushContext, pushUpload } from './send-upload.ts';
@@ -123,6 +124,12 @@ export class Uploader implements UploadController {
 
   #now(): number {
     return this.#options.share.now().getTime();
+  }
+
+  /** How long the intake still wants to be left alone. Longer than it can ask for means that the clock was put back. */
+  #waitLeft(): number {
+    const left = this.#notBefore - this.#now();
+    return left > LONGEST_WAIT_MS ? 0 : Math.max(left, 0);
   }
 
   #set(patch: Partial<UploadStatus>): void {
@@ -257,13 +264,13 @@ export class Uploader implements UploadController {
 
   #scheduleNext(): void {
     const { state, sharing, staged, progress } = this.#status;
-    const now = this.#now();
+    const wait = this.#waitLeft();
     if (!sharing) return;
-    if (state === 'paused' && this.#notBefore > now) this.#schedule(this.#notBefore - now, 'scheduled');
+    if (state === 'paused' && wait > 0) this.#schedule(wait, 'scheduled');
     else if (((state === 'error' || state === 'paused') && staged > 0) || progress !== null) {
       this.#schedule(RETRY_DELAY_MS, 'scheduled');
     } else if (state === 'waiting-for-batch' && this.#oldestWaiting !== null) {
-      const age = now - this.#oldestWaiting;
+      const age = this.#now() - this.#oldestWaiting;
       this.#schedule(Math.min(Math.max(BATCH_AGE_MS - age, 0), BATCH_AGE_MS), 'scheduled');
     }
   }
@@ -308,7 +315,7 @@ export class Uploader implements UploadController {
 
   async #sendAll(run: Run): Promise<void> {
     if (!this.#isSharing()) throw new SharingOffError();
-    const wait = this.#notBefore - this.#now();
+    const wait = this.#waitLeft();
     if (wait > 0) {
       this.#set({ state: 'paused', sharing: true, message: waitMessage(wait) });
       return;
