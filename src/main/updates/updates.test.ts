@@ -56,7 +56,7 @@ function opened({ feed = host.origin as string | null, packaged = true } = {}) {
   return { updater, asked, answers, ends };
 }
 
-test('a newer version is downloaded and installed only after the player agreed', async () => {
+test('a newer version is downloaded only after the player agreed, and installed when the application ends', async () => {
   publish(VERSION);
   const { updater, asked, answers, ends } = opened({ feed: `${host.origin}/latest.yml` });
   expect((await updater.check('manual')).state).toBe('up-to-date');
@@ -83,6 +83,7 @@ test('a newer version is downloaded and installed only after the player agreed',
   await updater.install();
   expect(ends).toEqual([]);
   await updater.install();
+  expect(ends).toEqual(['quit']);
   updater.installOnQuit();
   expect(ends).toEqual(['quit', installer]);
   expect(asked.map(({ step }) => step)).toEqual(['download', 'download', 'install', 'install']);

@@ -39,7 +39,7 @@ it('update questions stay English while the language is a draft', () => {
     title: 'Orvane update',
     message: 'Download Orvane 1.2.3 from feed.example:8443?',
     detail:
-      'The installer comes from the feed at https://feed.example:8443/x. Nothing is installed until you agree again.',
+      'The installer comes from the feed at https://feed.example:8443/x. The new version installs when you close Orvane.',
     accept: 'Download',
     cancel: 'Cancel',
   };
