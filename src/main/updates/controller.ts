@@ -112,7 +112,11 @@ class Updater implements UpdaterController {
     }
     try {
       const release = await client.check(feed);
-      if (compareAppVersions(release.version, version) !== 1) return { state: 'up-to-date' };
+      if (compareAppVersions(release.version, version) !== 1) {
+        // One that was downloaded before has been taken back.
+        this.#installer = null;
+        return { state: 'up-to-date' };
+      }
       const problem = await feedProblem(feed, release, source.trustedKeys);
       if (problem !== null) {
         return this.#failed(coded('updater.refused', { version: release.version, problem }));

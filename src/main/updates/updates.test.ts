@@ -97,6 +97,16 @@ test('what a check at launch finds is downloaded without a question', async () =
   expect([asked.length, ends.length]).toEqual([0, 1]);
 });
 
+test('a version that its feed has taken back is not installed', async () => {
+  publish('1.5.0');
+  const { updater, ends } = opened();
+  expect((await updater.check('launch')).state).toBe('downloaded');
+  publish(VERSION);
+  expect((await updater.check('manual')).state).toBe('up-to-date');
+  updater.installOnQuit();
+  expect(ends).toEqual([]);
+});
+
 test('a feed that is damaged in any place is refused with its reason, and nothing is downloaded', async () => {
   publish('1.5.0');
   const flip = (bytes: Buffer) => {
