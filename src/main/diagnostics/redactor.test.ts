@@ -21,6 +21,7 @@ it('what names the player or their computer is gone, and all else is as it was',
     ['Ann plays.pcap', '<capture>.pcap'],
     ['evidence/7201234567890123456.pcapng', 'evidence/7201234567890123456.pcapng'],
     ['get https://ann:p@ss@feed.example:8443/a/b?c=1 now', 'get https://feed.example:8443/<path> now'],
+    ['live:enx00e04c680001, wlx00e04c680001 and wlp2s0', 'live:enx<address>, wlx<address> and wlp2s0'],
     ['see http://feed.example. Then', 'see http://feed.example. Then'],
     ['from 192.168.0.17:9300 to [fe80::1%eth0]:80 or ::1', 'from <ip>:9300 to [<ip>]:80 or <ip>'],
     [

@@ -20,6 +20,8 @@ const ADDRESS =
 const PROFILE = /([a-z]:([\\/]{1,2})Users\2)(?:[^\\/:*?"<>|\r\n]+(?=[\\/])|[^\\/:*?"<>|\s]+)/gi;
 const IPV4 = /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?![\w]|\.\d)/g;
 const IPV6 = /(?<![\w:.])[\da-f]{0,4}:[\da-f:.]*:[\da-f.]*(?:%\w+)?/gi;
+/** Linux calls an adapter that is plugged in by its hardware address, which no other computer's has. */
+const HARDWARE_NAME = /\b(enx|wlx)[\da-f]{12}\b/g;
 /** A capture is named by the player; an evidence slice, whose name is a number, by Orvane. */
 const CAPTURE_NAME = /(?<![^\\/"'])(?!\d+\.pcapng)[^\\/"'\r\n]+(\.pcapng|\.pcap)\b/gi;
 
@@ -50,6 +52,7 @@ export function createRedactor({
     return clean
       .replace(PROFILE, '$1<user>')
       .replace(CAPTURE_NAME, '<capture>$1')
+      .replace(HARDWARE_NAME, '$1<address>')
       .replace(IPV4, (found) => (isIPv4(found) ? '<ip>' : found))
       .replace(IPV6, hideIpv6);
   };

@@ -24,12 +24,12 @@ export function diagnosticsReport({
   const { capture, counts, schemaVersion } = diagnostics;
   const { counters, interfaceId } = capture;
   const { packets, frames, restarts } = counters;
+  const adapter = interfaceId === null ? '' : ` on ${redact(interfaceId)}`;
   return [
     runtimeLine(diagnostics),
     `schema ${schemaVersion}; data source ${kind}`,
     catalogLine(diagnostics.catalog),
-    `capture ${capture.state}${interfaceId === null ? '' : ` on ${interfaceId}`}; ` +
-      `${packets} packets, ${frames} frames, ${restarts} restarts`,
+    `capture ${capture.state}${adapter}; ${packets} packets, ${frames} frames, ${restarts} restarts`,
     driftLine(diagnostics.drift),
     `counts: ${counts.matches} matches, ${counts.players} players, ${counts.orphans} orphans`,
     evidenceLine(diagnostics.evidence),
