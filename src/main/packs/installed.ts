@@ -11,6 +11,8 @@ import { packFault } from './self-check.ts';
 
 const POINTER_FILE = 'current.json';
 export const SIGNATURE_FILE = `${PACK_MANIFEST_FILE}.sig`;
+/** What lies in the folder of a pack, also of one whose download was cut off. */
+const PACK_PARTS = ['catalog', 'stats', 'protocol', PACK_MANIFEST_FILE, SIGNATURE_FILE];
 
 export function packsFolder(dataDir: string): string {
   return join(dataDir, 'catalog-packs');
@@ -67,14 +69,19 @@ function openPack(
 
 /** Removes packs that a newer one has replaced, and what a cut-off download left. Answers what went wrong. */
 function removeOthers(packs: string, sequence: number): string | null {
-  // The folder may be a link to one of the player's, in which nothing else is touched.
-  const isOther = (name: string) => /^[0-9]+$/.test(name) && name !== String(sequence);
   try {
-    for (const name of readdirSync(packs).filter(isOther)) {
-      rmSync(join(packs, name), { recursive: true, force: true });
+    for (const entry of readdirSync(packs, { withFileTypes: true })) {
+      const folder = join(packs, entry.name);
+      const isOther = /^[0-9]+$/.test(entry.name) && entry.name !== String(sequence);
+      if (isOther && entry.isDirectory() && holdsOnlyPack(folder)) rmSync(folder, { recursive: true });
     }
     return null;
   } catch (error) {
     return errorMessage(error);
   }
+}
+
+/** The folder around may be a link to one of the player's, where photos of a year lie under its number. */
+function holdsOnlyPack(folder: string): boolean {
+  return readdirSync(folder).every((name) => PACK_PARTS.includes(name));
 }

@@ -109,13 +109,14 @@ test('a signed pack is taken for the next start, and a newer one takes its place
   expect(await second.check()).toMatchObject({ state: 'up-to-date', message: null });
   publish({ sequence: 2 });
   // The folder may be a link to where the player keeps other things.
-  mkdirSync(join(packsFolder(dataDir), 'thesis'));
+  mkdirSync(join(packsFolder(dataDir), '2024'));
+  writeFileSync(join(packsFolder(dataDir), '2024', 'beach.jpg'), '');
   const before = host.asked.length;
   expect(await second.check()).toMatchObject({ installed: { sequence: 2 } });
   // Only the figures differ from those in use.
   expect(host.asked.slice(before).filter((path) => path.startsWith('/catalog/files/'))).toHaveLength(1);
   expect(start().inUse.sequence).toBe(2);
-  expect(readdirSync(packsFolder(dataDir)).sort()).toEqual(['2', 'current.json', 'thesis']);
+  expect(readdirSync(packsFolder(dataDir)).sort()).toEqual(['2', '2024', 'current.json']);
 });
 
 test('a pack that is damaged on its way is refused with its reason, and the old data stays in use', async () => {
