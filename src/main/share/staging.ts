@@ -303,8 +303,10 @@ export class StagingArea {
 }
 
 /** Waits for the disk, which may be slow, without holding up anything else. */
-function writeNew(path: string, text: string): Promise<void> {
-  return writeFile(path, text, { mode: 0o600, flush: true });
+async function writeNew(path: string, text: string): Promise<void> {
+  // What a killed process left there, or somebody's link, which would lead the text elsewhere.
+  await rm(path, { force: true });
+  await writeFile(path, text, { mode: 0o600, flush: true, flag: 'wx' });
 }
 
 function textOf(path: string): string | null {

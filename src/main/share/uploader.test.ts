@@ -376,6 +376,17 @@ test('a start tidies the folder, and keeps what cannot be read for a moment', as
   await uploader.stop();
 });
 
+test.skipIf(IS_WINDOWS)('an upload writes through no link that it finds in its folder', async () => {
+  storeMatches(store, 3);
+  intake.faults.push({ status: 500 });
+  await open().uploader.run('manual');
+  const thesis = join(folder, 'thesis');
+  writeFileSync(thesis, 'mine');
+  symlinkSync(thesis, join(store.dataDir, 'uploads', staged()[0]!, 'progress.json.tmp'));
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { matches: 3 } });
+  expect(readFileSync(thesis, 'utf8')).toBe('mine');
+});
+
 /** Opens a file of Windows for nobody else, as a virus scanner may. */
 const EXCLUSIVE = 0x10000000;
 
