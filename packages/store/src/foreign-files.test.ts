@@ -15,6 +15,7 @@ const huge = (path: string) => {
 test.skipIf(process.platform === 'win32').each<[string, string, (path: string) => void, boolean]>([
   ['a pipe for the key', 'identity.key', pipe, true],
   ['a pipe for what SQLite wrote last', 'orvane.sqlite-wal', pipe, true],
+  ['a pipe for what SQLite would take back', 'local-only/cosmo.sqlite-journal', pipe, true],
   ['a pipe for a log', 'local-only/logs/cosmo.jsonl', pipe, true],
   ['a pipe for a signature', 'catalog-packs/7/manifest.json.sig', pipe, true],
   ['a link for a file that is written anew', 'share-verdicts.txt', link, true],

@@ -5,7 +5,7 @@ import { join, relative } from 'node:path';
 import { StoreError } from './errors.ts';
 
 /** What Orvane opens by these names, beside databases: SQLite refuses what is none. */
-const OPENED = /\.(?:key|txt|json|sig|pid|jsonl|log|sqlite-wal|sqlite-shm)$/;
+const OPENED = /\.(?:key|txt|json|sig|pid|jsonl|log|sqlite-(?:wal|shm|journal))$/;
 const READ_WHOLE = /\.(?:key|txt|json|sig|pid)$/;
 const READ_WHOLE_MAX_BYTES = 256 * 1024 ** 2;
 /** The browser looks after its own files, and slices are opened one by one. */
