@@ -1,6 +1,7 @@
-// What the Share screen says of matches that have left this computer.
+// The Share screen: what it asks the player, and what it says of matches that have left this computer.
 import type { ShareLogEntry, UploadStatus } from '@orvane/shared';
-import { onTestFinished, test } from 'vitest';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen } from '../../tools/page/ways.ts';
@@ -17,13 +18,44 @@ const REFUSED: ShareLogEntry = {
   publicKey: 'key',
 };
 
-test('the share log shows a refused bundle as soon as its upload has ended', async () => {
-  const sample = sampleAnswers();
-  const browser = await startBrowser();
-  onTestFinished(async () => {
-    await browser.close();
-    sample.close();
+const sample = sampleAnswers();
+let browser: Browser;
+
+beforeAll(async () => {
+  browser = await startBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  sample.close();
+});
+
+test('sharing is asked about only where there is a service, and can always be turned off', async () => {
+  const unavailable = await sample.answer('upload.status');
+  let upload: UploadStatus = { ...unavailable, state: 'off', message: null };
+  const window = await openPage(browser, {
+    answer: (channel, request) =>
+      channel === 'upload.status' ? (upload as never) : sample.answer(channel, request as never),
   });
+  onTestFinished(() => window.close());
+  const { page } = window;
+  const region = page.getByLabel('Where you live');
+  const sharing = page.getByLabel('Share my ranked matches');
+
+  await goToScreen(window, 'share');
+  await region.selectOption('Somewhere else');
+  await page.getByLabel('I am 16 or older').click();
+  await sharing.click();
+  await expect.poll(() => sharing.isChecked()).toBe(true);
+
+  upload = unavailable;
+  await goToScreen(window, 'history');
+  await goToScreen(window, 'share');
+  await sharing.click();
+  await expect.poll(() => sharing.isChecked()).toBe(false);
+  for (const control of [region, sharing]) expect(await control.isDisabled()).toBe(true);
+});
+
+test('the share log shows a refused bundle as soon as its upload has ended', async () => {
   const entries: ShareLogEntry[] = [];
   const waiting: UploadStatus = { ...(await sample.answer('upload.status')), state: 'waiting-for-batch' };
   const window = await openPage(browser, {
@@ -33,6 +65,7 @@ test('the share log shows a refused bundle as soon as its upload has ended', asy
       return sample.answer(channel, request as never);
     },
   });
+  onTestFinished(() => window.close());
   const { page, push } = window;
   await goToScreen(window, 'share');
   await page.getByText('Nothing has left this machine yet').waitFor();

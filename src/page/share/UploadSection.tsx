@@ -56,7 +56,9 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
   // What it says depends on the answers, and takes more or less room with them.
   if (known === null && settings.error === null) return null;
   const totals = status === null ? null : uploadTotals(status);
-  const waits = known === null || running === 'sharing' || running === 'answers';
+  // Without a service, a yes would be one to a later service that the player has not seen. A no always counts.
+  const offered = status?.state !== 'unavailable' || known?.sharing === true;
+  const waits = known === null || !offered || running === 'sharing' || running === 'answers';
   return (
     <Section
       look="beside"
@@ -80,7 +82,7 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
       <Check
         checked={known?.sharing ?? false}
         disabled={waits || block !== null}
-        help={sharingHelp(known === null ? settings.error : null, block)}
+        help={sharingHelp(known === null ? settings.error : null, offered ? block : null)}
         onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
       >
         {t('share.sharing.label')}
