@@ -43,14 +43,21 @@ async function statusWith(
   return { ...idle, ...change, counters: { ...idle.counters, ...counters } };
 }
 
-test('a capture that has not heard the game says that it listens, also on its screen', async () => {
+test('a capture that does not hear the game says that it listens, and when it last heard it', async () => {
   const silent = await statusWith({ state: 'capturing', interfaceId: 'en0' }, { bytes: 300 });
   const { page, push } = await open('capture', { 'capture.status': () => silent });
   const rail = page.locator('.rail__capture');
   const state = page.locator('.capture-now [data-size="hero"]');
-  for (const place of [rail, state]) expect(await place.innerText()).toMatch(/Listening\s+Nothing heard yet/);
-  await push('capture:status', { ...silent, counters: { ...silent.counters, packets: 1 } });
-  for (const place of [rail, state]) expect(await place.innerText()).toMatch(/Capturing(\s+en0)?$/);
+  const told: [minutesAgo: number | null, words: RegExp][] = [
+    [null, /Listening\s+Nothing heard yet/],
+    [0, /Capturing(\s+en0)?$/],
+    [6, /Listening\s+Game last heard \w{3}, \w{3} \d+, \d\d:\d\d/],
+  ];
+  for (const [minutesAgo, words] of told) {
+    const heardAt = minutesAgo === null ? null : new Date(Date.now() - minutesAgo * 60_000).toISOString();
+    await push('capture:status', { ...silent, heardAt });
+    for (const place of [rail, state]) expect(await place.innerText()).toMatch(words);
+  }
 });
 
 test('the rail tells how many matches are not stored, whatever the capture does', async () => {

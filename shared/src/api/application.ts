@@ -29,6 +29,8 @@ export interface CaptureStatus {
   /** What the player knows the adapter by: on Windows the id is the path of a device. Null until it is chosen. */
   interfaceName: string | null;
   startedAt: string | null;
+  /** When the newest packet of the game came; null before the first. */
+  heardAt: string | null;
   counters: CaptureCounters;
   lastError: CodedMessage | null;
 }

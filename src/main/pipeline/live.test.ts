@@ -60,6 +60,7 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
     state: 'capturing',
     interfaceId: 'eth0',
     startedAt: '2026-11-18T20:30:00.000Z',
+    heardAt: null,
   });
   expect(second.state).toBe('starting');
 
@@ -68,6 +69,7 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   const header = sample.subarray(0, sample.readUInt32LE(4));
   capture.write(sample.subarray(0, middle));
   await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(middle), PATIENCE_MS);
+  expect(pipeline.status().heardAt).toBe('2026-11-18T20:30:00.000Z');
   capture.emit('restarting', { attempt: 1, delayMs: 2000, consecutiveFailures: 1, exit });
   capture.restarts = 1;
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });

@@ -26,6 +26,8 @@ export function zeroCounters(): CaptureCounters {
 export class StatusBoard {
   /** The counters of the live run, or of the last one. */
   counters: () => CaptureCounters = zeroCounters;
+  /** When the live run last had a packet. */
+  heardAtMs: number | null = null;
   /** Matches of any run that only the memory has. */
   matchesWaiting: () => number = () => 0;
   readonly #log: Log;
@@ -60,6 +62,7 @@ export class StatusBoard {
       interfaceId: this.#interfaceId,
       interfaceName: this.#interfaceName,
       startedAt: this.#startedAt,
+      heardAt: this.heardAtMs === null ? null : new Date(this.heardAtMs).toISOString(),
       counters: { ...this.counters(), matchesWaiting: this.matchesWaiting() },
       lastError: this.#lastError,
     };

@@ -1,7 +1,7 @@
 // What the running capture has seen so far.
 import type { CaptureCounters, CaptureStatus } from '@orvane/shared';
 import { formatBytes, formatInteger, formatWhen } from '../kit/formatters.ts';
-import { captureStateLabel, shownCaptureState } from '../kit/labels.ts';
+import { captureStateLabel, lastHeardText, shownCaptureState } from '../kit/labels.ts';
 import { Section } from '../kit/layout.tsx';
 import { englishNode, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
@@ -22,7 +22,7 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
           <Readout
             label={t('capture.now.state')}
             size="hero"
-            note={state === 'listening' ? t('common.nothingHeard') : null}
+            note={capture !== null && state === 'listening' ? lastHeardText(capture) : null}
           >
             {state === null ? unknown : captureStateLabel(state)}
           </Readout>

@@ -1,6 +1,6 @@
 // The column at the left of the window: the screens by section, and the state of the capture.
 import { APP_NAME, activeLocale, type CaptureStatus, isUiLocale, UI_LOCALE_STATUS } from '@orvane/shared';
-import { captureStateLabel, type ShownCaptureState, shownCaptureState } from './labels.ts';
+import { captureStateLabel, lastHeardText, type ShownCaptureState, shownCaptureState } from './labels.ts';
 import { t } from './messages.tsx';
 import { term } from './terms.ts';
 import './Rail.css';
@@ -84,7 +84,9 @@ export function Rail({ current, capture, fixture, cosmo, onNavigate }: RailProps
         >
           <span className="rail__dot" aria-hidden="true" />
           <span>{captureStateLabel(state)}</span>
-          {state === 'listening' && <span className="rail__note">{t('common.nothingHeard')}</span>}
+          {capture !== null && state === 'listening' && (
+            <span className="rail__note">{lastHeardText(capture)}</span>
+          )}
           {adapter !== null && (
             <span className="rail__note rail__adapter" data-verbatim="">
               {adapter}

@@ -1,14 +1,22 @@
 // What capture, updates and exports report, in words.
 import type { CaptureState, CaptureStatus } from '@orvane/shared';
-import { formatList } from '../formatters.ts';
+import { formatList, formatWhen, MINUTE } from '../formatters.ts';
 import { t } from '../messages.tsx';
 import { enumValue, enumWord } from './enums.ts';
 
 export type ShownCaptureState = CaptureState | 'listening';
 
-/** A capture that has not heard the game yet only listens: it may well do so on the wrong adapter. */
-export function shownCaptureState({ state, counters }: CaptureStatus): ShownCaptureState {
-  return state === 'capturing' && counters.packets === 0 ? 'listening' : state;
+/** While the game is open, it is never silent for so long. */
+const SILENCE_MS = 5 * MINUTE;
+
+/** A capture that does not hear the game only listens: it may well do so on the wrong adapter. */
+export function shownCaptureState({ state, heardAt }: CaptureStatus, now = Date.now()): ShownCaptureState {
+  const hears = heardAt !== null && now - Date.parse(heardAt) < SILENCE_MS;
+  return state === 'capturing' && !hears ? 'listening' : state;
+}
+
+export function lastHeardText({ heardAt }: CaptureStatus): string {
+  return heardAt === null ? t('common.nothingHeard') : t('common.lastHeard', { when: formatWhen(heardAt) });
 }
 
 /** Whether it runs or is about to. */
