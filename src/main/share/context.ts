@@ -61,12 +61,14 @@ export function clientBuildOf(schemaVersion: string): string {
 }
 
 export function installKeypair({ dataDir, driver }: Pick<Store, 'dataDir' | 'driver'>): ShareKey {
-  const load = () => {
-    // The key went with a data directory that was moved away: another one must not be made in its place.
+  const load = once(() => loadShareKeypair(dataDir));
+  const keypair = () => {
+    // The key went with a data directory that was moved away: another one must not be made in its place. One that is
+    // known signs nothing either, for nothing could remember that it left.
     driver.refuseWhenGone();
-    return loadShareKeypair(dataDir);
+    return load();
   };
-  return { keypair: once(load), keyFile: join(dataDir, SHARE_KEY_FILE) };
+  return { keypair, keyFile: join(dataDir, SHARE_KEY_FILE) };
 }
 
 export function memoryKeypair(): ShareKey {

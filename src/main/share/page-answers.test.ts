@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -135,6 +136,23 @@ test('many matches are read and written on threads of their own', async () => {
   expect(readdirSync(folder)).toEqual([]);
   store.close();
   rmSync(dataDir, { recursive: true });
+});
+
+test('while the data folder is away, sharing says so, and neither a key nor a bundle is made', async () => {
+  const top = mkdtempSync(join(tmpdir(), 'orvane-share-'));
+  const [dataDir, away] = [join(top, 'data'), join(top, 'away')];
+  const store = Store.open({ dataDir });
+  storeMatches(store, 101);
+  const { sharePreview, shareExport } = sharingOf(store);
+  renameSync(dataDir, away);
+  const refusal = { coded: { code: 'dialog.store.database-gone' } };
+  await expect(sharePreview()).rejects.toMatchObject(refusal);
+  await expect(shareExport(join(top, 'a.json'), {})).rejects.toMatchObject(refusal);
+  expect(readdirSync(top)).toEqual(['away']);
+  renameSync(away, dataDir);
+  expect(await shareExport(join(top, 'a.json'), {})).toMatchObject({ contributions: 101 });
+  store.close();
+  rmSync(top, { recursive: true });
 });
 
 test('an export that stops on its way tells what stands', async () => {

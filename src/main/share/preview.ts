@@ -14,6 +14,7 @@ import { shareFailure } from './failures.ts';
 
 export async function sharePreview(context: ShareContext): Promise<SharePreview> {
   const { store, chooser, now, serverClock, appVersion, clientBuild, keyFile } = context;
+  const publicKey = publicKeyOf(context);
   const { shareable, skipped, isPreliminary } = await chooser.glance({ now: now(), serverClock });
   const { matchIds, newOrChanged, unrecorded } = await inSteps(countUp(store, shareable));
   return {
@@ -23,7 +24,7 @@ export async function sharePreview(context: ShareContext): Promise<SharePreview>
     newOrChanged,
     ...(unrecorded > 0 && { unrecorded }),
     skipped: countSkips(skipped),
-    publicKey: publicKeyOf(context),
+    publicKey,
     keyFile,
     schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
     bundleVersion: BUNDLE_VERSION,
