@@ -128,6 +128,8 @@ it('a failure reaches the page in its own words, and the boss fights keep theirs
   expect(await refusal('cosmo.bosses')).toContain('not open');
   failure = new Error('attempt 77 of Ann');
   expect(await refusal('cosmo.bosses')).toBe('Something went wrong with the Cosmo Gate records.');
+  failure = Object.assign(new Error('attempt 77 of Ann'), { errcode: 13 });
+  expect(await refusal('cosmo.bosses')).toBe('the disk is full');
   failure = null;
   expect(lines).toEqual([
     ['info', 'ipc.rejected', { channel: 'settings.get', code: 'error.feed-not-confirmed' }],
@@ -140,6 +142,7 @@ it('a failure reaches the page in its own words, and the boss fights keep theirs
   ]);
   expect(cosmoLines).toEqual([
     ['warn', 'cosmo.ipc-rejected', { channel: 'cosmo.bosses', code: 'store-unavailable' }],
+    ['error', 'cosmo.ipc-rejected', { channel: 'cosmo.bosses', code: 'unexpected' }],
     ['error', 'cosmo.ipc-rejected', { channel: 'cosmo.bosses', code: 'unexpected' }],
   ]);
 });

@@ -11,6 +11,7 @@ import {
   type IpcChannel,
   type RequestOf,
 } from '@orvane/shared';
+import { passingFailure } from '../cosmo/open.ts';
 import { CosmoUnavailableError } from '../cosmo/source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { databaseTrouble } from '../words/record-trouble.ts';
@@ -69,7 +70,10 @@ function errorDetail(error: unknown): string {
   return error instanceof Error ? error.message || error.name || 'Error' : String(error);
 }
 
-/** Says nothing of the failure itself: what happened to the player's attempts stays in their own log. */
+/**
+ * Never in the failure's own words, which may name an attempt. But a full disk is called one: the player reads this
+ * beside the button that erases all attempts, and shall not take them for broken.
+ */
 function refuseCosmo(channel: CosmoIpcChannel, error: unknown, log: Log): CodedMessage {
   if (error instanceof IpcValidationError) {
     log('warn', 'cosmo.ipc-rejected', { channel, code: 'invalid-request' });
@@ -80,5 +84,6 @@ function refuseCosmo(channel: CosmoIpcChannel, error: unknown, log: Log): CodedM
     return coded('error.cosmo.unavailable');
   }
   log('error', 'cosmo.ipc-rejected', { channel, code: 'unexpected' });
-  return coded('error.cosmo.failed');
+  const passing = passingFailure(error);
+  return coded(passing === null ? 'error.cosmo.failed' : `error.reason.${passing}`);
 }
