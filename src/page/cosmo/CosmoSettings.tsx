@@ -57,6 +57,10 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
       }
     }, 'save');
 
+  /** Stands by what failed: a choice that springs back has to say why where the player looks. */
+  const failure = (name: keyof typeof FAILED) =>
+    failed === name && error !== null && <Notice tone="error">{t(FAILED[name], { error })}</Notice>;
+
   const settings: CosmoSettings | null = saved && Object.assign({}, saved, ...saving);
   const open = health?.available === true && settings !== null;
   const untouched = open && !settings.sectionEnabled && !settings.recording;
@@ -92,6 +96,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
             disabled={erasing}
             onSave={(retention) => save({ retention })}
           />
+          {failure('save')}
           <p>{keptText(health)}</p>
           <HealthFacts health={health} />
         </>
@@ -106,7 +111,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
           }}
         />
       )}
-      {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
+      {failure('erase')}
     </Section>
   );
 }
