@@ -57,7 +57,7 @@ import * as observations from './observations.ts';
 import { type OrphanInput, recordOrphan } from './orphans.ts';
 import * as rankHistory from './rank-history.ts';
 import { markChanges, recordVersion, storeVersion } from './read/changes.ts';
-import { compositionStats } from './read/composition-statistics.ts';
+import { compositionStats, readCompositions } from './read/composition-statistics.ts';
 import { matchCount, readCounts, totals } from './read/counts.ts';
 import { banStats, firstPickStats } from './read/draft-statistics.ts';
 import * as fightStatistics from './read/fight-statistics.ts';
@@ -311,10 +311,7 @@ export class Store {
   /** Makes the next questions about statistics quick, in short steps. */
   *readStatistics(): Generator<void, void> {
     yield* readStatistics(this.#context);
-    for (const side of ['self', 'opponent'] as const) {
-      this.compositionStats({ side });
-      yield;
-    }
+    yield* readCompositions(this.#context);
   }
 
   statsWeeks(): StatsWeeks {

@@ -16,12 +16,11 @@ export function compositionStats(
   const weekOf = weekOfScope(options);
   // The list is long where every match met another team.
   return untilChanged(context.driver, `compositions ${side} ${weekOf}`, () => {
-    const sums = sumsOf(context, weekOf);
-    const population = populationOf(sums);
+    const { population, teams } = teamsOf(context, side, weekOf);
     const rows = Array.from(
-      addedUp(ofSide(side, sums).map(({ compositions }) => compositions)),
+      teams,
       ([composition, results]): CompositionRow => ({
-        templateIds: composition.split(',').map(Number),
+        templateIds: JSON.parse(`[${composition}]`),
         count: results.matches,
         ...winRecord(results),
       }),
@@ -35,6 +34,24 @@ export function compositionStats(
         complete: rows.reduce((sum, { count }) => sum + count, 0),
       },
     };
+  });
+}
+
+/** Makes the lists over all weeks ahead, each in two steps. */
+export function* readCompositions(context: StoreContext): Generator<void, void> {
+  for (const side of ['self', 'opponent'] as const) {
+    teamsOf(context, side, null);
+    yield;
+    compositionStats(context, { side });
+    yield;
+  }
+}
+
+function teamsOf(context: StoreContext, side: SideFilter, weekOf: string | null) {
+  return untilChanged(context.driver, `teams ${side} ${weekOf}`, () => {
+    const sums = sumsOf(context, weekOf);
+    const teams = addedUp(ofSide(side, sums).flatMap(({ compositions }) => compositions));
+    return { population: populationOf(sums), teams };
   });
 }
 

@@ -30,8 +30,8 @@ export interface WeekSums {
 /** What the teams of one side did. */
 export interface SideSums {
   units: ReadonlyMap<number, UnitUse>;
-  /** By the team's four units, ascending, with commas in between. */
-  compositions: ReadonlyMap<string, Results>;
+  /** By the team's four units, ascending, with commas in between. A table for each week: only their list joins so many. */
+  compositions: readonly ReadonlyMap<string, Results>[];
   draftObserved: number;
   preBanObserved: number;
   fights: FightTallies;
@@ -105,7 +105,7 @@ export function joinSums(weeks: readonly WeekSums[]): WeekSums {
   const side = (who: 'self' | 'opponent'): SideSums => ({
     ...total({ draftObserved: 0, preBanObserved: 0 }, (week) => week[who]),
     units: tables((week) => week[who].units),
-    compositions: tables((week) => week[who].compositions),
+    compositions: weeks.flatMap((week) => week[who].compositions),
     fights: joinTallies(weeks.map((week) => week[who].fights)),
   });
   const bans = (phase: 'preBans' | 'draftBans'): BanSums => ({
@@ -251,7 +251,7 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
   }
   return {
     units,
-    compositions,
+    compositions: [compositions],
     draftObserved: teams.filter(isDraftObserved).length,
     preBanObserved: teams.filter(({ player }) => (player?.preBan ?? null) !== null).length,
   };
