@@ -1,6 +1,6 @@
 import { atOnce } from '@orvane/base';
 import { createCatalog } from '@orvane/catalog';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
 import { createCatalogView } from '../catalog/catalog-view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
@@ -74,6 +74,22 @@ test('an opened match says what its row says, and carries the tags of the oppone
   expect(getMatch(context, row!.matchId)).toMatchObject(tagged);
   expect(listMatches(context, { limit: 1 }).matches).toEqual([tagged]);
   expect(getMatch(context, '1')).toBeNull();
+});
+
+test('an opponent met again after years has no rating read from in between', () => {
+  const store = memoryStore();
+  const years = ['2024', '2025', '2026'];
+  for (const [index, year] of years.entries()) {
+    const { Ateam, Bteam } = MATCH_PLAN.players;
+    const players = { Ateam, Bteam: year === '2025' ? { ...Bteam, uid: 9n } : Bteam };
+    const startedAt = `${year}-09-23T18:00:00.000Z`;
+    store.ingest(sessionMatch({ matchId: `${index + 1}`, startedAt, rating: 3000 + index, players }));
+  }
+  const read = vi.spyOn(store, 'ratingSightings');
+  const { history } = getOpponent({ ...context, store }, store.pseudonym(MATCH_PLAN.players.Bteam.uid))!;
+  expect(history.map(({ selfRating }) => selfRating)).toEqual([3002, 3000]);
+  const ratings = read.mock.calls.flatMap(([span]) => [...store.ratingSightings(span)].flat());
+  expect(ratings.map(({ rating }) => rating)).toEqual([3002, 3000]);
 });
 
 test('a name from the network can neither clear a terminal nor begin a line of its own', () => {

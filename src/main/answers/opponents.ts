@@ -42,7 +42,8 @@ export function getOpponent(context: RecordContext, pseudonym: string): Opponent
   const { store, view } = context;
   const found = store.opponentHistory(pseudonym);
   if (found === null || found.matches.length === 0) return null;
-  const history = matchRows(context, found.matches);
+  // One by one: together they would have all ratings read that lie between them, which can be those of years.
+  const history = found.matches.flatMap((match) => matchRows(context, [match]));
   const facts = {
     ...found,
     starLinkLevel: history[0]!.opponent.starLinkLevel ?? found.level,
