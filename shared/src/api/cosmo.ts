@@ -148,8 +148,14 @@ export interface CosmoAttemptDetail extends CosmoAttemptRow {
   best: BestAttempt | null;
 }
 
-/** What passes by itself, or once the player has made room or given rights: nothing is wrong with the records. */
-export type CosmoPassingFailure = 'locked' | 'disk-full' | 'no-access';
+/** What passes by itself, or once the player has done something about it: nothing is wrong with the records. */
+const PASSING = ['locked', 'disk-full', 'no-access', 'disk-error', 'database-gone'] as const;
+
+export type CosmoPassingFailure = (typeof PASSING)[number];
+
+export function isPassing(failure: CosmoStoreFailure | null): failure is CosmoPassingFailure {
+  return PASSING.some((passing) => passing === failure);
+}
 
 export type CosmoStoreFailure =
   | CosmoPassingFailure

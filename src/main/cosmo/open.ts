@@ -1,4 +1,5 @@
 // Opens the store of attempts, and turns a failure into a reason that the page can show.
+import { errorCode } from '@orvane/base';
 import { CosmoStore, type CosmoStoreOptions, type CosmoStoreSettings } from '@orvane/cosmo';
 import type { CosmoPassingFailure, CosmoStoreFailure } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
@@ -51,6 +52,8 @@ export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
 
 /** Why something failed that can be tried again later; null when it can't. */
 export function passingFailure(error: unknown): CosmoPassingFailure | null {
+  const code = error instanceof StoreError ? error.code : errorCode(error);
+  if (code === 'database-gone' || code === 'ENOENT') return 'database-gone';
   const trouble = troubleOf(error instanceof StoreError ? error.cause : error);
   return trouble === 'damaged' ? null : trouble;
 }

@@ -29,6 +29,7 @@ import {
   type CosmoSettings,
   type CosmoSettingsPatch,
   coded,
+  isPassing,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/catalog-view.ts';
@@ -73,8 +74,6 @@ export class CosmoUnavailableError extends Error {
 /** How long an erase can be confirmed. */
 export const ERASE_TOKEN_MS = 60_000;
 const COSMO_ATTEMPTS_PAGE = 50;
-
-const PASSING: readonly CosmoPassingFailure[] = ['locked', 'disk-full', 'no-access'];
 
 type Erased = Extract<CosmoEraseAnswer, { state: 'erased' }>;
 
@@ -243,7 +242,7 @@ export class CosmoSource {
 
   /** Why no store is open, as long as another try may open it. */
   get #passing(): CosmoPassingFailure | null {
-    return PASSING.find((failure) => failure === this.#failure) ?? null;
+    return isPassing(this.#failure) ? this.#failure : null;
   }
 
   #reopen(): boolean {

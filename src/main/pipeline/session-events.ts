@@ -2,14 +2,12 @@
 import type { DriftReport, LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
 import { coded } from '@orvane/shared';
 import type { LogFields } from '../log/json-lines.ts';
-import { databaseTrouble } from '../words/record-trouble.ts';
+import { knownTrouble } from '../words/record-trouble.ts';
 import { saveClosedMatch } from './closed-match.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
 import type { Missing } from './unsaved-matches.ts';
 
-/** A full quota comes as this, too. */
-const SQLITE_IOERR = 10;
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
 /** What an import tells of single frames and streams, lest a bad capture push everything else out of the log. */
@@ -60,7 +58,8 @@ function onObservation(
       done,
       failed: (error, cause) => {
         log('error', 'lobby.record-failed', { ...fields, error });
-        if (run.kind === 'file' || !mayPass(cause)) return;
+        // What the store refuses for what it says, it always will.
+        if (run.kind === 'file' || knownTrouble(cause) === null) return;
         const waiting = {
           kind: 'observation' as const,
           matchId,
@@ -114,12 +113,6 @@ function onObservation(
     const write = () => (entries.length === 0 ? none : { ...store.recordHistoryEntries(entries) });
     record('lobby.rank-history', write, { entriesInAck: seen.entriesInAck });
   }
-}
-
-/** Whether the disk or a lock refused it, and not the store for what it says. */
-function mayPass(cause: unknown): boolean {
-  const { errcode = 0 } = cause as { errcode?: number };
-  return (errcode & 0xff) === SQLITE_IOERR || databaseTrouble(cause) !== null;
 }
 
 function safeInteger(value: unknown): number | null {

@@ -3,7 +3,7 @@ import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { DATABASE_FILE, StoreError } from '@orvane/store';
 
-export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged';
+export type Trouble = 'disk-full' | 'no-access' | 'locked' | 'damaged' | 'disk-error';
 
 /**
  * The system's codes, and SQLite's numbers. Of the latter, 26 is for a file that is no database at all, and 4874 all that
@@ -14,6 +14,8 @@ const SIGNS: Readonly<Record<Trouble, readonly (string | number)[]>> = {
   'no-access': ['EACCES', 'EPERM', 'EROFS', 8, 14],
   locked: [5, 6],
   damaged: [11, 26],
+  // A full quota comes as this, too.
+  'disk-error': [10],
 };
 
 interface SystemError {

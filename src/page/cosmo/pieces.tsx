@@ -1,5 +1,12 @@
 // What the Cosmo Gate screens share: outcomes, scores, faces, and where all of it is kept.
-import type { AttemptOutcome, BestAttempt, CosmoAttemptRow, CosmoHealth, SideName } from '@orvane/shared';
+import {
+  type AttemptOutcome,
+  type BestAttempt,
+  type CosmoAttemptRow,
+  type CosmoHealth,
+  isPassing,
+  type SideName,
+} from '@orvane/shared';
 import { Chip } from '../kit/Chip.tsx';
 import { Button } from '../kit/controls.tsx';
 import { Notice } from '../kit/layout.tsx';
@@ -131,7 +138,7 @@ export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
 
 /** Why nothing can be read or kept; nothing while all is well. */
 export function UnavailableNotice({ health: { available, failure } }: { health: CosmoHealth }) {
-  if (failure === 'locked' || failure === 'disk-full' || failure === 'no-access') {
+  if (isPassing(failure)) {
     return (
       <Notice tone="warn">
         <p>
