@@ -1,5 +1,5 @@
 // The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
-import { chmodSync, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
+import { accessSync, chmodSync, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { makeFolder } from '@orvane/base';
 
@@ -24,6 +24,8 @@ export function makeLocalOnly(dataDir: string): string {
 
 /** Another program may hold a file for a moment. Node's own retries give up at once when it does. */
 export function removeLocalOnly(dataDir: string): void {
+  // Of a data directory that was moved away, all would seem to be removed.
+  accessSync(dataDir);
   const folder = join(dataDir, LOCAL_ONLY_DIR);
   for (let retry = 1; ; retry++) {
     try {

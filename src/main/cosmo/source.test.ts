@@ -107,6 +107,24 @@ test('an erase needs the token of the same request, in time', () => {
   expect(source.attempts().total).toBe(1);
 });
 
+test('an erase of everything fails while the data directory is away, instead of seeming done', () => {
+  using at = openTestSource();
+  const { source, dataDir, changes } = at;
+  source.setSettings({ recording: true });
+  source.sink.attempt(first);
+  changes.length = 0;
+  renameSync(dataDir, `${dataDir}-moved`);
+  const answer = source.erase({ scope: 'all' });
+  const token = answer.state === 'confirm' ? answer.token : '';
+  expect(() => source.erase({ scope: 'all', token })).toThrow('ENOENT');
+  renameSync(`${dataDir}-moved`, dataDir);
+  expect([source.tryAgain(), source.attempts().total, changes.map(({ reason }) => reason)]).toEqual([
+    true,
+    1,
+    ['settings'],
+  ]);
+});
+
 test('an erase during an import keeps the import from bringing anything back', () => {
   using at = openTestSource();
   const { source } = at;
