@@ -14,18 +14,19 @@ interface Sharing extends Pick<DataSource, 'sharePreview' | 'shareExport' | 'sha
 
 export function createSharing(context: ShareContext): Sharing {
   const ending = new AbortController();
-  let exports: Promise<unknown> = Promise.resolve();
+  let last: Promise<unknown> = Promise.resolve();
   return {
     sharePreview: () => sharePreview(context),
+    /** One at a time: two may be asked for under one name. */
     shareExport(path, request) {
-      const exported = shareExport(context, path, request, ending.signal);
-      exports = Promise.allSettled([exports, exported]);
+      const exported = last.then(() => shareExport(context, path, request, ending.signal));
+      last = exported.catch(() => undefined);
       return exported;
     },
     shareLog: () => shareLog(context),
     close() {
       ending.abort();
-      return exports;
+      return last;
     },
   };
 }
