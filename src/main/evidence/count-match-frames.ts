@@ -48,7 +48,7 @@ export function* countMatchFrames(context: PassContext, limit = MATCH_FRAMES_LIM
   for (const [stored, slice] of pass.read(matches, limit)) {
     yield;
     const { matchId, path } = stored;
-    const match = pass.decode(stored, () => redecodeSlice(slice, matchId, context, uids, basename(path)));
+    const match = yield* pass.decode(stored, redecodeSlice(slice, matchId, context, uids, basename(path)));
     if (match !== null) {
       const outcome = store.recordMatchFrames(match);
       if (outcome === 'written') report.written += 1;

@@ -58,8 +58,8 @@ export function* repairPlacements(
     yield;
     const { matchId, path } = stored;
     const mismatch = sliceMismatch(slice, store.recordedSlice(matchId));
-    const decode = () => redecodeSlice(slice, matchId, context, uids, basename(path));
-    const match = pass.decode(stored, decode, { status: null });
+    const decoding = redecodeSlice(slice, matchId, context, uids, basename(path));
+    const match = yield* pass.decode(stored, decoding, { status: null });
     if (match === null) continue;
     const { status, decoded, counts } = match;
     if (status !== 'complete') {

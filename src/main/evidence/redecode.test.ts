@@ -1,7 +1,7 @@
 import { copyFileSync, readdirSync, rmSync, truncateSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { atOnce } from '@orvane/base';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openPipeline, protocol, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import { redecodeStored } from './redecode.ts';
 import type { PassContext } from './slice-pass.ts';
@@ -56,6 +56,17 @@ test('what is missing altogether comes back at once; of the rest, what is too mu
   expect(
     at.store.driver.prepare("SELECT match_id FROM matches WHERE status = 'complete'").all(),
   ).toHaveLength(5);
+});
+
+test('others have their turn while a slice is decoded', () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 10));
+  onTestFinished(() => clock.mockRestore());
+  set(matchIds[0]!, "status = 'unfinished'");
+  let turns = 0;
+  for (const _ of redecodeStored(context)) turns += 1;
+  expect(turns).toBeGreaterThan(100);
+  expect(context.changed).toHaveBeenCalledWith('updated', matchIds[0]);
 });
 
 test('a stored match is not replaced from a slice that is damaged, partial, gone or poorer', () => {

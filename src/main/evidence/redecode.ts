@@ -91,8 +91,8 @@ export function* redecodeStored(
   for (const [item, slice] of pass.read(work, missing.length + limit)) {
     yield;
     try {
-      if (!('pending' in item)) redecodeMatch(redecoding, report, item, slice);
-      else if (storePending(redecoding, item, slice)) report.stored += 1;
+      if (!('pending' in item)) yield* redecodeMatch(redecoding, report, item, slice);
+      else if (yield* storePending(redecoding, item, slice)) report.stored += 1;
     } catch (error) {
       pass.fail(item, 'failed', { error: errorMessage(error) });
     }
@@ -123,12 +123,12 @@ function urgency(item: StoredSlice | WaitingSlice): number {
 }
 
 /** Replaces a stored match by what its slice gives today, if that is better. */
-function redecodeMatch(
+function* redecodeMatch(
   redecoding: Redecoding,
   report: RedecodeReport,
   stored: StoredSlice,
   slice: Uint8Array,
-): void {
+): Generator<void, void> {
   const { store, log, pass, knownSelfUids, changed } = redecoding;
   const { matchId, status, path } = stored;
   const mismatch = sliceMismatch(slice, store.recordedSlice(matchId));
@@ -136,8 +136,8 @@ function redecodeMatch(
     pass.skip(stored, 'slice-damaged', { detail: mismatch });
     return;
   }
-  const decode = () => redecodeSlice(slice, matchId, redecoding, knownSelfUids, basename(path));
-  const match = pass.decode(stored, decode, { stored: status });
+  const decoding = redecodeSlice(slice, matchId, redecoding, knownSelfUids, basename(path));
+  const match = yield* pass.decode(stored, decoding, { stored: status });
   if (match === null) return;
 
   const verdict = weigh(stored, match);

@@ -1,7 +1,7 @@
 // How every pass goes through stored slices: each start reads only so many of them, and none again in vain.
 
 import { existsSync } from 'node:fs';
-import { errorMessage, fileErrorText } from '@orvane/base';
+import { errorMessage, fileErrorText, withFewerPauses } from '@orvane/base';
 import type { SessionMatch } from '@orvane/engine';
 import { type BackfillCandidate, readSlice, type Store, sliceFile } from '@orvane/store';
 import type { Log, LogFields } from '../log/json-lines.ts';
@@ -110,9 +110,13 @@ export class SlicePass {
   }
 
   /** The match that a slice gives today; null, and no further try, when it gives none. */
-  decode(slice: PassSlice, decode: () => SessionMatch | null, details: LogFields = {}): SessionMatch | null {
+  *decode(
+    slice: PassSlice,
+    decoding: Generator<void, SessionMatch | null>,
+    details: LogFields = {},
+  ): Generator<void, SessionMatch | null> {
     try {
-      const match = decode();
+      const match = yield* withFewerPauses(decoding);
       if (match === null) this.giveUp(slice, 'unreadable', details);
       return match;
     } catch (error) {

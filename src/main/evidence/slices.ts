@@ -1,14 +1,14 @@
 // Reads evidence slices back: finds out whether one still is what was stored, and decodes it again.
 
 import { sha256Hex } from '@orvane/base';
+import { type CaptureFrames, FeederChain, type ProtocolSchema, type SchemaSet } from '@orvane/capture';
 import {
-  type CaptureFrames,
-  type ChainEvent,
-  FeederChain,
-  type ProtocolSchema,
-  type SchemaSet,
-} from '@orvane/capture';
-import { type Claimer, type MatchLookups, Session, type SessionMatch } from '@orvane/engine';
+  type Claimer,
+  type MatchLookups,
+  Session,
+  type SessionEvent,
+  type SessionMatch,
+} from '@orvane/engine';
 import { classifySessionWarning } from '@orvane/store';
 import type { SliceWarningInfo } from '@orvane/store/types';
 
@@ -71,28 +71,28 @@ export function incompleteSlice(warnings: readonly string[]): SliceWarningInfo |
 // ---- Decoding again. ----
 
 /**
- * The match with this id as the slice gives it today, without its slice's path; null when the slice holds none.
- * Fails when the capture cannot be read to its end.
+ * The match with this id as the slice gives it today, without its slice's path; null when the slice holds none. In short
+ * steps. Fails when the capture cannot be read to its end.
  */
-export function redecodeSlice(
+export function* redecodeSlice(
   slice: Uint8Array,
   matchId: string,
   context: DecodingContext,
   knownSelfUids: readonly string[],
   source: string,
-): SessionMatch | null {
-  const matches = matchesOf(slice, context, knownSelfUids, source);
+): Generator<void, SessionMatch | null> {
+  const matches = yield* matchesOf(slice, context, knownSelfUids, source);
   return matches.find((match) => match.matchId === matchId) ?? null;
 }
 
 /** All matches that a slice gives today, in the order in which they closed. */
-export function matchesOf(
+export function* matchesOf(
   slice: Uint8Array,
   { schemas, catalogs }: DecodingContext,
   knownSelfUids: readonly string[],
   source: string,
   claimerFor: (schema: ProtocolSchema) => Claimer | null = () => null,
-): SessionMatch[] {
+): Generator<void, SessionMatch[]> {
   const schema = schemas.forCapture(slice);
   const session = new Session({
     schema,
@@ -102,8 +102,12 @@ export function matchesOf(
     claimer: claimerFor(schema),
   });
   const chain = new FeederChain({ pcapng: { copy: false } });
-  const fed = (events: ChainEvent[]) => events.flatMap((event) => session.feed(event));
-  const events = [...fed(chain.feed(slice)), ...fed(chain.close()), ...session.close()];
+  const told: SessionEvent[] = [];
+  for (const event of [...chain.feed(slice), ...chain.close()]) {
+    told.push(...(yield* session.feedInSteps(event)));
+    yield;
+  }
+  told.push(...session.close());
   const evidence = { path: null, bytes: slice.length, packets: session.stats.packets };
-  return events.flatMap((event) => (event.kind === 'match-closed' ? [{ ...event.match, evidence }] : []));
+  return told.flatMap((event) => (event.kind === 'match-closed' ? [{ ...event.match, evidence }] : []));
 }
