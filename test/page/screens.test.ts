@@ -73,22 +73,44 @@ function watchMoves(): void {
         if (before.y !== after.y) moves.push(`${node?.textContent?.slice(0, 40)}: ${before.y} to ${after.y}`);
   });
   observer.observe({ type: 'layout-shift' });
+  // On a slow computer, these words can be read before the answers come.
+  const style = new CSSStyleSheet();
+  style.replaceSync('.loading { animation: none }');
+  document.adoptedStyleSheets.push(style);
   Object.assign(globalThis, { takeMoves: () => moves.splice(0) });
+}
+
+/** Runs in the page: settles when all that it knows by now has been drawn. */
+async function drawn(): Promise<void> {
+  for (let frame = 0; frame < 2; frame += 1)
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
 
 interface LayoutShift extends PerformanceEntry {
   sources: { node: Node | null; previousRect: DOMRect; currentRect: DOMRect }[];
 }
 
-test.each(['en', 'ko'] as const)(
-  'what loads moves nothing that already stands there (%s)',
+test.concurrent.each(['en', 'ko'] as const)(
+  'what loads moves nothing that already stands there, whichever answer comes last (%s)',
   async (language) => {
     const answers = sampleAnswers({ localeOverride: { data: language, ui: language } });
+    const asked = new Set<string>();
+    /** Its answer waits until the page has drawn all others. */
+    let last: string | undefined;
+    let others = 0;
     const slow = await openPage(browser, {
       width: NARROW.width,
       answer: async (channel, request) => {
-        await new Promise((resolve) => setTimeout(resolve, 30));
-        return answers.answer(channel, request as never);
+        asked.add(channel);
+        if (channel === last) {
+          while (others > 0) await slow.page.evaluate(drawn);
+          await slow.page.evaluate(drawn);
+          return answers.answer(channel, request as never);
+        }
+        others += 1;
+        return answers.answer(channel, request as never).finally(() => {
+          others -= 1;
+        });
       },
     });
     await slow.page.locator('.history-row').first().waitFor();
@@ -96,15 +118,21 @@ test.each(['en', 'ko'] as const)(
     await slow.page.evaluate(watchMoves);
     const moved: Record<string, string[]> = {};
     for (const screen of SCREENS.filter((name) => !name.startsWith('cosmo'))) {
+      asked.clear();
       await goToScreen(slow, screen);
-      const moves: string[] = await slow.page.evaluate('takeMoves()');
-      if (moves.length > 0) moved[screen] = moves;
+      for (last of [...asked]) {
+        await goToScreen(slow, screen === 'diagnostics' ? 'capture' : 'diagnostics');
+        await slow.page.evaluate('takeMoves()');
+        await goToScreen(slow, screen);
+        const moves: string[] = await slow.page.evaluate('takeMoves()');
+        if (moves.length > 0) moved[`${screen}, ${last}`] = moves;
+      }
+      last = undefined;
     }
     await slow.close();
     answers.close();
     expect(moved).toEqual({});
   },
-  60_000,
 );
 
 test('a text that bypasses the catalogs is found, also between translated ones', async () => {

@@ -97,28 +97,29 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         )}
         {outcome !== null && <ExportOutcome result={outcome} />}
       </div>
-      <UploadSection onRecorded={reload} />
-      {data === null && error === null && <Loading />}
-      {data !== null && (
-        <ShareSections
-          page={data}
-          agreement={
-            <div className="share__agreement" ref={agreement}>
-              <Check checked={agreed} onChange={setAgreed}>
-                {t('share.export.agree')}
-              </Check>
-            </div>
-          }
-          everything={
-            <Button
-              disabled={!ready || preview.qualifying === 0}
-              onClick={() => exportWith(() => orvane().share.exportBundle({ everything: true }))}
-            >
-              {t('share.export.everything')}
-            </Button>
-          }
-        />
-      )}
+      <UploadSection onRecorded={reload}>
+        {data === null && error === null && <Loading />}
+        {data !== null && (
+          <ShareSections
+            page={data}
+            agreement={
+              <div className="share__agreement" ref={agreement}>
+                <Check checked={agreed} onChange={setAgreed}>
+                  {t('share.export.agree')}
+                </Check>
+              </div>
+            }
+            everything={
+              <Button
+                disabled={!ready || preview.qualifying === 0}
+                onClick={() => exportWith(() => orvane().share.exportBundle({ everything: true }))}
+              >
+                {t('share.export.everything')}
+              </Button>
+            }
+          />
+        )}
+      </UploadSection>
     </div>
   );
 }

@@ -24,9 +24,11 @@ const FAILED = {
 interface UploadSectionProps {
   /** What the share log and the preview say may have changed. */
   onRecorded(): void;
+  /** What stands below: it would be pushed down if it came first. */
+  children: React.ReactNode;
 }
 
-export function UploadSection({ onRecorded }: UploadSectionProps) {
+export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   const loaded = useAsync(() => orvane().upload.status(), 'share-upload');
   const settings = useAsync(() => orvane().settings.get(), 'share-settings');
   const [latest, setLatest] = useState<UploadStatus | null>(null);
@@ -53,42 +55,49 @@ export function UploadSection({ onRecorded }: UploadSectionProps) {
   }
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 
-  // What it says depends on the answers, and takes more or less room with them.
-  if (known === null && settings.error === null) return null;
+  // What it says depends on both, and takes more or less room with them.
+  if (loaded.loading || settings.loading) return null;
   const totals = status === null ? null : uploadTotals(status);
   // Without a service, a yes would be one to a later service that the player has not seen. A no always counts.
   const offered = status?.state !== 'unavailable' || known?.sharing === true;
   const waits = known === null || !offered || running === 'sharing' || running === 'answers';
   return (
-    <Section
-      look="beside"
-      title={t('share.upload.title')}
-      aside={
-        <Button disabled={uploadNowDisabled(status, busy)} onClick={uploadNow}>
-          {t('share.upload.now')}
-        </Button>
-      }
-    >
-      <div>
-        <p role="status">{statusText(status, loaded.error)}</p>
-        {totals !== null && <p className="dim">{totals}</p>}
-      </div>
-      {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
-      <SharingAnswersFields
-        answers={known?.answers ?? null}
-        disabled={waits}
-        onChange={(answer) => run(() => change(answer), 'answers')}
-      />
-      <Check
-        checked={known?.sharing ?? false}
-        disabled={waits || block !== null}
-        help={sharingHelp(known === null ? settings.error : null, offered ? block : null)}
-        onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
+    <>
+      <Section
+        look="beside"
+        title={t('share.upload.title')}
+        aside={
+          <Button disabled={uploadNowDisabled(status, busy)} onClick={uploadNow}>
+            {t('share.upload.now')}
+          </Button>
+        }
       >
-        {t('share.sharing.label')}
-      </Check>
-      <ShareConsent />
-    </Section>
+        <div>
+          <p role="status">
+            {status === null
+              ? t('share.upload.statusUnread', { error: loaded.error ?? '' })
+              : uploadSentence(status)}
+          </p>
+          {totals !== null && <p className="dim">{totals}</p>}
+        </div>
+        {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
+        <SharingAnswersFields
+          answers={known?.answers ?? null}
+          disabled={waits}
+          onChange={(answer) => run(() => change(answer), 'answers')}
+        />
+        <Check
+          checked={known?.sharing ?? false}
+          disabled={waits || block !== null}
+          help={sharingHelp(known === null ? settings.error : null, offered ? block : null)}
+          onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
+        >
+          {t('share.sharing.label')}
+        </Check>
+        <ShareConsent />
+      </Section>
+      {children}
+    </>
   );
 }
 
@@ -97,11 +106,6 @@ function choiceOf({ shareMatches, playRegion, ageConfirmed }: SharingAnswers & {
   answers: SharingAnswers;
 } {
   return { sharing: shareMatches, answers: { playRegion, ageConfirmed } };
-}
-
-function statusText(status: UploadStatus | null, error: string | null): string {
-  if (status !== null) return uploadSentence(status);
-  return error === null ? t('common.loading') : t('share.upload.statusUnread', { error });
 }
 
 function sharingHelp(unread: string | null, block: string | null): string {
