@@ -13,10 +13,8 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { seedAttempts } from '../src/main/fixture/attempt-plans.ts';
 import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
-import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { hearingOnlyThis, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
-/** Server ports that no other test plays on. */
-const PORT = 9380;
 /** Other tests may keep the computer busy. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
@@ -51,6 +49,7 @@ interface LaunchPlan {
 function launch(dataDir: string, { args = [], answers = [], through }: LaunchPlan = {}) {
   const child = fork(PROGRAM, [`--data-dir=${dataDir}`, ...args], {
     ...through,
+    env: { ...process.env, PATH: hearingOnlyThis(join(top, 'bin')) },
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
   });
   running.add(child);
@@ -414,7 +413,6 @@ test('a capture and a long import end within five seconds when the application i
   await app.evaluate('void orvane.import.pcapng()');
   await app.hear('file');
   app.child.send({ kind: 'path', value: long });
-  // Other tests may play on this network as well.
   const isStored = ({ matches }: typeof played) =>
     app.evaluate<boolean>(`orvane.matches.get('${matches[0]!.matchId}').then((match) => match !== null)`);
   await vi.waitFor(async () => expect(await isStored(earlier)).toBe(true), PATIENCE);
@@ -424,9 +422,7 @@ test('a capture and a long import end within five seconds when the application i
   expect(processesOf(dataDir)).toEqual([]);
   const store = Store.open({ dataDir });
   const stored = store.listMatches().map(({ matchId }) => matchId);
-  expect(stored).toEqual(
-    expect.arrayContaining([played, earlier].map(({ matches }) => String(matches[0]!.matchId))),
-  );
+  expect(stored).toEqual([played, earlier].map(({ matches }) => String(matches[0]!.matchId)));
   store.close();
   expect(await launch(dataDir, { args: ['--smoke'] }).ended).toBe(0);
 });
@@ -451,8 +447,7 @@ test('who quits while a match cannot be stored is asked, and can still make room
     app.questions().filter(({ question }) => JSON.stringify(question).includes('not stored'));
   await vi.waitFor(() => expect(unsaved().length).toBeGreaterThan(1), PATIENCE);
   expect(unsaved()[0]?.question).toMatchObject({
-    // Other tests may play on this network as well.
-    message: expect.stringMatching(/^\d+ match.* not stored yet: Database was moved/),
+    message: expect.stringMatching(/^1 match .* not stored yet: Database was moved/),
     buttons: ['Try again', 'Close anyway'],
   });
   // The test leaves each question unanswered, which is to try again.
@@ -460,7 +455,7 @@ test('who quits while a match cannot be stored is asked, and can still make room
   rmSync(evidence);
   expect(await app.ended).toBe(0);
   const store = Store.open({ dataDir });
-  expect(store.listMatches().map(({ matchId }) => matchId)).toContain(String(played.matches[0]!.matchId));
+  expect(store.listMatches()).toMatchObject([{ matchId: String(played.matches[0]!.matchId) }]);
   store.close();
 });
 
@@ -477,10 +472,7 @@ async function captureMatch(app: ReturnType<typeof launch>, beforePlay = () => {
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
   await vi.waitFor(async () => expect((await counters()).bytes).toBeGreaterThan(0), PATIENCE);
   beforePlay();
-  await playLive(played, { port: PORT, speed: Infinity });
-  await vi.waitFor(
-    async () => expect((await counters()).frames).toBeGreaterThanOrEqual(played.frames.length),
-    PATIENCE,
-  );
+  await playLive(played, { speed: Infinity });
+  await vi.waitFor(async () => expect((await counters()).frames).toBe(played.frames.length), PATIENCE);
   return played;
 }

@@ -11,17 +11,14 @@ import { openCosmo } from '../src/main/cosmo/open.ts';
 import { CosmoSource } from '../src/main/cosmo/source.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
-/** Server ports that no other test plays on. */
-const PORT = 9360;
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
 
 const { schemas, catalogs, unitName } = loadProtocol();
 const captureFactory = createCaptureFactory({
-  createSupervisor: (spec) =>
-    new DumpcapSupervisor({ ...spec, captureFilter: `tcp portrange ${PORT}-${PORT + 2}` }),
+  createSupervisor: (spec) => new DumpcapSupervisor({ ...spec, captureFilter: PLAYED_HERE }),
 });
 
 let dataDir: string;
@@ -120,7 +117,7 @@ test('an attempt played live and imported later is one row', async ({ skip }) =>
   const counters = () => pipeline.status().counters;
   await pipeline.runLive('lo');
   await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(0), PATIENCE_MS);
-  await playLive(played, { port: PORT, speed: Infinity });
+  await playLive(played, { speed: Infinity });
   await vi.waitFor(() => expect(counters().frames).toBe(played.frames.length), PATIENCE_MS);
   await pipeline.stop();
   expect(source.attempts().attempts).toMatchObject([

@@ -9,10 +9,8 @@ import { createCaptureFactory } from '../src/main/capture/factory.ts';
 import { DumpcapSupervisor } from '../src/main/capture/supervisor.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
-import { playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
 
-/** Server ports that no other test plays on. */
-const PORT = 9340;
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
 
@@ -22,7 +20,7 @@ const captureFactory = createCaptureFactory({
   createSupervisor: (spec) =>
     new DumpcapSupervisor({
       ...spec,
-      captureFilter: `tcp portrange ${PORT}-${PORT + 2}`,
+      captureFilter: PLAYED_HERE,
       restart: { initialDelayMs: 20 },
     }),
 });
@@ -117,7 +115,6 @@ test('a match on the network is stored whole, though the capture program is kill
   await vi.waitFor(() => expect(counters().bytes).toBeGreaterThan(0), PATIENCE_MS);
   const draft = played.frames.find(({ packetId }) => packetId === 1636)!;
   await playLive(played, {
-    port: PORT,
     speed: Infinity,
     before: async (frame) => {
       if (frame !== draft) return;

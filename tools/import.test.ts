@@ -9,7 +9,7 @@ import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
-import { playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
+import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
 import { OPPONENTS, opponentAccount } from './traffic/players.ts';
 
 const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
@@ -145,6 +145,7 @@ async function startCapture(name: string) {
   const folder = join(dataDir, name);
   const capture = spawn(process.execPath, [SCRIPT, '--live=lo', `--data-dir=${folder}`], {
     stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, PATH: hearingOnlyThis(join(dataDir, 'bin')) },
   });
   const ended = once(capture, 'exit');
   const lines = createInterface({ input: capture.stdout })[Symbol.asyncIterator]();
@@ -164,8 +165,6 @@ async function startCapture(name: string) {
   return { folder, capture, ended, line, logged, killProgram };
 }
 
-const NETWORK = { port: 9310 + 3 * (process.pid % 20), speed: Number.POSITIVE_INFINITY };
-
 describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
   test('tells when it is interrupted and goes on, and of a match that it cannot store', async () => {
     const { capture, ended, line, killProgram } = await startCapture('told');
@@ -177,7 +176,7 @@ describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
     const nameless = playScenario('match', { seed: 3, start: Date.now() });
     for (const frame of nameless.frames) frame.captured = ![1609, 612].includes(frame.packetId);
     const told = line();
-    await playLive(nameless, NETWORK);
+    await playLive(nameless, { speed: Infinity });
     expect(await told).toMatch(/^! .* not stored: no match id could be read/);
     capture.kill('SIGINT');
     expect(await ended).toEqual([0, null]);
@@ -193,7 +192,7 @@ describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
     const played = playScenario('match', { start: Date.now() });
     const half = played.frames[played.frames.length >> 1];
     await playLive(played, {
-      ...NETWORK,
+      speed: Infinity,
       before: async (frame) => {
         if (frame !== half) return;
         await logged('pipeline.jsonl', `"in-battle","matchId":"${played.matches[0]!.matchId}"`);
@@ -208,6 +207,6 @@ describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
     const history = openDriver(join(folder, DATABASE_FILE));
     const ids = history.prepare<{ match_id: bigint }>('SELECT match_id FROM matches').all();
     history.close();
-    expect(ids.map(({ match_id }) => BigInt(match_id))).toContain(played.matches[0]!.matchId);
+    expect(ids).toEqual([{ match_id: played.matches[0]!.matchId }]);
   });
 });

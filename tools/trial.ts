@@ -12,11 +12,9 @@ import { servePage } from '../src/main/application/page-files.ts';
 import { start } from '../src/main/application/start.ts';
 import { createShell } from '../src/main/shell/browser-shell.ts';
 import type { AnswerRequest, AppWindow, Shell } from '../src/main/shell/shell.ts';
-import { playEvening, playLive } from './traffic/index.ts';
+import { hearingOnlyThis, playEvening, playLive } from './traffic/index.ts';
 
 const APPLICATION = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
-/** Where the match is played: a port that no test uses. */
-const PORT = 9320;
 const RECORDED_WITHIN_MS = 30_000;
 
 /** Opens the application on a folder, plays a match on this computer's own network and closes the window. */
@@ -53,7 +51,7 @@ async function recordMatch(dataDir: string): Promise<void> {
     true;
   await until('the capture hears the network', counted('bytes', 1));
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
-  await playLive(played, { port: PORT, speed: Infinity });
+  await playLive(played, { speed: Infinity });
   await until('the whole match is read', counted('frames', played.frames.length));
   await window.close();
   const code = await ended;
@@ -83,6 +81,7 @@ function picture(folder: string, walk: string): Promise<void> {
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-trial-'));
 const record = join(folder, 'record');
+process.env.PATH = hearingOnlyThis(join(folder, 'bin'));
 await recordMatch(record);
 console.log('The application recorded a match and quit.');
 await Promise.all([

@@ -4,15 +4,12 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { playLive, playScenario } from './index.ts';
-
-const PORT = 9380;
+import { PLAYED_HERE, playLive, playScenario } from './index.ts';
 
 test('a running capture sees the frames as they were played', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'live-'));
   const path = join(folder, 'live.pcapng');
-  const filter = `tcp portrange ${PORT}-${PORT + 2}`;
-  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', filter, '-w', '-'], {
+  const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', PLAYED_HERE, '-w', '-'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   const captured: Buffer[] = [];
@@ -23,7 +20,6 @@ test('a running capture sees the frames as they were played', async () => {
   const played = playScenario('reconnect', { start: Date.now() });
   const places: number[] = [];
   await playLive(played, {
-    port: PORT,
     speed: Number.POSITIVE_INFINITY,
     before: (frame) => void places.push(played.frames.indexOf(frame)),
   });

@@ -5,8 +5,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Played, PlayedFrame, Sender } from './types.ts';
 
 interface LiveOptions {
-  /** The lowest server port used, from 9300; each role of connection takes the next one. Default 9300. */
-  port?: number;
   /** How many times faster than played; Infinity leaves out all waiting. Default 1. */
   speed?: number;
   /** Called before each frame; what it waits for holds up the play. */
@@ -14,16 +12,20 @@ interface LiveOptions {
   signal?: AbortSignal;
 }
 
-const HOST = '127.0.0.1';
-const ROLES = ['lobby', 'arena', 'raid'] as const;
+const { pid, platform } = process;
+/** Linux answers to every address that begins with 127: there, processes can play at the same time. */
+const HOST = platform === 'linux' ? `127.${pid >> 16}.${(pid >> 8) & 255}.${pid & 255}` : '127.0.0.1';
+/** By this filter a capture hears what this process plays, and nothing else. */
+export const PLAYED_HERE = `tcp and host ${HOST}`;
+const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 
 type Line = Record<Sender, Socket>;
 
 export async function playLive(played: Played, options: LiveOptions = {}): Promise<void> {
-  const { port = 9300, speed = 1, before, signal } = options;
+  const { speed = 1, before, signal } = options;
   const waiting: ((socket: Socket) => void)[] = [];
   const servers = await Promise.all(
-    ROLES.map((_, index) => listen(port + index, (socket) => waiting.shift()?.(socket))),
+    Object.values(PORTS).map((port) => listen(port, (socket) => waiting.shift()?.(socket))),
   );
   const lines = new Map<number, Line>();
   const wait = async (microseconds: number) => {
@@ -33,7 +35,7 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
 
   const open = async (connection: number): Promise<Line> => {
     const accepted = new Promise<Socket>((resolve) => waiting.push(resolve));
-    const client = connect(port + ROLES.indexOf(played.connections[connection]!.role), HOST);
+    const client = connect(PORTS[played.connections[connection]!.role], HOST);
     await once(client, 'connect');
     const line = { client, server: await accepted };
     for (const socket of Object.values(line)) socket.setNoDelay(true).on('error', () => socket.destroy());

@@ -12,7 +12,7 @@ import {
 } from './index.ts';
 
 const USAGE = `Usage: make.ts --scenario=NAME --out=FILE [options]
-       make.ts --scenario=NAME --live [--port=9300] [--speed=1]
+       make.ts --scenario=NAME --live [--speed=1]
 
 Scenarios: season, ${Object.keys(SCENARIOS).join(', ')}
 
@@ -32,7 +32,6 @@ const { values } = parseArgs({
     scenario: { type: 'string', default: 'evening' },
     out: { type: 'string' },
     live: { type: 'boolean', default: false },
-    port: { type: 'string', default: '9300' },
     speed: { type: 'string', default: '1' },
     seed: { type: 'string', default: '1' },
     start: { type: 'string' },
@@ -88,6 +87,6 @@ if (!known || (values.out === undefined && !values.live)) {
   });
 } else {
   const played = play();
-  const options = { port: Number(values.port), speed: Number(values.speed) };
+  const options = { speed: Number(values.speed) };
   for (const stretch of Symbol.iterator in played ? played : [played]) await playLive(stretch, options);
 }
