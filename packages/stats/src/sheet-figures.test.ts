@@ -47,6 +47,13 @@ test('a ranked figure stands beside the full-strength one', () => {
   expect(statFigure(parts, 'atk')).toMatchObject({ ranked: 0, unscaled: 1245 });
 });
 
+test('a full-strength figure that is a whole number is not one too low', () => {
+  const ratedBase = { hp: 1500 * (1 + 0.16) };
+  expect(ratedBase.hp).toBeLessThan(1740);
+  const whole = { values: {}, ratedBase, flat: {} } as unknown as CombatStatsResult;
+  expect(statFigure(whole, 'hp')).toMatchObject({ unscaled: 1740 });
+});
+
 test('the ledger names every source, with what ranked play counts of it', () => {
   const rows = contributionLedger(result, 'atk');
   const shown = rows.map(({ key, kind, unscaled, ranked, scale }) => [

@@ -35,6 +35,9 @@ const STAR_LINK_FIRST_JUMP = Math.min(...starLinkJumps.map((jump) => jump.level)
 /** Known only while the level of ranked play lies below every jump. */
 const STAR_LINK_UNSCALED = RANKED_FIXED_LEVEL < STAR_LINK_FIRST_JUMP ? 0 : null;
 
+/** What doubles may lack to a whole number; the finest step between two true values is ten times as much. */
+const DOUBLE_SLACK = 1e-9;
+
 /** A source of ATK, HP or DEF, with what ranked play makes of it. */
 interface LedgerSource {
   key: Exclude<keyof StatBreakdown, 'passive'>;
@@ -96,7 +99,8 @@ export function accountFlats(vector: readonly number[] | null): BaseTriple | nul
 export function statFigure(result: CombatStatsResult, stat: SheetStat): StatFigure {
   const ranked = result.values[stat] ?? 0;
   const identical = !isBaseStat(stat);
-  const unscaled = identical ? ranked : Math.floor((result.ratedBase[stat] ?? 0) + (result.flat[stat] ?? 0));
+  const full = (result.ratedBase[stat] ?? 0) + (result.flat[stat] ?? 0);
+  const unscaled = identical ? ranked : Math.floor(full + DOUBLE_SLACK);
   const percent = PERCENT_STATS.includes(stat);
   return { stat, ranked, unscaled, identical, percent, difference: unscaled - ranked };
 }
