@@ -2,9 +2,11 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import {
+  encodePcapng,
   FeederChain,
   type FrameEvent,
   loadSchema,
+  PcapngFeeder,
   type ProtocolSchema,
   SCHEMA_GENERATION_FILES,
   schemaSet,
@@ -40,7 +42,11 @@ interface Decoded {
   session: Session;
 }
 
-function decode(capture: Uint8Array, options: Partial<SessionOptions> = {}): Decoded {
+function decode(
+  capture: Uint8Array,
+  options: Partial<SessionOptions> = {},
+  chain = new FeederChain(),
+): Decoded {
   const slices: Uint8Array[] = [];
   const session = new Session({
     schema: schemas.forCapture(capture),
@@ -48,7 +54,6 @@ function decode(capture: Uint8Array, options: Partial<SessionOptions> = {}): Dec
     writeEvidence: ({ bytes }) => `slice-${slices.push(bytes)}`,
     ...options,
   });
-  const chain = new FeederChain();
   const told = [...chain.feed(capture), ...chain.close()];
   const events = told.flatMap((event) => session.feed(event));
   events.push(...session.close());
@@ -126,6 +131,29 @@ test('a fight resumed on a new connection ends the match that began it', () => {
   expect(course(decoded.events).slice(-3)).toEqual(['closed', 'ended', 'done connection-expired']);
   expect(decoded.matches).toMatchObject([{ status: 'complete', holds: [] }]);
   expectSameRecord(decoded);
+});
+
+test.each([
+  [-36_000, true],
+  [700, false],
+  [36_000, true],
+  [36_000, false],
+])('a clock that is set by %i s amid a fight costs nothing of it', (seconds, recordFlowOrder) => {
+  const played = playEvening({ seed: 7, activities: [match] });
+  const { startedAt, endedAt, winner } = played.matches[0]!;
+  // More is to come than a closed match is kept for.
+  expect(endedAt! - startedAt).toBeGreaterThan(180e6);
+  const packets = new PcapngFeeder().feed(captureBytes(played));
+  for (const packet of packets) {
+    if (packet.timestampTicks > startedAt + 30e6) packet.timestampTicks += BigInt(seconds * 1e6);
+  }
+  const [whole] = decode(captureBytes(played)).matches;
+  const decoded = decode(encodePcapng(packets), {}, new FeederChain({ tcp: { recordFlowOrder } }));
+  expect(decoded.matches).toMatchObject([
+    { status: 'complete', decoded: { match: { winner_team: winner } } },
+  ]);
+  expect(decoded.matches[0]!.decoded!.battle_events).toEqual(whole!.decoded!.battle_events);
+  expectSameRecord(decoded, true);
 });
 
 test('a match without its start is held, and takes its id from its end', () => {

@@ -146,14 +146,19 @@ describe('a whole match', () => {
 
 describe('frames that do not make one match', () => {
   const elsewhere = { dst: '192.168.1.99' };
+  const early = { arrivalTicks: start.arrivalTicks - 1n };
   const endState = (matchId: bigint) => ['NEC_OK', { 1: matchId, 22: 'Timeout' }];
 
   it.each<[string, FrameEvent[], Partial<MatchBuildOptions>?]>([
     ['Capture must contain exactly one battle start; raw capture retained', frames.toSpliced(place(1609), 1)],
     ['Capture must contain exactly one battle start; raw capture retained', [...frames, start]],
     ['Multiple battle endings; recapture one match at a time', [...frames, end]],
-    ['Battle packets precede the captured start', withFrame(608, { offset: start.offset - 1 })],
-    ['Battle packets precede the captured start', withFrame(612, { arrivalTicks: start.arrivalTicks - 1n })],
+    ['Battle packets precede the captured start', withFrame(608, { ...early, offset: start.offset - 1 })],
+    ['Battle packets precede the captured start', withFrame(612, early), { endByMatchId: false }],
+    [
+      'Battle packets precede the captured start',
+      frames.with(place(612), { ...refilled(end, 612, endState(0n)), ...early }),
+    ],
     ['Battle turn packets span different connections', withFrame(608, { sport: 9399 })],
     [
       'Battle end is not addressed to the collecting client',
@@ -181,8 +186,8 @@ describe('frames that do not make one match', () => {
     expect(() => build(from, options)).toThrow(expect.objectContaining({ name: 'DecodeError', message }));
   });
 
-  it('pass when an end that went elsewhere names this match', () => {
-    expect(build(withFrame(612, elsewhere)).result.match.winner_team).toBe(match.winner);
+  it.each([elsewhere, early])('pass when the end names this match (%#)', (odd) => {
+    expect(build(withFrame(612, odd)).result.match.winner_team).toBe(match.winner);
   });
 });
 

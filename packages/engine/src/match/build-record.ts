@@ -94,6 +94,9 @@ const MAX_ACKNOWLEDGMENTS = 32;
 const MAX_ROTATIONS = 16;
 const MAX_FAILURES = 1000;
 
+const BEFORE_START = 'Battle packets precede the captured start';
+const SENT_ELSEWHERE = 'Battle end is not addressed to the collecting client';
+
 /** Where the battle begins and ends among the frames of a match. */
 interface BattlePlace {
   start: FrameEvent;
@@ -101,8 +104,8 @@ interface BattlePlace {
   serverKey: string;
   clientKey: string;
   end: FrameEvent | null;
-  /** The end went to another address, so only the match ids can prove it is this match's. */
-  endSentElsewhere: boolean;
+  /** Why only the match ids can prove that the end is this match's; null when they need not. */
+  endDoubt: string | null;
 }
 
 /** What the packets of a match tell, gathered while they are read in order. */
@@ -162,7 +165,7 @@ export function* buildPlacedMatch(
   const rating = opponentRating(at(matchState, 6), sideUid(opponent), schema);
   const winner = WINNERS.get(findEnumName(found.end, WINNER_NAMES) ?? '') ?? null;
   const matchId = at(battleState, 0);
-  const endMatchId = checkedEndMatchId(found.end, matchId, battle.endSentElsewhere, schema);
+  const endMatchId = checkedEndMatchId(found.end, matchId, battle.endDoubt, schema);
 
   const result: DecodedMatch = {
     format: MATCH_FORMAT,
@@ -241,28 +244,27 @@ function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): Bat
     throw new DecodeError('Multiple battle endings; recapture one match at a time');
   }
   const serverKey = frameKey(start);
-  let endSentElsewhere = false;
+  let hasStarted = false;
+  let endDoubt: string | null = null;
   for (const frame of frames) {
+    hasStarted ||= frame === start;
     const isEnd = frame.packetId === PID_BATTLE_END_NOT;
     if (!isEnd && frame.packetId !== PID_BATTLE_NEXT_TURN_NOT) continue;
     if (frameKey(frame) === serverKey) {
-      if (frame.offset < start.offset) throw new DecodeError('Battle packets precede the captured start');
+      if (!hasStarted) throw new DecodeError(BEFORE_START);
       continue;
     }
     if (!isEnd) throw new DecodeError('Battle turn packets span different connections');
-    if (frame.dst !== start.dst) {
-      if (!endByMatchId) throw new DecodeError('Battle end is not addressed to the collecting client');
-      endSentElsewhere = true;
-    }
     if (frame.interfaceId !== start.interfaceId) {
       throw new DecodeError('Battle end cannot be ordered across capture interfaces');
     }
-    if (frame.arrivalTicks < start.arrivalTicks) {
-      throw new DecodeError('Battle packets precede the captured start');
-    }
+    // A clock that was set back puts the end before the start.
+    if (frame.arrivalTicks < start.arrivalTicks) endDoubt = BEFORE_START;
+    if (frame.dst !== start.dst) endDoubt = SENT_ELSEWHERE;
+    if (endDoubt !== null && !endByMatchId) throw new DecodeError(endDoubt);
   }
   const clientKey = streamKey(start.dst, start.src, start.dport, start.sport);
-  return { start, serverKey, clientKey, end, endSentElsewhere };
+  return { start, serverKey, clientKey, end, endDoubt };
 }
 
 // ---- The packets, read in order. ----
@@ -297,7 +299,7 @@ function* readPackets(
     if (!ALLOWLIST.has(frame.packetId)) continue;
     yield;
     if (DRAFT_IDS.has(frame.packetId)) {
-      if (!belongsToDraft(frame, battle)) continue;
+      if (!belongsToDraft(frame, battle, found)) continue;
       try {
         readDraftPacket(frame, battle, found, schema);
       } catch {
@@ -338,10 +340,10 @@ function isDraftRequest(packetId: number): boolean {
   return packetId === PID_PRE_BAN_REQ || packetId === PID_DRAFT_BAN_REQ;
 }
 
-function belongsToDraft(frame: FrameEvent, battle: BattlePlace): boolean {
+function belongsToDraft(frame: FrameEvent, battle: BattlePlace, { start }: Findings): boolean {
   const key = frameKey(frame);
   if (isDraftRequest(frame.packetId)) return key === battle.clientKey;
-  return key === battle.serverKey && frame.offset < battle.start.offset;
+  return key === battle.serverKey && start === null;
 }
 
 function readDraftPacket(
@@ -490,15 +492,13 @@ function opponentRating(ratings: Decoded, uid: Decoded, schema: ProtocolSchema):
   return rating >= 0 && rating <= 100000 ? Number(rating) : null;
 }
 
-function checkedEndMatchId(end: Decoded, matchId: Decoded, sentElsewhere: boolean, schema: ProtocolSchema) {
+function checkedEndMatchId(end: Decoded, matchId: Decoded, doubt: string | null, schema: ProtocolSchema) {
   const endMatchId = battleEndMatchId(end, schema);
   const bothKnown = endMatchId !== null && matchId !== null;
   if (bothKnown && !pyEq(endMatchId, matchId)) {
     throw new DecodeError('Battle end belongs to a different match; capture one match at a time');
   }
-  if (sentElsewhere && !bothKnown) {
-    throw new DecodeError('Battle end is not addressed to the collecting client');
-  }
+  if (doubt !== null && !bothKnown) throw new DecodeError(doubt);
   return endMatchId;
 }
 

@@ -94,11 +94,12 @@ function stepMatch(session: SessionState, match: TrackedMatch, nowTicks: bigint)
   const started = battleStart(match);
   const isOverdue = started !== null && ticksBetween(started, nowTicks, tsResolution) > unfinishedSeconds;
   if (match.state === 'in-battle' && isOverdue) closeMatch(session, match, 'unfinished-timeout', nowTicks);
-  if (match.state !== 'closed' || match.settleTicks === null) return;
+  const { closedTicks } = match;
+  if (match.state !== 'closed' || closedTicks === null || match.settleTicks === null) return;
   if (awaitsReconnect(session, match)) {
     // The fight goes on elsewhere, so the match settles only from when that connection ends.
     if (nowTicks > match.settleTicks) match.settleTicks = nowTicks;
-    if (isOverdue) finish(session, match);
+    if (ticksBetween(closedTicks, nowTicks, tsResolution) > unfinishedSeconds) finish(session, match);
   } else if (ticksBetween(match.settleTicks, nowTicks, tsResolution) > settleSeconds) {
     finish(session, match);
   }

@@ -1,4 +1,5 @@
 // What holds of a match in each of its states, and how it leaves the session.
+import type { CloseReason } from '../types.ts';
 import { weightOf } from './frame-kinds.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 import { warn } from './warnings.ts';
@@ -16,9 +17,12 @@ export function awaitsEnd(match: TrackedMatch): boolean {
   return battleStart(match) !== null && match.end === null;
 }
 
-/** Whether the client may take the fight up again on a new connection. */
+/** A fight can go on when its connection was lost, and when the capture's clock was set forward. */
+const MAY_GO_ON: ReadonlySet<CloseReason | null> = new Set(['connection-expired', 'unfinished-timeout']);
+
+/** Whether a new connection may take the fight up again. */
 export function mayResume(match: TrackedMatch): boolean {
-  return match.state === 'closed' && match.closeReason === 'connection-expired' && awaitsEnd(match);
+  return match.state === 'closed' && MAY_GO_ON.has(match.closeReason) && awaitsEnd(match);
 }
 
 /** Whether a connection that took the fight up again is still open. */
