@@ -447,8 +447,7 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
   /** Frames that don't overlap, by offset. */
   let run: FrameEvent[] = [];
   for (const frame of arrived) {
-    let place = run.length;
-    while (place > 0 && (run[place - 1] as FrameEvent).offset >= frame.offset) place -= 1;
+    const place = countBefore(run, frame.offset);
     const before = run[place - 1];
     const after = run[place];
     const overlaps =
@@ -462,6 +461,18 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
     }
   }
   return ordered.concat(run);
+}
+
+/** How many of the frames, which stand by offset, begin before one. */
+function countBefore(frames: readonly FrameEvent[], offset: number): number {
+  let low = 0;
+  let high = frames.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (frames[middle]!.offset < offset) low = middle + 1;
+    else high = middle;
+  }
+  return low;
 }
 
 // ---- The collecting player's side. ----
