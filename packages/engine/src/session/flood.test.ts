@@ -1,10 +1,14 @@
 // Traffic that was made to fill the memory: whatever comes, a session keeps little of it.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import type { CapturedPacket } from '@orvane/capture';
+import { type CapturedPacket, FeederChain } from '@orvane/capture';
 import { expect, test } from 'vitest';
+import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { protocolAt } from '../../../../tools/traffic/encode.ts';
+import { playEvening } from '../../../../tools/traffic/evening.ts';
+import { frameOf } from '../../../../tools/traffic/frame.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
+import { PveTracker } from '../pve/tracker.ts';
 import { schema } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
 import { long, startBody, Traffic, type Wire } from './test-traffic.ts';
@@ -63,6 +67,42 @@ function heapUsed(): number {
   runInNewContext('gc')();
   return process.memoryUsage().heapUsed;
 }
+
+test('a few matches wait for the frame that their last packet begins, and no more', () => {
+  const played = playEvening({ activities: [{ kind: 'match' }] });
+  const starts = Array.from({ length: 30 }, (_, index) =>
+    frameOf(1609, BigInt(index), false, new Uint8Array()),
+  );
+  const bytes = Buffer.concat([...starts, starts[0]!.subarray(0, 10)]);
+  const start = played.frames.findIndex(({ packetId }) => packetId === 1609);
+  const capture = captureBytes({
+    ...played,
+    connections: played.connections.map((connection) => ({ ...connection, closedAt: null, closedBy: null })),
+    frames: played.frames.slice(0, start + 1).with(start, { ...played.frames[start]!, bytes }),
+  });
+  const traffic = new Traffic({
+    schema,
+    claimer: new PveTracker({ schema }),
+    writeEvidence: () => 'slice',
+  });
+  for (const event of new FeederChain().feed(capture)) traffic.feed(event);
+  // The last one is still open, and 16 wait.
+  expect(traffic.look().closed).toHaveLength(13);
+  traffic.close();
+  expect(traffic.look().closed).toHaveLength(17);
+});
+
+test('of the queues that idle out the latest are kept', () => {
+  const traffic = new Traffic();
+  const wires = Array.from({ length: 65 }, (_, index) => traffic.wire(50_000 + index));
+  for (const wire of wires) {
+    wire.queue();
+    wire.expire('idle');
+  }
+  for (const wire of [wires[0]!, wires[1]!]) wire.server(1609, startBody(5n));
+  traffic.close();
+  expect(traffic.look().closed.map(({ counts }) => counts.frames)).toEqual([1, 4]);
+});
 
 test('of a flood of warnings a match keeps the first ten thousand', () => {
   const traffic = new Traffic();

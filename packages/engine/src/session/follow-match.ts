@@ -230,10 +230,15 @@ function abandon(session: SessionState, match: TrackedMatch, ticks: bigint): voi
   emitUpdated(session, match, 'abandoned', ticks);
 }
 
+/** More than the clients of one computer leave behind in the time that a queue is kept. */
+const MAX_KEPT_QUEUES = 64;
+
 /** Keeps the frames of a queue that idles out: its connection may yet open the match. */
 export function keepQueue(session: SessionState, match: TrackedMatch, event: StreamExpired): void {
   const frames = match.frames.slice(0, session.settings.maxLobbyFrames);
   if (!frames.some((att) => isClientVerify(att.frame))) return;
   const { arrivalTicks, interfaceId, tsResolution } = event;
-  session.keptQueues.set(match.connKey, { frames, ticks: arrivalTicks, interfaceId, tsResolution });
+  const { keptQueues } = session;
+  keptQueues.set(match.connKey, { frames, ticks: arrivalTicks, interfaceId, tsResolution });
+  if (keptQueues.size > MAX_KEPT_QUEUES) keptQueues.delete(keptQueues.keys().next().value!);
 }

@@ -41,11 +41,16 @@ export function onFrame(session: SessionState, frame: FrameEvent): void {
     return;
   }
   settlePacket(session, att);
-  if (isClientVerify(frame)) {
-    const uid = verifyUid(session, att);
-    if (uid !== null) session.verifiedUids.add(String(uid));
-  }
+  if (isClientVerify(frame)) noteVerifiedUid(session, att);
   route(session, att);
+}
+
+/** Nobody has nearly as many accounts. */
+const MAX_VERIFIED_UIDS = 1000;
+
+function noteVerifiedUid(session: SessionState, att: Attributed): void {
+  const uid = verifyUid(session, att);
+  if (uid !== null && session.verifiedUids.size < MAX_VERIFIED_UIDS) session.verifiedUids.add(String(uid));
 }
 
 /** Joins a frame with its packets, and with what was declared on its flow since the frame before it. */

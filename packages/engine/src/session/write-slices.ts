@@ -62,11 +62,21 @@ export function sliceJob(
 
 // ---- Waiting: only the next frame of a flow tells whose the bytes behind its last frame are. ----
 
+/** More matches than end in the time that a slice waits. Each keeps its frames and its packets in memory. */
+const MAX_WAITING = 16;
+
 /** Writes the slice now, or lets it wait for the frames that its last packets begin. */
 export function writeOrWait(session: SessionState, job: SliceJob): void {
-  const mayWait = session.settings.writeEvidence !== null && session.runs !== null;
-  if (mayWait && (session.waiting.length > 0 || hasUnframed(session, job))) session.waiting.push(job);
-  else closeWithSlice(session, job);
+  const { settings, runs, waiting } = session;
+  const mayWait = settings.writeEvidence !== null && runs !== null;
+  if (!mayWait || (waiting.length === 0 && !hasUnframed(session, job))) {
+    closeWithSlice(session, job);
+    return;
+  }
+  waiting.push(job);
+  if (waiting.length <= MAX_WAITING) return;
+  settleAllFlows(session, waiting[0]!);
+  releaseSlices(session);
 }
 
 function hasUnframed(session: SessionState, job: SliceJob): boolean {
