@@ -166,6 +166,15 @@ test('repeated bytes are ignored, and a gap costs the frame that spans it', () =
   ]);
 });
 
+test('a frame whose length is damaged swallows nothing of a quiet flow', () => {
+  const sent = [concatBytes([gameFrame({ length: 100_000 }), gameFrame()]), gameFrame()];
+  expect(cut(...sent)).toEqual([
+    ['frame-footer', 0, 'Invalid DadaDureva frame footer'],
+    goodAt(20),
+    goodAt(40),
+  ]);
+});
+
 test.each([
   [3, null],
   [6, 'Truncated DadaDureva frame header'],

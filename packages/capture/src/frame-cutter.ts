@@ -2,7 +2,14 @@
 import { indexOfBytes, matchesAt } from './byte-search.ts';
 import { DEFAULT_TS_RESOLUTION, START_MAGIC } from './constants.ts';
 import { Frame } from './frame.ts';
-import { type FrameParts, HEADER_MIN, readFrame, TRUNCATED_FRAME } from './frame-format.ts';
+import {
+  BAD_FOOTER,
+  type FrameParts,
+  type FrameProblem,
+  HEADER_MIN,
+  readFrame,
+  TRUNCATED_FRAME,
+} from './frame-format.ts';
 import { HeldRun } from './held-run.ts';
 import {
   type ChainEvent,
@@ -34,6 +41,9 @@ interface Run extends Sighting {
   streamOffset: number | null;
   packetIndex: number | null;
 }
+
+/** What a shorter frame with a damaged length swallows soon comes out again. */
+const LONG_FRAME = 256;
 
 export class FrameCutter {
   /** Whether a frame with a sound body came since the flow began. */
@@ -77,6 +87,8 @@ export class FrameCutter {
     if (repeated < 0) this.#skipGap(run, -repeated, into);
 
     const start = Math.max(0, repeated);
+    if (held.length > 0 && this.#awaited > LONG_FRAME && isWholeFrame(bytes, start))
+      this.#giveUpHeld(run, into);
     let from = start;
     while (held.length > 0 && from < bytes.length) {
       const to = Math.min(bytes.length, from + this.#awaited - held.length);
@@ -106,14 +118,21 @@ export class FrameCutter {
     this.#position += length + missing;
   }
 
+  /** Where the held frame should go on, another one begins: its length is damaged, and it would swallow all that comes. */
+  #giveUpHeld(run: Run, into: ChainEvent[]): void {
+    const held = this.#held;
+    this.#refuse(BAD_FOOTER, this.#position, run, into);
+    while (held.length > 0) held.drop(this.#cut(held.bytes, held, run, into, 1));
+  }
+
   /**
    * Cuts the frames that are whole in `data`, which begins at the flow's position: what is held, or a part of the
    * run. Moves the position to the first byte to be held on, answers where in `data` that is, and notes how many
    * bytes it takes to go on.
    */
-  #cut(data: Uint8Array, held: HeldRun | null, run: Run, into: ChainEvent[]): number {
+  #cut(data: Uint8Array, held: HeldRun | null, run: Run, into: ChainEvent[], from = 0): number {
     const base = this.#position;
-    let at = 0;
+    let at = from;
     for (;;) {
       const start = indexOfBytes(data, START_MAGIC, at);
       const next = start < 0 ? data.length - magicPrefixAtEnd(data, at) : start;
@@ -125,9 +144,7 @@ export class FrameCutter {
         return next;
       }
       if ('code' in frame) {
-        if (this.#options.strict && frame.fatal) throw new DecodeError(frame.message);
-        this.#resyncing = true;
-        into.push(this.#warn(run, frame.code, frame.message, base + start, true));
+        this.#refuse(frame, base + start, run, into);
         at = start + 1;
       } else {
         at = start + frame.frameLen;
@@ -135,6 +152,12 @@ export class FrameCutter {
         this.#accept(frame, base + start, packets, run, into);
       }
     }
+  }
+
+  #refuse({ code, message, fatal }: FrameProblem, offset: number, run: Run, into: ChainEvent[]): void {
+    if (this.#options.strict && fatal) throw new DecodeError(message);
+    this.#resyncing = true;
+    into.push(this.#warn(run, code, message, offset, true));
   }
 
   #accept(parts: FrameParts, offset: number, packets: number[], run: Run, into: ChainEvent[]): void {
@@ -185,6 +208,12 @@ export class FrameCutter {
     };
     return { ...seen, kind: 'warning', code, message, offset, resync, skippedBytes };
   }
+}
+
+function isWholeFrame(data: Uint8Array, at: number): boolean {
+  if (!matchesAt(data, START_MAGIC, at, START_MAGIC.length)) return false;
+  const frame = readFrame(data, at);
+  return typeof frame === 'object' && 'body' in frame;
 }
 
 function packetOf({ packetIndex }: Run): number[] {

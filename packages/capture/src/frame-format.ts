@@ -13,7 +13,7 @@ export interface FrameParts {
   body: Uint8Array;
 }
 
-interface FrameProblem {
+export interface FrameProblem {
   code: FrameWarningCode;
   message: string;
   /** Whether strict decoding ends with it. */
@@ -28,7 +28,7 @@ const MAX_FRAME = MAX_BODY_BYTES + 128;
 export const TRUNCATED_FRAME = 'Invalid or truncated DadaDureva frame';
 const TOO_LONG = problem('frame-limit', 'Protocol frame exceeds limit');
 const TOO_SHORT = problem('frame-length', TRUNCATED_FRAME);
-const BAD_FOOTER = problem('frame-footer', 'Invalid DadaDureva frame footer');
+export const BAD_FOOTER = problem('frame-footer', 'Invalid DadaDureva frame footer');
 const NO_BODY: FrameProblem = {
   code: 'frame-header',
   message: 'DadaDureva frame header runs into the footer',
