@@ -27,6 +27,9 @@ interface HeldSegment {
   earliest: bigint;
 }
 
+/** A longer hole means that the capture was blind for a while, or that a sequence number is damaged. */
+const LONG_HOLE = 64 * 1024;
+
 /** Sequence numbers wrap at 2^32: the signed distance is exact within 2 GiB. */
 export function signedDistance(seq: number, anchor: number): number {
   return (seq - anchor) | 0;
@@ -49,6 +52,8 @@ export class FlowStream {
 
   /** The sequence number of the byte at `expected`. */
   #sequence: number;
+  /** What it was before a long hole, until the next segment tells whether there was one. */
+  #leftAt: number | null = null;
   /** In the order of their offsets, equal ones in order of arrival. */
   readonly #held: HeldSegment[] = [];
   readonly #window: DeliveredWindow;
@@ -91,6 +96,7 @@ export class FlowStream {
   }
 
   place(sequence: number, payload: Uint8Array, packet: CapturedPacket, into: ChainEvent[]): void {
+    if (this.#leftAt !== null) this.#checkLongHole(sequence, this.#leftAt);
     let offset = this.expected + signedDistance(sequence, this.#sequence);
     if (offset < this.start) {
       if (offset + payload.length <= this.start) {
@@ -108,6 +114,13 @@ export class FlowStream {
     }
     this.#append(offset, payload, packet, false, into);
     this.#drain(into);
+  }
+
+  /** Goes back to before a long hole when the stream went on there: all that comes would else seem old. */
+  #checkLongHole(sequence: number, leftAt: number): void {
+    const isNear = (place: number) => Math.abs(signedDistance(sequence, place)) <= LONG_HOLE;
+    if (isNear(leftAt)) this.#sequence = leftAt;
+    if (isNear(this.#sequence)) this.#leftAt = null;
   }
 
   /** Keeps a segment for `merge`, whatever came before it. */
@@ -182,6 +195,7 @@ export class FlowStream {
       this.#counters.gaps++;
       const message = `TCP gap detected; ${missing} byte(s) missing at stream offset ${this.expected} (${why})`;
       this.#warn(streamWarning(this.names, packet, 'gap', message, this.expected, missing), into);
+      if (missing > LONG_HOLE) this.#leftAt ??= this.#sequence;
       this.#advance(missing);
       this.#window.restart(offset);
     }

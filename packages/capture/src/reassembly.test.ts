@@ -178,6 +178,29 @@ test('a gap check runs once at one reading of a clock', () => {
   expect(tcp.declareOverdueGaps(late, 0)).toEqual([]);
 });
 
+test('a damaged sequence number does not make all that follows it seem old, and a long hole stays one', () => {
+  const far = 2 ** 25;
+  const damaged = listener();
+  damaged.feed({ seq: 0, data: 'ab' });
+  damaged.feed({ seq: far + 2, data: 'cd' });
+  expect(damaged.feed({ seq: 4, data: 'ef', at: 6 })).toEqual([`gap at 2 of ${far}`, `${far + 2} cd`]);
+  expect(damaged.feed({ seq: 6, data: 'gh', at: 12 })).toEqual([
+    `gap at ${far + 4} of 2`,
+    `${far + 6} ef`,
+    `${far + 8} gh`,
+  ]);
+
+  const blind = listener();
+  blind.feed({ seq: 0, data: 'ab' });
+  blind.feed({ seq: far, data: 'cd' });
+  expect(blind.feed({ seq: far + 2, data: 'ef', at: 6 })).toEqual([
+    `gap at 2 of ${far - 2}`,
+    `${far} cd`,
+    `${far + 2} ef`,
+  ]);
+  expect(blind.feed({ seq: 2, data: 'old', at: 7 })).toEqual([]);
+});
+
 test('packets that are none of ours move the clock too', () => {
   const { feed, tcp } = listener();
   feed({ seq: 0, data: 'a' });
