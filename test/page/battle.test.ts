@@ -470,6 +470,32 @@ test('the small board cuts no figure of a unit in a narrow window', async () => 
   expect([...cut]).toEqual([]);
 });
 
+test('the small board keeps each team to its half when the page is enlarged', async () => {
+  const { page } = window;
+  const log = structuredClone(await shortFight());
+  for (const { board } of log.steps)
+    for (const team of [board.self, board.opponent]) {
+      team.hp = 13_185;
+      if (team.breakSkill !== null) Object.assign(team.breakSkill, { points: 3, cooldown: 0 });
+    }
+  answerFight = () => ({ log, unavailable: null });
+  await page.setViewportSize({ width: 640, height: 430 });
+  await openFight(log.matchId);
+  answerFight = recorded;
+  await page.focus('.step-controls [type="range"]');
+  await page.keyboard.press('End');
+  const heads = page.locator('[data-stuck] .team__head');
+  await heads.first().waitFor();
+  const states = await heads.evaluateAll((all) =>
+    all.map((head) => [head.textContent.includes('ready'), head.scrollWidth - head.clientWidth]),
+  );
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect(states).toEqual([
+    [true, 0],
+    [true, 0],
+  ]);
+});
+
 test('there is room for a scrollbar before a fight is long enough for one', async () => {
   const { page } = window;
   // The browser of the tests has no scrollbars of its own.
