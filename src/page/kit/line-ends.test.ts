@@ -36,7 +36,7 @@ test('a particle stays with a node, a value and a bracket before it, and a word 
 
 test('a Chinese figure stays with its counter, and a date with its words', () => {
   expect(seen(joinText('第12回合 · 冷却4回合；共1,250场，1月1日周五', 'zh-CN'))).toBe(
-    '第|12|回|合 · 冷却4|回|合；共1,250|场，1|月1|日周五',
+    '第|12|回|合_· 冷却4|回|合；共1,250|场，1|月1|日周五',
   );
   expect(joinNodes(['受到19,474傷害', 5, '攻擊套裝 1／4'], 'zh-TW').map(seen)).toEqual([
     '受到19,474|傷害',
@@ -65,8 +65,11 @@ test('a figure stays with the word that it counts', () => {
 });
 
 test('a line of facts ends after a point, and not inside a short fact', () => {
+  expect(seen(joinText('Level 0 · inactive', 'en'))).toBe('Level 0_· inactive');
+  expect(joinNodes(['+15: ', 5, ' · '], 'ko').map(seen)).toEqual(['+15: ', '5', '_· ']);
   expect(seen(endAtPoints('Rowan (Ultimate): every ally · 1 turn · CD 4'))).toBe(
     'Rowan (Ultimate): every ally_· 1_turn_· CD_4',
   );
+  expect(seen(endAtPoints('2 turns\u00a0· CD 4'))).toBe('2_turns_· CD_4');
   expect(endAtPoints('A whole sentence.')).toBe('A whole sentence.');
 });

@@ -24,13 +24,21 @@ export function joinPieces<N>(pieces: readonly (string | N)[]): (string | N)[] {
   });
 }
 
+/** A short text without an end of a line in it. */
+export function unbroken(text: string): string {
+  return text.replaceAll(' ', '\u00A0');
+}
+
+/** Parts two facts on a line, and never begins one. */
+export const POINT = '\u00A0· ';
+
 const SHORT = 14;
 
 /** Facts with points between them: lines end after a point, and not inside a short fact. */
 export function endAtPoints(facts: string): string {
-  const parts = facts.split(' · ');
+  const parts = facts.split(/[ \u00A0]· /);
   if (parts.length === 1) return facts;
-  return parts.map((fact) => (fact.length > SHORT ? fact : fact.replaceAll(' ', '\u00A0'))).join('\u00A0· ');
+  return parts.map((fact) => (fact.length > SHORT ? fact : unbroken(fact))).join(POINT);
 }
 
 const COUNTED = /第?\d[\d,.]*(?:回合|分[钟鐘]|小[时時]|\p{Script=Han}|／\d[\d,.]*)|回合/gu;
@@ -47,7 +55,8 @@ function joinWords(text: string): string {
 }
 
 /** A message in its language, with what belongs together kept on one line. */
-export function joinText(text: string, locale: InterfaceLocale): string {
+export function joinText(words: string, locale: InterfaceLocale): string {
+  const text = words.replaceAll(' · ', POINT);
   if (locale === 'ko') return joinParticles(text);
   if (locale === 'ja') return joinWords(text);
   return locale.startsWith('zh') ? joinCounters(text) : text;
@@ -55,8 +64,8 @@ export function joinText(text: string, locale: InterfaceLocale): string {
 
 /** The same for a message in pieces. */
 export function joinNodes<N>(pieces: readonly (string | N)[], locale: InterfaceLocale): (string | N)[] {
-  if (locale === 'ko') return joinPieces(pieces);
-  return pieces.map((piece) => (typeof piece === 'string' ? joinText(piece, locale) : piece));
+  const joined = pieces.map((piece) => (typeof piece === 'string' ? joinText(piece, locale) : piece));
+  return locale === 'ko' ? joinPieces(joined) : joined;
 }
 
 /** A date that is written with hyphens. */

@@ -125,7 +125,7 @@ test('a potential says what the catalog lacks of it', () => {
     potentialStateText(
       { ...sampleUnit().sheet.potentials[0]!, potentialId: 21, level: 5, ...changes },
       '3fa94c21aa',
-    );
+    ).replaceAll('\u00A0', ' ');
   expect([
     row({ state: 'unmapped', potentialId: null }),
     row({ state: 'unmapped', unmapped: 'id' }),

@@ -5,6 +5,7 @@ import type { ReactNode } from 'react';
 import { Bar } from '../../kit/bars.tsx';
 import { Fold } from '../../kit/Fold.tsx';
 import { formatPercent, NOTHING } from '../../kit/formatters.ts';
+import { POINT } from '../../kit/line-ends.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
 import { nodeList } from '../../kit/node-list.tsx';
@@ -70,7 +71,8 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
         {l.critRolls === 0 ? NOTHING : t('board.of', { part: n(l.crits), whole: n(l.critRolls) })}
         {l.meanCritChance !== null && (
           <span className="dim">
-            {'\u00A0'}· {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}
+            {POINT}
+            {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}
           </span>
         )}
         {l.critRolls > 0 && <Odds value={l.crits / l.critRolls} expected={ratio(l.meanCritChance)} />}
@@ -94,13 +96,14 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
         <span className="luck__count">{t('board.luck.resisted', { n: l.effectsResisted })}</span>
         {l.effectsEvaded > 0 && (
           <>
-            {'\u00A0· '}
+            {POINT}
             <span className="luck__count">{t('board.luck.evaded', { n: l.effectsEvaded })}</span>
           </>
         )}
         {l.effectsUnknown > 0 && (
           <span className="dim">
-            {'\u00A0'}· {t('board.luck.unknown', { n: l.effectsUnknown })}
+            {POINT}
+            {t('board.luck.unknown', { n: l.effectsUnknown })}
           </span>
         )}
       </Cell>
@@ -112,12 +115,10 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
             { n: l.guardsMade.length, names: <>{guardNames(l.guardsMade, names)}</> },
             { dim },
           )}
-        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && '\u00A0· '}
+        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && POINT}
         {l.guardsAgainst.length > 0 && t('board.luck.guardsAgainst', { n: l.guardsAgainst.length })}
       </Cell>
-      <Cell empty={reactions.length === 0}>
-        {reactions.length === 0 ? NOTHING : reactions.join('\u00A0· ')}
-      </Cell>
+      <Cell empty={reactions.length === 0}>{reactions.length === 0 ? NOTHING : reactions.join(POINT)}</Cell>
     </tr>
   );
 }

@@ -15,6 +15,7 @@ import {
   NOTHING,
 } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
+import { POINT } from '../../kit/line-ends.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t, wrap } from '../../kit/messages.tsx';
 import { nodeList, withSeparators } from '../../kit/node-list.tsx';
@@ -390,7 +391,7 @@ function LeaderLine({ side, options, names }: LeaderLineProps) {
       names={names}
     />
   ));
-  const separators = Array(nodes.length - 1).fill(' · ');
+  const separators = Array(nodes.length - 1).fill(POINT);
   return (
     <p>
       {rich('opening.leaders.byLeader', { ...who, options: <>{withSeparators(nodes, separators)}</> }, tags)}

@@ -12,6 +12,7 @@ import { Bar } from '../../kit/bars.tsx';
 import { formatList, NOTHING } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
+import { POINT } from '../../kit/line-ends.ts';
 import { LeadFigure } from '../../kit/lists/cells.tsx';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t } from '../../kit/messages.tsx';
@@ -136,13 +137,13 @@ function TeamHeadRow({ side, team, names }: TeamHeadRowProps) {
       <th colSpan={8} scope="rowgroup">
         <span className="side strong">{sideLabel(side, names)}</span>
         <span className="mute">
-          {' · '}
+          {POINT}
           {t('board.team.dealt', { amount: n(damage) })}
-          {' · '}
+          {POINT}
           {t('board.team.taken', { amount: n(taken) })}
           {unknownHeals > 0 && (
             <>
-              {' · '}
+              {POINT}
               <span {...tipItem(unknownHealsTip(healing, unknownHeals))}>
                 {healing > 0
                   ? t('board.team.healed.atLeast', { amount: n(healing) })
@@ -150,10 +151,10 @@ function TeamHeadRow({ side, team, names }: TeamHeadRowProps) {
               </span>
             </>
           )}
-          {unknownHeals === 0 && healing > 0 && ` · ${t('board.team.healed', { amount: n(healing) })}`}
-          {' · '}
+          {unknownHeals === 0 && healing > 0 && `${POINT}${t('board.team.healed', { amount: n(healing) })}`}
+          {POINT}
           {t('board.count.kills', { n: kills })}
-          {unitsDown > 0 && ` · ${t('board.team.down', { n: unitsDown })}`}
+          {unitsDown > 0 && `${POINT}${t('board.team.down', { n: unitsDown })}`}
         </span>
       </th>
     </tr>

@@ -61,7 +61,8 @@ test('a provider says whom it reaches, how much, and on what it depends', () => 
       'Linden (Basic): unheard · after Stellar Blooming only',
     ],
   ];
-  for (const [provider, of, line] of cases) expect(providerLine(provider, of)).toBe(line);
+  for (const [provider, of, line] of cases)
+    expect(providerLine(provider, of).replaceAll('\u00A0', ' ')).toBe(line);
 });
 
 test('one sure provider in every form is enough, one tied to a form is not', () => {

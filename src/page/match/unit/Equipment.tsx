@@ -4,6 +4,7 @@ import { Bar } from '../../kit/bars.tsx';
 import { formatInteger } from '../../kit/formatters.ts';
 import { statLabel, statValue } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
+import { POINT } from '../../kit/line-ends.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, STAT_TERM } from '../../kit/terms.ts';
 import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
@@ -122,7 +123,7 @@ function Piece({ piece }: { piece: GearPieceView }) {
             {gearLabel(piece)}
           </p>
           <p className="small dim dots">
-            {terms.length > 0 && <span {...gameText()}>{terms.join(' · ')}</span>}
+            {terms.length > 0 && <span {...gameText()}>{terms.join(POINT)}</span>}
             <span>{gearLevel(level)}</span>
           </p>
         </div>
