@@ -246,6 +246,28 @@ test('a build is laid beside another one, and what differs is counted and marked
   expect(await page.locator('.comparison thead').innerText()).toContain("The opponent's build in this match");
 });
 
+test('two cards side by side in a narrow window keep each compared build to its place', async () => {
+  const { page } = window;
+  await page.setViewportSize({ width: 960, height: 860 });
+  await openMatch();
+  await page.locator(CARD).first().click();
+  await page.locator(CARD).nth(4).click();
+  for (const nth of [0, 1]) {
+    await page.locator('.compare button').nth(nth).click();
+    await page.locator('.comparison').nth(nth).waitFor();
+  }
+  const outside = await page.locator('.comparison tbody :is(th, td)').evaluateAll(
+    (cells) =>
+      cells.filter((cell) => {
+        const words = document.createRange();
+        words.selectNodeContents(cell);
+        return words.getBoundingClientRect().right > cell.getBoundingClientRect().right;
+      }).length,
+  );
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect(outside).toBe(0);
+});
+
 /** The match as a capture leaves it that saw next to nothing, in a build that knows none of its units. */
 function barelySeen(match: MatchDetailView): MatchDetailView {
   const unit = (seen: UnitDetail): UnitDetail => ({

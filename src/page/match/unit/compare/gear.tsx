@@ -4,6 +4,7 @@ import type { GearPieceView, StatLineView, UnitDetail } from '@orvane/shared';
 import type { ReactElement } from 'react';
 import { formatInteger } from '../../../kit/formatters.ts';
 import { statLabel, statValue } from '../../../kit/labels.ts';
+import { unbroken } from '../../../kit/line-ends.ts';
 import { rich, type TextNode, t } from '../../../kit/messages.tsx';
 import { nodeList } from '../../../kit/node-list.tsx';
 import { GEAR_SLOT_TERM, gameText, STAT_TERM, term, termParam } from '../../../kit/terms.ts';
@@ -129,12 +130,13 @@ function gearCell(piece: GearPieceView, other: GearPieceView | null): ReactEleme
   return rich(isPlain ? 'unit.compare.gear' : 'unit.compare.gearSubs', known);
 }
 
-/** A stat line: its label and its value. */
+/** A stat line: its label and its value, which no end of a line parts. */
 function lineNode(line: StatLineView): TextNode {
   const termId = line.stat === null ? null : gameTermOf(STAT_TERM, line.stat);
   return (
     <>
-      <span {...(termId !== null && gameText(termId))}>{statLabel(line)}</span> {statValue(line)}
+      <span {...(termId !== null && gameText(termId))}>{unbroken(statLabel(line))}</span>
+      {`\u00A0${statValue(line)}`}
     </>
   );
 }
