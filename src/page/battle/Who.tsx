@@ -1,3 +1,4 @@
+// A unit or a Break Skill by its name in a fight: with its picture and its side's colour, or within a sentence.
 import { Icon } from '../kit/layout.tsx';
 import type { TextNode } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
