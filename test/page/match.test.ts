@@ -379,6 +379,8 @@ test('neither a full match nor a barely seen one has an accessibility fault', as
   await page.evaluate(openAll, '.unit-card[open]');
   await page.getByText('How ATK is built').click();
   expect(await accessibilityFaults(page)).toEqual([]);
+  // The name of a "?" is what it explains, and begins with its title.
+  expect(await page.getByRole('button', { name: /^Team needs, By / }).count()).toBe(2);
   await page.emulateMedia({ colorScheme: 'light' });
   expect(await accessibilityFaults(page, ['color-contrast'])).toEqual([]);
   told = barelySeen;

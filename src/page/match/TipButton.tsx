@@ -1,6 +1,6 @@
 // Words that explain themselves: their tip opens for the pointer, for the keyboard and at a press.
 import type { ReactNode } from 'react';
-import { SpokenTip, type TipContent, tipProps } from '../kit/tips.ts';
+import { SpokenTip, type TipContent, tipProps, tipText } from '../kit/tips.ts';
 import './TipButton.css';
 
 interface TipButtonProps {
@@ -34,7 +34,7 @@ export function HelpMark({ tip }: { tip: TipContent }) {
   return (
     <button type="button" className="help-mark" {...tipProps({ ...tip, pin: true })}>
       <span aria-hidden="true">?</span>
-      <SpokenTip tip={tip} />
+      <span className="spoken">{tipText(tip)}</span>
     </button>
   );
 }
