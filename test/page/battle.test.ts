@@ -532,7 +532,7 @@ test('a fight that cannot be shown says why, and an unplaced one takes no side',
     'The fight holds no actions.',
   );
   expect(await shown(() => ({ log: { ...log, selfTeam: null }, unavailable: null }))).toMatch(
-    /Ateam · .*Bteam · /,
+    /Ateam\s· .*Bteam\s· /,
   );
   expect(await window.page.locator('.battle-log [data-side]').count()).toBe(0);
 });
