@@ -34,6 +34,7 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
     syncFolder(folder);
   } catch (error) {
     removeQuietly(partial);
+    removeQuietly(`${partial}-journal`);
     const reason = errorMessage(error);
     throw new StoreError(
       `Could not keep a copy of the database before migrating it from migration ${current} (${reason}); nothing was migrated`,
