@@ -1,5 +1,5 @@
 // Takes from a document what belongs to a browser and not to an application: new tabs, printing, going back,
-// the menu of a right click, opening a dropped file.
+// the menu of a right click, opening a dropped file, remembering what was typed.
 import type { WindowEvent } from './json-channel.ts';
 
 /** Keys that edit or search text stay with the browser. */
@@ -87,6 +87,11 @@ export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
     event.preventDefault();
     if (event.isTrusted && takesText(event.target))
       tell({ kind: 'textMenu', x: event.clientX, y: event.clientY });
+  });
+  // The browser would keep it in its own files, where it outlasts the player's record.
+  addEventListener('focusin', ({ target }) => {
+    if (target instanceof Element && target.matches('input, textarea, select'))
+      target.setAttribute('autocomplete', 'off');
   });
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault());
 }

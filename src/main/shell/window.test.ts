@@ -1,6 +1,14 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -323,6 +331,27 @@ test('neither keys nor a right click show the browser behind the window', async 
   );
   await rightClickAt(15, 10);
   await soon(async () => expect(await inWindow('stopped')).toBe(true));
+});
+
+test('the browser keeps nothing that the player types', async () => {
+  const fields = '<textarea id="note"></textarea><input id="tags" name="tags"><button>Save</button>';
+  const page = { type: 'text/html', body: `<!doctype html><form>${fields}</form>` };
+  const options = optionsFor('typing');
+  const other = await openWindow({ ...options, page: (path) => (path === '/' ? page : null) }, programs);
+  for (const field of ['#note', '#tags']) {
+    await soon(() => other.page.click(field));
+    await other.page.type('bans Juniper');
+  }
+  await other.page.press('Enter');
+  await other.session.call('reloadPage');
+  await soon(async () => expect(await other.page.evaluate('document.querySelector("#tags").value')).toBe(''));
+  await other.close();
+  const files = readdirSync(options.profile, { recursive: true, withFileTypes: true });
+  const kept = files.filter((file) => {
+    const bytes = file.isFile() ? readFileSync(join(file.parentPath, file.name)) : Buffer.of();
+    return bytes.includes('bans Juniper') || bytes.includes('bans Juniper', 0, 'utf16le');
+  });
+  expect([files.length > 0, kept.map(({ name }) => name)]).toEqual([true, []]);
 });
 
 test('a folder that cannot hold the files of the window is named', async () => {
