@@ -75,19 +75,26 @@ function pageSources() {
 }
 
 const BUILDING = join(ROOT, 'dist', '.building');
+const LONGEST_BUILD_MS = 60_000;
 
-/** True for the one process that may build now; what a killed one left behind counts no more. */
+/** Whether a process builds now. One that was killed has left its number behind, which another program may have by now. */
+function isBuilding() {
+  try {
+    process.kill(Number(readFileSync(BUILDING, 'utf8')), 0);
+    return Date.now() - statSync(BUILDING).mtimeMs < LONGEST_BUILD_MS;
+  } catch {
+    return false;
+  }
+}
+
+/** True for the one process that may build now. */
 function mayBuild() {
   try {
     writeFileSync(BUILDING, `${process.pid}`, { flag: 'wx' });
     return true;
   } catch (error) {
     if (error.code !== 'EEXIST') throw error;
-    try {
-      process.kill(Number(readFileSync(BUILDING, 'utf8')), 0);
-    } catch {
-      rmSync(BUILDING, { force: true });
-    }
+    if (!isBuilding()) rmSync(BUILDING, { force: true });
     return false;
   }
 }
