@@ -86,8 +86,15 @@ test('a crafted name neither fills the terminal nor commands it', () => {
 
 test('a file that was not read whole makes the command fail', () => {
   const { status, stdout } = run(join(dataDir, 'missing.pcapng'));
-  expect([status, stdout]).toEqual([1, expect.stringContaining('! The file could not be read: ENOENT')]);
+  expect([status, stdout]).toEqual([1, expect.stringMatching(/:\n\n! The file could not be read: ENOENT/)]);
   expect(run('--live=lo', 'and-a-file').status).toBe(2);
+});
+
+test('no history comes to lie among the sources', () => {
+  const { status, stderr } = run('--data-dir=tools/history');
+  expect([status, stderr]).toEqual([2, expect.stringContaining('your matches could end up in a commit')]);
+  // As a shell writes it for a variable that is not set.
+  expect(run('--data-dir=').stdout).toMatch(/kept in \S*orvane-sample-/);
 });
 
 test('one line tells why the data folder cannot be used', () => {

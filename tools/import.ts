@@ -22,8 +22,10 @@ import { refuseForeignFiles, Store } from '@orvane/store';
 import type { RecordContext } from '../src/main/answers/context.ts';
 import { getMatch } from '../src/main/answers/matches.ts';
 import { openPlayerAttempts, type PlayerAttempts } from '../src/main/application/player-attempts.ts';
+import { dataDirRefusal } from '../src/main/application/refusal.ts';
 import { startupFailureText } from '../src/main/application/start-failures.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
+import { isPackaged } from '../src/main/contracts/runtime.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
 import { unidentifiedNotice } from '../src/main/pipeline/after-match.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
@@ -79,9 +81,11 @@ function readCall(): Call | null {
       process.exit();
     }
     if (live !== null && files.length > 0) throw new Error('Either files or --live, not both.');
+    const refusal = dataDirRefusal(named || null, isPackaged());
+    if (refusal !== null) throw new Error(refusal);
     const isSample = live === null && files.length === 0;
     const usual = isSample ? sampleFolder : () => join(applicationData(thisUser), APP_NAME);
-    return { files: isSample ? [SAMPLE] : files, live, json, dataDir: resolve(named ?? usual()) };
+    return { files: isSample ? [SAMPLE] : files, live, json, dataDir: resolve(named || usual()) };
   } catch (error) {
     console.error(`${(error as Error).message}\n\n${USAGE}`);
     return null;
@@ -166,12 +170,12 @@ function showProgress(bytesRead: number, fileBytes: number): void {
   process.stderr.write(isRead ? '\r\x1b[K' : `\r${Math.floor((100 * bytesRead) / fileBytes)} % read`);
 }
 
-function summaryOf({ matches, warnings }: ImportResult): string[] {
+function summaryOf({ matches, warnings, fatal }: ImportResult): string[] {
   const counts = Object.entries(OUTCOMES).flatMap(([status, words]) => {
     const { length } = matches.filter((match) => match.status === status);
     return length === 0 ? [] : [`${count(length)} ${length === 1 ? 'match' : 'matches'} ${words}.`];
   });
-  const isEmpty = counts.length === 0 && !warnings.some(isNotStored);
+  const isEmpty = counts.length === 0 && !fatal && !warnings.some(isNotStored);
   const found = isEmpty ? ['No ranked match found.'] : counts;
   return [...found, ...warnings.map(({ text }) => `! ${text}`)];
 }

@@ -13,7 +13,7 @@ export function launchRefusal({ localeValue, dataDir }: LaunchOptions, packaged:
  * A developer's record of real matches must not end up in a commit: a folder inside a work tree is taken only when Git
  * ignores it.
  */
-function dataDirRefusal(named: string | null, packaged: boolean): string | null {
+export function dataDirRefusal(named: string | null, packaged: boolean): string | null {
   if (named === null || packaged) return null;
   const folder = resolve(named);
   const { status } = spawnSync('git', [
