@@ -6,6 +6,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { HELP, unknownOption } from './help.mjs';
 
 const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const BIN = join(ROOT, 'node_modules', '.bin');
@@ -173,6 +174,12 @@ async function windowProblem() {
   return `Orvane shows its window with Google Chrome, Microsoft Edge or Chromium. Install one of them${how} run npm start again.`;
 }
 
+/** Opens the application on the page's sources. */
+async function dev(args) {
+  const problem = await windowProblem();
+  return problem === null ? node('tools/dev.ts', args) : stop(problem);
+}
+
 /** Opens the application. Where no window can be shown, a first look at the matches is given in the terminal. */
 async function start(args) {
   const code = await buildPage();
@@ -243,11 +250,9 @@ async function check() {
 }
 
 const [command, ...args] = process.argv.slice(2);
-installPackages();
-if (command === 'test' || command === 'trial') installPrograms();
 const commands = {
   start: () => start(args),
-  dev: () => node('tools/dev.ts', args),
+  dev: () => dev(args),
   import: () => node('tools/import.ts', args, LEAN),
   test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
@@ -257,5 +262,19 @@ const commands = {
   bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),
 };
-if (!Object.hasOwn(commands, command)) stop(`There is no command "${command}".`);
-process.exitCode = await commands[command]();
+const tellsItself = ['import', 'picture'].includes(command);
+if (command === '--help' || (args.includes('--help') && !tellsItself)) {
+  console.log(HELP);
+  process.exit();
+}
+if (!Object.hasOwn(commands, command)) stop(`There is no command "${command ?? ''}".\n\n${HELP}`);
+const unknown = command === 'start' || command === 'dev' ? unknownOption(args) : undefined;
+if (unknown !== undefined) stop(`The window cannot be opened with "${unknown}".\n\n${HELP}`);
+try {
+  installPackages();
+  if (command === 'test' || command === 'trial') installPrograms();
+  process.exitCode = await commands[command]();
+} catch (error) {
+  if (error.syscall === undefined) throw error;
+  stop(`Orvane could not be prepared in its folder: ${error.message}`);
+}

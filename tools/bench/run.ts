@@ -24,6 +24,10 @@ for (const file of readdirSync(import.meta.dirname).sort()) {
   if (!Array.isArray(measured)) throw new Error(`The benchmark ${name} ended with code ${measured}`);
   rows.push(...measured);
 }
+if (rows.length === 0) {
+  console.error(`There is no benchmark "${wanted.join(' ')}": each has a file in tools/bench.`);
+  process.exit(1);
+}
 
 const isWithin = ({ measured, reference, bar }: Measurement) => measured <= reference * bar;
 const amount = (value: number, unit: string) => `${Number(value.toPrecision(3))} ${unit}`;
@@ -37,5 +41,4 @@ console.table(
     within: isWithin(row) ? 'yes' : 'NO',
   })),
 );
-if (rows.length === 0) console.error('No benchmark of that name.');
-if (rows.length === 0 || !rows.every(isWithin)) process.exitCode = 1;
+if (!rows.every(isWithin)) process.exitCode = 1;

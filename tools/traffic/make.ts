@@ -11,8 +11,8 @@ import {
   writeCapture,
 } from './index.ts';
 
-const USAGE = `Usage: make.ts --scenario=NAME --out=FILE [options]
-       make.ts --scenario=NAME --live [--speed=1]
+const USAGE = `Usage: npx node tools/traffic/make.ts --scenario=NAME --out=FILE [options]
+       npx node tools/traffic/make.ts --scenario=NAME --live [--speed=1]
 
 Scenarios: season, ${Object.keys(SCENARIOS).join(', ')}
 
@@ -31,6 +31,7 @@ const { values } = parseArgs({
   options: {
     scenario: { type: 'string', default: 'evening' },
     out: { type: 'string' },
+    help: { type: 'boolean' },
     live: { type: 'boolean', default: false },
     speed: { type: 'string', default: '1' },
     seed: { type: 'string', default: '1' },
