@@ -48,13 +48,15 @@ it('paths of Windows are known in every way in which they are written', () => {
 
 it('what the player called a file is gone, whatever signs its name has', () => {
   const evening = join('/media/stick', "Ann's evening (2).txt");
-  const chosen = new Set([evening, '/srv/x/To Peter.json']);
+  const chosen = new Set([evening, '/srv/x/To.json', '/srv/x/To Peter.json', '/srv/x/To-Ann.json']);
   const clean = hidingFiles(chosen, linux);
   const cases: [string, string][] = [
     ["Ann's evening (2).txt", '<file>.txt'],
     [`ENOENT: no such file, stat '${evening}'`, "ENOENT: no such file, stat '<file>.txt'"],
     ['To Peter-2.evidence.json', '<file>-2.evidence.json'],
     ['To Peterborough', 'To Peterborough'],
+    ['To-Ann.json', '<file>.json'],
+    [`open '${join('/srv/x/To Peter.json')}'`, "open '<file>.json'"],
     ['/home/ann/x', '~/x'],
   ];
   expect(cases.map(([text]) => clean(text))).toEqual(cases.map(([, expected]) => expected));

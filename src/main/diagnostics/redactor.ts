@@ -64,7 +64,8 @@ export function createRedactor({
  */
 export function hidingFiles(chosen: ReadonlySet<string>, redact: Redact): Redact {
   return (text) => {
-    for (const path of chosen) {
+    // One name may begin as another does.
+    for (const path of [...chosen].sort((a, b) => b.length - a.length)) {
       const { name } = parse(path);
       text = text.replaceAll(join(dirname(path), name), FILE);
       if (text.startsWith(name) && /^([.-]|$)/.test(text.slice(name.length)))
