@@ -66,6 +66,7 @@ export class Application {
   #services: Services | null = null;
   #isEnding = false;
   #hasStarted = false;
+  #isSessionOver = false;
   /** No message can be shown in the window. */
   #isLost = false;
   /** Settles when the system asks for the end: nobody reads a message then. */
@@ -85,15 +86,21 @@ export class Application {
     void this.#window?.bringForward();
   }
 
-  /** For when everything is closed and the data directory is free: the installer may start the next version. */
+  /**
+   * For when everything is closed and the data directory is free: the installer may start the next version. One that the
+   * system ends on its way, as it shuts down, could leave none.
+   */
   installUpdate(): void {
-    this.#services?.installUpdate();
+    if (!this.#isSessionOver) this.#services?.installUpdate();
   }
 
   /** Resolves once everything is closed. `onClosing` is called when there is no window any more to bring forward. */
   async run(onClosing: () => void): Promise<ApplicationEnd> {
     const stopHearing = this.#options.shell.onEnding((ending) => {
-      if (ending === 'session') this.#services?.flush();
+      if (ending === 'session') {
+        this.#isSessionOver = true;
+        this.#services?.flush();
+      }
       this.#finish({ code: 0, failure: null });
       this.#leftAlone.resolve('left alone');
       void this.#window?.close();

@@ -104,3 +104,30 @@ test('a second launch asks anew about matches that are not stored, and the end o
   end();
   expect([await code, questions.length]).toEqual([0, 2]);
 });
+
+test('an update is installed when the application ends, and not while the computer shuts down', async () => {
+  const installUpdate = vi.fn();
+  vi.doMock('./services.ts', () => ({
+    openServices: () => ({
+      ...{ storeLast: async () => [], closing: { together: {}, inTurn: {} } },
+      ...{ log() {}, flush() {}, installUpdate },
+    }),
+  }));
+  onTestFinished(() => void vi.doUnmock('./services.ts'));
+  const installed: number[] = [];
+  for (const ending of ['signal', 'session'] as const) {
+    const window = { ended: new Promise(() => {}), setMenu() {}, close: async () => {} };
+    const shell = {
+      systemLanguages: () => [],
+      claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
+      onEnding(listener) {
+        setTimeout(listener, 20, ending);
+        return () => {};
+      },
+      openWindow: async () => window as unknown as AppWindow,
+    } satisfies Partial<Shell> as unknown as Shell;
+    await start({ args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null });
+    installed.push(installUpdate.mock.calls.length);
+  }
+  expect(installed).toEqual([1, 1]);
+});
