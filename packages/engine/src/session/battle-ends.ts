@@ -6,6 +6,7 @@ import { decode, decodeQuiet } from './decoding.ts';
 import { liveOwner } from './lobby.ts';
 import { emitUpdated } from './match-status.ts';
 import { awaitsEnd } from './matches.ts';
+import { isFlood } from './server-floods.ts';
 import type { Attributed, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
 import { chargeNotes, emitWarning, warn } from './warnings.ts';
 
@@ -198,6 +199,7 @@ function warnOfEnd(
   matchKey: string | null,
   endId: Integer | null,
 ): void {
+  if (isFlood(session, frame)) return;
   emitWarning(session, {
     kind,
     message,

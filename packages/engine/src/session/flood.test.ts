@@ -68,6 +68,20 @@ function heapUsed(): number {
   return process.memoryUsage().heapUsed;
 }
 
+test('a server that begins thousands of matches is passed over for a minute, and no other is', () => {
+  const traffic = new Traffic();
+  const hostile = traffic.wire(50_000);
+  for (let id = 1n; id <= 1000n; id++) hostile.server(1609, startBody(id));
+  expect(traffic.session.stats.matchesOpened).toBe(32);
+  expect(traffic.look().warnings).toEqual([
+    '32 packets 1609 came from 203.0.113.7 within 60 s: more are passed over',
+  ]);
+  traffic.wire(50_001, { server: '203.0.113.8' }).server(1609, startBody(5n));
+  traffic.wait(61);
+  hostile.server(1609, startBody(5000n));
+  expect(traffic.session.stats.matchesOpened).toBe(34);
+});
+
 test('a few matches wait for the frame that their last packet begins, and no more', () => {
   const played = playEvening({ activities: [{ kind: 'match' }] });
   const starts = Array.from({ length: 30 }, (_, index) =>
@@ -98,6 +112,7 @@ test('of the queues that idle out the latest are kept', () => {
   for (const wire of wires) {
     wire.queue();
     wire.expire('idle');
+    traffic.wait(2);
   }
   for (const wire of [wires[0]!, wires[1]!]) wire.server(1609, startBody(5n));
   traffic.close();

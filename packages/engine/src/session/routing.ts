@@ -23,6 +23,7 @@ import {
 import { flushHeld, onLobbyFrame, toWindow } from './lobby.ts';
 import { LookBack } from './look-back.ts';
 import { battleStart } from './matches.ts';
+import { isFlood } from './server-floods.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { noteUnknown } from './unknown-bursts.ts';
 import { takeNotes, warn } from './warnings.ts';
@@ -132,6 +133,7 @@ function route(session: SessionState, att: Attributed): void {
   }
 
   const opens = opensMatch(frame);
+  if (opens && isFlood(session, frame)) return;
   const isBattle = BATTLE_ACTION_IDS.has(packetId);
   if (!arenaPacket(packetId)) conn.lobbyTraffic = true;
   att.outsideRanked = conn.lobbyTraffic && isBattle;

@@ -199,6 +199,7 @@ function createState(options: SessionOptions): SessionState {
     flowNotes: new Map(),
     clocks: new Map(),
     nextOrdinal: 1,
+    storedFrom: new Map(),
     verifiedUids: new Set(),
     runs: claimer === null ? null : new StreamRuns(),
     openPackets: new Map(),

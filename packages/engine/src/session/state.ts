@@ -49,6 +49,8 @@ export interface SessionState {
   readonly flowNotes: Map<string, FlowNote[]>;
   readonly clocks: Map<number, InterfaceClock>;
   nextOrdinal: number;
+  /** When the latest packets came that had something stored, by their id and their server. */
+  readonly storedFrom: Map<string, bigint[]>;
   /** The uids that the client named itself by, on any connection. */
   readonly verifiedUids: Set<string>;
   /** Where each flow's bytes lie in its packets; kept only beside a claimer. */

@@ -96,6 +96,7 @@ interface Place {
   /** The client's port; tells connections apart. */
   port: number;
   client?: string;
+  server?: string;
   interfaceId?: number;
 }
 
@@ -105,10 +106,13 @@ export class Wire {
   readonly interfaceId: number;
   readonly #traffic: Traffic;
 
-  constructor(traffic: Traffic, { port, client = '10.0.0.5', interfaceId = 0 }: Place) {
+  constructor(
+    traffic: Traffic,
+    { port, client = '10.0.0.5', server = '203.0.113.7', interfaceId = 0 }: Place,
+  ) {
     this.#traffic = traffic;
     this.interfaceId = interfaceId;
-    this.fromServer = { ipVersion: 4, src: '203.0.113.7', dst: client, sport: 9301, dport: port };
+    this.fromServer = { ipVersion: 4, src: server, dst: client, sport: 9301, dport: port };
   }
 
   server(packetId: number, body: number[] = []): FrameEvent {
