@@ -10,8 +10,8 @@ export type ShownCaptureState = CaptureState | 'listening';
 const SILENCE_MS = 5 * MINUTE;
 
 /** A capture that does not hear the game only listens: it may well do so on the wrong adapter. */
-export function shownCaptureState({ state, heardAt }: CaptureStatus, now = Date.now()): ShownCaptureState {
-  const hears = heardAt !== null && now - Date.parse(heardAt) < SILENCE_MS;
+export function shownCaptureState({ state, heardAt }: CaptureStatus): ShownCaptureState {
+  const hears = heardAt !== null && Date.now() - Date.parse(heardAt) < SILENCE_MS;
   return state === 'capturing' && !hears ? 'listening' : state;
 }
 
