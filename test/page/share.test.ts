@@ -9,12 +9,12 @@ import { goToScreen } from '../../tools/page/ways.ts';
 const REFUSED: ShareLogEntry = {
   id: '1',
   kind: 'upload-unconfirmed',
-  exportedAt: '2027-01-02T03:04:05.678Z',
+  exportedAt: '2026-12-30T03:04:05.678Z',
   destination: 'https://intake.example',
   contributions: 5,
   bytes: 82_100,
   sha256: 'e71860f0b530'.padEnd(64, '0'),
-  appVersion: '0.1.0',
+  appVersion: '0.1.0+a3f0c2d',
   publicKey: 'key',
 };
 
@@ -55,10 +55,11 @@ test('sharing is asked about only where there is a service, and can always be tu
   for (const control of [region, sharing]) expect(await control.isDisabled()).toBe(true);
 });
 
-test('the share log shows a refused bundle as soon as its upload has ended', async () => {
+test('the share log shows a refused bundle as soon as its upload has ended, with all that is known of it', async () => {
   const entries: ShareLogEntry[] = [];
   const waiting: UploadStatus = { ...(await sample.answer('upload.status')), state: 'waiting-for-batch' };
   const window = await openPage(browser, {
+    width: 960,
     answer: (channel, request) => {
       if (channel === 'share.log') return { entries, total: entries.length } as never;
       if (channel === 'upload.status') return waiting as never;
@@ -73,4 +74,7 @@ test('the share log shows a refused bundle as soon as its upload has ended', asy
   entries.push(REFUSED);
   await push('upload:status', { ...waiting, state: 'up-to-date', refused: 5 });
   await page.getByText('may have reached').waitFor();
+  await window.settled();
+  // Only a table without room for its columns is reached by the keyboard.
+  expect(await page.locator('.table-frame[tabindex]').count()).toBe(0);
 });

@@ -153,7 +153,7 @@ function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
           </Section>
         </>
       )}
-      <Section look="beside" title={t('share.log.title')}>
+      <Section title={t('share.log.title')}>
         {log === null ? (
           <Notice tone="error">
             {t('share.log.unread', { error: logError ?? t('share.log.unknownError') })}

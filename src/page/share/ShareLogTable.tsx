@@ -2,6 +2,7 @@
 import type { ShareLogEntry } from '@orvane/shared';
 import { formatBytes, formatWhen } from '../kit/formatters.ts';
 import { shortHash } from '../kit/labels.ts';
+import { wholeTimes } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
@@ -14,7 +15,7 @@ export function ShareLogTable({ entries }: { entries: readonly ShareLogEntry[] }
       key: 'when',
       label: t('share.log.col.when'),
       words: true,
-      cell: ({ exportedAt }) => formatWhen(exportedAt),
+      cell: ({ exportedAt }) => wholeTimes(formatWhen(exportedAt)),
     },
     { key: 'where', label: t('share.log.col.where'), words: true, cell: whereCell },
     countColumn('matches', t('common.col.matches'), ({ contributions }) => contributions),
