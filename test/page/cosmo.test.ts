@@ -189,12 +189,15 @@ test.each<[string, Partial<CosmoHealth>, string]>([
   ],
 ])('records that are %s are told of as whole', async (_, health, words) => {
   const { page, push, settled } = window;
-  for (const screen of ['cosmo-bosses', 'settings']) {
+  for (const screen of ['cosmo-bosses', 'cosmo-attempts', 'settings']) {
     trouble = health;
     await page.click(`[data-rail] [data-screen="${screen}"]`);
     const notice = page.locator('.notice', { hasText: words });
     await notice.waitFor();
     expect(await notice.textContent()).not.toMatch(/erase|damaged/i);
+    // Nobody knows how much there is in records that are not open.
+    if (health.available === false)
+      expect(await page.locator('.pane:not([hidden]) .screen-header').innerText()).not.toMatch(/\d/);
     trouble = {};
     await push('cosmo:changed', { reason: 'recorded', count: 0 });
     await settled();

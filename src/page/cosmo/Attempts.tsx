@@ -94,12 +94,14 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   const bossOf = (row: CosmoAttemptRow) =>
     bossName(all.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
   const filtered = raidGroup !== null || exStage !== null || outcome !== null;
+  // Records that cannot be opened may well hold attempts.
+  const unopened = health.data?.available === false;
   return (
     <div className="screen-fixed attempts">
       <ScreenHeader title={t('common.screen.cosmo-attempts')}>
         {first.data === null
           ? first.error === null && t('cosmo.loading')
-          : t('cosmo.attempts.summary', { n: first.data.page.total })}
+          : !unopened && t('cosmo.attempts.summary', { n: first.data.page.total })}
       </ScreenHeader>
       <Filters filters={filters} bosses={all} onChange={choose} />
       <div className="screen-fixed__list" {...list}>
@@ -108,7 +110,7 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
         {first.error !== null && (
           <Notice tone="error">{t('cosmo.loadFailed', { error: first.error })}</Notice>
         )}
-        {first.data !== null && drawn.length === 0 && (
+        {first.data !== null && drawn.length === 0 && !unopened && (
           <Empty
             title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')}
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}

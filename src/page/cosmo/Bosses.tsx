@@ -41,7 +41,8 @@ export function BossesScreen({ onOpen, onSettings }: BossesScreenProps) {
       <ScreenHeader title={t('common.screen.cosmo-bosses')}>
         {data === null
           ? error === null && t('cosmo.loading')
-          : t('cosmo.bosses.summary', {
+          : data.health.available &&
+            t('cosmo.bosses.summary', {
               bosses: data.bosses.length,
               attempts: data.bosses.reduce((sum, { attempts }) => sum + attempts, 0),
             })}
