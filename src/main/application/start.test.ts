@@ -107,11 +107,15 @@ test('a second launch asks anew about matches that are not stored, and the end o
 
 test('an update is installed when the application ends, and not while the computer shuts down', async () => {
   const installUpdate = vi.fn();
+  let end = () => {};
   vi.doMock('./services.ts', () => ({
-    openServices: () => ({
-      ...{ storeLast: async () => [], closing: { together: {}, inTurn: {} } },
-      ...{ log() {}, flush() {}, installUpdate },
-    }),
+    openServices() {
+      setTimeout(() => end());
+      return {
+        ...{ storeLast: async () => [], closing: { together: {}, inTurn: {} } },
+        ...{ log() {}, flush() {}, installUpdate },
+      };
+    },
   }));
   onTestFinished(() => void vi.doUnmock('./services.ts'));
   const installed: number[] = [];
@@ -121,7 +125,7 @@ test('an update is installed when the application ends, and not while the comput
       systemLanguages: () => [],
       claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
       onEnding(listener) {
-        setTimeout(listener, 20, ending);
+        end = () => listener(ending);
         return () => {};
       },
       openWindow: async () => window as unknown as AppWindow,
