@@ -20,6 +20,7 @@ import {
 } from '../battle/constants.ts';
 import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
 import { packetClassForId } from '../match/readers.ts';
+import { ServerFloods } from '../server-floods.ts';
 import { deriveInSteps } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
 import {
@@ -78,6 +79,7 @@ export class Recording {
   readonly #sink: PveSink;
   readonly #schema: ProtocolSchema;
   readonly #maxAttemptFrames: number;
+  readonly #floods = new ServerFloods();
   /** Attempts that are over and have yet to be derived. */
   readonly #over: PveAttemptInput[] = [];
   /** Held frames name their connection by a number of this run, never by address. */
@@ -110,7 +112,7 @@ export class Recording {
   // ---- The opening. ----
 
   startDraft(mode: PveMode, frame: FrameEvent): StartDraft | null {
-    if (!mode.record) return null;
+    if (!mode.record || this.#isFlood(frame)) return null;
     const { raidGroup } = readStartRequest(read(frame, this.#schema), this.#schema);
     return { raidGroup, frames: [this.held(frame, 0)] };
   }
@@ -144,7 +146,7 @@ export class Recording {
     frame: FrameEvent,
     code: EnumValue | null,
   ): void {
-    if (draft === null) return;
+    if (draft === null || this.#isFlood(frame)) return;
     const { raidGroup } = draft;
     const { arrivalTicks, tsResolution } = frame;
     this.#handOn('orphans', () =>
@@ -188,7 +190,7 @@ export class Recording {
 
   /** An attempt of which the capture saw the end and no load. */
   recordEndOnly(mode: PveMode, uid: bigint, frame: FrameEvent, tail: HeldFrame | null): void {
-    if (!mode.record) return;
+    if (!mode.record || this.#isFlood(frame)) return;
     const frames = tail === null ? [this.held(frame, 0)] : [tail, this.held(frame, 1)];
     this.#over.push({
       mode: mode.name,
@@ -223,7 +225,7 @@ export class Recording {
   // ---- The player's standing. ----
 
   onInfo(mode: PveMode, frame: FrameEvent, state: PveConnectionState): void {
-    if (!mode.record) return;
+    if (!mode.record || this.#isFlood(frame)) return;
     const packet = read(frame, this.#schema);
     if (packet === null) {
       this.counts.infosDropped += 1;
@@ -267,6 +269,12 @@ export class Recording {
     } catch (error) {
       this.#noteFailure(error);
     }
+  }
+
+  #isFlood(frame: FrameEvent): boolean {
+    if (this.#floods.count(frame) !== 'refused') return false;
+    this.#noteFailure(new Error(`too many packets ${frame.packetId} from one server`));
+    return true;
   }
 
   #noteFailure(error: unknown): void {

@@ -293,6 +293,14 @@ describe('an end without a known attempt', () => {
   });
 });
 
+test('of a flood of ends few are recorded, and the others counted', () => {
+  const { traffic, attempts, tracker } = setUp();
+  const wire = traffic.wire(50_000);
+  for (let n = 0n; n < 100n; n++) end(wire, UID + n);
+  expect(attempts).toHaveLength(32);
+  expect(tracker.counts().recording).toMatchObject({ attempts: 32, failed: 68 });
+});
+
 test("a standing waits until its connection proves the player's own", () => {
   const { traffic, infos, tracker } = setUp();
   const [own, other] = [traffic.wire(50_000), traffic.wire(50_001)];

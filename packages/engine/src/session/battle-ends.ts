@@ -6,9 +6,8 @@ import { decode, decodeQuiet } from './decoding.ts';
 import { liveOwner } from './lobby.ts';
 import { emitUpdated } from './match-status.ts';
 import { awaitsEnd } from './matches.ts';
-import { isFlood } from './server-floods.ts';
 import type { Attributed, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
-import { chargeNotes, emitWarning, warn } from './warnings.ts';
+import { chargeNotes, emitWarning, isFlood, warn } from './warnings.ts';
 
 /** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */
 const MAX_PARKED = 64;

@@ -15,10 +15,9 @@ import { finishAtOnce, liveOwner, sealWindow } from './lobby.ts';
 import { emitOpened, emitUpdated } from './match-status.ts';
 import { battleStart, forget, hasRoom } from './matches.ts';
 import { observe } from './observations.ts';
-import { isFlood } from './server-floods.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { noteUnknown } from './unknown-bursts.ts';
-import { chargeNotes, warn } from './warnings.ts';
+import { chargeNotes, isFlood, warn } from './warnings.ts';
 
 // ---- Opening. ----
 

@@ -8,9 +8,8 @@ import {
 import { normalizeRankPvpDataAck, rotationList } from '../match/readers.ts';
 import type { LobbyObservation, RotationEntry } from '../types.ts';
 import { decode, firstList, rankHistory } from './decoding.ts';
-import { isFlood } from './server-floods.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
-import { matchIdText } from './warnings.ts';
+import { isFlood, matchIdText } from './warnings.ts';
 
 /** Tells what a server's rank data or rank history shows; the match given is the one it belongs to. */
 export function observe(session: SessionState, att: Attributed, match: TrackedMatch | null): void {

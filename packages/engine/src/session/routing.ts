@@ -23,10 +23,9 @@ import {
 import { flushHeld, onLobbyFrame, toWindow } from './lobby.ts';
 import { LookBack } from './look-back.ts';
 import { battleStart } from './matches.ts';
-import { isFlood } from './server-floods.ts';
 import type { Attributed, SessionState, TrackedConnection, TrackedMatch } from './state.ts';
 import { noteUnknown } from './unknown-bursts.ts';
-import { takeNotes, warn } from './warnings.ts';
+import { isFlood, takeNotes, warn } from './warnings.ts';
 import { releaseSlices } from './write-slices.ts';
 
 export function onFrame(session: SessionState, frame: FrameEvent): void {

@@ -1,6 +1,7 @@
 // The decoder session: follows the ranked matches of one capture run through the events of its feeder chain.
 import { atOnce } from '@orvane/base';
 import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
+import { ServerFloods } from '../server-floods.ts';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
 import { giveUpParked } from './battle-ends.ts';
 import { step } from './clock.ts';
@@ -199,7 +200,7 @@ function createState(options: SessionOptions): SessionState {
     flowNotes: new Map(),
     clocks: new Map(),
     nextOrdinal: 1,
-    storedFrom: new Map(),
+    floods: new ServerFloods(),
     verifiedUids: new Set(),
     runs: claimer === null ? null : new StreamRuns(),
     openPackets: new Map(),

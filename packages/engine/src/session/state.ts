@@ -1,5 +1,6 @@
 // What a session remembers: its connections, the matches it follows and the frames it still needs.
 import type { CapturedPacket, DecodedObject, Flow, FrameEvent, PayloadCut } from '@orvane/capture';
+import type { ServerFloods } from '../server-floods.ts';
 import type {
   CloseReason,
   DecodedMatch,
@@ -49,8 +50,7 @@ export interface SessionState {
   readonly flowNotes: Map<string, FlowNote[]>;
   readonly clocks: Map<number, InterfaceClock>;
   nextOrdinal: number;
-  /** When the latest packets came that had something stored, by their id and their server. */
-  readonly storedFrom: Map<string, bigint[]>;
+  readonly floods: ServerFloods;
   /** The uids that the client named itself by, on any connection. */
   readonly verifiedUids: Set<string>;
   /** Where each flow's bytes lie in its packets; kept only beside a claimer. */

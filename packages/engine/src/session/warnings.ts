@@ -6,6 +6,7 @@ import {
   type StreamWarning,
   ticksToIsoString,
 } from '@orvane/capture';
+import { MAX_STORED, STORED_SECONDS } from '../server-floods.ts';
 import type { DriftReport, SessionWarning } from '../types.ts';
 import {
   type FlowGaps,
@@ -61,6 +62,16 @@ export function warn(
     matchId,
     frame: null,
   });
+}
+
+/** Counts a packet that is to have something stored; true when its server has sent too many of its kind. */
+export function isFlood(session: SessionState, frame: FrameEvent): boolean {
+  const count = session.floods.count(frame);
+  if (count === 'last') {
+    const message = `${MAX_STORED} packets ${frame.packetId} came from ${frame.src} within ${STORED_SECONDS} s: more are passed over`;
+    warn(session, 'match', message, frame, null);
+  }
+  return count === 'refused';
 }
 
 function addWarning({ warnings }: TrackedMatch, text: string): void {
