@@ -447,6 +447,25 @@ test('a new barrier leaves a unit its name, also in a narrow window', async () =
   expect(shown).toBe(whole);
 });
 
+test('a domain that is deployed moves nothing below the board, also in a narrow window', async () => {
+  const { page } = window;
+  const log = structuredClone(await shortFight());
+  const domain = { id: 7, name: 'Twilight Field', turnsLeft: 5 };
+  Object.assign(log.steps[1]!.board.opponent.breakSkill!, { cooldown: 8, domain });
+  answerFight = () => ({ log, unavailable: null });
+  // So high that the board stays large.
+  await page.setViewportSize({ width: 960, height: 2600 });
+  await openFight(log.matchId);
+  answerFight = recorded;
+  const board = page.locator('.battle-board:not([data-stuck])');
+  const before = await board.evaluate((element) => element.clientHeight);
+  await page.locator('[aria-label="Next step"]').click();
+  await page.getByText('Twilight Field · 5t').waitFor();
+  const after = await board.evaluate((element) => element.clientHeight);
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect(after).toBe(before);
+});
+
 test('the small board cuts no figure of a unit in a narrow window', async () => {
   const { page, settled } = window;
   const log = await shortFight();
