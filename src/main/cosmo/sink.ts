@@ -64,7 +64,7 @@ export class CosmoSink implements PveSink {
     this.#options = options;
   }
 
-  /** Attempts that came while recording was off or no store was open. */
+  /** Attempts that came while recording was off or no store was open, and that were never kept. */
   get notRecorded(): number {
     return this.#notRecorded.size;
   }
@@ -205,12 +205,13 @@ export class CosmoSink implements PveSink {
         return 'later';
       }
       if (!store?.settings().recording) {
-        if (battleUid !== null) this.#notRecorded.add(battleUid);
+        if (battleUid !== null && !store?.attempt(battleUid)) this.#notRecorded.add(battleUid);
         const why = store === null ? { code: 'store-unavailable' } : { recording: false };
         log('info', 'cosmo.not-recorded', { mode, ...why, count: this.notRecorded });
         return 'not-recorded';
       }
       const status = keep(store);
+      if (battleUid !== null) this.#notRecorded.delete(battleUid);
       log('info', event, { mode, status });
       if (status !== 'duplicate') changed({ reason: 'recorded', count: 1 });
       return status;

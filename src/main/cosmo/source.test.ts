@@ -27,7 +27,7 @@ test('nothing is recorded before the player says so', () => {
   source.setSettings({ recording: true });
   record();
   record();
-  expect(source.health()).toMatchObject({ attempts: 1, infos: 1, orphans: { refused: 1 }, notRecorded: 1 });
+  expect(source.health()).toMatchObject({ attempts: 1, infos: 1, orphans: { refused: 1 }, notRecorded: 0 });
   const recorded = { reason: 'recorded', count: 1 };
   expect(changes).toEqual([{ reason: 'settings', count: 0 }, recorded, recorded, recorded]);
   expect(at.logged().slice(1, 3)).toEqual([
@@ -35,6 +35,11 @@ test('nothing is recorded before the player says so', () => {
     { level: 'info', event: 'cosmo.not-recorded', mode: 'cosmo-gate', recording: false, count: 1 },
   ]);
   expect(at.logged().at(-1)).toMatchObject({ event: 'cosmo.orphan', status: 'duplicate' });
+
+  // What is kept already is none that was not.
+  source.setSettings({ recording: false });
+  record();
+  expect(source.health()).toMatchObject({ attempts: 1, notRecorded: 0 });
 });
 
 test('a listener that fails keeps no record from being stored', () => {
