@@ -5,8 +5,8 @@ import type { CosmoChange, CosmoImportTally, CosmoPassingFailure } from '@orvane
 import type { Log } from '../log/json-lines.ts';
 import { passingFailure } from './open.ts';
 
-/** What is about to be erased: everything, or one boss. */
-type EraseScope = 'all' | { raidGroup: number };
+/** What is erased: everything, or one boss. */
+export type EraseScope = 'all' | { raidGroup: number };
 
 interface CosmoSinkOptions {
   /** The store that is open now. */

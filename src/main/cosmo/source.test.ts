@@ -294,10 +294,15 @@ test('an attempt that the open store can’t take waits, unless its boss is eras
   expect(running.end()).toEqual({ read: 1, added: 0, notKept: 0, failed: 1 });
   const reason = expect.objectContaining({ code: 'error.reason.locked' });
   expect(source.storeLast()).toEqual({ what: 'attempts', count: attempts.length, reason });
+  const erase = (raidGroup: number) => {
+    const boss = { scope: 'boss', raidGroup } as const;
+    const answer = source.erase(boss);
+    if (answer.state === 'confirm') source.erase({ ...boss, token: answer.token });
+  };
+  // An erase that is refused takes nothing.
+  expect(() => erase(first.raidGroup!)).toThrow('locked');
   unlock();
-  const boss = { scope: 'boss', raidGroup: other.raidGroup! } as const;
-  const answer = source.erase(boss);
-  if (answer.state === 'confirm') source.erase({ ...boss, token: answer.token });
+  erase(other.raidGroup!);
   source.sink.attempt(attemptLike('5'));
   // The last try is when the application ends.
   source.close();

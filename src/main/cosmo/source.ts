@@ -39,7 +39,7 @@ import { readCosmoBattleLog } from './fight-from-frames.ts';
 import type { LocalOnlyLog } from './log.ts';
 import { type CosmoOpened, passingFailure } from './open.ts';
 import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';
-import { CosmoSink } from './sink.ts';
+import { CosmoSink, type EraseScope } from './sink.ts';
 
 export interface CosmoSourceOptions {
   opened: CosmoOpened;
@@ -290,18 +290,16 @@ export class CosmoSource {
   #eraseBoss(raidGroup: number | undefined): Erased {
     const store = this.#openStore();
     if (raidGroup === undefined) throw new CosmoUnavailableError();
-    this.sink.erasing({ raidGroup });
     try {
-      return this.#tellErased('boss', store.eraseBoss(raidGroup));
+      return this.#tellErased({ raidGroup }, store.eraseBoss(raidGroup));
     } catch (error) {
       // The attempts are gone, so the page must know.
-      if (error instanceof EraseIncompleteError) this.#tellErased('boss', error.erased);
+      if (error instanceof EraseIncompleteError) this.#tellErased({ raidGroup }, error.erased);
       throw error;
     }
   }
 
   #eraseAll(): Erased {
-    this.sink.erasing('all');
     const store = this.#store;
     const held = store && holdingsOf(store);
     this.#store = null;
@@ -336,9 +334,12 @@ export class CosmoSource {
     if (failure !== null) throw failure.error;
   }
 
-  #tellErased(scope: 'all' | 'boss', counts: Omit<Erased, 'state'>): Erased {
-    const known = scope === 'boss' ? counts : { attempts: counts.attempts ?? undefined };
-    this.#options.log.log('info', 'cosmo.erased', { scope, ...known });
+  #tellErased(scope: EraseScope, counts: Omit<Erased, 'state'>): Erased {
+    // Not before: an erase that is refused must take nothing that waits.
+    this.sink.erasing(scope);
+    const known =
+      scope === 'all' ? { scope, attempts: counts.attempts ?? undefined } : { scope: 'boss', ...counts };
+    this.#options.log.log('info', 'cosmo.erased', known);
     this.#publish({ reason: 'erased', count: counts.attempts ?? 0 });
     return { state: 'erased', ...counts };
   }
