@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, rmSync, truncateSync } from 'node:fs';
+import { copyFileSync, readdirSync, renameSync, rmSync, truncateSync, utimesSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { atOnce } from '@orvane/base';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -129,4 +129,25 @@ test('a file with an impossible name does not end the search for lost slices', (
     changed: [{ matchId: lost, status: 'imported' }],
     report: { found: 1, stored: 1 },
   });
+});
+
+test('a slice that was away at one start is found at the next, however old it is', () => {
+  const [lost] = matchIds as [string];
+  const path = pathOf(lost);
+  utimesSync(path, 0, 0);
+  at.store.driver.prepare('DELETE FROM matches WHERE match_id = ?').run(BigInt(lost));
+  const source = basename(path);
+  const entry = {
+    kind: 'not-stored',
+    matchId: lost,
+    observedAt: null,
+    source,
+    holds: [],
+    error: 'x',
+  } as const;
+  at.store.recordPendingSlice({ ...entry, path: `evidence/${source}` });
+  renameSync(path, `${path}-away`);
+  expect(run().report).toMatchObject({ pending: 1, missingEvidence: 1 });
+  renameSync(`${path}-away`, path);
+  expect(run()).toMatchObject({ report: { found: 1 }, changed: [{ matchId: lost, status: 'imported' }] });
 });

@@ -97,7 +97,10 @@ export function* redecodeStored(
       pass.fail(item, 'failed', { error: errorMessage(error) });
     }
   }
-  tries.save([...matches, ...waiting], { searchedAt: search.whole ? startedAt : (lastSearch ?? undefined) });
+  const searched = search.whole ? startedAt : lastSearch;
+  // Slices that were away may come back, however old they are: the next start then looks at every file.
+  const isKnown = searched !== null && report.missingEvidence === 0;
+  tries.save([...matches, ...waiting], isKnown ? { searchedAt: searched } : {});
   log('info', 'redecode', { ...report });
   return report;
 }
