@@ -151,3 +151,12 @@ test('a slice that was away at one start is found at the next, however old it is
   renameSync(`${path}-away`, path);
   expect(run()).toMatchObject({ report: { found: 1 }, changed: [{ matchId: lost, status: 'imported' }] });
 });
+
+test('a slice that was written while the store took nothing goes to its match, which has none', () => {
+  const [matchId] = matchIds as [string];
+  const path = pathOf(matchId);
+  at.store.driver.prepare('DELETE FROM evidence_files WHERE match_id = ?').run(BigInt(matchId));
+  set(matchId, 'evidence_path = NULL');
+  expect(run()).toMatchObject({ report: { found: 1, stored: 1 }, changed: [{ matchId, status: 'updated' }] });
+  expect(pathOf(matchId)).toBe(path);
+});

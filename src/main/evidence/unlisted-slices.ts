@@ -51,7 +51,7 @@ export function* findUnlistedSlices(
 /** What to list of a file; nothing unless it is a slice whose match may be missing. */
 function lostSlice(store: Store, name: string, sinceMs: number | null): PendingSliceInput[] {
   const matchId = matchOfSliceName(name);
-  if (matchId === undefined || (matchId !== null && store.hasMatch(matchId))) return [];
+  if (matchId === undefined || (matchId !== null && store.committedSlice(matchId) !== null)) return [];
   const file = lstatSync(join(store.dataDir, EVIDENCE_DIR, name), { throwIfNoEntry: false });
   if (!file?.isFile() || (sinceMs !== null && file.mtimeMs < sinceMs - SEARCH_SLACK_MS)) return [];
   return [
