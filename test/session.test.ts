@@ -237,6 +237,13 @@ test.each<[string, ActivityPlan[], ((played: Played) => void) | null]>([
   expectNothingClaimed(played, (schema) => new PveTracker({ schema }));
 });
 
+test('a boss fight that was given up makes no surrender of the match after it on the same connection', () => {
+  const capture = captureBytes(evening({ ...attempt, on: 'arena', finish: 'gave-up' }, match));
+  const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
+  const { matches } = decode(capture, { claimer });
+  expect(matches).toMatchObject([{ extras: { giveUpAckSeen: false, surrendered: false } }]);
+});
+
 test('a slice waits for the frame that its last packet only begins', () => {
   const played = evening(match, attempt);
   sendAtOnce(played, played.matches[0]!.endedAt! + 1, played.attempts[0]!.startedAt + 5e6);

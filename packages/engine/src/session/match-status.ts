@@ -77,7 +77,8 @@ function extras(session: SessionState, match: TrackedMatch, all: readonly Attrib
   let giveUpAckSeen = false;
   for (const att of match.frames) {
     if (selfUid === null && isClientVerify(att.frame)) selfUid = verifyUid(session, att);
-    giveUpAckSeen ||= isGiveUpAck(att);
+    // The connection may have carried a boss fight before, which the player gave up.
+    giveUpAckSeen ||= isGiveUpAck(att) && !isClaimed(session.settings.claimer, att);
   }
   let history: RankHistoryEntry[] | null = null;
   for (const att of all) {
