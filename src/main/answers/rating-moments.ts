@@ -11,6 +11,8 @@ export interface RatingMoment {
   matchId: string | null;
   /** The lobby connection that showed it, where that is known. */
   connection?: string | null;
+  /** The capture did not see all that was played since the moment before it. */
+  afterGap?: boolean;
 }
 
 /** How far the two sightings of one rating can lie apart. */
@@ -62,6 +64,7 @@ function join(moment: RatingSighting, other: RatingSighting): void {
     moment.ofMatch = false;
   }
   moment.connection ??= other.connection;
+  moment.afterGap ||= other.afterGap;
   moment.account ??= other.account;
   if (moment.matchId === null) {
     moment.matchId = other.matchId;
@@ -82,7 +85,8 @@ export function ratingFactsFor(
 ): RatingFacts {
   const [first = null, ...others] = moments.filter((moment) => moment.matchId === matchId);
   const last = others.at(-1);
-  if (first && last) return factsOf(first.rating, last.rating, decided);
+  const isSeenOn = others.every(({ afterGap }) => !afterGap);
+  if (first && last) return factsOf(first.rating, last.rating, decided && isSeenOn);
   const until = first?.observedAt ?? playedAt;
   if (until === null) return factsOf(null, null, false);
   // A lone rating is the one that the match began with, unless it was seen later.
@@ -92,7 +96,8 @@ export function ratingFactsFor(
   // The game sets ratings anew between two weeks, and whoever logged in again may have played meanwhile.
   const isOneStretch =
     containingWeek(before.observedAt) === containingWeek(first.observedAt) &&
-    before.connection === first.connection;
+    before.connection === first.connection &&
+    !first.afterGap;
   const known = decided && isOneStretch && (matchBefore(playedAt ?? until) ?? '') <= before.observedAt;
   return factsOf(before.rating, first.rating, known);
 }

@@ -98,7 +98,9 @@ function onObservation(
       sequence: seen.sequence,
       lobbyClientPort: seen.flow.dport,
       lobbyServerPort: serverPort,
+      afterGap: !run.sawRating,
     };
+    run.sawRating = true;
     record('lobby.rating', () => ({ ...store.recordRatingObservation(observation) }), { rating });
   } else {
     const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
