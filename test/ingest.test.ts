@@ -127,3 +127,20 @@ test('every match is stored as it was played, and known again from its slice', (
   expect(store.recordMatchFrames(again(matches[1]!))).toBe('written');
   expect(rows('PRAGMA foreign_key_check')).toEqual([]);
 });
+
+test.each([
+  ['lobby', 201],
+  ['battle', 211],
+])('a whole capture mends a match of which another lost a packet of the %s', (_, packetId) => {
+  const played = playEvening({ activities: [{ kind: 'match' }] });
+  const { startedAt } = played.matches[0]!;
+  const lost = played.frames.find((frame) => frame.packetId === packetId && frame.at > startedAt);
+  const ingest = (lose: boolean) => {
+    const capture = captureBytes(played, { lose: ({ frame }) => lose && frame === lost });
+    return store.ingest(decode(capture, { writeEvidence })[0]!);
+  };
+  expect(ingest(true).issues).toEqual(['capture_warnings']);
+  expect(ingest(false).status).toBe('updated');
+  expect(rows('SELECT issues, warnings FROM matches')).toEqual([{ issues: '[]', warnings: '[]' }]);
+  expect(ingest(true).status).toBe('duplicate');
+});

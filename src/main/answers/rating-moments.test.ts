@@ -98,10 +98,10 @@ describe('what a match did to the rating', () => {
       null,
     ],
     [
-      'ratings between which the capture missed something',
-      [own('29:00', 3010), { ...own('36:00', 3028), afterGap: true }],
+      'one more, from before a match that was missed',
+      [own('22:00', 2990), own('29:00', 3010), own('36:00', 3028)],
       3010,
-      null,
+      18,
     ],
     ['no rating anywhere', [], null, null],
   ])('%s', (_, moments, selfRating, ratingDelta) => {

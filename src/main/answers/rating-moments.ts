@@ -84,9 +84,12 @@ export function ratingFactsFor(
   matchBefore: (instant: string) => string | null = () => null,
 ): RatingFacts {
   const [first = null, ...others] = moments.filter((moment) => moment.matchId === matchId);
-  const last = others.at(-1);
-  const isSeenOn = others.every(({ afterGap }) => !afterGap);
-  if (first && last) return factsOf(first.rating, last.rating, decided && isSeenOn);
+  const last = others.pop();
+  if (first && last) {
+    // The first can be from before another match, which the capture missed.
+    const before = others.findLast(({ observedAt }) => observedAt <= (playedAt ?? '')) ?? first;
+    return factsOf(before.rating, last.rating, decided);
+  }
   const until = first?.observedAt ?? playedAt;
   if (until === null) return factsOf(null, null, false);
   // A lone rating is the one that the match began with, unless it was seen later.
