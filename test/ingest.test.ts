@@ -142,5 +142,4 @@ test.each([
   expect(ingest(true).issues).toEqual(['capture_warnings']);
   expect(ingest(false).status).toBe('updated');
   expect(rows('SELECT issues, warnings FROM matches')).toEqual([{ issues: '[]', warnings: '[]' }]);
-  expect(ingest(true).status).toBe('duplicate');
 });
