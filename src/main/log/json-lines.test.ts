@@ -69,7 +69,7 @@ test('a file that has grown too large makes way, and replaces the one before it'
 test('lines lost to a failing file are counted, and the first line that reaches it again says so', () => {
   const { log, clock, lines, folder } = logger();
   rmSync(folder, { recursive: true });
-  symlinkSync('/dev/null/nowhere', folder);
+  writeFileSync(folder, '');
   for (const event of ['l.1', 'l.2', 'l.3']) {
     log.log('info', event);
     clock.ms += 1000;
@@ -105,13 +105,15 @@ test('a half line of a killed process spoils no line after it', () => {
   expect(lines().map((line) => line.split('"event":')[1])).toEqual([undefined, '"k.1"}', '"k.2"}']);
 });
 
-test('a full disk and a folder that cannot be made never reach the caller', () => {
-  const full = logger();
-  symlinkSync('/dev/full', full.log.path);
-  full.log.log('info', 'f.1');
-  expect(full.log.file().error).toContain('ENOSPC');
+test.skipIf(process.platform === 'win32')('a full disk never reaches the caller', () => {
+  const { log } = logger();
+  symlinkSync('/dev/full', log.path);
+  log.log('info', 'f.1');
+  expect(log.file().error).toContain('ENOSPC');
+});
 
-  const { log } = logger({ folder: '/dev/null/logs' });
+test('a folder that cannot be made never reaches the caller', () => {
+  const { log } = logger({ folder: join(import.meta.filename, 'logs') });
   expect(log.tail()[0]).toContain('log.write-failed');
   log.log('info', 'f.2');
   expect(log.file()).toMatchObject({ failures: 1, dropped: 1 });

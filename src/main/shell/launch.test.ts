@@ -236,7 +236,7 @@ test('a browser that is too old, broken or gone is passed over for the next, and
   };
   const old = write(
     'old',
-    `#!${process.execPath}
+    `#!/usr/bin/env node
 const { createReadStream, writeSync } = require('node:fs');
 createReadStream(null, { fd: 3 }).on('data', (data) => {
   const { id, method } = JSON.parse(String(data).slice(0, -1));
