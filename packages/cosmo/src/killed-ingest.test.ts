@@ -1,27 +1,14 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { serialize } from 'node:v8';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
+import { killedRun } from '../../base/src/test-killed-run.ts';
 import { openTestStore } from './test-store.ts';
 
-const SCRIPT = fileURLToPath(new URL('./test-killed-ingest.ts', import.meta.url));
+const SCRIPT = new URL('./test-killed-ingest.ts', import.meta.url);
 const KILLS = Number(process.env.INGEST_KILLS ?? 3);
-
-/** Runs the script until some moment after its first attempt, and gives the last status it told of each. */
-async function killedRun(...args: string[]): Promise<Map<string, string>> {
-  const child = spawn(process.execPath, [SCRIPT, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
-  let output = '';
-  child.stdout.on('data', (chunk) => {
-    if (output === '') setTimeout(() => child.kill('SIGKILL'), Math.random() * 60);
-    output += chunk;
-  });
-  await new Promise((resolve) => child.on('close', resolve));
-  expect(child.signalCode).toBe('SIGKILL');
-  return new Map(output.split('\n').flatMap((line) => (line ? [line.split(' ') as [string, string]] : [])));
-}
 
 test('a killed process leaves every attempt whole or absent, and loses none that was stored', async () => {
   using at = openTestStore({ identityKey: new Uint8Array(32) });
@@ -35,7 +22,7 @@ test('a killed process leaves every attempt whole or absent, and loses none that
   const told = new Map<string, string>();
   for (let run = 0; run < KILLS; run++) {
     const firstUid = `${9107199254740993000n + BigInt(run) * 10_000n}`;
-    for (const [uid, status] of await killedRun(at.dataDir, file, firstUid)) told.set(uid, status);
+    for (const [uid, status] of await killedRun(SCRIPT, at.dataDir, file, firstUid)) told.set(uid, status);
     expect(shell('PRAGMA integrity_check; PRAGMA foreign_key_check')).toEqual(['ok']);
     const rows = shell(
       `SELECT battle_uid, status, 

@@ -1,34 +1,18 @@
-import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { killedRun } from '../../../base/src/test-killed-run.ts';
 import { Store } from '../store.ts';
 
-const SCRIPT = fileURLToPath(new URL('./test-killed-ingest.ts', import.meta.url));
+const SCRIPT = new URL('./test-killed-ingest.ts', import.meta.url);
 const KILLS = Number(process.env.INGEST_KILLS ?? 4);
-
-/** Runs the script until some moment after its first match, and gives the last status it told of each match. */
-async function killedRun(dataDir: string, firstId: bigint): Promise<Map<string, string>> {
-  const child = spawn(process.execPath, [SCRIPT, dataDir, firstId.toString()], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  let output = '';
-  child.stdout.on('data', (chunk) => {
-    if (output === '') setTimeout(() => child.kill('SIGKILL'), Math.random() * 60);
-    output += chunk;
-  });
-  await new Promise((resolve) => child.on('close', resolve));
-  expect(child.signalCode).toBe('SIGKILL');
-  return new Map(output.split('\n').flatMap((line) => (line ? [line.split(' ') as [string, string]] : [])));
-}
 
 test('a killed process leaves every match whole or absent, and loses none that was stored', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-killed-'));
   const told = new Map<string, string>();
   for (let run = 0; run < KILLS; run++) {
-    const stored = await killedRun(dataDir, 9107199254740993000n + BigInt(run) * 10_000n);
+    const stored = await killedRun(SCRIPT, dataDir, `${9107199254740993000n + BigInt(run) * 10_000n}`);
     for (const [id, status] of stored) told.set(id, status);
 
     const store = Store.open({ dataDir });
