@@ -1,5 +1,5 @@
 // The form of the written data files: one entry a line, so that a change shows as the entry it touches, and stable digests.
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '@orvane/base';
 
 /** JSON text whose objects and lists open onto lines of their own down to `depth`, and stand on one line below it. */
 export const toJson = (value: unknown, depth: number): string => `${write(value, depth, '')}\n`;
@@ -18,11 +18,8 @@ const write = (value: unknown, depth: number, indent: string): string => {
     : `${open}\n${inner}${entries.join(`,\n${inner}`)}\n${indent}${close}`;
 };
 
-export const sha256 = (content: string | Uint8Array): string =>
-  createHash('sha256').update(content).digest('hex');
-
 /** The digest of a table's content, whatever the form it is written in. */
-export const tableDigest = (table: unknown): string => sha256(JSON.stringify(table));
+export const tableDigest = (table: unknown): string => sha256Hex(JSON.stringify(table));
 
 /** A keyed table from records, by their `id`. */
 export const byId = <T extends { readonly id: number }>(records: readonly T[]): Readonly<Record<string, T>> =>

@@ -1,9 +1,10 @@
 // The icon files and their manifest: every drawing encoded as WebP.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { sha256Hex } from '@orvane/base';
 import sharp from 'sharp';
 import { buildFacts } from './catalog.ts';
-import { sha256, toJson } from './document.ts';
+import { toJson } from './document.ts';
 import { type Drawing, drawings, kinds } from './drawings.ts';
 
 const budgetBytes = 12_582_912;
@@ -42,7 +43,7 @@ export const writeIcons = async (dir: string): Promise<void> => {
       const { dir: folder, size } = kinds[drawing.kind];
       const name = `${drawing.kind}/${drawing.key}`;
       const file = `${folder}/${drawing.key}.webp`;
-      const sourceSha256 = sha256(drawing.svg);
+      const sourceSha256 = sha256Hex(drawing.svg);
       const kept = earlier[name];
       if (kept?.sourceSha256 === sourceSha256 && existsSync(join(dir, file))) return [name, kept];
       const bytes = await encode(drawing, size);

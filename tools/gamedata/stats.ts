@@ -1,5 +1,6 @@
 // The stat catalog: what each Champion, potential and gear set gives to a sheet.
-import { sha256, tableDigest } from './document.ts';
+import { sha256Hex } from '@orvane/base';
+import { tableDigest } from './document.ts';
 import {
   accessories,
   boardPotentials,
@@ -169,5 +170,5 @@ export const statCatalog = () => {
     },
   };
   const { version, ...rest } = content;
-  return { version, revision: sha256(JSON.stringify(content)).slice(0, 16), ...rest };
+  return { version, revision: sha256Hex(JSON.stringify(content)).slice(0, 16), ...rest };
 };
