@@ -97,6 +97,7 @@ describe('what a match did to the rating', () => {
       3000,
       null,
     ],
+    ['two from before it', [own('22:00', 2990), own('29:00', 3010)], 3010, null],
     [
       'one more, from before a match that was missed',
       [own('22:00', 2990), own('29:00', 3010), own('36:00', 3028)],

@@ -86,6 +86,8 @@ export function ratingFactsFor(
   const [first = null, ...others] = moments.filter((moment) => moment.matchId === matchId);
   const last = others.pop();
   if (first && last) {
+    // Who quits the game at the result looks at no new rating.
+    if (last.observedAt < (playedAt ?? '')) return factsOf(last.rating, null, false);
     // The first can be from before another match, which the capture missed.
     const before = others.findLast(({ observedAt }) => observedAt <= (playedAt ?? '')) ?? first;
     return factsOf(before.rating, last.rating, decided);
