@@ -75,6 +75,23 @@ test('a record fits its column in a narrow window, also with matches that were n
   expect(lines.filter(([, count]) => count !== 1)).toEqual([]);
 });
 
+test.each([960, 1280])('a record keeps clear of the facts beside it, %d px wide', async (width) => {
+  const { page } = window;
+  await page.setViewportSize({ width, height: 800 });
+  await page.click('[data-rail] [data-screen="opponents"]');
+  await page.locator('.opponent-row', { hasText: 'undecided' }).first().click();
+  const record = page.locator('.opponent-record .readout');
+  expect(await record.innerText()).toMatch(/\d – \d,?\s+\d undecided/);
+  const end = await record.evaluate((element) => {
+    const words = document.createRange();
+    words.selectNodeContents(element);
+    return words.getBoundingClientRect().right;
+  });
+  const facts = await page.locator('.opponent-record .facts').boundingBox();
+  await page.click('[data-rail] [data-screen="opponents"]');
+  expect(end).toBeLessThan(facts!.x);
+});
+
 test('what is typed while a note is saved stays, and the tidied tags come back', async () => {
   const { page } = window;
   await page.locator('.opponent-row').first().click();

@@ -78,7 +78,12 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
           size="hero"
           note={t('opponents.opponent.recordAcross', { n: matches })}
         >
-          {recordLabel(wins, losses, undecided)}
+          {recordLabel(wins, losses, 0)}
+          {undecided > 0 && (
+            <span className="opponent-record__undecided">
+              {` ${t('stats.record.undecided', { n: undecided })}`}
+            </span>
+          )}
         </Readout>
       </Readouts>
       <Facts
