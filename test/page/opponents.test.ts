@@ -103,7 +103,11 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   await expect.poll(() => held.length).toBe(1);
   await note.pressSequentially('!');
   held.pop()?.();
-  await page.getByText(/^Saved /).waitFor();
+  // Heard as well as seen.
+  await page
+    .getByRole('status')
+    .filter({ hasText: /^Saved / })
+    .waitFor();
   expect([await note.inputValue(), await tags.inputValue()]).toEqual([
     'Bans Juniper every time.!',
     'cleave, avoid',

@@ -118,7 +118,9 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
         <Button type="submit" disabled={!dirty || saving || tooLong || badTags}>
           {t(saving ? 'common.saving' : 'opponents.note.save')}
         </Button>
-        <p className="small dim">{statusLine(note, typed.text.length - textLength, badTags)}</p>
+        <p role="status" className="small dim">
+          {statusLine(note, typed.text.length - textLength, badTags)}
+        </p>
       </div>
       {error !== null && (
         <p role="alert" className="tone" data-tone="defeat">
