@@ -41,7 +41,7 @@ export function StepControls(props: StepControlsProps) {
       />
       <Button
         aria-label={t('battle.nav.next.aria')}
-        aria-disabled={position >= count - 1}
+        disabled={position >= count - 1}
         onClick={() => onMove(1)}
       >
         ›
