@@ -287,6 +287,17 @@ test('a fight is read again from a better copy of its match, also when only the 
   expect(states(next)).toEqual(['summarised', 'summarised']);
 });
 
+test('matches whose slices have gone keep their fights when they are imported again', async () => {
+  await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
+  const played = playEvening({ activities: Array(25).fill({ kind: 'match' }) });
+  for (const _ of ['first', 'again']) {
+    const matchIds = await take(app, played);
+    await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
+    const states = matchIds.map((id) => app.store.fightState(id)?.state);
+    expect(states).toEqual(Array(25).fill('summarised'));
+  }
+});
+
 test('a pass that fails is told, and the others go on', async () => {
   {
     await using first = home.start();

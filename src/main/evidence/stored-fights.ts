@@ -42,13 +42,22 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
   const { store, log, revision = FIGHT_REVISION } = context;
   const match = store.getMatch(matchId);
   if (match === null) return () => null;
+  yield;
+  const keep = (level: LogLevel, reason: string, details: LogFields = {}) => {
+    store.markFightChecked(matchId, revision);
+    log(level, 'fight.kept', { matchId, reason, ...details });
+    return 'kept' as const;
+  };
   const path = slicePath(store, match);
   if (path === null || !existsSync(path)) {
     const detail =
       path === null ? 'This match has no evidence slice.' : 'The evidence slice is no longer on disk.';
-    return () => record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
+    return () =>
+      // What was read of the fight before its slice went stands.
+      store.fightState(matchId)?.state === 'summarised'
+        ? keep('info', 'no-slice')
+        : record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
   }
-  yield;
   const recorded = store.recordedSlice(matchId);
   let reading: FightReading;
   try {
@@ -59,10 +68,7 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
   return () => {
     const fight = store.fightState(matchId);
     const change = fight?.state === 'summarised' ? schemaChange(match, fight, reading) : null;
-    if (change === null) return record(context, matchId, reading);
-    store.markFightChecked(matchId, revision);
-    log('warn', 'fight.kept', { matchId, reason: 'schema-changed', ...change });
-    return 'kept';
+    return change === null ? record(context, matchId, reading) : keep('warn', 'schema-changed', change);
   };
 }
 
