@@ -247,8 +247,6 @@ export interface RatingSighting {
   sequence: string | null;
   /** The ports of the lobby connection; null when they were not recorded. */
   connection: string | null;
-  /** The capture did not see all that was played since the rating before it. */
-  afterGap: boolean;
   /** Written with its match: it bears the match's start instead of the time at which it was seen. */
   ofMatch: boolean;
   /** How that match ended for the collecting player. */

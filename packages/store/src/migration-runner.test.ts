@@ -39,8 +39,8 @@ function schemaOf(database: SqliteDriver): unknown {
 }
 
 test('a fresh database and one migrated step by step have the same sound schema', () => {
-  expect(applyMigrations(driver)).toEqual({ applied: MIGRATIONS.map(({ id }) => id), current: 25 });
-  expect(applyMigrations(driver)).toEqual({ applied: [], current: 25 });
+  expect(applyMigrations(driver)).toEqual({ applied: MIGRATIONS.map(({ id }) => id), current: 24 });
+  expect(applyMigrations(driver)).toEqual({ applied: [], current: 24 });
   const stepwise = openDriver(':memory:');
   for (let count = 1; count <= MIGRATIONS.length; count++) {
     applyMigrations(stepwise, { migrations: MIGRATIONS.slice(0, count) });
@@ -48,7 +48,7 @@ test('a fresh database and one migrated step by step have the same sound schema'
   expect(schemaOf(stepwise)).toEqual(schemaOf(driver));
   stepwise.close();
   const checks = 'PRAGMA integrity_check; PRAGMA foreign_key_check; SELECT max(id) FROM migrations;';
-  expect(execFileSync('sqlite3', [path, checks], { encoding: 'utf8' })).toBe('ok\n25\n');
+  expect(execFileSync('sqlite3', [path, checks], { encoding: 'utf8' })).toBe('ok\n24\n');
 });
 
 test('databases of another history, and runs that fail, are left as they were', () => {

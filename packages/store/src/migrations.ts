@@ -693,9 +693,4 @@ export const MIGRATIONS: readonly Migration[] = [
       );
     `,
   },
-  {
-    id: 25,
-    name: 'rating-observations-gap',
-    sql: 'ALTER TABLE rating_observations ADD COLUMN after_gap INTEGER NOT NULL DEFAULT 0 CHECK (after_gap IN (0, 1));',
-  },
 ];

@@ -27,8 +27,6 @@ export interface RatingObservationInput {
   observedAt: string;
   lobbyClientPort?: number | null;
   lobbyServerPort?: number | null;
-  /** The capture did not see all that was played since the rating before it. */
-  afterGap?: boolean;
 }
 
 /** A rotation list as it is stored: compact JSON, sorted by game id. */
@@ -106,7 +104,7 @@ export function recordRatingObservation(
   { driver }: StoreContext,
   input: RatingObservationInput,
 ): { inserted: boolean } {
-  const { rating, observedAt, sourcePacket = null, sequence = null, afterGap = false } = input;
+  const { rating, observedAt, sourcePacket = null, sequence = null } = input;
   if (!isRating(rating)) {
     throw new StoreError(`RatingObservationInput.rating must be an integer from 0 to ${RATING_MAX}`);
   }
@@ -130,12 +128,11 @@ export function recordRatingObservation(
           `UPDATE rating_observations
            SET match_id = coalesce(match_id, ?),
              lobby_client_port = coalesce(lobby_client_port, ?),
-             lobby_server_port = coalesce(lobby_server_port, ?),
-             after_gap = min(after_gap, ?)
+             lobby_server_port = coalesce(lobby_server_port, ?)
            WHERE id = ?
-             AND (match_id IS NULL OR lobby_client_port IS NULL OR lobby_server_port IS NULL OR after_gap = 1)`,
+             AND (match_id IS NULL OR lobby_client_port IS NULL OR lobby_server_port IS NULL)`,
         )
-        .run(matchId, clientPort, serverPort, Number(afterGap), seen.id);
+        .run(matchId, clientPort, serverPort, seen.id);
       return { inserted: false };
     }
     insertRow(driver, 'rating_observations', {
@@ -147,7 +144,6 @@ export function recordRatingObservation(
       sequence,
       lobby_client_port: clientPort,
       lobby_server_port: serverPort,
-      after_gap: Number(afterGap),
     });
     return { inserted: true };
   });

@@ -25,7 +25,7 @@ const codeOf = (code: string) => expect.objectContaining({ name: 'StoreError', c
 
 test('the first start makes a private store, and the second finds it', () => {
   const first = Store.open({ dataDir });
-  expect(first.migrations.current).toBe(25);
+  expect(first.migrations.current).toBe(24);
   expect(first.preMigrationCopy).toBeNull();
   const sum = execFileSync('sha256sum', [keyFile], { encoding: 'utf8' }).slice(0, 64);
   expect(first.getSetting('identity_key_sha256')).toBe(sum);
@@ -44,7 +44,7 @@ test('the first start makes a private store, and the second finds it', () => {
   expect(first.isOpen).toBe(false);
 
   const second = Store.open({ dataDir });
-  expect(second.migrations).toEqual({ applied: [], current: 25 });
+  expect(second.migrations).toEqual({ applied: [], current: 24 });
   expect(second.getSetting('desktop.tray')).toBe('false');
   second.close();
 });
@@ -79,7 +79,7 @@ test('an older database is copied before it is migrated', () => {
   applyMigrations(old, { migrations: MIGRATIONS.slice(0, 23) });
   old.close();
   const store = Store.open({ dataDir });
-  expect(store.migrations).toEqual({ applied: [24, 25], current: 25 });
+  expect(store.migrations).toEqual({ applied: [24], current: 24 });
   expect(store.preMigrationCopy).toBe(join(dataDir, 'orvane.pre-migration-23.sqlite'));
   store.close();
 });

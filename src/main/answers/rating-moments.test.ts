@@ -12,7 +12,6 @@ const seen = (time: string, rating: number, changes: Partial<RatingSighting> = {
   sourcePacket: 1673,
   sequence: '4',
   connection: '49940,9301',
-  afterGap: false,
   ofMatch: false,
   selfWon: null,
   account: null,
@@ -64,11 +63,13 @@ describe('the sightings of one rating', () => {
 
 describe('what a match did to the rating', () => {
   const START = `${EVENING}30:00.000Z`;
-  const earlier = { observedAt: `${EVENING}10:00.000Z`, rating: 3000, matchId: '1' };
+  const connection = '49940,9301';
+  const earlier = { observedAt: `${EVENING}10:00.000Z`, rating: 3000, matchId: '1', connection };
   const own = (time: string, rating: number) => ({
     observedAt: `${EVENING}${time}.000Z`,
     rating,
     matchId: '2',
+    connection,
   });
 
   test.each([
@@ -90,9 +91,15 @@ describe('what a match did to the rating', () => {
     ],
     [
       'one from after it, and another login since the one before',
+      [earlier, { ...own('36:00', 3018), connection: '50000,9301' }],
+      3000,
+      null,
+    ],
+    [
+      'one from after it, and nobody knows what was played since the one before',
       [
-        { ...earlier, connection: '49940,9301' },
-        { ...own('36:00', 3018), connection: '50000,9301' },
+        { ...earlier, connection: null },
+        { ...own('36:00', 3018), connection: null },
       ],
       3000,
       null,

@@ -9,10 +9,11 @@ export interface RatingMoment {
   observedAt: string;
   rating: number;
   matchId: string | null;
-  /** The lobby connection that showed it, where that is known. */
+  /**
+   * The lobby connection that showed it; null when nobody knows what was played on it since the moment before. Sample
+   * data, which misses nothing, names none.
+   */
   connection?: string | null;
-  /** The capture did not see all that was played since the moment before it. */
-  afterGap?: boolean;
 }
 
 /** How far the two sightings of one rating can lie apart. */
@@ -64,7 +65,6 @@ function join(moment: RatingSighting, other: RatingSighting): void {
     moment.ofMatch = false;
   }
   moment.connection ??= other.connection;
-  moment.afterGap ||= other.afterGap;
   moment.account ??= other.account;
   if (moment.matchId === null) {
     moment.matchId = other.matchId;
@@ -101,8 +101,8 @@ export function ratingFactsFor(
   // The game sets ratings anew between two weeks, and whoever logged in again may have played meanwhile.
   const isOneStretch =
     containingWeek(before.observedAt) === containingWeek(first.observedAt) &&
-    before.connection === first.connection &&
-    !first.afterGap;
+    first.connection !== null &&
+    before.connection === first.connection;
   const known = decided && isOneStretch && (matchBefore(playedAt ?? until) ?? '') <= before.observedAt;
   return factsOf(before.rating, first.rating, known);
 }

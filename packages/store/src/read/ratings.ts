@@ -69,11 +69,11 @@ export function ratingSightingBefore(
 function readSightings(driver: SqliteDriver, which: string, ...params: SqlValue[]): RatingSighting[] {
   const sightings: RatingSighting[] = [];
   driver.visit(
-    `SELECT count(visit(id, observed_at, rating, match, source_packet, sequence, connection, after_gap, ingest_copy,
-                        self_won, pseudonym)) FROM (
+    `SELECT count(visit(id, observed_at, rating, match, source_packet, sequence, connection, ingest_copy, self_won,
+                        pseudonym)) FROM (
        SELECT id, observed_at, rating, CAST(match_id AS TEXT) AS match, source_packet, CAST(sequence AS TEXT) AS sequence,
-              sighting.lobby_client_port || ':' || sighting.lobby_server_port AS connection, after_gap, ingest_copy,
-              self_won, pseudonym
+              sighting.lobby_client_port || ':' || sighting.lobby_server_port AS connection, ingest_copy, self_won,
+              pseudonym
        FROM rating_observations AS sighting LEFT JOIN players USING (uid) LEFT JOIN matches USING (match_id)
        WHERE ${which}
      )`,
@@ -85,7 +85,6 @@ function readSightings(driver: SqliteDriver, which: string, ...params: SqlValue[
       sourcePacket: number | null,
       sequence: string | null,
       connection: string | null,
-      afterGap: 0 | 1,
       isCopy: 0 | 1,
       selfWon: 0 | 1 | null,
       account: string | null,
@@ -98,7 +97,6 @@ function readSightings(driver: SqliteDriver, which: string, ...params: SqlValue[
         sourcePacket,
         sequence,
         connection,
-        afterGap: afterGap === 1,
         ofMatch: isCopy === 1,
         selfWon: flagOf(selfWon),
         account,
