@@ -2,19 +2,14 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain, loadSchema, SCHEMA_GENERATION_FILES, schemaSet } from '@orvane/capture';
-import { parseCatalogs, Session, type SessionMatch, type SessionOptions } from '@orvane/engine';
-import { catalogUnitNames, Store } from '@orvane/store';
+import { FeederChain } from '@orvane/capture';
+import { Session, type SessionMatch, type SessionOptions } from '@orvane/engine';
+import { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes, playEvening } from '../tools/traffic/index.ts';
 
-const protocol = (name: string) =>
-  readFileSync(new URL(`../packages/engine/assets/protocol/${name}`, import.meta.url), 'utf8');
-const schemas = schemaSet(
-  SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({ schema: loadSchema(protocol(file)), fromMs })),
-);
-const units = protocol('lookups/units.json');
-const catalogs = parseCatalogs(units, protocol('equip-sets.json'));
+const { schemas, catalogs, unitName } = loadProtocol();
 
 let dataDir: string;
 let store: Store;
@@ -22,7 +17,7 @@ let store: Store;
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-evening-'));
   mkdirSync(join(dataDir, 'evidence'));
-  store = Store.open({ dataDir, unitName: catalogUnitNames(units) });
+  store = Store.open({ dataDir, unitName });
 });
 
 afterEach(() => {

@@ -1,18 +1,16 @@
 // An opened match as the player sees it: played, captured, stored, and read back with names, pictures and stat sheets.
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { FeederChain, loadSchema, SCHEMA_GENERATION_FILES, schemaSet } from '@orvane/capture';
+import { FeederChain } from '@orvane/capture';
 import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/catalog';
-import { parseCatalogs, Session } from '@orvane/engine';
-import { catalogUnitNames, Store } from '@orvane/store';
+import { Session } from '@orvane/engine';
+import { Store } from '@orvane/store';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
+import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/index.ts';
-
-const protocol = (name: string) =>
-  readFileSync(new URL(`../packages/engine/assets/protocol/${name}`, import.meta.url), 'utf8');
 
 let dataDir: string;
 let store: Store;
@@ -20,15 +18,11 @@ let played: PlayedMatch;
 
 beforeAll(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
-  const units = protocol('lookups/units.json');
-  store = Store.open({ dataDir, unitName: catalogUnitNames(units) });
+  const { schemas, catalogs, unitName } = loadProtocol();
+  store = Store.open({ dataDir, unitName });
   const evening = playEvening({ seed: 5, activities: [{ kind: 'match' }] });
   played = evening.matches[0]!;
-  const schemas = schemaSet(
-    SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({ schema: loadSchema(protocol(file)), fromMs })),
-  );
   const capture = captureBytes(evening);
-  const catalogs = parseCatalogs(units, protocol('equip-sets.json'));
   const session = new Session({ schema: schemas.forCapture(capture), catalogs });
   const chain = new FeederChain();
   const frames = [...chain.feed(capture), ...chain.close()];
