@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import type { CaptureStatus } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { servePage } from '../src/main/application/page-files.ts';
 import { start } from '../src/main/application/start.ts';
@@ -44,8 +45,8 @@ async function recordMatch(dataDir: string): Promise<void> {
   const [window] = await Promise.race([Promise.all([opened.promise, ready.promise]), early]);
   const { page } = window;
   early.catch(() => undefined);
-  const { state, lastError } = (await page.evaluate("orvane.capture.start('lo')")) as Record<string, unknown>;
-  if (state !== 'capturing') throw new Error(`The capture is ${state}: ${JSON.stringify(lastError)}`);
+  const { state, lastError } = (await page.evaluate("orvane.capture.start('lo')")) as CaptureStatus;
+  if (state !== 'capturing') throw new Error(`The capture is ${state}: ${lastError?.text}`);
   const counted = (name: string, least: number) => async () =>
     (await page.evaluate(`orvane.capture.status().then(({ counters }) => counters.${name} >= ${least})`)) ===
     true;
@@ -69,7 +70,9 @@ async function until(what: string, isSo: () => Promise<boolean>): Promise<void> 
 }
 
 async function launch(...args: string[]): Promise<void> {
-  const [code] = await once(spawn(process.execPath, [APPLICATION, ...args], { stdio: 'inherit' }), 'exit');
+  // It tells of pictures that are gone when the trial is over.
+  const child = spawn(process.execPath, [APPLICATION, ...args], { stdio: ['ignore', 'ignore', 'inherit'] });
+  const [code] = await once(child, 'exit');
   if (code !== 0) throw new Error(`The launch with ${args.join(' ')} ended with code ${code}`);
 }
 
@@ -81,7 +84,8 @@ function picture(folder: string, walk: string): Promise<void> {
 
 const folder = mkdtempSync(join(tmpdir(), 'orvane-trial-'));
 const record = join(folder, 'record');
-process.env.PATH = hearingOnlyThis(join(folder, 'bin'));
+// Anybody else may have to be told how to get the right to capture, which belongs to the program itself.
+if (process.getuid?.() === 0) process.env.PATH = hearingOnlyThis(join(folder, 'bin'));
 await recordMatch(record);
 console.log('The application recorded a match and quit.');
 await Promise.all([
@@ -89,4 +93,5 @@ await Promise.all([
   picture(folder, 'all'),
   picture(folder, 'battle'),
 ]);
+console.log('It opened its record again, and showed every screen.');
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

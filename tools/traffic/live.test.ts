@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { PLAYED_HERE, playLive, playScenario } from './index.ts';
 
-test('a running capture sees the frames as they were played', async () => {
+test.skipIf(process.getuid?.() !== 0)('a running capture sees the frames as they were played', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'live-'));
   const path = join(folder, 'live.pcapng');
   const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', PLAYED_HERE, '-w', '-'], {
