@@ -212,6 +212,21 @@ test('choosing a tab or a view moves none of those beside it', async () => {
   }
 });
 
+test('a choice can be seen under a contrast theme of the system too', async () => {
+  await page.emulateMedia({ forcedColors: 'active' });
+  const surface = (choice: string) =>
+    page
+      .locator(choice)
+      .first()
+      .evaluate((element) => getComputedStyle(element).backgroundColor);
+  const [chosen, other] = [
+    await surface(':checked[type="radio"]'),
+    await surface('[type="radio"]:not(:checked)'),
+  ];
+  await page.emulateMedia({ forcedColors: 'none' });
+  expect(chosen).not.toBe(other);
+});
+
 test('a table is sorted by keyboard, and the head keeps the focus', async () => {
   const table = page.locator('[data-table="units"]');
   const fielded = async () => (await table.locator('td:nth-child(2)').allInnerTexts()).map(Number);
