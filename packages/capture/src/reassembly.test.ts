@@ -243,8 +243,8 @@ test('no flow holds more than its limit, and all together no more than theirs', 
 test('a flood of tiny segments behind a hole is bounded by its number', () => {
   const { feed, events } = listener();
   feed({ seq: 0, data: 'a' });
-  for (let i = 0; i <= 16_384; i++) feed({ seq: 100_000 - i * 2, data: 'b' });
-  expect(events.filter(({ kind }) => kind === 'data')).toHaveLength(16_386);
+  for (let i = 0; i <= 4096; i++) feed({ seq: 100_000 - i * 2, data: 'b' });
+  expect(events.filter(({ kind }) => kind === 'data')).toHaveLength(4098);
 });
 
 test('each direction ends when it was silent for too long', () => {

@@ -98,7 +98,7 @@ const ENTRIES_SWEPT_PER_PACKET = 64;
 const MAX_FLOW_ORDERS = 262_144;
 
 /** Small segments cost more than their bytes: a flow that holds this many is as full as one at its byte limit. */
-const MAX_HELD_SEGMENTS = 16_384;
+const MAX_HELD_SEGMENTS = 4096;
 const MAX_HELD_SEGMENTS_OF_ALL = 65_536;
 
 const DEFAULTS = {
