@@ -34,6 +34,8 @@ export interface OpenAttempt {
   connection: PveConnectionState;
   /** The arrival of its latest battle frame. */
   lastTicks: bigint;
+  /** The latest reading of its interface's clock. */
+  clockTicks: bigint;
   interfaceId: number;
   tsResolution: number;
   draft: AttemptDraft | null;

@@ -147,6 +147,15 @@ describe('an attempt', () => {
     expect(claims([turn(wire)])).toEqual([false]);
   });
 
+  test('outlasts a clock that is set forward by hours', () => {
+    const { traffic, told, claims } = setUp();
+    const wire = traffic.wire(50_000);
+    enter(wire);
+    traffic.wait(36_000);
+    expect(claims([turn(wire), end(wire)])).toEqual([true, true]);
+    expect(told()).toEqual(['0 complete']);
+  });
+
   test('keeps no more frames than any fight has, and still the one that tells of giving up', () => {
     const { traffic, attempts } = setUp({ maxAttemptFrames: 8 });
     const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];

@@ -177,6 +177,10 @@ export class PveTracker implements Claimer {
     if (this.#attempts.size === 0) return;
     for (const attempt of this.#attempts) {
       if (attempt.interfaceId !== interfaceId) continue;
+      const passed = ticksBetween(attempt.clockTicks, nowTicks, attempt.tsResolution);
+      attempt.clockTicks = nowTicks;
+      // Not even a heartbeat for so long: the clock was set forward, and the fight may go on.
+      if (passed > this.#attemptSeconds) attempt.lastTicks = nowTicks;
       const quiet = ticksBetween(attempt.lastTicks, nowTicks, attempt.tsResolution);
       if (quiet > this.#attemptSeconds) this.#closeAttempt(attempt, 'timeout');
     }
@@ -290,7 +294,8 @@ export class PveTracker implements Claimer {
     this.#counts.modes[mode.name].attempts += 1;
     const { arrivalTicks: lastTicks, interfaceId, tsResolution } = frame;
     const draft = this.#recording?.attemptDraft(load, frame, packet, battleType) ?? null;
-    const attempt = { mode, uid, connection: state, lastTicks, interfaceId, tsResolution, draft };
+    const clockTicks = lastTicks;
+    const attempt = { mode, uid, connection: state, lastTicks, clockTicks, interfaceId, tsResolution, draft };
     this.#attempts.add(attempt);
     this.#registry.set(uid, attempt);
     state.battle = attempt;
