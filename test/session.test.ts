@@ -228,11 +228,14 @@ test.each<[string, ActivityPlan[], ((played: Played) => void) | null]>([
   expectNothingClaimed(played, (schema) => new PveTracker({ schema }));
 });
 
-test('a boss fight that was given up makes no surrender of the match after it on the same connection', () => {
-  const capture = captureBytes(evening({ ...attempt, on: 'arena', finish: 'gave-up' }, match));
+test('a match has neither its start nor a surrender from a boss fight before it on the same connection', () => {
+  const played = evening({ ...attempt, on: 'arena', finish: 'gave-up' }, match);
+  const capture = captureBytes(played);
   const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
   const { matches } = decode(capture, { claimer });
   expect(matches).toMatchObject([{ extras: { giveUpAckSeen: false, surrendered: false } }]);
+  const queuedMs = played.matches[0]!.queuedAt / 1000;
+  expect(Math.abs(Date.parse(matches[0]!.timing.startedAt!) - queuedMs)).toBeLessThan(1000);
 });
 
 test('a slice waits for the frame that its last packet only begins', () => {

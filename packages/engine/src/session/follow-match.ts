@@ -47,7 +47,14 @@ export function openMatch(
   const match = newMatch(session, conn, att);
   const carried = carriedQueue(session, conn.key, [...reclaimed, ...held, att]);
   match.frames = [...carried, ...reclaimed, ...held, att];
-  match.startedTicks = match.frames.find((own) => isServerFrame(own.frame))?.frame.arrivalTicks ?? null;
+  // The client names itself as it queues. Before that, the connection may have carried a boss fight.
+  const queue = match.frames.slice(
+    Math.max(
+      match.frames.findLastIndex((own) => isClientVerify(own.frame)),
+      0,
+    ),
+  );
+  match.startedTicks = queue.find((own) => isServerFrame(own.frame))?.frame.arrivalTicks ?? null;
   for (const own of held) noteUnknown(session, own, match);
   noteUnknown(session, att, match);
   if (reclaimed.length > 0) {
