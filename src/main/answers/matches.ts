@@ -69,7 +69,8 @@ function ratingFactsOf(
   const byMatch = Map.groupBy(moments, ({ matchId }) => matchId);
   return ({ matchId, playedAt, selfWon, selfTeam, self }) => {
     const own = byMatch.get(matchId) ?? [];
-    const telling = own.length > 1 ? own : momentsOf(selfTeam && self.pseudonym);
+    const isWhole = own.length > 1 && own[0]!.observedAt <= (playedAt ?? '~');
+    const telling = isWhole ? own : momentsOf(selfTeam && self.pseudonym);
     return ratingFactsFor(telling, matchId, playedAt, selfWon !== null, matchBefore);
   };
 }

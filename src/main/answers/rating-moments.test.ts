@@ -82,6 +82,7 @@ describe('what a match did to the rating', () => {
     ],
     ['one from before it', [earlier, own('29:00', 3010)], 3010, null],
     ['one from after it', [earlier, own('36:00', 3018)], 3000, 18],
+    ['two from after it', [earlier, own('36:00', 3018), own('37:00', 3018)], 3000, 18],
     ['one from after it, and none before', [own('36:00', 3018)], null, null],
     [
       'one from after it, in a new week',

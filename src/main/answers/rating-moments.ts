@@ -83,28 +83,31 @@ export function ratingFactsFor(
   decided: boolean,
   matchBefore: (instant: string) => string | null = () => null,
 ): RatingFacts {
-  const [first = null, ...others] = moments.filter((moment) => moment.matchId === matchId);
-  const last = others.pop();
-  if (first && last) {
-    // Who quits the game at the result looks at no new rating.
-    if (last.observedAt < (playedAt ?? '')) return factsOf(last.rating, null, false);
-    // The first can be from before another match, which the capture missed.
-    const before = others.findLast(({ observedAt }) => observedAt <= (playedAt ?? '')) ?? first;
-    return factsOf(before.rating, last.rating, decided);
+  const own = moments.filter((moment) => moment.matchId === matchId);
+  const [first] = own;
+  const last = own.at(-1);
+  if (!first || !last) {
+    const latest = playedAt && moments.findLast(({ observedAt }) => observedAt <= playedAt);
+    return factsOf(latest ? latest.rating : null, null, false);
   }
-  const until = first?.observedAt ?? playedAt;
-  if (until === null) return factsOf(null, null, false);
-  // A lone rating is the one that the match began with, unless it was seen later.
-  if (first && (playedAt === null || until <= playedAt)) return factsOf(first.rating, null, false);
-  const before = moments.findLast((moment) => moment !== first && moment.observedAt <= until);
-  if (!first || !before) return factsOf(before?.rating ?? null, null, false);
+  const start = playedAt ?? first.observedAt;
+  // A rating without a time of its own bears the match's start: a lone one is from before, and the last of several not.
+  const isAfter = own.length > 1 ? last.observedAt >= start : last.observedAt > start;
+  if (!isAfter) return factsOf(last.rating, null, false);
+  // The earliest can be from before another match, which the capture missed.
+  const ownBefore = own.findLast((moment) => moment !== last && moment.observedAt <= start);
+  if (ownBefore) return factsOf(ownBefore.rating, last.rating, decided);
+  const before = moments.findLast(
+    (moment) => moment.matchId !== matchId && moment.observedAt <= first.observedAt,
+  );
+  if (!before) return factsOf(null, null, false);
   // The game sets ratings anew between two weeks, and whoever logged in again may have played meanwhile.
   const isOneStretch =
     containingWeek(before.observedAt) === containingWeek(first.observedAt) &&
     first.connection !== null &&
     before.connection === first.connection;
-  const known = decided && isOneStretch && (matchBefore(playedAt ?? until) ?? '') <= before.observedAt;
-  return factsOf(before.rating, first.rating, known);
+  const known = decided && isOneStretch && (matchBefore(start) ?? '') <= before.observedAt;
+  return factsOf(before.rating, last.rating, known);
 }
 
 function factsOf(before: number | null, after: number | null, decided: boolean): RatingFacts {
