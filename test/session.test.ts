@@ -230,9 +230,7 @@ test.each<[string, ActivityPlan[], ((played: Played) => void) | null]>([
 
 test('a match has neither its start nor a surrender from a boss fight before it on the same connection', () => {
   const played = evening({ ...attempt, on: 'arena', finish: 'gave-up' }, match);
-  const capture = captureBytes(played);
-  const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
-  const { matches } = decode(capture, { claimer });
+  const { matches } = decode(captureBytes(played));
   expect(matches).toMatchObject([{ extras: { giveUpAckSeen: false, surrendered: false } }]);
   const queuedMs = played.matches[0]!.queuedAt / 1000;
   expect(Math.abs(Date.parse(matches[0]!.timing.startedAt!) - queuedMs)).toBeLessThan(1000);

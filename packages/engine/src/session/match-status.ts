@@ -77,8 +77,9 @@ function extras(session: SessionState, match: TrackedMatch, all: readonly Attrib
   let giveUpAckSeen = false;
   for (const att of match.frames) {
     if (selfUid === null && isClientVerify(att.frame)) selfUid = verifyUid(session, att);
-    // The connection may have carried a boss fight before, which the player gave up.
-    giveUpAckSeen ||= isGiveUpAck(att) && !isClaimed(session.settings.claimer, att);
+    // What was given up before is a boss fight on the same connection.
+    if (isBattleStart(att.frame)) giveUpAckSeen = false;
+    giveUpAckSeen ||= isGiveUpAck(att);
   }
   let history: RankHistoryEntry[] | null = null;
   for (const att of all) {
