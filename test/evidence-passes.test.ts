@@ -287,11 +287,11 @@ test('a fight is read again from a better copy of its match, also when only the 
   expect(states(next)).toEqual(['summarised', 'summarised']);
 });
 
-test('matches whose slices have gone keep their fights when they are imported again', async () => {
+test('matches whose slices have gone keep their fights when they are imported again, also from a poor capture', async () => {
   await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
   const played = playEvening({ activities: Array(25).fill({ kind: 'match' }) });
-  for (const _ of ['first', 'again']) {
-    const matchIds = await take(app, played);
+  for (const lose of [0, 0, 0.01]) {
+    const matchIds = await take(app, played, { lose });
     await vi.waitFor(() => expect(evidence()).toHaveLength(1), PATIENCE_MS);
     const states = matchIds.map((id) => app.store.fightState(id)?.state);
     expect(states).toEqual(Array(25).fill('summarised'));

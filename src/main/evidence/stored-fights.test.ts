@@ -87,7 +87,7 @@ test('a fight is summed up, or it is told what keeps it from being read', () => 
   });
 });
 
-test('a summary stands when only a newer protocol cannot read the fight', () => {
+test('a summary stands when the slice tells none any more, or not under a newer protocol', () => {
   const [kept, damaged, unread] = matchIds as [string, string, string];
   const { store } = at;
   const outdated = { ...context, schemas: outdatedSchemas(604) };
@@ -104,6 +104,11 @@ test('a summary stands when only a newer protocol cannot read the fight', () => 
   expect(store.fightState(kept)).toMatchObject({ state: 'summarised', revision: 3 });
   const change = { matchId: kept, reason: 'schema-changed', reading: 'unreadable', schema: 'outdated' };
   expect([logged('fight.kept'), logged('fight.refresh.kept')]).toMatchObject([[change], [change]]);
+  for (const lose of [truncateSync, rmSync]) {
+    lose(pathOf(kept));
+    expect(summariseMatchFight(context, kept)).toBe('kept');
+  }
+  expect(store.fightState(kept)).toMatchObject({ state: 'summarised' });
 
   // Nothing stands in the way of the first answer, whatever it is.
   expect(summariseMatchFight(outdated, unread)).toBe('unreadable');

@@ -38,38 +38,40 @@ function hasNewSlice({ store }: FightContext, matchId: string, before: RecordedS
   return now !== null && (now.sha256 !== before?.sha256 || now.bytes !== before.bytes);
 }
 
+/** What was once read of the fight stands when the slice tells nothing of it now. */
 function* readStoredSlice(context: FightContext, matchId: string): Generator<void, () => Stored> {
   const { store, log, revision = FIGHT_REVISION } = context;
   const match = store.getMatch(matchId);
   if (match === null) return () => null;
   yield;
-  const keep = (level: LogLevel, reason: string, details: LogFields = {}) => {
+  const reading = yield* readSliceOf(context, match);
+  return () => {
+    const fight = store.fightState(matchId);
+    const { state } = reading.record;
+    if (fight?.state !== 'summarised' || state === 'summarised') return record(context, matchId, reading);
     store.markFightChecked(matchId, revision);
-    log(level, 'fight.kept', { matchId, reason, ...details });
-    return 'kept' as const;
+    const change = state === 'no-evidence' ? null : schemaChange(match, fight, reading);
+    if (change === null) log('info', 'fight.kept', { matchId, reason: 'slice-tells-less', reading: state });
+    else log('warn', 'fight.kept', { matchId, reason: 'schema-changed', ...change });
+    return 'kept';
   };
+}
+
+function* readSliceOf(context: FightContext, match: MatchDetail): Generator<void, FightReading> {
+  const { store } = context;
+  const { matchId, capture } = match;
   const path = slicePath(store, match);
   if (path === null || !existsSync(path)) {
     const detail =
       path === null ? 'This match has no evidence slice.' : 'The evidence slice is no longer on disk.';
-    return () =>
-      // What was read of the fight before its slice went stands.
-      store.fightState(matchId)?.state === 'summarised'
-        ? keep('info', 'no-slice')
-        : record(context, matchId, { record: { state: 'no-evidence', detail }, event: null });
+    return { record: { state: 'no-evidence', detail }, event: null };
   }
   const recorded = store.recordedSlice(matchId);
-  let reading: FightReading;
   try {
-    reading = yield* readFight(context, matchId, readSlice(path), match.capture.warnings, recorded);
+    return yield* readFight(context, matchId, readSlice(path), capture.warnings, recorded);
   } catch (error) {
-    reading = failedReading(context, matchId, error);
+    return failedReading(context, matchId, error);
   }
-  return () => {
-    const fight = store.fightState(matchId);
-    const change = fight?.state === 'summarised' ? schemaChange(match, fight, reading) : null;
-    return change === null ? record(context, matchId, reading) : keep('warn', 'schema-changed', change);
-  };
 }
 
 /**
