@@ -12,14 +12,17 @@ const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const BIN = join(ROOT, 'node_modules', '.bin');
 const STAMP = join(ROOT, 'node_modules', '.installed-lock');
 
+const JSON_SCHEMA = "python3's jsonschema";
 /** The programs that the tests compare with or drive, and the Debian package of each. */
 const TEST_PROGRAMS = {
   chromium: 'chromium',
   dumpcap: 'tshark',
+  git: 'git',
   lz4: 'lz4',
   openssl: 'openssl',
   ps: 'procps',
   python3: 'python3',
+  [JSON_SCHEMA]: 'python3-jsonschema',
   sqlite3: 'sqlite3',
   tshark: 'tshark',
 };
@@ -139,7 +142,10 @@ function installDebian(packages) {
 
 /** Installs the programs that the tests need, or names the command that does. */
 function installPrograms() {
-  const missing = Object.keys(TEST_PROGRAMS).filter((program) => !onPath(program));
+  const hasJsonSchema = spawnSync('python3', ['-c', 'import jsonschema']).status === 0;
+  const missing = Object.keys(TEST_PROGRAMS).filter((program) =>
+    program === JSON_SCHEMA ? !hasJsonSchema : !onPath(program),
+  );
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map((program) => TEST_PROGRAMS[program]))];
   if (!onPath('apt-get'))

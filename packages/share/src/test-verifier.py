@@ -1,11 +1,12 @@
 # Judges signed files without any code of this project: python3 checks the form, and openssl the signature.
 import base64, json, pathlib, subprocess, sys, tempfile
 from jsonschema import Draft202012Validator
-from referencing import Registry, Resource
 
-schemas = [json.loads(path.read_text()) for path in (pathlib.Path(__file__).parent.parent / "schema").iterdir()]
-registry = Registry().with_resources([(schema["$id"], Resource.from_contents(schema)) for schema in schemas])
-by_title = {schema["title"].split()[0]: Draft202012Validator(schema, registry=registry) for schema in schemas}
+schemas = sorted((pathlib.Path(__file__).parent.parent / "schema").iterdir())
+bundle, contribution = (json.loads(path.read_text()) for path in schemas)
+# Where the one names the other, every version of the library looks for it here.
+bundle["$defs"] = {"contribution": contribution}
+by_title = {schema["title"].split()[0]: Draft202012Validator(schema) for schema in (bundle, contribution)}
 
 
 def is_signed(record):
