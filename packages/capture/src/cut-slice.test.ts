@@ -225,6 +225,8 @@ test('rewritten packets have lengths and checksums that tshark accepts', () => {
   ]);
   const { bytes } = encodeEvidenceSlice(packets, { cut });
   const checks = ['-o', 'tcp.check_checksum:TRUE', '-o', 'ip.check_checksum:TRUE', '-T', 'fields'];
+  // Newer versions take what an adapter puts after a packet for this one.
+  checks.push('--disable-protocol', 'prp');
   const fields = [
     'tcp.checksum.status',
     'ip.checksum.status',
