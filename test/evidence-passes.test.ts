@@ -232,6 +232,22 @@ test.each([
   expect(evidence()).toHaveLength(1);
 });
 
+test('a start that finds the database still locked waits for it before it stores what was left out', async () => {
+  {
+    await using first = home.start();
+    await take(first, playScenario('match'));
+    first.store.driver.exec('DELETE FROM matches');
+  }
+  await using next = home.start({ retryMs: 50 });
+  next.store.driver.exec('PRAGMA busy_timeout = 0');
+  const other = openDriver(join(home.dataDir, DATABASE_FILE));
+  other.exec('BEGIN EXCLUSIVE');
+  await vi.waitFor(() => expect(next.logged('redecode.find-failed')).not.toEqual([]), PATIENCE_MS);
+  other.close();
+  await next.passes.mended;
+  expect(next.store.counts().matches).toBe(1);
+});
+
 test('whoever listens hears of an imported match at once, and again when its fight is stored and old slices are gone', async () => {
   await using app = home.start({ retention: () => ({ mode: 'keep-count', days: 1, count: 1 }) });
   const told: unknown[] = [];

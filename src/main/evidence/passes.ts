@@ -45,7 +45,7 @@ const TOLD_TOGETHER = 20;
  * changed match when its fight is stored and the retention setting applied.
  */
 export function startEvidencePasses(options: EvidencePassesOptions): EvidencePasses {
-  const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs = 50, retryMs } = options;
+  const { store, pipeline, buffPositive, retention, now = Date.now, pauseMs = 50, retryMs = 1000 } = options;
   const { log } = pipeline.logger;
   const { schemas, catalogs } = pipeline;
   let stopped = false;
@@ -89,9 +89,16 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
     yield* applyRetention();
   });
 
+  /** What a locked database left out is looked for until nobody locks it any more, for half a minute. */
+  const redecode = function* (): Generator<unknown, void> {
+    for (let waitMs = retryMs; !(yield* redecodeStored(context)).isWhole; waitMs *= 2) {
+      if (waitMs > 16 * retryMs) return;
+      yield waitMs;
+    }
+  };
   const passes: [failedEvent: string, pass: () => BackgroundWork][] = [
     ['placement.repair.failed', () => repairPlacements(context)],
-    ['redecode.failed', () => redecodeStored(context)],
+    ['redecode.failed', redecode],
     ['breakSkills.backfill.failed', () => backfillBreakSkills(context)],
     ['matchFrames.backfill.failed', () => countMatchFrames(context)],
     ['fight.backfill.stopped', () => refreshFights(context, retryMs)],

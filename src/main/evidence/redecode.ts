@@ -41,11 +41,11 @@ interface RedecodeReport {
 /** The slice of a stored match that may decode better today. */
 type StoredSlice = RedecodeCandidate & PassSlice;
 
-/** Pauses before each slice. */
+/** Pauses before each slice. It is whole when nothing kept it from finding each slice that waits. */
 export function* redecodeStored(
   context: PassContext & { now?: () => number },
   limit = REDECODE_LIMIT,
-): Generator<void, RedecodeReport> {
+): Generator<void, RedecodeReport & { isWhole: boolean }> {
   const { store, schemas, log, now = Date.now } = context;
   const startedAt = now();
   const revision = `${schemas.version}/${REDECODE_REVISION}`;
@@ -102,7 +102,7 @@ export function* redecodeStored(
   const isKnown = searched !== null && report.missingEvidence === 0;
   tries.save([...matches, ...waiting], isKnown ? { searchedAt: searched } : {});
   log('info', 'redecode', { ...report });
-  return report;
+  return { ...report, isWhole: search.whole };
 }
 
 function waitingSlice({ store, log }: PassContext, pending: PendingSlice): WaitingSlice {
