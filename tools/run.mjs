@@ -40,8 +40,9 @@ function installPackages() {
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
   console.log('Installing the npm packages (once) ...');
-  // On Windows npm is a script, which only a shell can start.
-  const command = 'npm ci --no-audit --no-fund --loglevel=error';
+  // NODE_ENV or the user's npm settings may leave out what builds the page, or the pinned Node. On Windows npm is a
+  // script, which only a shell can start.
+  const command = 'npm ci --include=dev --include=optional --no-audit --no-fund --loglevel=error';
   const { status, error } = spawnSync(command, {
     cwd: ROOT,
     stdio: ['ignore', 'inherit', 'inherit'],
