@@ -174,7 +174,8 @@ async function windowProblem() {
   const isRoot = process.getuid?.() === 0;
   // Without a network, or on a Debian that has no such package, there is still the look in the terminal.
   if (isRoot && onPath('apt-get') && installDebian(['chromium']) && (await hasBrowser())) return null;
-  const command = onPath('snap') ? 'snap install chromium' : `apt-get ${INSTALL.join(' ')} chromium`;
+  // With all that is recommended: the browser's sandbox is part of it.
+  const command = `${onPath('snap') ? 'snap' : 'apt-get'} install chromium`;
   const how = onPath('apt-get')
     ? `, for example with:\n  ${isRoot ? '' : 'sudo '}${command}\nThen`
     : ', then';
