@@ -1,6 +1,7 @@
 // Whole evenings of the game, from the capture's bytes to the matches and their evidence.
 import { createHash } from 'node:crypto';
 import {
+  collectCaptureFrames,
   encodePcapng,
   FeederChain,
   type FrameEvent,
@@ -226,6 +227,18 @@ test.each<[string, ActivityPlan[], ((played: Played) => void) | null]>([
   const played = evening(...activities);
   change?.(played);
   expectNothingClaimed(played, (schema) => new PveTracker({ schema }));
+});
+
+test('a boss attempt between two matches, before the lobby shows a rating, tears no hole into the second one', () => {
+  const played = evening(match, { ...attempt, on: 'arena' }, match);
+  const [first, second] = played.matches;
+  played.frames = played.frames.filter(
+    ({ packetId, at }) => packetId !== 1673 || at < first!.endedAt! || at > second!.queuedAt,
+  );
+  const capture = captureBytes(played);
+  const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
+  const { slices } = decode(capture, { claimer, strictClaims: true });
+  expect(slices.map((slice) => collectCaptureFrames(slice, { strict: false }).warnings)).toEqual([[], []]);
 });
 
 test('a match has neither its start nor a surrender from a boss fight before it on the same connection', () => {

@@ -110,11 +110,13 @@ function settlePacket(session: SessionState, att: Attributed): void {
 
 /** An end goes to its match whatever carried it, and says nothing of its connection. */
 function onEnd(session: SessionState, att: Attributed): void {
-  if (session.connections.get(att.connKey)?.kind === 'lobby') {
+  const conn = session.connections.get(att.connKey);
+  if (conn?.kind === 'lobby') {
     att.windowEnd = true;
     toWindow(session, att);
   }
   att.claimedEnd = session.settings.claimer?.claimEnd(att.frame, session.ranked) ?? false;
+  if (conn?.kind === 'lobby') keepClaimed(session, conn, att);
   settlePacket(session, att);
   if (att.claimedEnd) claimedEnd(session, att);
   else routeEnd(session, att);
@@ -255,7 +257,16 @@ function onLobbyBattleFrame(session: SessionState, conn: TrackedConnection, att:
     conn.lobbyBattle.frames += 1;
   }
   toWindow(session, att);
+  keepClaimed(session, conn, att);
   noteUnknown(session, att, null);
+}
+
+/**
+ * Another mode's battle goes with its connection when that turns out to be a match's, even if an earlier match had it in
+ * its window: where the match's slice does not know what to cut out, it has a hole.
+ */
+function keepClaimed(session: SessionState, conn: TrackedConnection, att: Attributed): void {
+  if (isClaimed(session.settings.claimer, att)) conn.routed.add(att);
 }
 
 /** Tells, once, of the battle frames that a lobby connection carried outside ranked play. */
