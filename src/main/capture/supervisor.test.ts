@@ -113,6 +113,14 @@ test('ten quick exits in a row are restarted ever later, then end the capture', 
   expect(await supervisor.stop()).toMatchObject({ graceful: false, escalation: 'none', exit: { code: 1 } });
 });
 
+test('a capture goes on without its log while the data directory is away', async () => {
+  const { supervisor, children, failAfter } = await faked();
+  rmSync(dir, { recursive: true });
+  await failAfter(0);
+  expect(children).toHaveLength(2);
+  expect(supervisor.status()).toMatchObject({ state: 'running', restarts: 1 });
+});
+
 test('a run of a minute opens a new row of failures', async () => {
   const { supervisor, delays, failAfter } = await faked();
   for (let i = 0; i < 4; i += 1) await failAfter(0);

@@ -236,7 +236,13 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #launch(restart: boolean, startedAtMs: number): ChildProcess {
     const { dumpcapPath, logPath } = this.#spec;
     const what = `orvane capture ${restart ? 'restart' : 'start'}`;
-    const log = openChildLog(logPath, `${isoTime(startedAtMs)} ${what}: ${this.#command()}`);
+    let log: number | 'ignore' = 'ignore';
+    try {
+      log = openChildLog(logPath, `${isoTime(startedAtMs)} ${what}: ${this.#command()}`);
+    } catch (error) {
+      // A full disk, or a data directory that is away, must not cost the matches that are played meanwhile.
+      if (!restart) throw error;
+    }
     try {
       return this.#startProcess(dumpcapPath, this.#argv, {
         stdio: ['ignore', 'pipe', log],
@@ -245,7 +251,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     } catch (error) {
       throw unstartable(error);
     } finally {
-      closeSync(log);
+      if (log !== 'ignore') closeSync(log);
     }
   }
 
