@@ -28,9 +28,9 @@ const TEST_PROGRAMS = {
 };
 
 /** Prints a message and ends with a failure. */
-function stop(message) {
+function stop(message, code = 1) {
   console.error(message);
-  process.exit(1);
+  process.exit(code);
 }
 
 /** Installs the npm packages when the lock file has changed since the last time. */
@@ -275,9 +275,9 @@ if (command === '--help' || (args.includes('--help') && !tellsItself)) {
   console.log(HELP);
   process.exit();
 }
-if (!Object.hasOwn(commands, command)) stop(`There is no command "${command ?? ''}".\n\n${HELP}`);
+if (!Object.hasOwn(commands, command)) stop(`There is no command "${command ?? ''}".\n\n${HELP}`, 2);
 const unknown = command === 'start' || command === 'dev' ? unknownOption(args) : undefined;
-if (unknown !== undefined) stop(`The window cannot be opened with "${unknown}".\n\n${HELP}`);
+if (unknown !== undefined) stop(`The window cannot be opened with "${unknown}".\n\n${HELP}`, 2);
 try {
   installPackages();
   if (command === 'test' || command === 'trial') installPrograms();

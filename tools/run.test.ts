@@ -10,6 +10,6 @@ test.each([
   [['strat'], 'There is no command "strat".'],
 ])('%j is refused, and told what there is instead', (args, refusal) => {
   const { status, stderr } = spawnSync(process.execPath, [RUN, ...args], { encoding: 'utf8' });
-  expect([status, stderr.split('\n\n', 1)[0]]).toEqual([1, refusal]);
+  expect([status, stderr.split('\n\n', 1)[0]]).toEqual([2, refusal]);
   expect(stderr).toContain('--data-dir=FOLDER');
 });
