@@ -196,10 +196,7 @@ test.each<[string, () => void]>([
     'matches without an end',
     () => {
       const traffic = new Traffic();
-      for (let n = 1; n <= 2_000; n++) {
-        traffic.wire(n).server(1609, startBody(BigInt(n)));
-        traffic.wait(2);
-      }
+      for (let n = 1; n <= 2_000; n++) traffic.wire(n).server(1609, startBody(BigInt(n)));
       expect(traffic.session.openMatches()).toHaveLength(64);
     },
   ],
@@ -260,6 +257,5 @@ test('a flood of frames or of battle ends is passed over', () => {
   expect(traffic.look().warnings).toEqual([expect.stringContaining('more than 32768 frames')]);
   const lobby = traffic.wire(2);
   for (let n = 1; n <= 100; n++) lobby.server(612, endBody(BigInt(n)));
-  // 64 wait for their matches. Of the others 32 are told of, and that there are more.
-  expect(traffic.look().warnings).toHaveLength(33);
+  expect(traffic.look().warnings).toHaveLength(100 - 64);
 });

@@ -29,6 +29,7 @@ export { derivePveAttempt } from './src/pve/derive.ts';
 export { PVE_MODES } from './src/pve/modes.ts';
 export { PveTracker } from './src/pve/tracker.ts';
 export type * from './src/pve/types.ts';
+export { ServerFloods } from './src/server-floods.ts';
 export { serverTimeMs } from './src/server-time.ts';
 export { type HoldKind, holdKind } from './src/session/hold-kinds.ts';
 export { Session } from './src/session/session.ts';

@@ -1,5 +1,5 @@
-// Bounds what one server can have stored. Anybody can run one on the game's ports, and thousands of matches, ends or
-// ratings fit into one packet, while each takes a while to be written.
+// Bounds what one server can have stored of a live capture. Anybody can run one on the game's ports, and thousands of
+// matches, ends or ratings fit into one packet, while each takes a while to be written.
 import { type FrameEvent, ticksBetween } from '@orvane/capture';
 
 /** Many times what the game's servers send to the clients of one computer. */

@@ -7,6 +7,7 @@ import type {
   Numbered,
   ProtocolSchema,
 } from '@orvane/capture';
+import type { ServerFloods } from './server-floods.ts';
 
 // ---- The match record document. The order of the members is part of its stored form. ----
 
@@ -489,6 +490,8 @@ export interface SessionOptions {
   unknownBurstSeconds?: number | null;
   knownSelfUids?: (() => Iterable<string>) | null;
   claimer?: Claimer | null;
+  /** For live captures only: where a file's clock stands still, a whole evening seems to come at once. */
+  floods?: ServerFloods | null;
   strictClaims?: boolean | null;
 }
 

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { inBackground } from '@orvane/base';
 import { encodePcapng, PcapngFeeder } from '@orvane/capture';
 import { expect, test, vi } from 'vitest';
-import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
+import { captureBytes, playEvening, playScenario } from '../../../tools/traffic/index.ts';
 import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
 import type { PipelineEvents } from './types.ts';
 
@@ -52,6 +52,17 @@ test('an evening is stored match by match, and known again the second time', asy
   expect(store.driver.prepare('SELECT * FROM matches').all()).toEqual(rows);
   expect(readdirSync(join(dataDir, 'evidence'))).toHaveLength(5);
   expect(at.logged('evidence.reused')).toHaveLength(5);
+});
+
+test('an evening without times is stored whole, as some programs convert a capture', async () => {
+  await using at = openPipeline();
+  const activities = Array.from({ length: 33 }, () => ({ kind: 'match' }) as const);
+  const capture = Buffer.from(captureBytes(playEvening({ activities })));
+  const [first, ...others] = packetBlocks(capture) as [number, ...number[]];
+  for (const block of others) capture.copy(capture, block + 12, first + 12, first + 20);
+  const path = join(at.dataDir, 'converted.pcapng');
+  writeFileSync(path, capture);
+  expect(await at.pipeline.runFile(path)).toMatchObject({ matches: { length: 33 }, warnings: [] });
 });
 
 test('a match that lacks its slice takes the one of the next import', async () => {

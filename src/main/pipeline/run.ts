@@ -14,6 +14,7 @@ import {
   type EvidenceSliceWrite,
   type PveSink,
   PveTracker,
+  ServerFloods,
   Session,
   type SessionEvent,
 } from '@orvane/engine';
@@ -42,6 +43,7 @@ export class PipelineRun {
 
   readonly #context: PipelineContext;
   readonly #cosmoSink: PveSink | null;
+  readonly #floods: ServerFloods | null;
   #schema: ProtocolSchema;
   #session: Session;
   #tracker: PveTracker | null = null;
@@ -64,6 +66,7 @@ export class PipelineRun {
     this.#context = context;
     this.record = new RunRecord(kind, source, context.store.driver);
     this.#cosmoSink = cosmoSink;
+    this.#floods = kind === 'live' ? new ServerFloods() : null;
     // A live capture lasts for days, and the order of its flows is asked by nobody.
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
@@ -83,6 +86,7 @@ export class PipelineRun {
       writeEvidence: (slice) => this.#writeEvidence(slice),
       knownSelfUids: () => store.knownSelfUids(),
       claimer: this.#tracker,
+      floods: this.#floods,
       ...session,
     });
   }
@@ -104,7 +108,7 @@ export class PipelineRun {
     const runSink = this.#cosmoSink ?? (this.record.kind === 'file' ? (fileSink ?? sink) : sink) ?? null;
     const limits = { attemptSeconds: attemptSeconds ?? null, maxAttemptFrames: maxFrames ?? null };
     try {
-      return new PveTracker({ schema: this.#schema, sink: runSink, ...limits });
+      return new PveTracker({ schema: this.#schema, sink: runSink, floods: this.#floods, ...limits });
     } catch (error) {
       this.#context.log('warn', 'run.attempts-not-followed', {
         source: this.record.source,

@@ -20,7 +20,7 @@ import {
 } from '../battle/constants.ts';
 import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
 import { packetClassForId } from '../match/readers.ts';
-import { ServerFloods } from '../server-floods.ts';
+import type { ServerFloods } from '../server-floods.ts';
 import { deriveInSteps } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
 import {
@@ -79,17 +79,18 @@ export class Recording {
   readonly #sink: PveSink;
   readonly #schema: ProtocolSchema;
   readonly #maxAttemptFrames: number;
-  readonly #floods = new ServerFloods();
+  readonly #floods: ServerFloods | null;
   /** Attempts that are over and have yet to be derived. */
   readonly #over: PveAttemptInput[] = [];
   /** Held frames name their connection by a number of this run, never by address. */
   readonly #numbers = new Map<string, number>();
   #nextNumber = 0;
 
-  constructor(sink: PveSink, schema: ProtocolSchema, maxAttemptFrames: number) {
+  constructor(sink: PveSink, schema: ProtocolSchema, maxAttemptFrames: number, floods: ServerFloods | null) {
     this.#sink = sink;
     this.#schema = schema;
     this.#maxAttemptFrames = maxAttemptFrames;
+    this.#floods = floods;
   }
 
   held(frame: FrameEvent, ordinal: number): HeldFrame {
@@ -272,7 +273,7 @@ export class Recording {
   }
 
   #isFlood(frame: FrameEvent): boolean {
-    if (this.#floods.count(frame) !== 'refused') return false;
+    if (this.#floods?.count(frame) !== 'refused') return false;
     this.#noteFailure(new Error(`too many packets ${frame.packetId} from one server`));
     return true;
   }

@@ -2,6 +2,7 @@
 import type { FrameEvent } from '@orvane/capture';
 import { describe, expect, test } from 'vitest';
 import { protocolAt, type Value } from '../../../../tools/traffic/encode.ts';
+import { ServerFloods } from '../server-floods.ts';
 import { Traffic, type Wire } from '../session/test-traffic.ts';
 import { schema } from '../test-frames.ts';
 import { PveTracker } from './tracker.ts';
@@ -303,7 +304,7 @@ describe('an end without a known attempt', () => {
 });
 
 test('of a flood of ends few are recorded, and the others counted', () => {
-  const { traffic, attempts, tracker } = setUp();
+  const { traffic, attempts, tracker } = setUp({ floods: new ServerFloods() });
   const wire = traffic.wire(50_000);
   for (let n = 0n; n < 100n; n++) end(wire, UID + n);
   expect(attempts).toHaveLength(32);

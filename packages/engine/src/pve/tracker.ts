@@ -87,12 +87,12 @@ export class PveTracker implements Claimer {
   };
 
   /** Throws when the schema lacks a name that the modes need. */
-  constructor({ schema, sink, ...limits }: PveTrackerOptions) {
+  constructor({ schema, sink, floods = null, ...limits }: PveTrackerOptions) {
     this.#schema = schema;
     this.#attemptSeconds = limits.attemptSeconds ?? 1800;
     this.#maxOpenAttempts = limits.maxOpenAttempts ?? 2;
     this.#maxAttemptFrames = limits.maxAttemptFrames ?? 4096;
-    this.#recording = sink ? new Recording(sink, schema, this.#maxAttemptFrames) : null;
+    this.#recording = sink ? new Recording(sink, schema, this.#maxAttemptFrames, floods) : null;
 
     this.#pages = new Set(PAGE_NAMES.map((name) => packetIdOf(schema, name)));
     const modes = resolvePveModes(schema);

@@ -1,5 +1,6 @@
 // The records of boss fights. The store hashes them as they are: every field is present, and an absent value is null.
 import type { Direction, EncodedPacket, EnumValue, ProtocolSchema } from '@orvane/capture';
+import type { ServerFloods } from '../server-floods.ts';
 
 // ---- The game modes. ----
 
@@ -337,6 +338,8 @@ export interface PveTrackerOptions {
   maxOpenAttempts?: number | null;
   /** Without one, frames are claimed and nothing is recorded. */
   sink?: PveSink | null;
+  /** Only for a live capture, as for its session. */
+  floods?: ServerFloods | null;
   /** Frames kept of one attempt. Default 4096. */
   maxAttemptFrames?: number | null;
 }

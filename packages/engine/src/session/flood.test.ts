@@ -9,6 +9,7 @@ import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { frameOf } from '../../../../tools/traffic/frame.ts';
 import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import { PveTracker } from '../pve/tracker.ts';
+import { ServerFloods } from '../server-floods.ts';
 import { schema } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
 import { long, startBody, Traffic, type Wire } from './test-traffic.ts';
@@ -69,7 +70,7 @@ function heapUsed(): number {
 }
 
 test('a server that begins thousands of matches is passed over for a minute, and no other is', () => {
-  const traffic = new Traffic();
+  const traffic = new Traffic({ floods: new ServerFloods() });
   const hostile = traffic.wire(50_000);
   for (let id = 1n; id <= 1000n; id++) hostile.server(1609, startBody(id));
   expect(traffic.session.stats.matchesOpened).toBe(32);
@@ -112,7 +113,6 @@ test('of the queues that idle out the latest are kept', () => {
   for (const wire of wires) {
     wire.queue();
     wire.expire('idle');
-    traffic.wait(2);
   }
   for (const wire of [wires[0]!, wires[1]!]) wire.server(1609, startBody(5n));
   traffic.close();

@@ -1,7 +1,6 @@
 // The decoder session: follows the ranked matches of one capture run through the events of its feeder chain.
 import { atOnce } from '@orvane/base';
 import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
-import { ServerFloods } from '../server-floods.ts';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
 import { giveUpParked } from './battle-ends.ts';
 import { step } from './clock.ts';
@@ -200,7 +199,6 @@ function createState(options: SessionOptions): SessionState {
     flowNotes: new Map(),
     clocks: new Map(),
     nextOrdinal: 1,
-    floods: new ServerFloods(),
     verifiedUids: new Set(),
     runs: claimer === null ? null : new StreamRuns(),
     openPackets: new Map(),
@@ -232,6 +230,7 @@ function withDefaults(options: SessionOptions): SessionSettings {
     unknownBurstSeconds: options.unknownBurstSeconds ?? 60,
     knownSelfUids: options.knownSelfUids ?? null,
     claimer: options.claimer ?? null,
+    floods: options.floods ?? null,
     strictClaims: options.strictClaims === true,
   };
 }

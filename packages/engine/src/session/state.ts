@@ -1,6 +1,5 @@
 // What a session remembers: its connections, the matches it follows and the frames it still needs.
 import type { CapturedPacket, DecodedObject, Flow, FrameEvent, PayloadCut } from '@orvane/capture';
-import type { ServerFloods } from '../server-floods.ts';
 import type {
   CloseReason,
   DecodedMatch,
@@ -21,7 +20,11 @@ import type { StreamRuns } from './stream-runs.ts';
 
 /** The options with their defaults filled in. Only these may still be absent. */
 export type SessionSettings = {
-  readonly [Name in keyof SessionOptions]-?: Name extends 'writeEvidence' | 'knownSelfUids' | 'claimer'
+  readonly [Name in keyof SessionOptions]-?: Name extends
+    | 'writeEvidence'
+    | 'knownSelfUids'
+    | 'claimer'
+    | 'floods'
     ? Exclude<SessionOptions[Name], undefined>
     : NonNullable<SessionOptions[Name]>;
 };
@@ -50,7 +53,6 @@ export interface SessionState {
   readonly flowNotes: Map<string, FlowNote[]>;
   readonly clocks: Map<number, InterfaceClock>;
   nextOrdinal: number;
-  readonly floods: ServerFloods;
   /** The uids that the client named itself by, on any connection. */
   readonly verifiedUids: Set<string>;
   /** Where each flow's bytes lie in its packets; kept only beside a claimer. */

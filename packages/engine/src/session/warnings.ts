@@ -66,7 +66,7 @@ export function warn(
 
 /** Counts a packet that is to have something stored; true when its server has sent too many of its kind. */
 export function isFlood(session: SessionState, frame: FrameEvent): boolean {
-  const count = session.floods.count(frame);
+  const count = session.settings.floods?.count(frame);
   if (count === 'last') {
     const message = `${MAX_STORED} packets ${frame.packetId} came from ${frame.src} within ${STORED_SECONDS} s: more are passed over`;
     warn(session, 'match', message, frame, null);
