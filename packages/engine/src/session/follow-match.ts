@@ -6,6 +6,7 @@ import {
   DRAFT_FIRST,
   DRAFT_LAST,
   PID_ARENA_CONNECTION_EXPIRED_NOT,
+  PID_ARENA_VERIFY_ACK,
 } from '../packet-ids.ts';
 import type { CloseReason, Integer, MatchState } from '../types.ts';
 import { takeParkedEnd } from './battle-ends.ts';
@@ -47,14 +48,11 @@ export function openMatch(
   const match = newMatch(session, conn, att);
   const carried = carriedQueue(session, conn.key, [...reclaimed, ...held, att]);
   match.frames = [...carried, ...reclaimed, ...held, att];
-  // The client names itself as it queues. Before that, the connection may have carried a boss fight.
-  const queue = match.frames.slice(
-    Math.max(
-      match.frames.findLastIndex((own) => isClientVerify(own.frame)),
-      0,
-    ),
-  );
-  match.startedTicks = queue.find((own) => isServerFrame(own.frame))?.frame.arrivalTicks ?? null;
+  // Before the server lets the client into the queue, the connection may have carried a boss fight.
+  const first =
+    match.frames.findLast(({ frame: own }) => own.packetId === PID_ARENA_VERIFY_ACK) ??
+    match.frames.find((own) => isServerFrame(own.frame));
+  match.startedTicks = first?.frame.arrivalTicks ?? null;
   for (const own of held) noteUnknown(session, own, match);
   noteUnknown(session, att, match);
   if (reclaimed.length > 0) {

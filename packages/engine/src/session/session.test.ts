@@ -1,3 +1,4 @@
+import { ticksToIsoString } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { holdKind } from './hold-kinds.ts';
 import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
@@ -51,6 +52,17 @@ test('a match runs from its queue to its close, and the next rating ends it', ()
     evidence: { path: null, bytes: 0, packets: 11 },
   });
   expect(traffic.session.openMatches()).toEqual([]);
+});
+
+test("a match begins when the server lets the client in, also where the capture has that before the client's request", () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  const { arrivalTicks } = arena.server(1688);
+  arena.client(1687, long(77));
+  traffic.wait(30);
+  arena.server(1690);
+  const startedAt = ticksToIsoString(arrivalTicks, 1_000_000);
+  expect(traffic.session.openMatches()).toMatchObject([{ startedAt }]);
 });
 
 test('a connection that the client verified is held for 64 frames, any other until the server speaks', () => {
