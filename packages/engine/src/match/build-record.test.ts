@@ -153,7 +153,10 @@ describe('frames that do not make one match', () => {
     ['Capture must contain exactly one battle start; raw capture retained', frames.toSpliced(place(1609), 1)],
     ['Capture must contain exactly one battle start; raw capture retained', [...frames, start]],
     ['Multiple battle endings; recapture one match at a time', [...frames, end]],
-    ['Battle packets precede the captured start', withFrame(608, { ...early, offset: start.offset - 1 })],
+    [
+      'Battle packets precede the captured start',
+      withFrame(608, { packetIndexes: [start.packetIndexes[0]! - 1], offset: start.offset - 1 }),
+    ],
     ['Battle packets precede the captured start', withFrame(612, early), { endByMatchId: false }],
     [
       'Battle packets precede the captured start',

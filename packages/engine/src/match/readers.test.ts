@@ -21,7 +21,16 @@ const { schema, object, sparse } = testObjects();
 
 function frame(offset: number, arrival: bigint, more: Partial<FrameEvent> = {}): FrameEvent {
   const ends = { src: '10.0.0.9', dst: '10.0.0.2', sport: 9301, dport: 50000 };
-  return { ...ends, offset, arrivalTicks: arrival, frameLen: 100, interfaceId: 0, ...more } as FrameEvent;
+  const packetIndexes = [Number(arrival)];
+  return {
+    ...ends,
+    offset,
+    arrivalTicks: arrival,
+    packetIndexes,
+    frameLen: 100,
+    interfaceId: 0,
+    ...more,
+  } as FrameEvent;
 }
 
 describe('stats', () => {
@@ -224,6 +233,8 @@ describe('frames', () => {
     const second = [frame(0, 10n), frame(100, 11n)];
     const ordered = streamOrder([...second, ...first]);
     expect(ordered).toEqual([first[1], first[0], first[2], ...second]);
+    const clockSetBack = second.map((late) => ({ ...late, arrivalTicks: 0n }));
+    expect(streamOrder([...clockSetBack, ...first])).toEqual([...ordered.slice(0, 3), ...clockSetBack]);
   });
 
   it('orders very many streams that begin again in no time', () => {

@@ -433,15 +433,13 @@ export function observedRelation(frame: FrameEvent, start: FrameEvent, serverKey
 
 /**
  * The frames of one direction in the order to read them: by offset, but a stream whose offsets begin again (a later
- * connection on the same addresses and ports) follows the earlier one whole.
+ * connection on the same addresses and ports) follows the earlier one whole. Their packets tell which came earlier: the
+ * clock may have been set in between.
  */
 export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
-  const arrived = frames.toSorted((left, right) =>
-    left.arrivalTicks === right.arrivalTicks
-      ? left.offset - right.offset
-      : left.arrivalTicks < right.arrivalTicks
-        ? -1
-        : 1,
+  const lastPacket = ({ packetIndexes }: FrameEvent) => packetIndexes.at(-1) ?? 0;
+  const arrived = frames.toSorted(
+    (left, right) => lastPacket(left) - lastPacket(right) || left.offset - right.offset,
   );
   const ordered: FrameEvent[] = [];
   /** Frames that don't overlap, by offset. */
