@@ -14,7 +14,7 @@ import {
   tellClosed,
 } from './after-match.ts';
 import type { PipelineContext } from './context.ts';
-import { matchName, matchTime } from './match-name.ts';
+import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';
 import type { Missing, WaitingWrite } from './unsaved-matches.ts';
 
@@ -204,7 +204,7 @@ class ClosedMatch implements WaitingWrite {
       this.#run.addWarning(coded(this.#hasSlice ? 'import.not-stored' : 'import.not-stored-lost', params));
       return;
     }
-    const params = { when: matchTime(this.#event.match), error };
+    const params = { match: String(this.matchId), error };
     const waits = this.missing === 'all' ? 'pipeline.not-stored-waiting' : 'pipeline.not-stored-lost';
     this.#context.status.noticeIngest(coded(this.#hasSlice ? 'pipeline.not-stored' : waits, params));
   }

@@ -220,7 +220,7 @@ test('a match that a locked database refuses is told of, kept, and forgotten onc
     'starting',
     'capturing',
     expect.stringMatching(
-      /: The match of 2026-11-1\d \d\d:\d\d could not be stored \(another program has locked the database\)\. Its evidence is/,
+      /: Match \d+ could not be stored \(another program has locked the database\)\. Its evidence is/,
     ),
     'capturing',
     'stopping',
