@@ -145,7 +145,7 @@ test('a Champion with enough players opens its card, one without says how far it
   const text = (await cards.first().innerText()).replace(/\s+/g, ' ');
   for (const words of [
     '1. set #1 · ring ATK %',
-    '2. no set at four pieces · ring without a main stat',
+    '2. no set at four pieces · ring no ring main',
     "the top band's favourite",
     'Other builds: 28% of the rows, in no pattern shown.',
     'The range shows from 20 builds.',
