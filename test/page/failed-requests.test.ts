@@ -1,5 +1,4 @@
 // What a player reads when a button's request fails: the reason, and which of the screen's requests it was.
-import type { UploadStatus } from '@orvane/shared';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
@@ -16,9 +15,7 @@ beforeAll(async () => {
   window = await openPage(browser, {
     answer: async (channel, request) => {
       if (REFUSED.has(channel)) throw new Error('the disk is full');
-      const answer = await sample.answer(channel, request as never);
-      // Sharing is asked about only where there is a service for it.
-      return channel === 'upload.status' ? { ...(answer as UploadStatus), state: 'off' } : (answer as never);
+      return sample.answer(channel, request as never);
     },
   });
 });

@@ -29,30 +29,21 @@ afterAll(async () => {
   sample.close();
 });
 
-test('sharing is asked about only where there is a service, and can always be turned off', async () => {
-  const unavailable = await sample.answer('upload.status');
-  let upload: UploadStatus = { ...unavailable, state: 'off', message: null };
-  const window = await openPage(browser, {
-    answer: (channel, request) =>
-      channel === 'upload.status' ? (upload as never) : sample.answer(channel, request as never),
-  });
+test('a player who has answered where they live can turn sharing on, and off again, also without a service', async () => {
+  const window = await openPage(browser, { answer: sample.answer });
   onTestFinished(() => window.close());
   const { page } = window;
-  const region = page.getByLabel('Where you live');
   const sharing = page.getByLabel('Share my ranked matches');
 
   await goToScreen(window, 'share');
-  await region.selectOption('Somewhere else');
+  await page.getByText('Answer where you live above to share.').waitFor();
+  expect(await sharing.isDisabled()).toBe(true);
+  await page.getByLabel('Where you live').selectOption('Somewhere else');
   await page.getByLabel('I am 16 or older').click();
-  await sharing.click();
-  await expect.poll(() => sharing.isChecked()).toBe(true);
-
-  upload = unavailable;
-  await goToScreen(window, 'history');
-  await goToScreen(window, 'share');
-  await sharing.click();
-  await expect.poll(() => sharing.isChecked()).toBe(false);
-  for (const control of [region, sharing]) expect(await control.isDisabled()).toBe(true);
+  for (const isOn of [true, false]) {
+    await sharing.click();
+    await expect.poll(() => sharing.isChecked()).toBe(isOn);
+  }
 });
 
 test('the share log shows a refused bundle as soon as its upload has ended, with all that is known of it', async () => {

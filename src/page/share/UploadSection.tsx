@@ -58,9 +58,7 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   // What it says depends on both, and takes more or less room with them.
   if (loaded.loading || settings.loading) return null;
   const totals = status === null ? null : uploadTotals(status);
-  // Without a service, a yes would be one to a later service that the player has not seen. A no always counts.
-  const offered = status?.state !== 'unavailable' || known?.sharing === true;
-  const waits = known === null || !offered || running === 'sharing' || running === 'answers';
+  const waits = known === null || running === 'sharing' || running === 'answers';
   return (
     <>
       <Section
@@ -89,7 +87,7 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
         <Check
           checked={known?.sharing ?? false}
           disabled={waits || block !== null}
-          help={sharingHelp(known === null ? settings.error : null, offered ? block : null)}
+          help={sharingHelp(known === null ? settings.error : null, block)}
           onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
         >
           {t('share.sharing.label')}
