@@ -22,7 +22,7 @@ npm run generate              all data files of the invented game
 node tools/run.mjs picture --help
                               a picture of any screen over the sample data`;
 
-/** The first argument that opens no window in another way; undefined when there is none. */
+/** The first argument that the help above does not name, or that lacks its "="; undefined when there is none. */
 export function unknownOption(args) {
   const known = WINDOW_OPTIONS.match(/--[\w-]+=?/g);
   return args.find((arg) => !known.includes(arg.replace(/=.+$/s, '=')));
