@@ -7,6 +7,7 @@ import { Bar } from '../kit/bars.tsx';
 import { formatFixed, formatInteger, formatList, joinSentences } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
+import { POINT } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
 import { rich, t, wrap } from '../kit/messages.tsx';
@@ -307,7 +308,7 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
       <p className="small mute">
         {SLOTS.map(([slot, levels], at) => (
           <Fragment key={slot}>
-            {at > 0 && ' · '}
+            {at > 0 && POINT}
             <span {...gameText(slot)}>{term(slot)}</span> {distribution(skills[levels])}
           </Fragment>
         ))}
