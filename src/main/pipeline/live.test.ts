@@ -52,9 +52,14 @@ function follow(pipeline: { on(event: 'status', listener: (status: CaptureStatus
 
 test('a capture stores its matches, goes on in a new child, and ends when it is told to', async () => {
   const { capture, factory } = scripted();
-  await using at = openPipeline({ captureFactory: factory, now: evening });
+  // So much time passes that no status is left out.
+  let monotonic = 0;
+  const monotonicNow = () => (monotonic += 1000);
+  await using at = openPipeline({ captureFactory: factory, now: evening, monotonicNow });
   const { pipeline } = at;
   const course = follow(pipeline);
+  const told: CaptureStatus[] = [];
+  pipeline.on('status', (status) => told.push(status));
   const [first, second] = await Promise.all([pipeline.runLive('ETH0'), pipeline.runLive('lo')]);
   expect(first).toMatchObject({
     state: 'capturing',
@@ -70,6 +75,7 @@ test('a capture stores its matches, goes on in a new child, and ends when it is 
   capture.write(sample.subarray(0, middle));
   await vi.waitFor(() => expect(pipeline.status().counters.bytes).toBe(middle), PATIENCE_MS);
   expect(pipeline.status().heardAt).toBe('2026-11-18T20:30:00.000Z');
+  expect(told.filter(({ heardAt, counters }) => heardAt === null && counters.packets > 0)).toEqual([]);
   capture.emit('restarting', { attempt: 1, delayMs: 2000, consecutiveFailures: 1, exit });
   capture.restarts = 1;
   capture.emit('started', { pid: 2, argv: [], attempt: 2, restart: true });

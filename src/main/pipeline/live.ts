@@ -108,7 +108,7 @@ export class LiveControl {
 
   /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
   async #follow(run: PipelineRun, supervisor: CaptureSupervisor): Promise<void> {
-    const { now, status } = this.#context;
+    const { status } = this.#context;
     let failure: CodedMessage | null = null;
     const timer = this.#startSilenceTimer(run, (error) => {
       failure = failureOf(error);
@@ -118,9 +118,7 @@ export class LiveControl {
     let generation = 0;
     try {
       for await (const chunk of supervisor.bytes()) {
-        const { packets } = run.record.counters;
         run.feed(chunk, supervisor.deliveringGeneration);
-        if (run.record.counters.packets > packets) status.heardAtMs = now();
         if (supervisor.deliveringGeneration !== generation) {
           generation = supervisor.deliveringGeneration;
           this.#noteCapturing(run, supervisor);

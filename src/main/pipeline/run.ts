@@ -211,9 +211,11 @@ export class PipelineRun {
     this.record.counters.packets += 1;
     if (this.record.counters.packets === 1) this.#chooseSchema(ticksToMilliseconds(ticks, tsResolution));
     if (this.record.kind === 'file') return;
-    const { liveClockToleranceMs, monotonicNow, now } = this.#context;
+    const { liveClockToleranceMs, monotonicNow, now, status } = this.#context;
+    status.heardAtMs = now();
     this.#packetClocks.set(interfaceId, { ticks, tsResolution, processedAtMs: monotonicNow() });
-    this.#clockIsLive ||= Math.abs(now() - ticksToMilliseconds(ticks, tsResolution)) <= liveClockToleranceMs;
+    this.#clockIsLive ||=
+      Math.abs(status.heardAtMs - ticksToMilliseconds(ticks, tsResolution)) <= liveClockToleranceMs;
   }
 
   /** The first packet's time decides on the protocol; the session so far has seen nothing. */
