@@ -3,11 +3,10 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { PLAYED_HERE } from './live.ts';
 
-/** Of several filters, Dumpcap takes the last. */
+/** Starts the real program, which is the next one on PATH. Of several filters it takes the last. */
 const SCRIPT = `#!/bin/sh
-case " $* " in *" -f "*) set -- "$@" -f "${PLAYED_HERE}" ;; esac
 PATH=\${PATH#*:}
-exec dumpcap "$@"
+exec dumpcap "$@" -f "${PLAYED_HERE}"
 `;
 
 /** Puts the program into a new folder; the answer is the PATH on which an application finds it first. */
