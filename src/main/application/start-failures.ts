@@ -1,12 +1,10 @@
 // Why the application cannot start on its data directory, in words that say what to do.
-import { existsSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { DATABASE_FILE, StoreError } from '@orvane/store';
 import { nearestFolder } from '../shell/save-path.ts';
 import { ShellError } from '../shell/shell.ts';
-import { databaseTrouble, troubleOf, writeTrouble } from '../words/record-trouble.ts';
+import { databaseTrouble, writeTrouble } from '../words/record-trouble.ts';
 
 /** The application's own files are at fault, and not the player's. */
 class DamagedInstallError extends Error {
@@ -27,17 +25,8 @@ export function startupFailureText(cause: unknown, dataDir: string): CodedMessag
   if (cause instanceof DamagedInstallError) return coded('dialog.startup.damaged', { detail: cause.message });
   return coded('dialog.startup.dataDirectory', {
     dataDir,
-    reason:
-      copyTrouble(cause, dataDir) ?? databaseTrouble(cause) ?? writeTrouble(cause) ?? errorMessage(cause),
+    reason: databaseTrouble(cause) ?? writeTrouble(cause) ?? errorMessage(cause),
   });
-}
-
-/** Why the database could not be copied before a migration. The disk needs as much room as it takes up already. */
-function copyTrouble(cause: unknown, dataDir: string): CodedMessage | null {
-  if (!(cause instanceof StoreError) || cause.code !== 'pre-migration-copy') return null;
-  if (troubleOf(cause.cause) !== 'disk-full') return databaseTrouble(cause.cause);
-  const { size } = statSync(join(dataDir, DATABASE_FILE));
-  return coded('error.record.no-room-for-copy', { mb: Math.ceil(size / 2 ** 20) });
 }
 
 /** What a folder that is not there, and could not be made, lacks. */
