@@ -3,7 +3,7 @@ import { atOnce } from '@orvane/base';
 import { createCatalog } from '@orvane/catalog';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MATCH_PLAN, memoryStore, sessionMatch } from '../../../packages/store/src/test-matches.ts';
-import { type PlayedMatch, playEvening, writeCapture } from '../../../tools/traffic/index.ts';
+import { playEvening, writeCapture } from '../../../tools/traffic/index.ts';
 import { createCatalogView } from '../catalog/catalog-view.ts';
 import { openPipeline, SAMPLE, type TestPipeline } from '../pipeline/test-pipeline.ts';
 import type { RecordContext } from './context.ts';
@@ -52,34 +52,23 @@ test('each match tells the ratings that the lobby showed before and after it', (
   );
 });
 
-test('a match that follows on others that no capture saw is not told their share in the rating', async () => {
+test('a match keeps its change in the rating when one capture ends during its search and the next begins', async () => {
   await using at = openPipeline();
-  const played = playEvening({ seed: 3, activities: Array(4).fill({ kind: 'match' }) });
-  const [first, , , last] = played.matches;
-  /** What a capture of the given time sees of it, on the same lobby connection. */
-  const capture = (name: string, from: number, to: number) => {
-    const isSeen = (time: number) => time >= from && time < to;
+  const played = playEvening({ seed: 3, activities: Array(3).fill({ kind: 'match' }) });
+  const cut = played.matches[1]!.queuedAt + 5e6;
+  for (const isSeen of [(time: number) => time < cut, (time: number) => time >= cut]) {
     const frames = played.frames.map((frame) => ({ ...frame, captured: isSeen(frame.at) }));
     const connections = played.connections.map((one) => ({ ...one, openCaptured: isSeen(one.openedAt) }));
-    writeCapture({ ...played, frames, connections }, join(at.dataDir, name));
-    return at.pipeline.runFile(join(at.dataDir, name));
-  };
-  await capture('first', 0, first!.endedAt! + 10e6);
-  await capture('last', last!.queuedAt - 1e6, Infinity);
-  const deltas = () =>
-    listMatches({ ...context, store: at.store }, {}).matches.map((match) => [
-      match.matchId,
-      match.ratingDelta,
-    ]);
-  const change = ({ matchId, ratingBefore, ratingAfter }: PlayedMatch) => [
-    String(matchId),
-    ratingAfter - ratingBefore,
-  ];
-  expect(deltas()).toEqual([[String(last!.matchId), null], change(first!)]);
-
-  // A capture of all of it tells them all.
-  await capture('whole', 0, Infinity);
-  expect(deltas()).toEqual(played.matches.toReversed().map(change));
+    const file = join(at.dataDir, `part-${isSeen(0)}`);
+    writeCapture({ ...played, frames, connections }, file);
+    await at.pipeline.runFile(file);
+  }
+  const { matches } = listMatches({ ...context, store: at.store }, {});
+  expect(matches.map(({ matchId, ratingDelta }) => [matchId, ratingDelta])).toEqual(
+    played.matches
+      .toReversed()
+      .map(({ matchId, ratingBefore, ratingAfter }) => [String(matchId), ratingAfter - ratingBefore]),
+  );
 });
 
 test('a match without a rating began with the last one of its own account', () => {

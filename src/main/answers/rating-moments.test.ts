@@ -96,15 +96,6 @@ describe('what a match did to the rating', () => {
       3000,
       null,
     ],
-    [
-      'one from after it, and nobody knows what was played since the one before',
-      [
-        { ...earlier, connection: null },
-        { ...own('36:00', 3018), connection: null },
-      ],
-      3000,
-      null,
-    ],
     ['two from before it', [own('22:00', 2990), own('29:00', 3010)], 3010, null],
     [
       'one more, from before a match that was missed',

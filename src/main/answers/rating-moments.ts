@@ -9,10 +9,7 @@ export interface RatingMoment {
   observedAt: string;
   rating: number;
   matchId: string | null;
-  /**
-   * The lobby connection that showed it; null when nobody knows what was played on it since the moment before. Sample
-   * data, which misses nothing, names none.
-   */
+  /** The lobby connection that showed it, where that is known. */
   connection?: string | null;
 }
 
@@ -104,7 +101,6 @@ export function ratingFactsFor(
   // The game sets ratings anew between two weeks, and whoever logged in again may have played meanwhile.
   const isOneStretch =
     containingWeek(before.observedAt) === containingWeek(first.observedAt) &&
-    first.connection !== null &&
     before.connection === first.connection;
   const known = decided && isOneStretch && (matchBefore(start) ?? '') <= before.observedAt;
   return factsOf(before.rating, last.rating, known);

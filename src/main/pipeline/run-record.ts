@@ -16,8 +16,6 @@ export class RunRecord {
   readonly warnings: CodedMessage[] = [];
   /** Slices of live matches that could not be written, by the match's key, until the match is closed. */
   readonly unwrittenSlices = new Map<string, EvidenceSliceWrite>();
-  /** Whether a rating was seen since the capture program was last started. */
-  sawRating = false;
   /** Ends that no match took. */
   orphans = 0;
   /** Warnings about single frames and streams. */

@@ -132,7 +132,6 @@ export class PipelineRun {
     this.record.counters.bytes += chunk.length;
     if (generation !== null && generation !== this.#generation) {
       this.#generation = generation;
-      this.record.sawRating = false;
       if (this.chain.pcapng.pendingBytes > 0) this.#dropPartialBlock(generation);
     }
     let events: ChainEvent[];

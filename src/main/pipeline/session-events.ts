@@ -90,17 +90,15 @@ function onObservation(
       log('warn', 'lobby.rating-skipped', { ...fields, rating: String(seen.rating) });
       return;
     }
-    // Without its connection, nobody takes what the capture missed before a match for the match's share in the rating.
-    const followsAnother = run.sawRating || matchId === null;
     const observation = {
       observedAt: at,
       rating,
       sourcePacket: packetId,
       matchId,
       sequence: seen.sequence,
-      ...(followsAnother && { lobbyClientPort: seen.flow.dport, lobbyServerPort: serverPort }),
+      lobbyClientPort: seen.flow.dport,
+      lobbyServerPort: serverPort,
     };
-    run.sawRating = true;
     record('lobby.rating', () => ({ ...store.recordRatingObservation(observation) }), { rating });
   } else {
     const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
