@@ -109,6 +109,9 @@ test('a summary stands when the slice tells none any more, or not under a newer 
     expect(summariseMatchFight(context, kept)).toBe('kept');
   }
   expect(store.fightState(kept)).toMatchObject({ state: 'summarised' });
+  // As it was read while the match was unfinished.
+  store.driver.exec('UPDATE match_fight_state SET turns = NULL');
+  expect(summariseMatchFight(context, kept)).toBe('no-evidence');
 
   // Nothing stands in the way of the first answer, whatever it is.
   expect(summariseMatchFight(outdated, unread)).toBe('unreadable');

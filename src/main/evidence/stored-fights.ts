@@ -38,7 +38,7 @@ function hasNewSlice({ store }: FightContext, matchId: string, before: RecordedS
   return now !== null && (now.sha256 !== before?.sha256 || now.bytes !== before.bytes);
 }
 
-/** What was once read of the fight stands when the slice tells nothing of it now. */
+/** What was once read of a whole fight stands when the slice tells nothing of it now. */
 function* readStoredSlice(context: FightContext, matchId: string): Generator<void, () => Stored> {
   const { store, log, revision = FIGHT_REVISION } = context;
   const match = store.getMatch(matchId);
@@ -49,8 +49,10 @@ function* readStoredSlice(context: FightContext, matchId: string): Generator<voi
     const fight = store.fightState(matchId);
     const { state } = reading.record;
     if (fight?.state !== 'summarised' || state === 'summarised') return record(context, matchId, reading);
-    store.markFightChecked(matchId, revision);
     const change = state === 'no-evidence' ? null : schemaChange(match, fight, reading);
+    // Without its end, the fight was read while the match was unfinished, and tells only a part of it.
+    if (change === null && fight.turns === null) return record(context, matchId, reading);
+    store.markFightChecked(matchId, revision);
     if (change === null) log('info', 'fight.kept', { matchId, reason: 'slice-tells-less', reading: state });
     else log('warn', 'fight.kept', { matchId, reason: 'schema-changed', ...change });
     return 'kept';
