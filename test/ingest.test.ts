@@ -136,5 +136,8 @@ test.each([
   };
   expect(ingest(true).issues).toEqual(['capture_warnings']);
   expect(ingest(false).status).toBe('updated');
-  expect(rows('SELECT issues, warnings FROM matches')).toEqual([{ issues: '[]', warnings: '[]' }]);
+  // That a capture of it lost something stays noted.
+  expect(rows('SELECT issues, warnings FROM matches')).toEqual([
+    { issues: '["capture_warnings"]', warnings: '[]' },
+  ]);
 });

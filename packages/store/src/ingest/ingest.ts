@@ -278,8 +278,7 @@ function replace(
   const upgrade = prior.selfTeam && provenanceUpgrade(prior, session.status, contentHash, provenance);
   const upgraded = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && upgraded) {
-    // What the capture of the earlier copy lost, this one has.
-    const before = textList(stored.issues).filter((issue) => issue !== 'capture_warnings');
+    const before = textList(stored.issues);
     const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
     writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
   } else {
