@@ -2,6 +2,7 @@
 // then goes on with the Node version that the project pins.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -33,25 +34,70 @@ function stop(message, code = 1) {
   process.exit(code);
 }
 
+const PREPARING = join(ROOT, 'dist', '.preparing');
+/** A process that prepares something gives a sign of life each second. After so long without one, it was killed. */
+const SILENCE_MS = 10_000;
+
+/**
+ * Makes what is not there yet. When several start at once, as tests and impatient players do, one makes it and the others
+ * wait. The answer is the exit code.
+ */
+async function prepare(isThere, make) {
+  while (!isThere()) {
+    if (!mayPrepare()) {
+      await wait(50);
+      continue;
+    }
+    const alive = setInterval(() => writeFileSync(PREPARING, 'alive'), 1000);
+    const code = isThere() ? 0 : await make();
+    clearInterval(alive);
+    rmSync(PREPARING, { force: true });
+    if (code !== 0) return code;
+  }
+  return 0;
+}
+
+/** True for the one process that may prepare something now. */
+function mayPrepare() {
+  mkdirSync(dirname(PREPARING), { recursive: true });
+  try {
+    writeFileSync(PREPARING, 'alive', { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error;
+    const lastSign = statSync(PREPARING, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    // The clock may have been put back since.
+    if (Math.abs(Date.now() - lastSign) > SILENCE_MS) rmSync(PREPARING, { force: true });
+    return false;
+  }
+}
+
 /** Installs the npm packages when the lock file has changed since the last time. */
 function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(ROOT, 'package-lock.json')))
     .digest('hex');
-  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock) return;
-  console.log('Installing the npm packages (once) ...');
-  // NODE_ENV or the user's npm settings may leave out what builds the page, or the pinned Node. On Windows npm is a
-  // script, which only a shell can start.
-  const command = 'npm ci --include=dev --include=optional --no-audit --no-fund --loglevel=error';
-  const { status, error } = spawnSync(command, {
-    cwd: ROOT,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    shell: true,
+  const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock;
+  return prepare(isInstalled, async () => {
+    console.log('Installing the npm packages (once) ...');
+    // NODE_ENV or the user's npm settings may leave out what builds the page, or the pinned Node. On Windows npm is a
+    // script, which only a shell can start.
+    const command = 'npm ci --include=dev --include=optional --no-audit --no-fund --loglevel=error';
+    const npm = spawn(command, { cwd: ROOT, stdio: ['ignore', 'inherit', 'inherit'], shell: true });
+    const [code] = await once(npm, 'exit');
+    if (code !== 0) {
+      console.error('npm ci failed.');
+      return 1;
+    }
+    // Compiling every source for the first time takes 40 MB, which the first import should not carry.
+    spawnSync(pinnedNode(), ['tools/import.ts', '--help'], {
+      cwd: ROOT,
+      stdio: 'ignore',
+      env: environment(),
+    });
+    writeFileSync(STAMP, lock);
+    return 0;
   });
-  if (status !== 0) stop(`npm ci failed${error ? `: ${error.message}` : ''}.`);
-  writeFileSync(STAMP, lock);
-  // Compiling every source for the first time takes 40 MB, which the first import should not carry.
-  spawnSync(pinnedNode(), ['tools/import.ts', '--help'], { cwd: ROOT, stdio: 'ignore', env: environment() });
 }
 
 /** What the built page is made from. */
@@ -79,48 +125,16 @@ function pageSources() {
   return hash.digest('hex');
 }
 
-const BUILDING = join(ROOT, 'dist', '.building');
-const LONGEST_BUILD_MS = 60_000;
-
-/** Whether a process builds now. One that was killed has left its number behind, which another program may have by now. */
-function isBuilding() {
-  try {
-    process.kill(Number(readFileSync(BUILDING, 'utf8')), 0);
-    return Date.now() - statSync(BUILDING).mtimeMs < LONGEST_BUILD_MS;
-  } catch {
-    return false;
-  }
-}
-
-/** True for the one process that may build now. */
-function mayBuild() {
-  try {
-    writeFileSync(BUILDING, `${process.pid}`, { flag: 'wx' });
-    return true;
-  } catch (error) {
-    if (error.code !== 'EEXIST') throw error;
-    if (!isBuilding()) rmSync(BUILDING, { force: true });
-    return false;
-  }
-}
-
 /** Builds the page when a source of it has changed since the last time. */
-async function buildPage() {
+function buildPage() {
   const sources = pageSources();
   const isBuilt = () => existsSync(PAGE_STAMP) && readFileSync(PAGE_STAMP, 'utf8') === sources;
-  mkdirSync(dirname(BUILDING), { recursive: true });
-  // Tests that start together wait for the first of them.
-  while (!isBuilt()) {
-    if (!mayBuild()) await wait(50);
-    else {
-      if (!isBuilt()) console.log('Building the page ...');
-      const code = isBuilt() ? 0 : await node('tools/page/build.ts', []);
-      if (code === 0) writeFileSync(PAGE_STAMP, sources);
-      rmSync(BUILDING, { force: true });
-      if (code !== 0) return code;
-    }
-  }
-  return 0;
+  return prepare(isBuilt, async () => {
+    console.log('Building the page ...');
+    const code = await node('tools/page/build.ts', []);
+    if (code === 0) writeFileSync(PAGE_STAMP, sources);
+    return code;
+  });
 }
 
 /** True when a program of this name is on PATH. */
@@ -279,7 +293,8 @@ if (!Object.hasOwn(commands, command)) stop(`There is no command "${command ?? '
 const unknown = command === 'start' || command === 'dev' ? unknownOption(args) : undefined;
 if (unknown !== undefined) stop(`The window cannot be opened with "${unknown}".\n\n${HELP}`, 2);
 try {
-  installPackages();
+  const code = await installPackages();
+  if (code !== 0) process.exit(code);
   if (command === 'test' || command === 'trial') installPrograms();
   process.exitCode = await commands[command]();
 } catch (error) {
