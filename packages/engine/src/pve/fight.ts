@@ -70,39 +70,23 @@ function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
 }
 
 function fightUnit(side: PveSide, totals: UnitTotals, received: number): PveFightUnit {
-  const { biggestHit } = totals;
+  const {
+    unitId: battleUnitId,
+    team,
+    biggestHit,
+    debuffsLanded,
+    debuffsResisted,
+    buffsGiven,
+    ...figures
+  } = totals;
   return {
+    ...figures,
     side,
-    battleUnitId: totals.unitId,
-    templateId: totals.templateId,
-    turns: totals.turns,
-    skills: totals.skills,
-    reactions: totals.reactions,
-    novaBursts: totals.novaBursts,
-    damage: totals.damage,
-    effective: totals.effective,
-    overkill: totals.overkill,
-    dotDamage: totals.dotDamage,
-    hits: totals.hits,
-    crits: totals.crits,
-    grazes: totals.grazes,
+    battleUnitId,
     biggestHit: biggestHit?.damage ?? null,
     biggestTarget: biggestHit?.targetUnitId ?? null,
     biggestSkillId: biggestHit?.skillId ?? null,
     biggestTurn: biggestHit?.turn ?? null,
-    taken: totals.taken,
-    absorbed: totals.absorbed,
     received,
-    healingGiven: totals.healingGiven,
-    healingReceived: totals.healingReceived,
-    unknownHealsGiven: totals.unknownHealsGiven,
-    unknownHealsReceived: totals.unknownHealsReceived,
-    kills: totals.kills,
-    falls: totals.falls,
-    fellOnTurn: totals.fellOnTurn,
-    down: totals.down,
-    hpStart: totals.hpStart,
-    hpEnd: totals.hpEnd,
-    maxHp: totals.maxHp,
   };
 }
