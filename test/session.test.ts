@@ -322,24 +322,3 @@ test('what the schema no longer tells holds the match, in words that name it', (
     /^unknown-enum: packet 1609 battle type \(f0\.f4\.f2\) carries value \d+, which schema live-2026-11-12 does not name$/,
   );
 });
-
-test('a match that was closed in part is closed with the session, and says the same', () => {
-  const capture = captureBytes(playEvening({ activities: [match] }));
-  const [whole] = decode(capture).matches;
-  const session = new Session({ schema: schemas.forCapture(capture), catalogs });
-  const told: SessionEvent[] = [];
-  let longest = 0;
-  for (const event of new FeederChain().feed(capture)) {
-    const steps = session.feedInSteps(event);
-    let taken = 0;
-    let step = steps.next();
-    for (; !step.done && taken < 20; step = steps.next()) taken += 1;
-    longest = Math.max(longest, taken);
-    if (!step.done) break;
-    told.push(...step.value);
-  }
-  expect(longest).toBe(20);
-  expect(told.some(({ kind }) => kind === 'match-closed')).toBe(false);
-  const closed = session.close().flatMap((event) => (event.kind === 'match-closed' ? [event.match] : []));
-  expect(closed.map(({ decoded }) => dumpsJson(decoded))).toEqual([dumpsJson(whole!.decoded)]);
-});

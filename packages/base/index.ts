@@ -2,8 +2,6 @@ export { isCalendarInstant } from './src/calendar-instant.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
-export { type BackgroundWork, inBackground, retrying } from './src/in-background.ts';
-export { answering, atOnce, inSteps, isAnswering, withFewerPauses } from './src/in-steps.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
 export { threadAnswer } from './src/thread-answer.ts';
 export {

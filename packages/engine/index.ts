@@ -16,7 +16,7 @@ export {
 } from './src/battle/constants.ts';
 export { BATTLE_PACKET_IDS } from './src/battle/frames.ts';
 export { breakdownIdentitiesHold } from './src/battle/hits.ts';
-export { buildBattleLog, readBattleLog } from './src/battle/log.ts';
+export { buildBattleLog } from './src/battle/log.ts';
 export { pairsOf, rollOfPair, summarizeLuck } from './src/battle/luck.ts';
 export { LEADER_SPEED_BONUS, leaderOptions, openingSpeedRoll } from './src/battle/opening-roll.ts';
 export { summarizeBattle } from './src/battle/summary.ts';

@@ -1,5 +1,4 @@
 // Plays a season and stores it as the application does: every match through its capture, every fight from its slice.
-import { atOnce } from '@orvane/base';
 import { FeederChain } from '@orvane/capture';
 import { Session, type SessionMatch } from '@orvane/engine';
 import type { Store } from '@orvane/store';
@@ -16,7 +15,7 @@ export function storeSeason(store: Store, protocol: Protocol, plan: SeasonPlan):
     store.ingest(match);
     const slice = slices.get(match.evidence.path!)!;
     const context = { schemas: protocol.schemas, buffPositive: () => null };
-    const { record } = atOnce(readFight(context, match.matchId!, slice, match.warnings, null));
+    const { record } = readFight(context, match.matchId!, slice, match.warnings, null);
     store.recordFight({ matchId: match.matchId!, revision: FIGHT_REVISION, ...record });
     slices.clear();
   }

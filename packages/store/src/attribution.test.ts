@@ -24,19 +24,6 @@ test('matches older than their attribution were all placed by a verify request',
   expect(store.knownSelfUids()).toEqual([MATCH_PLAN.players.Ateam.uid.toString()]);
 });
 
-test('a uid that is verified while the stored matches are asked is not forgotten', () => {
-  const store = memoryStore();
-  store.ingest(sessionMatch({ selfAttribution: 'verify' }));
-  const steps = store.learnSelfUids();
-  while (!steps.next().done)
-    store.ingest(sessionMatch({ matchId: '2', selfAttribution: 'verify', selfTeam: 'Bteam' }));
-  const { Ateam, Bteam } = MATCH_PLAN.players;
-  const uids = [Ateam, Bteam].map(({ uid }) => uid.toString());
-  expect(store.knownSelfUids()).toEqual(expect.arrayContaining(uids));
-  for (const _ of store.learnSelfUids());
-  expect(store.knownSelfUids()).toHaveLength(2);
-});
-
 test('unplaced matches are listed while their slice is there', () => {
   const store = memoryStore();
   for (const [index, slice] of ['evidence/1.pcapng', null, 'evidence/3.pcapng'].entries()) {

@@ -10,13 +10,9 @@ import {
 } from '@orvane/shared';
 
 export interface StoredBuilds {
-  detail(matchId: string): Promise<MatchDetailView | null> | MatchDetailView | null;
+  detail(matchId: string): MatchDetailView | null;
   /** The newest other match in which that side fielded the unit. */
-  latest(
-    templateId: number,
-    side: SideName,
-    excludeMatchId: string,
-  ): Promise<{ matchId: string } | null> | { matchId: string } | null;
+  latest(templateId: number, side: SideName, excludeMatchId: string): { matchId: string } | null;
 }
 
 type Source = NonNullable<BuildComparison['source']>;
@@ -26,11 +22,11 @@ const EARLIER: readonly [SideName, Source['kind']][] = [
   ['opponent', 'opponent-earlier'],
 ];
 
-export async function compareBuild(
+export function compareBuild(
   { detail, latest }: StoredBuilds,
   { matchId, side, templateId }: CompareBuildRequest,
-): Promise<BuildComparison> {
-  const match = await detail(matchId);
+): BuildComparison {
+  const match = detail(matchId);
   if (match === null) return nothing(coded('compare.unavailable.noMatch', { matchId }));
   const { team, displayName } = match.sides[side];
   const placed = match.selfTeam !== null;
@@ -46,8 +42,8 @@ export async function compareBuild(
   if (twin)
     return { ...found, other: twin, source: sourceOf('same-match', match, otherSide), unavailable: null };
   for (const [from, kind] of EARLIER) {
-    const newest = await latest(templateId, from, matchId);
-    const earlier = newest && (await detail(newest.matchId));
+    const newest = latest(templateId, from, matchId);
+    const earlier = newest && detail(newest.matchId);
     const other = earlier && fielded(earlier, from, templateId);
     if (other) return { ...found, other, source: sourceOf(kind, earlier, from), unavailable: null };
   }

@@ -6,12 +6,11 @@ import { readBattleLog } from '../battle/read.ts';
 import { skillLevelsOf, speedFactsOf } from '../battle/unit-facts.ts';
 import type { RecordContext } from './context.ts';
 
-/** In short steps. */
-export function* battleLog(
+export function battleLog(
   { store, view }: RecordContext,
   matchId: string,
   schemas: SchemaSet,
-): Generator<void, BattleLogResult> {
+): BattleLogResult {
   const match = store.getMatch(matchId);
   if (match === null) {
     return { log: null, unavailable: coded('battlelog.unavailable.noMatch', { id: matchId }) };
@@ -19,7 +18,7 @@ export function* battleLog(
   const { selfTeam, sides, mode, rotation, capture } = match;
   const shown = view();
   const units = [...sides.self.units, ...sides.opponent.units];
-  return yield* readBattleLog(
+  return readBattleLog(
     {
       matchId,
       selfTeam,

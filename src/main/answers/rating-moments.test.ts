@@ -1,6 +1,6 @@
 import type { RatingSighting } from '@orvane/store/types';
 import { describe, expect, test } from 'vitest';
-import { RatingMoments, ratingFactsFor } from './rating-moments.ts';
+import { ratingFactsFor, ratingMoments } from './rating-moments.ts';
 
 const EVENING = '2026-11-18T20:';
 
@@ -27,10 +27,11 @@ const ofMatch = (matchId: string) => ({
 });
 
 const short = (sightings: RatingSighting[]) =>
-  new RatingMoments()
-    .add(sightings)
-    .inOrder()
-    .map(({ observedAt, rating, matchId }) => [observedAt.slice(EVENING.length, -5), rating, matchId]);
+  ratingMoments(sightings).map(({ observedAt, rating, matchId }) => [
+    observedAt.slice(EVENING.length, -5),
+    rating,
+    matchId,
+  ]);
 
 describe('the sightings of one rating', () => {
   test('become one moment, with the lobby’s time and the match’s id', () => {
@@ -43,9 +44,7 @@ describe('the sightings of one rating', () => {
       ['30:07', 3080, '1'],
       ['38:41', 3098, '1'],
     ]);
-    expect(new RatingMoments().add(before).inOrder()).toMatchObject([
-      { selfWon: true, account: 'me', connection: '49940,9301' },
-    ]);
+    expect(ratingMoments(before)).toMatchObject([{ selfWon: true, account: 'me', connection: '49940,9301' }]);
   });
 
   test('stay apart on two connections, for another frame, and after an hour', () => {

@@ -1,5 +1,4 @@
 // Shapes a fight for the page: its steps, its totals, and the names and pictures of everything in it.
-import { atOnce } from '@orvane/base';
 import { type BattleLogRecord, summarizeLuck, type TeamName } from '@orvane/engine';
 import { type BattleLogView, coded, type SideName, type UnitInfo } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
@@ -32,14 +31,6 @@ export interface BattleLogContext {
 }
 
 export function buildBattleLogView(log: BattleLogRecord, context: BattleLogContext): BattleLogView {
-  return atOnce(shapeBattleLog(log, context));
-}
-
-/** As `buildBattleLogView`, in short steps. */
-export function* shapeBattleLog(
-  log: BattleLogRecord,
-  context: BattleLogContext,
-): Generator<void, BattleLogView> {
   const { matchId, selfTeam = null, view, foe = 'opponent', pveEnd = null } = context;
   const sideOf = sidesFor(selfTeam);
   const tones = new Map<number, boolean | null>();
@@ -47,7 +38,7 @@ export function* shapeBattleLog(
     tones.getOrInsertComputed(buffId, () => view.buff(buffId)?.positive ?? null);
   const luck = summarizeLuck(log, { buffPositive });
   const blocks = breakSkillBlocks(log);
-  const told = yield* tellSteps(log, { view, sideOf, blocks, luck: luck.events, pveEnd });
+  const told = tellSteps(log, { view, sideOf, blocks, luck: luck.events, pveEnd });
   const { steps } = told;
   const templates = new Map(log.units.map(({ unitId, templateId }) => [unitId, templateId]));
   const skillLevel = (unitId: number, skillId: number) => {

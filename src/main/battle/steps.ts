@@ -69,7 +69,7 @@ const CHANCE_ORDER: readonly ChanceKind[] = [
   'resist',
 ];
 
-export function* tellSteps(log: BattleLogRecord, context: StepContext): Generator<void, FightSteps> {
+export function tellSteps(log: BattleLogRecord, context: StepContext): FightSteps {
   const { pveEnd, luck } = context;
   const boards = new BoardTracker(log.units, context.sideOf, context.view);
   const steps: BattleLogStep[] = [];
@@ -93,7 +93,6 @@ export function* tellSteps(log: BattleLogRecord, context: StepContext): Generato
     const event = eventOf(action, events, context);
     listed += listedIn(event) + listedOn(board);
     steps.push({ ...event, index: steps.length, turn, board, chance });
-    yield;
   }
   if (pveEnd) {
     const { outcome, giveUpTurn, turns } = pveEnd;

@@ -1,7 +1,6 @@
 // The service behind the page's Cosmo Gate screens. It owns the store of attempts, or the reason why none is open.
 
 import { randomBytes } from 'node:crypto';
-import { inSteps } from '@orvane/base';
 import type { ProtocolSchema } from '@orvane/capture';
 import type { RaidLookup } from '@orvane/catalog';
 import {
@@ -144,17 +143,16 @@ export class CosmoSource {
     return stored && attemptInfo(stored, this.#names(), this.#options.raids);
   }
 
-  battleLog(battleUid: string): Promise<BattleLogResult> {
+  battleLog(battleUid: string): BattleLogResult {
     const { schema, fixtureLog } = this.#options;
     const attempt = this.#store?.attempt(battleUid) ?? null;
-    const reading = readCosmoBattleLog({
+    return readCosmoBattleLog({
       attempt,
       frames: (attempt && this.#store?.frames(battleUid)) ?? [],
       schema: (attempt && schema?.(attempt.schemaVersion)) ?? null,
       view: this.#view(),
       ...(fixtureLog && { fixtureLog: fixtureLog(battleUid) }),
     });
-    return inSteps(reading);
   }
 
   health(): CosmoHealth {

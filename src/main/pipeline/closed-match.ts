@@ -100,7 +100,6 @@ class ClosedMatch implements WaitingWrite {
     const { match } = this.#event;
     const { path } = match.evidence;
     this.#run.store({
-      prepare: () => store.prepareIngest(match),
       write: () => {
         const previous = storedSlice(store, matchId);
         const ingest = store.driver.transaction(() => {

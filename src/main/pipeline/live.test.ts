@@ -620,17 +620,17 @@ test.each<[string, (session: typeof Session.prototype) => unknown]>([
   [
     'in the next packet',
     (session) =>
-      vi.spyOn(session, 'feedInSteps').mockImplementationOnce(() => {
+      vi.spyOn(session, 'feed').mockImplementationOnce(() => {
         throw new Error('a fault');
       }),
   ],
   [
     'in the last events of a capture',
     (session) => {
-      const { feedInSteps } = session;
-      vi.spyOn(session, 'feedInSteps').mockImplementation(function (this: Session, event) {
+      const { feed } = session;
+      vi.spyOn(session, 'feed').mockImplementation(function (this: Session, event) {
         if (event.kind === 'expired' && event.reason === 'end') throw new Error('a fault');
-        return feedInSteps.call(this, event);
+        return feed.call(this, event);
       });
     },
   ],

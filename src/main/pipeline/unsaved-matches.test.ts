@@ -25,7 +25,7 @@ test('a hundred matches are kept, or fewer large ones; the oldest is lost first,
   const lost: string[] = [];
   const keep = (matchId: string, bytes: number) => matches.add(refused(matchId, bytes, 'all', lost));
   for (let n = 1; n <= 100; n++) keep(`${n}`, 1000);
-  for (const _ of matches.retry());
+  matches.retry();
   expect(lost).toEqual([]);
   keep('101', 1000);
   expect(lost).toEqual(['1']);
@@ -75,9 +75,9 @@ test('a round that a locked database cuts short leaves the matches in their orde
     };
     matches.add(match);
   }
-  for (const _ of matches.retry());
+  matches.retry();
   isLocked = false;
-  for (const _ of matches.retry());
+  matches.retry();
   expect(tried).toEqual(['1', '1', '2', '3']);
   expect(matches.onlyHere()).toEqual([]);
 });

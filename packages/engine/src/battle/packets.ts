@@ -93,13 +93,12 @@ export function lose(
   addIssue(to.issues, `Packet ${packetId} (sequence ${frameSequence}): ${error}`);
 }
 
-/** Each step reads a frame. */
-export function* collectPackets(
+export function collectPackets(
   frames: readonly BattleFrame[],
   schema: ProtocolSchema,
   mode: BattleMode,
   remarks: Remarks,
-): Generator<void, FightPackets> {
+): FightPackets {
   const outside = lobbyBattleFrames(frames);
   const serverFlows = new Set<string>();
   const selections = new Map<string, RawSelection>();
@@ -118,7 +117,6 @@ export function* collectPackets(
     const place = framePlace(frame);
     const isSelection = SELECTION_PACKET_IDS.has(packetId);
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
-    yield;
     if (packetClassForId(schema, packetId) === null) continue;
     let body: Uint8Array;
     let packet: DecodedObject | null;

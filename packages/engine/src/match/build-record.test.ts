@@ -1,4 +1,3 @@
-import { atOnce } from '@orvane/base';
 import { collectCaptureFrames, type FrameEvent } from '@orvane/capture';
 import { describe, expect, it } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
@@ -18,7 +17,7 @@ const catalogs = parseCatalogs(...lookupTexts);
 const arenaPort = played.connections[match.connection]!.clientPort;
 
 const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> = {}) =>
-  atOnce(buildPlacedMatch(from, schema, { source: 'test', catalogs, endByMatchId: true, ...options }));
+  buildPlacedMatch(from, schema, { source: 'test', catalogs, endByMatchId: true, ...options });
 const place = (packetId: number) => frames.findIndex((frame) => frame.packetId === packetId);
 const start = frames[place(1609)]!;
 const end = frames[place(612)]!;

@@ -132,17 +132,15 @@ interface Placement {
   attribution: SelfAttribution | null;
 }
 
-/** Most steps read a packet. */
-export function* buildPlacedMatch(
+export function buildPlacedMatch(
   frames: readonly FrameEvent[],
   schema: ProtocolSchema,
   options: MatchBuildOptions,
-): Generator<void, PlacedMatch> {
+): PlacedMatch {
   const groups = Map.groupBy(frames, frameKey);
   const ordered = [...groups.values()].flatMap(streamOrder);
   const battle = locateBattle(ordered, options.endByMatchId ?? false);
-  yield;
-  const found = yield* readPackets(ordered, battle, schema);
+  const found = readPackets(ordered, battle, schema);
 
   const events = found.events.finish();
   const warnings = [...(options.warnings ?? [])];
@@ -160,7 +158,6 @@ export function* buildPlacedMatch(
     Ateam: normalizeSide(at(battleState, 5), schema),
     Bteam: normalizeSide(at(battleState, 6), schema),
   };
-  yield;
   const { self, opponent, attribution } = placePlayer(sides, found.selfUid, options.knownSelfUids ?? null);
   const rating = opponentRating(at(matchState, 6), sideUid(opponent), schema);
   const winner = WINNERS.get(findEnumName(found.end, WINNER_NAMES) ?? '') ?? null;
@@ -223,7 +220,6 @@ export function* buildPlacedMatch(
     },
     lookup: { source: LOOKUP_SOURCE },
   };
-  yield;
   try {
     enrichMatch(result, typeof options.catalogs === 'function' ? options.catalogs() : options.catalogs);
   } catch (error) {
@@ -269,11 +265,7 @@ function locateBattle(frames: readonly FrameEvent[], endByMatchId: boolean): Bat
 
 // ---- The packets, read in order. ----
 
-function* readPackets(
-  frames: readonly FrameEvent[],
-  battle: BattlePlace,
-  schema: ProtocolSchema,
-): Generator<void, Findings> {
+function readPackets(frames: readonly FrameEvent[], battle: BattlePlace, schema: ProtocolSchema): Findings {
   const found: Findings = {
     selfUid: null,
     start: null,
@@ -297,7 +289,6 @@ function* readPackets(
   };
   for (const frame of frames) {
     if (!ALLOWLIST.has(frame.packetId)) continue;
-    yield;
     if (DRAFT_IDS.has(frame.packetId)) {
       if (!belongsToDraft(frame, battle, found)) continue;
       try {

@@ -1,5 +1,4 @@
 // Derives an attempt's record from its kept frames. The same input always gives the same record.
-import { atOnce } from '@orvane/base';
 import {
   type DecodedObject,
   PID_BATTLE_END_NOT,
@@ -7,7 +6,7 @@ import {
   type ProtocolSchema,
 } from '@orvane/capture';
 import { PID_BATTLE_START_NOT } from '../battle/constants.ts';
-import { readBattleLog } from '../battle/log.ts';
+import { buildBattleLog } from '../battle/log.ts';
 import { checkAttempt, GIVE_UP, pveOutcome } from './checks.ts';
 import { pveFightOf } from './fight.ts';
 import { resolvePveModes } from './modes.ts';
@@ -53,11 +52,6 @@ interface FrameFacts {
 }
 
 export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema): PveAttempt {
-  return atOnce(deriveInSteps(input, schema));
-}
-
-/** As `derivePveAttempt`; most steps read a frame or an action of the fight. */
-export function* deriveInSteps(input: PveAttemptInput, schema: ProtocolSchema): Generator<void, PveAttempt> {
   const mode = resolvePveModes(schema).find(({ name }) => name === input.mode);
   if (mode === undefined) throw new Error(`no PvE mode ${input.mode}`);
   const { load, overflow, closeReason, lost = 0 } = input;
@@ -71,7 +65,7 @@ export function* deriveInSteps(input: PveAttemptInput, schema: ProtocolSchema): 
   if (closeReason !== null && facts.end === null) warnings.add(closeReason);
 
   const isFight = load !== null && frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT);
-  const log = isFight ? yield* readBattleLog(frames, schema, { mode: 'pve' }) : null;
+  const log = isFight ? buildBattleLog(frames, schema, { mode: 'pve' }) : null;
   const truncated = overflow > 0 || log?.isCut === true;
   if (truncated) warnings.add('truncated');
   if (lost > 0) warnings.add('capture-gap');

@@ -2,7 +2,7 @@
 import { ticksBetween } from '@orvane/capture';
 import { giveUpParked } from './battle-ends.ts';
 import { closeMatch } from './follow-match.ts';
-import { finish, finishAtOnce } from './lobby.ts';
+import { finish } from './lobby.ts';
 import { awaitsReconnect, battleStart } from './matches.ts';
 import type { InterfaceClock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
 import { releaseSlices, settleOverdue } from './write-slices.ts';
@@ -50,7 +50,7 @@ function endClock(session: SessionState, interfaceId: number, { ticks }: Interfa
   for (const match of session.matches) {
     if (match.interfaceId !== interfaceId || match.finalized) continue;
     closeMatch(session, match, 'session-closed', ticks);
-    finishAtOnce(session, match);
+    finish(session, match);
   }
   const [ended, others] = [true, false].map((isEnded) =>
     session.parked.filter(({ att }) => (att.frame.interfaceId === interfaceId) === isEnded),

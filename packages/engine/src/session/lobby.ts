@@ -1,8 +1,7 @@
 // The lobby's side: where its frames go, what they show, and how a match that owns the lobby comes to its end.
-import { atOnce } from '@orvane/base';
 import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
 import { PID_ARENA_VERIFY_ACK } from '../packet-ids.ts';
-import { closeInSteps, finalize } from './finalize.ts';
+import { finalize } from './finalize.ts';
 import { isObservable, isServerFrame } from './frame-kinds.ts';
 import { hasRoom, mayResume } from './matches.ts';
 import { observe } from './observations.ts';
@@ -61,10 +60,7 @@ export function flushHeld(session: SessionState, conn: TrackedConnection): void 
   conn.kind = 'lobby';
   conn.verified = false;
   conn.held = [];
-  for (const att of held) {
-    onLobbyFrame(session, att, conn);
-    atOnce(closeInSteps(session));
-  }
+  for (const att of held) onLobbyFrame(session, att, conn);
 }
 
 /** Gives the lobby window, before it closes, the frames that arrived while it was open and are still held. */
@@ -77,15 +73,9 @@ export function sealWindow(session: SessionState): void {
   }
 }
 
-/** Finalises a match, with all that its lobby window should hold, and leaves it to be closed in steps. */
+/** Finalises a match, with all that its lobby window should hold. */
 export function finish(session: SessionState, match: TrackedMatch): void {
   if (session.owner === match) sealWindow(session);
   // A rating among the held frames finalises the match by itself.
   if (!match.finalized) finalize(session, match);
-}
-
-/** The same at once, before whatever comes next. */
-export function finishAtOnce(session: SessionState, match: TrackedMatch): void {
-  if (!match.finalized) finish(session, match);
-  atOnce(closeInSteps(session));
 }

@@ -1,13 +1,11 @@
 // The decoder session: follows the ranked matches of one capture run through the events of its feeder chain.
-import { atOnce } from '@orvane/base';
 import { type ChainEvent, DEFAULT_TS_RESOLUTION } from '@orvane/capture';
 import type { OpenMatchView, RankedView, SessionEvent, SessionOptions, SessionStats } from '../types.ts';
 import { giveUpParked } from './battle-ends.ts';
 import { step } from './clock.ts';
 import { capConnections, onExpired } from './expired-flows.ts';
-import { closeInSteps } from './finalize.ts';
 import { closeMatch } from './follow-match.ts';
-import { finishAtOnce, flushHeld } from './lobby.ts';
+import { finish, flushHeld } from './lobby.ts';
 import { LookBack } from './look-back.ts';
 import { awaitsEnd } from './matches.ts';
 import { PacketBuffer } from './packet-buffer.ts';
@@ -40,14 +38,8 @@ export class Session {
   }
 
   feed(event: ChainEvent): readonly SessionEvent[] {
-    return atOnce(this.feedInSteps(event));
-  }
-
-  /** The same in steps, as an event can end a match: its record and its evidence take long. */
-  *feedInSteps(event: ChainEvent): Generator<void, readonly SessionEvent[]> {
     const session = this.#state;
     this.#stepTo(event);
-    if (this.#isBehind()) yield* this.#catchUp();
     switch (event.kind) {
       case 'data':
         session.runs?.add(event, session.packets.get(event.packetIndex));
@@ -63,7 +55,6 @@ export class Session {
         onExpired(session, event);
         break;
     }
-    if (this.#isBehind()) yield* this.#catchUp();
     return this.#take();
   }
 
@@ -79,24 +70,11 @@ export class Session {
     }
   }
 
-  #isBehind(): boolean {
-    const { closing, settings } = this.#state;
-    return closing.length > 0 || settings.claimer?.isBehind?.() === true;
-  }
-
-  /** Does what was put off for taking long. */
-  *#catchUp(): Generator<void, void> {
-    const session = this.#state;
-    yield* closeInSteps(session);
-    yield* session.settings.claimer?.catchUp?.() ?? [];
-  }
-
   /** Moves an interface's clock on without an event. */
   advance(nowTicks: bigint, interfaceId = 0, tsResolution: number | null = null): readonly SessionEvent[] {
     const session = this.#state;
     const known = session.clocks.get(interfaceId)?.tsResolution ?? DEFAULT_TS_RESOLUTION;
     step(session, nowTicks, interfaceId, tsResolution ?? known);
-    atOnce(this.#catchUp());
     return this.#take();
   }
 
@@ -114,14 +92,13 @@ export class Session {
       if (match.finalized) continue;
       const now = session.clocks.get(match.interfaceId)?.ticks ?? match.lastTicks;
       closeMatch(session, match, 'session-closed', now);
-      finishAtOnce(session, match);
+      if (!match.finalized) finish(session, match);
     }
     for (const job of session.waiting) settleAllFlows(session, job);
     releaseSlices(session);
     for (const end of session.parked) giveUpParked(session, end, 'before the end of the stream');
     forgetTraffic(session);
     session.settings.claimer?.close?.();
-    atOnce(this.#catchUp());
     return this.#take();
   }
 
@@ -203,7 +180,6 @@ function createState(options: SessionOptions): SessionState {
     runs: claimer === null ? null : new StreamRuns(),
     openPackets: new Map(),
     decoded: { frames: [], bytes: 0 },
-    closing: [],
     waiting: [],
     strictPackets: claimer !== null && strictClaims ? new Map() : null,
     events: [],

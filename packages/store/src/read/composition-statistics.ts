@@ -16,7 +16,9 @@ export function compositionStats(
   const weekOf = weekOfScope(options);
   // The list is long where every match met another team.
   return untilChanged(context.driver, `compositions ${side} ${weekOf}`, () => {
-    const { population, teams } = teamsOf(context, side, weekOf);
+    const sums = sumsOf(context, weekOf);
+    const population = populationOf(sums);
+    const teams = addedUp(ofSide(side, sums).flatMap(({ compositions }) => compositions));
     const rows = Array.from(
       teams,
       ([composition, results]): CompositionRow => ({
@@ -34,24 +36,6 @@ export function compositionStats(
         complete: rows.reduce((sum, { count }) => sum + count, 0),
       },
     };
-  });
-}
-
-/** Makes the lists over all weeks ahead, each in two steps. */
-export function* readCompositions(context: StoreContext): Generator<void, void> {
-  for (const side of ['self', 'opponent'] as const) {
-    teamsOf(context, side, null);
-    yield;
-    compositionStats(context, { side });
-    yield;
-  }
-}
-
-function teamsOf(context: StoreContext, side: SideFilter, weekOf: string | null) {
-  return untilChanged(context.driver, `teams ${side} ${weekOf}`, () => {
-    const sums = sumsOf(context, weekOf);
-    const teams = addedUp(ofSide(side, sums).flatMap(({ compositions }) => compositions));
-    return { population: populationOf(sums), teams };
   });
 }
 

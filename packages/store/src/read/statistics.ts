@@ -7,14 +7,6 @@ import { joinSums, sumUpWeek, type WeekSums } from './week-statistics.ts';
 
 const WEEKS = new WeekReading(sumUpWeek);
 
-/** Makes the next questions quick: each step sums up a week that changed, or that nothing was asked about yet. */
-export function* readStatistics(context: StoreContext): Generator<void, void> {
-  yield* WEEKS.inSteps(context.driver);
-  yield;
-  sumsOf(context, null);
-  yield;
-}
-
 /** The oldest week first. */
 export function sumsByWeek({ driver }: StoreContext): readonly WeekFacts<WeekSums>[] {
   return untilChanged(driver, 'weeks', () => WEEKS.ofAll(driver));

@@ -112,18 +112,6 @@ test('a stored match has no other week than its own read again', () => {
   expect([...weeks]).toEqual([NEWEST_WEEK]);
 });
 
-test('what changes while the weeks are read in steps is in the answer', () => {
-  const steps = store.readOpponents();
-  steps.next();
-  store.driver.exec('DELETE FROM matches WHERE match_id < 10');
-  for (;;) {
-    const step = steps.next();
-    if (!step.done) continue;
-    expect(step.value).toMatchObject([{ matches: 3 }]);
-    break;
-  }
-});
-
 test('an answer shows one state of the store, whatever another process stores while it is worked out', () => {
   const other = Store.open({ dataDir });
   other.driver.exec('PRAGMA synchronous = OFF');
