@@ -16,8 +16,6 @@ export * from './src/app/consent.ts';
 export * from './src/app/constants.ts';
 export * from './src/app/locales.ts';
 export * from './src/app/look-up.ts';
-export * from './src/app/packed-lists.ts';
-export * from './src/app/packed-repeats.ts';
 export * from './src/app/screenshot-marks.ts';
 export * from './src/app/who-may-share.ts';
 export { MESSAGES } from './src/messages/catalogs.ts';
