@@ -49,28 +49,6 @@ test('the first start makes a private store, and the second finds it', () => {
   second.close();
 });
 
-test('what earlier versions kept of past weeks goes, and every other setting stays', () => {
-  const keys = [
-    'week_sums.2026-11-08',
-    'past_ratings.2026-11-08',
-    'last_fight_week',
-    'weekly',
-    'desktop.past_',
-  ];
-  const before = Store.open({ dataDir });
-  for (const key of keys) before.setSetting(key, 'kept');
-  before.driver.exec(
-    "CREATE TRIGGER full BEFORE DELETE ON settings BEGIN SELECT RAISE(FAIL, 'the disk is full'); END",
-  );
-  before.close();
-  const onFullDisk = Store.open({ dataDir });
-  onFullDisk.driver.exec('DROP TRIGGER full');
-  onFullDisk.close();
-  const store = Store.open({ dataDir });
-  expect(keys.filter((key) => store.getSetting(key) !== null)).toEqual(['weekly', 'desktop.past_']);
-  store.close();
-});
-
 test('an older database is copied before it is migrated', () => {
   Store.open({ dataDir }).close();
   const path = join(dataDir, 'orvane.sqlite');

@@ -139,7 +139,6 @@ export class Store {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
       }
       repairVisibilityConflicts(context);
-      settings.forgetKeptPast(context);
       return new Store(databasePath, context, migrations, preMigrationCopy, foreignLog);
     } catch (error) {
       if (!options.driver) driver.close();

@@ -60,9 +60,3 @@ it('each question comes with the first start that can act on its answer', async 
   expect(saved).toMatchObject({ playRegion: 'other', ageConfirmed: true, shareMatches: true });
   expect(await start()).toEqual([]);
 });
-
-it('who was asked everything at once is asked nothing more', async () => {
-  const { start, settings } = player();
-  settings.set('desktop.consent_version', '1');
-  expect(await start()).toEqual([]);
-});

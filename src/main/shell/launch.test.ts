@@ -2,10 +2,8 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
-  existsSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -19,7 +17,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
-import { profileFolder, removeFormerFiles, startBrowser } from './browser-process.ts';
+import { profileFolder, startBrowser } from './browser-process.ts';
 import type { SessionOptions } from './browser-session.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { claimInstance } from './single-instance.ts';
@@ -272,14 +270,6 @@ createReadStream(null, { fd: 3 }).on('data', (data) => {
   symlinkSync('another-name-123', join(profile, 'SingletonLock'));
   const window = await open([broken, programs[0]!]);
   await window.close();
-});
-
-test('of a folder that held the files of browsers only these go', () => {
-  const [mixed, own] = [join(folder, 'mixed'), join(folder, 'own')];
-  for (const profile of [mixed, own]) mkdirSync(join(profile, '0123456789ab/Default'), { recursive: true });
-  writeFileSync(join(mixed, 'holiday.png'), '');
-  for (const profile of [mixed, own, join(folder, 'missing')]) removeFormerFiles(profile);
-  expect([readdirSync(mixed), existsSync(own)]).toEqual([['holiday.png'], false]);
 });
 
 test('each browser has its own folder: not in one that the player may move, and from a snap where it may write', () => {
