@@ -2,6 +2,7 @@ export { isCalendarInstant } from './src/calendar-instant.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
+export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
 export { threadAnswer } from './src/thread-answer.ts';
 export {

@@ -1,14 +1,13 @@
 // Drops the frames of old attempts, as the player chose. What was derived from them stays.
+import { plausibleNow } from '@orvane/base';
 import type { SqliteDriver } from '@orvane/store';
 import { COSMO_REVISION } from './attempt-row.ts';
 import type { CosmoContext } from './context.ts';
 import { deleteFrames } from './frames.ts';
-import { SERVER_SECOND } from './read/order.ts';
+import { LAST_SEEN } from './read/order.ts';
 import type { CosmoPruneResult, FrameRetention } from './types.ts';
 
-const DAY_SECONDS = 86_400;
-/** A clock this far ahead of the newest attempt is taken for wrong. */
-const CLOCK_AHEAD_MAX_SECONDS = 365 * DAY_SECONDS;
+const DAY_MS = 86_400_000;
 
 /** Leaves the frames of attempts at another revision: they have yet to be derived again. */
 export function pruneFrames(
@@ -22,12 +21,12 @@ export function pruneFrames(
   const old =
     retention.kind === 'keep-days'
       ? driver
-          .prepare(`${due} AND ${SERVER_SECOND} < ?`)
-          .all(revision, plausibleSecond(driver, at) - retention.days * DAY_SECONDS)
+          .prepare(`${due} AND ${LAST_SEEN} < ?`)
+          .all(revision, daysBefore(plausibleNow(Date.parse(at), newestSeen(driver)), retention.days))
       : driver
           .prepare(
             `${due} AND battle_uid NOT IN (
-               SELECT battle_uid FROM cosmo_attempts ORDER BY ${SERVER_SECOND} DESC, battle_uid DESC LIMIT ?
+               SELECT battle_uid FROM cosmo_attempts ORDER BY ${LAST_SEEN} DESC, battle_uid DESC LIMIT ?
              )`,
           )
           .all(revision, retention.count);
@@ -44,11 +43,13 @@ export function pruneFrames(
   });
 }
 
-/** With a clock set far into the future, every attempt would be too old. Age then counts from the newest one. */
-function plausibleSecond(driver: SqliteDriver, at: string): number {
-  const now = Date.parse(at) / 1000;
+function newestSeen(driver: SqliteDriver): number | null {
   const { newest } = driver
-    .prepare<{ newest: number | null }>(`SELECT max(${SERVER_SECOND}) AS newest FROM cosmo_attempts`)
+    .prepare<{ newest: string | null }>(`SELECT max(${LAST_SEEN}) AS newest FROM cosmo_attempts`)
     .get()!;
-  return newest !== null && now - newest > CLOCK_AHEAD_MAX_SECONDS ? newest : now;
+  return newest === null ? null : Date.parse(newest);
+}
+
+function daysBefore(ms: number, days: number): string {
+  return new Date(ms - days * DAY_MS).toISOString();
 }

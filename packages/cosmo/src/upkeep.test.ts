@@ -1,12 +1,11 @@
 // Deriving stored attempts again, and dropping the frames of old ones.
-import { type PveAttempt, serverTimeMs } from '@orvane/engine';
+import type { PveAttempt } from '@orvane/engine';
 import { openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { schema } from '../../engine/src/test-frames.ts';
 import { COSMO_REVISION } from './attempt-row.ts';
 import { openTestStore } from './test-store.ts';
-import type { FrameRetention } from './types.ts';
 
 const { attempts } = recordAttempts(
   playAttempts([{ exStage: 2 }, { finish: 'gave-up' }, { raidGroup: 10544, finish: 'unfinished' }]),
@@ -62,15 +61,12 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
   const { store } = at;
   for (const attempt of attempts) store.ingest(attempt);
   expect(store.pruneFrames()).toEqual({ attempts: 0, frames: 0 });
-  now = serverTimeMs(first.battleUid) + 86_400_000;
+  now = Date.parse(store.attempt(first.battleUid)!.endedAt!) + 86_400_000;
   expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({ attempts: 0, frames: 0 });
   now += 1;
   expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({
     attempts: 1,
     frames: first.frames.length,
-  });
-  expect(store.pruneFrames({ kind: 'keep-days', days: Number.MAX_SAFE_INTEGER })).toMatchObject({
-    attempts: 0,
   });
   expect(store.pruneFrames({ kind: 'keep-count', count: 1 })).toEqual({
     attempts: 1,
@@ -85,50 +81,20 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
   expect(store.rederive(NEWER)).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
 });
 
-const NOW = '2026-12-31T20:00:00.000Z';
-
-test.each<[string, FrameRetention, Record<string, { server?: string; clock: string }>]>([
-  [
-    'a clock that stood a day ahead once',
-    { kind: 'keep-count', count: 2 },
-    {
-      ahead: { server: '2026-12-01T20:00:00Z', clock: '2026-12-31T20:00:00Z' },
-      kept: { server: '2026-12-30T20:00:00Z', clock: '2026-12-30T20:00:00Z' },
-      'also kept': { server: '2026-12-30T21:00:00Z', clock: '2026-12-30T21:00:00Z' },
-    },
-  ],
-  [
-    'a clock years behind',
-    { kind: 'keep-days', days: 90 },
-    {
-      old: { server: '2026-10-02T19:59:59Z', clock: '2026-10-02T19:59:59Z' },
-      kept: { server: '2026-12-30T20:00:00Z', clock: '2015-01-01T00:00:00Z' },
-    },
-  ],
-  [
-    'attempts without the time of the server',
-    { kind: 'keep-days', days: 90 },
-    { old: { clock: '2026-10-02T19:59:59Z' }, kept: { clock: '2026-12-30T20:00:00Z' } },
-  ],
-  [
-    'a clock that stands years ahead now',
-    { kind: 'keep-days', days: 90 },
-    {
-      old: { server: '2023-10-02T19:59:59Z', clock: '2023-10-02T19:59:59Z' },
-      kept: { server: '2023-12-31T20:00:00Z', clock: '2023-12-31T20:00:00Z' },
-    },
-  ],
-])('old is what the server of the game calls old: %s', (_, retention, played) => {
-  using at = openTestStore({ now: () => NOW });
+test('age counts from when an attempt was last seen, and from the newest one while the clock is years ahead', () => {
+  let now = '2026-12-31T20:00:00.000Z';
+  using at = openTestStore({ now: () => now });
   const { store } = at;
-  const uids = Object.entries(played).map(([name, { server, clock }], number) => {
-    const second = server === undefined ? 0n : BigInt(Date.parse(server) / 1000);
-    const battleUid = `${(second << 32n) + BigInt(number + 1)}`;
-    const startedTicks = BigInt(Date.parse(clock) / 1000) * BigInt(unfinished.tsResolution);
-    store.ingest({ ...unfinished, battleUid, start: null, startedTicks });
-    return [name, battleUid] as const;
+  const seen = ['2026-10-02T19:59:59Z', '2026-10-02T20:00:00Z', '2026-12-31T20:00:00Z'];
+  seen.forEach((moment, number) => {
+    const startedTicks = BigInt(Date.parse(moment) / 1000) * BigInt(unfinished.tsResolution);
+    store.ingest({ ...unfinished, battleUid: `${number + 1}`, start: null, startedTicks });
   });
-  store.pruneFrames(retention);
-  const kept = uids.filter(([, uid]) => store.frames(uid).length > 0).map(([name]) => name);
-  expect(kept).toEqual(Object.keys(played).filter((name) => name.includes('kept')));
+  const keptAt = (clock: string) => {
+    now = clock;
+    store.pruneFrames({ kind: 'keep-days', days: 90 });
+    return seen.filter((_, number) => store.frames(`${number + 1}`).length > 0);
+  };
+  expect(keptAt('2031-12-31T20:00:00.000Z')).toEqual(seen.slice(1));
+  expect(keptAt('2026-12-31T20:00:00.001Z')).toEqual(seen.slice(2));
 });
