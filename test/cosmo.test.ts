@@ -16,7 +16,7 @@ import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traff
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
 
-const { schemas, catalogs, unitName } = loadProtocol();
+const { schemas, lookups, unitName } = loadProtocol();
 const captureFactory = createCaptureFactory({
   createSupervisor: (spec) => new DumpcapSupervisor({ ...spec, captureFilter: PLAYED_HERE }),
 });
@@ -33,7 +33,7 @@ beforeEach(() => {
   source = new CosmoSource({ opened: open(), reopen: open, log, dataDir, drift: () => false, raids: null });
   source.setSettings({ sectionEnabled: true, recording: true });
   const cosmo = { sink: source.sink };
-  pipeline = new Pipeline({ dataDir, store, schemas, catalogs, captureFactory, cosmo });
+  pipeline = new Pipeline({ dataDir, store, schemas, lookups, captureFactory, cosmo });
 });
 afterEach(async () => {
   await pipeline.close();

@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { captureBytes, playEvening } from '../tools/traffic/index.ts';
 
-const { schemas, catalogs, unitName } = loadProtocol();
+const { schemas, lookups, unitName } = loadProtocol();
 
 let dataDir: string;
 let store: Store;
@@ -26,7 +26,7 @@ afterEach(() => {
 });
 
 function decode(capture: Uint8Array, options: Partial<SessionOptions> = {}): SessionMatch[] {
-  const session = new Session({ schema: schemas.forCapture(capture), catalogs, ...options });
+  const session = new Session({ schema: schemas.forCapture(capture), lookups, ...options });
   const chain = new FeederChain();
   const events = [...chain.feed(capture), ...chain.close()].flatMap((event) => session.feed(event));
   return [...events, ...session.close()].flatMap((event) =>

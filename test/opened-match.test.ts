@@ -18,12 +18,12 @@ let played: PlayedMatch;
 
 beforeAll(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
-  const { schemas, catalogs, unitName } = loadProtocol();
+  const { schemas, lookups, unitName } = loadProtocol();
   store = Store.open({ dataDir, unitName });
   const evening = playEvening({ seed: 5, activities: [{ kind: 'match' }] });
   played = evening.matches[0]!;
   const capture = captureBytes(evening);
-  const session = new Session({ schema: schemas.forCapture(capture), catalogs });
+  const session = new Session({ schema: schemas.forCapture(capture), lookups });
   const chain = new FeederChain();
   const frames = [...chain.feed(capture), ...chain.close()];
   for (const event of [...frames.flatMap((frame) => session.feed(frame)), ...session.close()]) {

@@ -14,7 +14,7 @@ import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traff
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
 
-const { schemas, catalogs, unitName } = loadProtocol();
+const { schemas, lookups, unitName } = loadProtocol();
 /** The real capture program, deaf to what other tests play, and quick to come back. */
 const captureFactory = createCaptureFactory({
   createSupervisor: (spec) =>
@@ -31,7 +31,7 @@ let pipeline: Pipeline;
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-'));
   store = Store.open({ dataDir, unitName });
-  pipeline = new Pipeline({ dataDir, store, schemas, catalogs, captureFactory });
+  pipeline = new Pipeline({ dataDir, store, schemas, lookups, captureFactory });
 });
 afterEach(async () => {
   await pipeline.close();

@@ -23,7 +23,7 @@ export { summarizeBattle } from './src/battle/summary.ts';
 export type * from './src/battle/types.ts';
 export { buildPlacedMatch } from './src/match/build-record.ts';
 export { digestStart } from './src/match/extras.ts';
-export { enrichGear, parseCatalogs } from './src/match/lookups.ts';
+export { enrichGear, parseLookups } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';
 export { PVE_MODES } from './src/pve/modes.ts';

@@ -597,7 +597,7 @@ test('one week is counted by itself', () => {
 });
 
 describe('the builds report', () => {
-  const { equipment } = loadProtocol().catalogs;
+  const { equipment } = loadProtocol().lookups;
   const view = createCatalogView(createCatalog('en'));
   const report = async () => {
     const reports = new BuildReports({ store, view: () => view }, equipment);

@@ -79,9 +79,9 @@ async function importInWindow(path: string, dataDir: string): Promise<Reading> {
 }
 
 async function importOnce(path: string, dataDir: string): Promise<Reading> {
-  const { schemas, catalogs, unitName } = loadProtocol();
+  const { schemas, lookups, unitName } = loadProtocol();
   const store = Store.open({ dataDir, unitName });
-  const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
+  const pipeline = new Pipeline({ dataDir, store, schemas, lookups });
   const start = performance.now();
   const { matches, warnings } = await pipeline.runFile(path);
   const ms = performance.now() - start;

@@ -62,9 +62,9 @@ async function costOf(watcher: ChildProcess, answers: AsyncIterator<string>): Pr
 /** Captures until its input ends, then prints the seconds of processor time that this took. */
 async function watch(): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
-  const { schemas, catalogs, unitName } = loadProtocol();
+  const { schemas, lookups, unitName } = loadProtocol();
   const store = Store.open({ dataDir, unitName });
-  const pipeline = new Pipeline({ dataDir, store, schemas, catalogs });
+  const pipeline = new Pipeline({ dataDir, store, schemas, lookups });
   const { state, lastError } = await pipeline.runLive('lo');
   if (state !== 'capturing') throw new Error(lastError?.text);
   while (pipeline.status().counters.bytes === 0) await new Promise((done) => setTimeout(done, 20));

@@ -25,13 +25,13 @@ const RATING = { selfRating: 3000, ratingDelta: 20 };
 
 export async function bench(): Promise<Measurement[]> {
   const protocol = loadProtocol();
-  const { schemas, catalogs } = protocol;
+  const { schemas, lookups } = protocol;
   const captures = Array.from(
     { length: MATCHES },
     (_, seed) => collectCaptureFrames(captureBytes(playScenario('match', { seed }))).frames,
   );
   const matches = [...seasonMatches(protocol, { matches: MATCHES })];
-  const options = { source: 'bench', catalogs, endByMatchId: true };
+  const options = { source: 'bench', lookups, endByMatchId: true };
   const steps: [name: string, limit: number, round: () => number][] = [
     ['its document', 3, () => time(captures, (frames) => buildPlacedMatch(frames, schemas.latest, options))],
     ['its evidence hash', 1.5, () => time(matches, ({ decoded }) => hashJson(decoded))],

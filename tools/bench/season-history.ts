@@ -23,7 +23,7 @@ export function storeSeason(store: Store, protocol: Protocol, plan: SeasonPlan):
 
 /** The matches as the session hands them over; their slices go to the given map instead of the disk. */
 export function* seasonMatches(
-  { schemas, catalogs }: Protocol,
+  { schemas, lookups }: Protocol,
   plan: SeasonPlan,
   slices = new Map<string, Uint8Array>(),
 ): Generator<SessionMatch> {
@@ -34,7 +34,7 @@ export function* seasonMatches(
   };
   for (const evening of playSeason(plan)) {
     const capture = captureBytes(evening);
-    const session = new Session({ schema: schemas.forCapture(capture), catalogs, writeEvidence });
+    const session = new Session({ schema: schemas.forCapture(capture), lookups, writeEvidence });
     const chain = new FeederChain();
     for (const event of [...chain.feed(capture), ...chain.close()]) {
       for (const news of session.feed(event)) if (news.kind === 'match-closed') yield news.match;

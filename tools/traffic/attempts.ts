@@ -39,9 +39,9 @@ export function recordAttempts(
     orphan: (orphan: PveOrphan) => void recorded.orphans.push(orphan),
   };
   const bytes = captureBytes(played, capture);
-  const { schemas, catalogs } = loadProtocol();
+  const { schemas, lookups } = loadProtocol();
   const schema = schemas.forCapture(bytes);
-  const session = new Session({ schema, catalogs, claimer: new PveTracker({ schema, sink, ...options }) });
+  const session = new Session({ schema, lookups, claimer: new PveTracker({ schema, sink, ...options }) });
   const chain = new FeederChain();
   for (const event of [...chain.feed(bytes), ...chain.close()]) session.feed(event);
   session.close();

@@ -259,7 +259,7 @@ export interface MatchLookups {
 
 export interface MatchBuildOptions {
   source: string;
-  catalogs: MatchLookups | (() => MatchLookups);
+  lookups: MatchLookups;
   warnings?: string[] | null;
   knownSelfUids?: Iterable<string> | null;
   endByMatchId?: boolean;
@@ -470,7 +470,7 @@ export interface Claimer {
 
 export interface SessionOptions {
   schema: ProtocolSchema;
-  catalogs: MatchLookups | (() => MatchLookups);
+  lookups: MatchLookups;
   source?: string | null;
   writeEvidence?: ((slice: EvidenceSliceWrite) => string) | null;
   parkSeconds?: number | null;

@@ -51,7 +51,7 @@ export function openPlayerRecord({
   systemLanguages,
   gameNames,
 }: RecordLaunch): PlayerRecord {
-  const { schemas, catalogs, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
+  const { schemas, lookups, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
   const store = Store.open({ dataDir, unitName });
   try {
     let log: Log = () => {};
@@ -73,7 +73,7 @@ export function openPlayerRecord({
       dataDir,
       store,
       schemas,
-      catalogs,
+      lookups,
       captureFactory: capture,
       cosmo: { sink },
     });

@@ -62,7 +62,7 @@ function recordSample(): { attempt: PveAttempt; info: PveInfo } {
   const capture = readFileSync(SAMPLE);
   const schema = protocol.schemas.forCapture(capture);
   const claimer = new PveTracker({ schema, sink });
-  const session = new Session({ schema, catalogs: protocol.catalogs, claimer });
+  const session = new Session({ schema, lookups: protocol.lookups, claimer });
   const chain = new FeederChain();
   for (const event of [...chain.feed(capture), ...chain.close()]) session.feed(event);
   session.close();

@@ -29,7 +29,7 @@ export interface SliceFault {
 /** What slices are decoded with. */
 export interface DecodingContext {
   schemas: SchemaSet;
-  catalogs: MatchLookups | (() => MatchLookups);
+  lookups: MatchLookups;
 }
 
 /** A slice is no longer what was stored, or holds no usable capture. */
@@ -88,7 +88,7 @@ export function redecodeSlice(
 /** All matches that a slice gives today, in the order in which they closed. */
 export function matchesOf(
   slice: Uint8Array,
-  { schemas, catalogs }: DecodingContext,
+  { schemas, lookups }: DecodingContext,
   knownSelfUids: readonly string[],
   source: string,
   claimerFor: (schema: ProtocolSchema) => Claimer | null = () => null,
@@ -96,7 +96,7 @@ export function matchesOf(
   const schema = schemas.forCapture(slice);
   const session = new Session({
     schema,
-    catalogs,
+    lookups,
     source,
     knownSelfUids: () => knownSelfUids,
     claimer: claimerFor(schema),

@@ -29,7 +29,7 @@ export class TestHome implements Disposable {
     const logger = new JsonLinesLogger({ dir: join(dataDir, 'logs') });
     const logStart = existsSync(logger.path) ? statSync(logger.path).size : 0;
     const store = Store.open({ dataDir, unitName: protocol.unitName });
-    const pipeline = new Pipeline({ dataDir, logger, store, schemas, catalogs: protocol.catalogs });
+    const pipeline = new Pipeline({ dataDir, logger, store, schemas, lookups: protocol.lookups });
     const passes = startEvidencePasses({
       store,
       pipeline,

@@ -12,7 +12,7 @@ import {
   packSourceFile,
   readPackFormats,
 } from '@orvane/catalog';
-import { parseCatalogs } from '@orvane/engine';
+import { parseLookups } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import { statCatalogErrors } from '@orvane/stats';
 import { catalogUnitNames } from '@orvane/store';
@@ -47,7 +47,7 @@ function contentFault(sources: PackSources, formats: PackFormats): CodedMessage 
   if (statError !== undefined) return coded('pack.content.stats', { detail: statError });
   createCatalogView(createCatalog('en', { ...catalogFoldersOf(sources), reload: true }));
   const units = readFileSync(join(sources.protocolDir, 'lookups', 'units.json'), 'utf8');
-  parseCatalogs(units, readFileSync(join(sources.protocolDir, 'equip-sets.json'), 'utf8'));
+  parseLookups(units, readFileSync(join(sources.protocolDir, 'equip-sets.json'), 'utf8'));
   catalogUnitNames(units);
   return null;
 }

@@ -1,6 +1,6 @@
 // What the parts of one pipeline share.
 import type { SchemaSet } from '@orvane/capture';
-import type { SessionOptions } from '@orvane/engine';
+import type { MatchLookups, SessionOptions } from '@orvane/engine';
 import type { Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import type { DriftRecord } from './drift.ts';
@@ -15,7 +15,7 @@ export interface PipelineContext {
   log: Log;
   store: Store;
   schemas: SchemaSet;
-  catalogs: SessionOptions['catalogs'];
+  lookups: MatchLookups;
   session: Partial<SessionOptions>;
   cosmo: CosmoOptions;
   liveClockToleranceMs: number;

@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { SchemaSet } from '@orvane/capture';
+import type { MatchLookups } from '@orvane/engine';
 import type { CaptureStatus, DriftStatus, ImportResult, MatchesChange } from '@orvane/shared';
 import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
@@ -28,7 +29,7 @@ const DEFAULT_LIVE_CLOCK_TOLERANCE_MS = 300_000;
 export class Pipeline {
   readonly logger: JsonLinesLogger;
   readonly schemas: SchemaSet;
-  readonly catalogs: PipelineOptions['catalogs'];
+  readonly lookups: MatchLookups;
   readonly #context: PipelineContext;
   readonly #live: LiveControl;
   readonly #chunkBytes: number;
@@ -38,14 +39,14 @@ export class Pipeline {
   #closed: Promise<void> | null = null;
 
   constructor(options: PipelineOptions) {
-    const { schemas, catalogs, store, now = Date.now, monotonicNow = () => performance.now() } = options;
+    const { schemas, lookups, store, now = Date.now, monotonicNow = () => performance.now() } = options;
     const dataDir = resolve(options.dataDir);
     const logsDir = join(dataDir, LOGS_DIR);
     for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });
     this.schemas = schemas;
-    this.catalogs = catalogs;
+    this.lookups = lookups;
     this.#chunkBytes = options.chunkBytes ?? DEFAULT_CHUNK_BYTES;
 
     const { log } = this.logger;
@@ -55,7 +56,7 @@ export class Pipeline {
       log,
       store,
       schemas,
-      catalogs,
+      lookups,
       session: options.session ?? {},
       cosmo: options.cosmo ?? {},
       liveClockToleranceMs: options.liveClockToleranceMs ?? DEFAULT_LIVE_CLOCK_TOLERANCE_MS,

@@ -13,11 +13,11 @@ test.each<[damage: string, harm: (file: string) => void, problem: string]>([
   const folder = mkdtempSync(join(tmpdir(), 'names-'));
   cpSync(PROTOCOL_FOLDER, folder, { recursive: true });
   harm(join(folder, 'lookups/units.json'));
-  const { catalogs, namesProblem, unitName } = loadProtocol(pathToFileURL(`${folder}/`));
+  const { lookups, namesProblem, unitName } = loadProtocol(pathToFileURL(`${folder}/`));
   rmSync(folder, { recursive: true });
   expect([namesProblem, unitName(1)]).toEqual([expect.stringContaining(problem), null]);
 
-  await using at = openPipeline({ catalogs });
+  await using at = openPipeline({ lookups });
   const { matches } = await at.pipeline.runFile(SAMPLE);
   expect(matches.map(({ status }) => status)).toEqual(Array(5).fill('imported'));
 });

@@ -3,14 +3,14 @@
 import { readFileSync } from 'node:fs';
 import { errorMessage, sha256Hex } from '@orvane/base';
 import { loadSchema, SCHEMA_GENERATION_FILES, type SchemaSet, schemaSet } from '@orvane/capture';
-import { type MatchLookups, parseCatalogs } from '@orvane/engine';
+import { type MatchLookups, parseLookups } from '@orvane/engine';
 import { catalogUnitNames, type EquipmentTable } from '@orvane/store';
 
 export const PROTOCOL_FOLDER = new URL('../../../packages/engine/assets/protocol/', import.meta.url);
 
 export interface Protocol {
   schemas: SchemaSet;
-  catalogs: MatchLookups;
+  lookups: MatchLookups;
   /** Names a unit template for the store. */
   unitName: (templateId: number) => string | null;
   /** What gear is, for matches that were stored with an older table; null when it cannot be read. */
@@ -39,13 +39,13 @@ function loadNames(read: (name: string) => string): Omit<Protocol, 'schemas'> {
     const units = read('lookups/units.json');
     const gear = read('equip-sets.json');
     return {
-      catalogs: parseCatalogs(units, gear),
+      lookups: parseLookups(units, gear),
       unitName: catalogUnitNames(units),
       gearTable: { equipment: JSON.parse(gear), revision: sha256Hex(gear) },
       namesProblem: null,
     };
   } catch (error) {
-    const catalogs = { units: {}, equipment: {} };
-    return { catalogs, unitName: () => null, gearTable: null, namesProblem: errorMessage(error) };
+    const lookups = { units: {}, equipment: {} };
+    return { lookups, unitName: () => null, gearTable: null, namesProblem: errorMessage(error) };
   }
 }

@@ -77,11 +77,11 @@ export class PipelineRun {
   }
 
   #newSession(): Session {
-    const { catalogs, store, session } = this.#context;
+    const { lookups, store, session } = this.#context;
     this.#tracker = this.#newTracker();
     return new Session({
       schema: this.#schema,
-      catalogs,
+      lookups,
       source: this.record.source,
       writeEvidence: (slice) => this.#writeEvidence(slice),
       knownSelfUids: () => store.knownSelfUids(),

@@ -37,9 +37,9 @@ export function openPipeline({
 }: Partial<PipelineOptions> & { onLine?: (line: string) => void } = {}): TestPipeline {
   const dataDir = mkdtempSync(join(tmpdir(), 'pipeline-'));
   const logger = new JsonLinesLogger({ dir: join(dataDir, 'logs'), ...(onLine ? { echo: onLine } : {}) });
-  const { schemas, catalogs, unitName } = protocol;
+  const { schemas, lookups, unitName } = protocol;
   const store = Store.open({ dataDir, unitName });
-  const pipeline = new Pipeline({ dataDir, logger, store, schemas, catalogs, ...options });
+  const pipeline = new Pipeline({ dataDir, logger, store, schemas, lookups, ...options });
   return {
     dataDir,
     store,

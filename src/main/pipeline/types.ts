@@ -1,6 +1,6 @@
 // What a pipeline is built from, and what it tells while it works.
 import type { SchemaSet } from '@orvane/capture';
-import type { CloseReason, PveSink, SessionMatch, SessionOptions } from '@orvane/engine';
+import type { CloseReason, MatchLookups, PveSink, SessionMatch, SessionOptions } from '@orvane/engine';
 import type { CaptureStatus, DriftStatus, MatchesChange } from '@orvane/shared';
 import type { IngestResult, Store } from '@orvane/store';
 import type { CaptureFactory } from '../capture/types.ts';
@@ -11,7 +11,7 @@ export interface PipelineOptions {
   /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
   logger?: JsonLinesLogger;
   schemas: SchemaSet;
-  catalogs: SessionOptions['catalogs'];
+  lookups: MatchLookups;
   store: Store;
   captureFactory?: CaptureFactory;
   /** Take the place of the options that the pipeline gives its sessions. */

@@ -8,16 +8,16 @@ import type { PlayedSide } from '../../../../tools/traffic/types.ts';
 import { lookupTexts, refilled as refilledWith, schema } from '../test-frames.ts';
 import type { MatchBuildOptions, SideRecord, UnitRecord } from '../types.ts';
 import { buildPlacedMatch } from './build-record.ts';
-import { parseCatalogs } from './lookups.ts';
+import { parseLookups } from './lookups.ts';
 
 const played = playEvening({ seed: 5 });
 const match = played.matches[0]!;
 const { frames } = collectCaptureFrames(captureBytes(played));
-const catalogs = parseCatalogs(...lookupTexts);
+const lookups = parseLookups(...lookupTexts);
 const arenaPort = played.connections[match.connection]!.clientPort;
 
 const build = (from: FrameEvent[] = frames, options: Partial<MatchBuildOptions> = {}) =>
-  buildPlacedMatch(from, schema, { source: 'test', catalogs, endByMatchId: true, ...options });
+  buildPlacedMatch(from, schema, { source: 'test', lookups, endByMatchId: true, ...options });
 const place = (packetId: number) => frames.findIndex((frame) => frame.packetId === packetId);
 const start = frames[place(1609)]!;
 const end = frames[place(612)]!;
@@ -301,12 +301,15 @@ describe('limits and failures of single packets', () => {
     expect(capture.decode_failures.at(-1)!.error).toBe('The packets before it are longer than any match');
   });
 
-  it('leave units unnamed when the lookups cannot be had', () => {
+  it('leave units unnamed when the lookups cannot be read', () => {
     const { result } = build(frames, {
       warnings: ['TCP gaps'],
       tcpStreams: 9,
-      catalogs: () => {
-        throw new Error('no lookups');
+      lookups: {
+        get units(): never {
+          throw new Error('no lookups');
+        },
+        equipment: {},
       },
     });
     expect(result).toMatchObject({ format: 'dadadureva-match-v0.3', lookup: { warning: 'no lookups' } });

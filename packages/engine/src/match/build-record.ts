@@ -221,7 +221,7 @@ export function buildPlacedMatch(
     lookup: { source: LOOKUP_SOURCE },
   };
   try {
-    enrichMatch(result, typeof options.catalogs === 'function' ? options.catalogs() : options.catalogs);
+    enrichMatch(result, options.lookups);
   } catch (error) {
     result.lookup = { warning: errorMessage(error) };
   }

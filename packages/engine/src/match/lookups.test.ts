@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { enrichGear, enrichMatch, type NamedGear, parseCatalogs, pyTitle } from './lookups.ts';
+import { enrichGear, enrichMatch, type NamedGear, parseLookups, pyTitle } from './lookups.ts';
 
 const equipment = {
   items: { 41: 5, 42: 99 },
@@ -67,7 +67,7 @@ it('names units once, shares the entry, and leaves unknown ones alone', () => {
 
 describe('the lookup files', () => {
   it('give the units and the whole equipment document', () => {
-    expect(parseCatalogs('{"units":{"1":2}}', '{"sets":{}}')).toEqual({
+    expect(parseLookups('{"units":{"1":2}}', '{"sets":{}}')).toEqual({
       units: { 1: 2 },
       equipment: { sets: {} },
     });
@@ -78,6 +78,6 @@ describe('the lookup files', () => {
     ['[]', 'TypeError', "'list' object is not subscriptable"],
     ['{', 'SyntaxError', expect.any(String)],
   ])('are refused as %s', (text, name, message) => {
-    expect(() => parseCatalogs(text, '{}')).toThrow(expect.objectContaining({ name, message }));
+    expect(() => parseLookups(text, '{}')).toThrow(expect.objectContaining({ name, message }));
   });
 });

@@ -33,7 +33,7 @@ function pyIterable(value: unknown): unknown[] {
   throw new PythonError('TypeError', `'${pyTypeName(value)}' object is not iterable`);
 }
 
-export function parseCatalogs(unitsJson: string, equipSetsJson: string): MatchLookups {
+export function parseLookups(unitsJson: string, equipSetsJson: string): MatchLookups {
   const units = pyItem(JSON.parse(unitsJson), 'units') as MatchLookups['units'];
   return { units, equipment: JSON.parse(equipSetsJson) };
 }

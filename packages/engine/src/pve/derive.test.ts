@@ -6,7 +6,7 @@ import { captureBytes } from '../../../../tools/traffic/capture.ts';
 import { playEvening } from '../../../../tools/traffic/evening.ts';
 import { withUndecodable } from '../../../../tools/traffic/faults.ts';
 import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/traffic/types.ts';
-import { parseCatalogs } from '../match/lookups.ts';
+import { parseLookups } from '../match/lookups.ts';
 import { Session } from '../session/session.ts';
 import { lookupTexts, schema } from '../test-frames.ts';
 import type { SessionMatch } from '../types.ts';
@@ -14,7 +14,7 @@ import { derivePveAttempt } from './derive.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
 
-const catalogs = parseCatalogs(...lookupTexts);
+const lookups = parseLookups(...lookupTexts);
 
 function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture: CaptureOptions = {}) {
   const attempts: PveAttempt[] = [];
@@ -29,7 +29,7 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
   const slices: Buffer[] = [];
   const session = new Session({
     schema,
-    catalogs,
+    lookups,
     claimer: tracker,
     strictClaims: true,
     writeEvidence: ({ bytes }) => `slice-${slices.push(Buffer.from(bytes))}`,

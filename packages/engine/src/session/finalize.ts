@@ -85,12 +85,12 @@ function buildOrHold(
     match.holds.push(START_NOT_CAPTURED);
     return null;
   }
-  const { schema, source, catalogs } = session.settings;
+  const { schema, source, lookups } = session.settings;
   try {
     const frames = all.map((att) => att.frame);
     const { result, selfAttribution } = buildPlacedMatch(frames, schema, {
       source,
-      catalogs,
+      lookups,
       warnings: gaps,
       knownSelfUids: selfUids(session, match),
       endByMatchId: true,

@@ -190,7 +190,7 @@ function createState(options: SessionOptions): SessionState {
 function withDefaults(options: SessionOptions): SessionSettings {
   return {
     schema: options.schema,
-    catalogs: options.catalogs,
+    lookups: options.lookups,
     source: options.source ?? 'session',
     writeEvidence: options.writeEvidence ?? null,
     parkSeconds: options.parkSeconds ?? 30,

@@ -155,7 +155,7 @@ export class Traffic {
   readonly #interfaces = new Map<number, InterfaceDescription>();
 
   constructor(options: Partial<SessionOptions> = {}) {
-    this.session = new Session({ schema: SCHEMA, catalogs: { units: {}, equipment: {} }, ...options });
+    this.session = new Session({ schema: SCHEMA, lookups: { units: {}, equipment: {} }, ...options });
   }
 
   wire(port: number, place: Omit<Place, 'port'> = {}): Wire {
