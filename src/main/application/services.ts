@@ -155,7 +155,7 @@ function createRequestAnswer(host: ServicesHost, parts: Parts): AnswerRequest {
 function forwardEvents({ push, onLocale }: ServicesHost, parts: Parts): void {
   const { source, cosmo, updater, packs, upload } = parts;
   source.subscribe((event, payload) => {
-    if (event === 'app:locale') onLocale(payload as LocaleState);
+    if (event === 'app:locale') onLocale(payload);
     push(event, payload);
   });
   cosmo.subscribe((change) => push('cosmo:changed', change));

@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@orvane/base';
+import { Listeners } from '../contracts/listeners.ts';
 import { boundChildLog, childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
 import { CaptureError, captureFailure, captureText, describeExit } from './errors.ts';
@@ -73,8 +74,6 @@ interface ChildRun {
   noteExit: (exit: ExitInfo) => void;
 }
 
-type Listeners = { [Event in keyof SupervisorEvents]: Set<SupervisorListener<Event>> };
-
 export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #spec: SupervisorSpec;
   readonly #argv: string[];
@@ -83,13 +82,8 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #pidPath: string | null;
   readonly #system: LeftoverEnv;
   readonly #startProcess: ProcessStarter;
-  readonly #listeners: Listeners = {
-    leftover: new Set(),
-    started: new Set(),
-    exited: new Set(),
-    restarting: new Set(),
-    failed: new Set(),
-  };
+  /** The pipeline, which listens, has the log. */
+  readonly #listeners = new Listeners<SupervisorEvents>(() => {});
 
   #state: SupervisorState = 'idle';
   #live: ChildRun | null = null;
@@ -132,7 +126,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     this.#logCheck = setInterval(boundChildLog, LOG_CHECK_MS, this.#spec.logPath).unref();
     if (this.#pidPath !== null) {
       const leftover = await endLeftoverDumpcap(this.#pidPath, this.#system);
-      if (leftover) this.#emit('leftover', leftover);
+      if (leftover) this.#listeners.emit('leftover', leftover);
       if (this.#isOver()) return;
     }
     try {
@@ -168,22 +162,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   }
 
   on<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>): () => void {
-    this.#listeners[event].add(listener);
-    return () => this.off(event, listener);
-  }
-
-  off<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>): void {
-    this.#listeners[event].delete(listener);
-  }
-
-  #emit<Event extends keyof SupervisorEvents>(event: Event, payload: SupervisorEvents[Event]): void {
-    for (const listener of [...this.#listeners[event]]) {
-      try {
-        listener(payload);
-      } catch {
-        // A listener's own failure must not end a capture.
-      }
-    }
+    return this.#listeners.on(event, listener);
   }
 
   bytes(): AsyncIterable<Uint8Array> {
@@ -268,7 +247,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       writeChildPid(this.#pidPath, { pid, ownerPid: process.pid, command: this.#command(), startedAt });
     }
     this.#output.add(run.child, run.generation);
-    this.#emit('started', { pid, argv: [...this.#argv], attempt: this.#restarts + 1, restart });
+    this.#listeners.emit('started', { pid, argv: [...this.#argv], attempt: this.#restarts + 1, restart });
   }
 
   /** Takes leave of a child that ended or never ran; null when that was done before. */
@@ -310,7 +289,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   #afterExit(exit: ExitInfo): void {
     this.#lastExit = exit;
     if (this.#state === 'stopping' || this.#isOver()) {
-      this.#emit('exited', { exit, expected: true, willRestart: false });
+      this.#listeners.emit('exited', { exit, expected: true, willRestart: false });
       return;
     }
     const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
@@ -320,14 +299,14 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       this.#giveUp(exit);
       return;
     }
-    this.#emit('exited', { exit, expected: false, willRestart: true });
+    this.#listeners.emit('exited', { exit, expected: false, willRestart: true });
     // A listener may have stopped the capture.
     if (this.#isOver()) return;
     const delayMs = Math.min(maxDelayMs, initialDelayMs * 2 ** (consecutiveFailures - 1));
     const timer = setTimeout(() => this.#respawn(), delayMs);
     this.#pendingRestart = { timer, at: Date.now() + delayMs };
     this.#state = 'restarting';
-    this.#emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
+    this.#listeners.emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
   }
 
   /** A restart that fails counts as an exit. */
@@ -353,8 +332,8 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       : captureFailure('gave-up', 'gave-up', { n, exit: describeExit(exit), log });
     this.#failure = failure;
     this.#finish('failed');
-    this.#emit('exited', { exit, expected: false, willRestart: false });
-    this.#emit('failed', { message: failure.message, consecutiveFailures: n, exit });
+    this.#listeners.emit('exited', { exit, expected: false, willRestart: false });
+    this.#listeners.emit('failed', { message: failure.message, consecutiveFailures: n, exit });
   }
 
   async #stop(): Promise<StopResult> {

@@ -182,7 +182,6 @@ export interface CaptureSupervisor {
   status(): SupervisorStatus;
   /** Adds a listener and returns what removes it. */
   on<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>): () => void;
-  off<Event extends keyof SupervisorEvents>(event: Event, listener: SupervisorListener<Event>): void;
 }
 
 export interface SupervisorSpec {

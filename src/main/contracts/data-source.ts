@@ -14,6 +14,7 @@ import type {
   SettingsPatch,
   ShareExportRequest,
 } from '@orvane/shared';
+import type { Listener } from './listeners.ts';
 
 type Awaitable<T> = T | Promise<T>;
 
@@ -63,7 +64,7 @@ export interface DataSource {
   sharingAfter(patch: SettingsPatch): boolean;
 
   /** Answers what ends the subscription. */
-  subscribe(listener: DataListener): () => void;
+  subscribe(listener: Listener<DataEvents>): () => void;
   close(): Awaitable<void>;
 }
 
@@ -75,26 +76,4 @@ export interface ImportPcapngOptions {
 /** The diagnostics without the parts that the controllers add. */
 export type DataDiagnostics = Omit<DiagnosticsSnapshot, 'updater' | 'catalogPack' | 'upload'>;
 
-export type DataEvent = 'capture:status' | 'matches:changed' | 'drift' | 'app:locale';
-
-export type DataListener = <E extends DataEvent>(event: E, payload: EventContract[E]) => void;
-
-/** The listeners of a data source. */
-export class DataSourceEmitter {
-  readonly #listeners = new Set<DataListener>();
-
-  subscribe(listener: DataListener): () => void {
-    this.#listeners.add(listener);
-    return () => {
-      this.#listeners.delete(listener);
-    };
-  }
-
-  emit<E extends DataEvent>(event: E, payload: EventContract[E]): void {
-    for (const listener of this.#listeners) listener(event, payload);
-  }
-
-  clear(): void {
-    this.#listeners.clear();
-  }
-}
+export type DataEvents = Pick<EventContract, 'capture:status' | 'matches:changed' | 'drift' | 'app:locale'>;

@@ -28,11 +28,13 @@ import {
   type CosmoSettings,
   type CosmoSettingsPatch,
   coded,
+  type EventContract,
   isPassing,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
 import { emptyCatalogView } from '../catalog/catalog-view.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
+import { Listeners } from '../contracts/listeners.ts';
 import type { Unsaved } from '../contracts/unsaved.ts';
 import { readCosmoBattleLog } from './fight-from-frames.ts';
 import type { LocalOnlyLog } from './log.ts';
@@ -95,7 +97,7 @@ export class CosmoSource {
   /** Takes the records of every capture run. */
   readonly sink: CosmoSink;
   readonly #options: CosmoSourceOptions;
-  readonly #listeners = new Set<(change: CosmoChange) => void>();
+  readonly #listeners: Listeners<EventContract>;
   #store: CosmoOpened['store'];
   #failure: CosmoOpened['failure'];
   /** Attempts that were derived anew and not told of yet. */
@@ -104,6 +106,7 @@ export class CosmoSource {
 
   constructor(options: CosmoSourceOptions) {
     this.#options = options;
+    this.#listeners = new Listeners(options.log.log);
     this.#store = options.opened.store;
     this.#failure = options.opened.failure;
     this.sink = new CosmoSink({
@@ -195,8 +198,7 @@ export class CosmoSource {
 
   /** Adds a listener for "cosmo:changed" and returns what removes it. */
   subscribe(listener: (change: CosmoChange) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.on('cosmo:changed', listener);
   }
 
   // ---- Upkeep. ----
@@ -360,13 +362,7 @@ export class CosmoSource {
 
   /** What was stored stays stored, whatever becomes of those who are told. */
   #publish(change: CosmoChange): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(change);
-      } catch {
-        this.#options.log.log('error', 'cosmo.listener-failed', { reason: change.reason });
-      }
-    }
+    this.#listeners.emit('cosmo:changed', change);
   }
 }
 

@@ -16,7 +16,7 @@ import {
 } from '@orvane/catalog';
 import { type CatalogPackStatus, CodedError, type CodedMessage, coded } from '@orvane/shared';
 import { type CatalogPackController, unavailablePacks } from '../contracts/controllers.ts';
-import { PublishedStatus } from '../downloads/published-status.ts';
+import { PublishedStatus } from '../contracts/published-status.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import { fetchSmallFile } from '../downloads/small-file.ts';
 import type { Log } from '../log/json-lines.ts';
@@ -63,7 +63,7 @@ type Outcome = Pick<CatalogPackStatus, 'state' | 'message'> & Partial<Pick<Catal
 
 class PackController implements CatalogPackController {
   readonly #options: PackControllerOptions;
-  readonly #status: PublishedStatus<CatalogPackStatus>;
+  readonly #status: PublishedStatus<'catalogPack:status'>;
   readonly #disposed = new AbortController();
   readonly status: CatalogPackController['status'];
   readonly subscribe: CatalogPackController['subscribe'];
@@ -72,7 +72,7 @@ class PackController implements CatalogPackController {
   constructor(options: PackControllerOptions) {
     const { inUse } = options.gameData;
     this.#options = options;
-    this.#status = new PublishedStatus<CatalogPackStatus>({
+    this.#status = new PublishedStatus('catalogPack:status', options.log, {
       state: 'idle',
       inUse,
       installed: null,

@@ -5,10 +5,9 @@ import type { Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import type { DriftRecord } from './drift.ts';
 import type { EvidenceFolder } from './evidence-folder.ts';
-import type { Listeners } from './listeners.ts';
 import type { MatchChanges } from './match-changes.ts';
 import type { StatusBoard } from './status.ts';
-import type { CosmoOptions } from './types.ts';
+import type { CosmoOptions, PipelineListeners } from './types.ts';
 import type { UnsavedMatches } from './unsaved-matches.ts';
 
 export interface PipelineContext {
@@ -21,7 +20,7 @@ export interface PipelineContext {
   liveClockToleranceMs: number;
   now: () => number;
   monotonicNow: () => number;
-  listeners: Listeners;
+  listeners: PipelineListeners;
   status: StatusBoard;
   drift: DriftRecord;
   evidence: EvidenceFolder;

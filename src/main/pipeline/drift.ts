@@ -3,12 +3,12 @@
 import type { DriftReport } from '@orvane/engine';
 import type { DriftStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
-import type { Listeners } from './listeners.ts';
+import type { PipelineListeners } from './types.ts';
 
 const DRIFT_REASONS_CAP = 20;
 
 export class DriftRecord {
-  readonly #listeners: Listeners;
+  readonly #listeners: PipelineListeners;
   readonly #store: Store;
   readonly #now: () => number;
   readonly #reasons = new Set<string>();
@@ -17,7 +17,7 @@ export class DriftRecord {
   /** As the store last told them. */
   #counts = { heldMatches: 0, unidentifiedMatches: 0 };
 
-  constructor(listeners: Listeners, store: Store, now: () => number) {
+  constructor(listeners: PipelineListeners, store: Store, now: () => number) {
     this.#listeners = listeners;
     this.#store = store;
     this.#now = now;

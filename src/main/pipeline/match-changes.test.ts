@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../contracts/listeners.ts';
 import { MatchChanges } from './match-changes.ts';
 
 test('what follows from an import is done after each one, also when it takes no time at all', async () => {

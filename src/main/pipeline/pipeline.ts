@@ -7,13 +7,13 @@ import type { MatchLookups } from '@orvane/engine';
 import type { CaptureStatus, DriftStatus, ImportResult, MatchesChange } from '@orvane/shared';
 import { EVIDENCE_DIR } from '@orvane/store';
 import { createCaptureFactory } from '../capture/factory.ts';
+import { Listeners } from '../contracts/listeners.ts';
 import type { Unsaved } from '../contracts/unsaved.ts';
 import { JsonLinesLogger } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import { DriftRecord } from './drift.ts';
 import { EvidenceFolder } from './evidence-folder.ts';
 import { importFile } from './import-file.ts';
-import { Listeners, type PipelineListener } from './listeners.ts';
 import { LiveControl } from './live.ts';
 import { MatchChanges, type Preparation } from './match-changes.ts';
 import { StatusBoard } from './status.ts';
@@ -50,7 +50,7 @@ export class Pipeline {
     this.#chunkBytes = options.chunkBytes ?? DEFAULT_CHUNK_BYTES;
 
     const { log } = this.logger;
-    const listeners = new Listeners(log);
+    const listeners = new Listeners<PipelineEvents>(log);
     const status = new StatusBoard(log, listeners, monotonicNow);
     this.#context = {
       log,
@@ -88,7 +88,10 @@ export class Pipeline {
   }
 
   /** Adds a listener and returns what removes it. */
-  on<Event extends keyof PipelineEvents>(event: Event, listener: PipelineListener<Event>): () => void {
+  on<Event extends keyof PipelineEvents>(
+    event: Event,
+    listener: (payload: PipelineEvents[Event]) => void,
+  ): () => void {
     return this.#context.listeners.on(event, listener);
   }
 

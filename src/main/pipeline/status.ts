@@ -1,7 +1,7 @@
 // The capture status as the player sees it: the state of the live capture, its counters and its last trouble.
 import { type CaptureCounters, type CaptureStatus, type CodedMessage, sameCoded } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
-import type { Listeners } from './listeners.ts';
+import type { PipelineListeners } from './types.ts';
 
 const STATUS_THROTTLE_MS = 500;
 
@@ -31,7 +31,7 @@ export class StatusBoard {
   /** Matches of any run that only the memory has. */
   matchesWaiting: () => number = () => 0;
   readonly #log: Log;
-  readonly #listeners: Listeners;
+  readonly #listeners: PipelineListeners;
   readonly #monotonicNow: () => number;
   #state: CaptureStatus['state'] = 'idle';
   #interfaceId: string | null = null;
@@ -41,7 +41,7 @@ export class StatusBoard {
   #ingestNotice: CodedMessage | null = null;
   #publishedAt = Number.NEGATIVE_INFINITY;
 
-  constructor(log: Log, listeners: Listeners, monotonicNow: () => number) {
+  constructor(log: Log, listeners: PipelineListeners, monotonicNow: () => number) {
     this.#log = log;
     this.#listeners = listeners;
     this.#monotonicNow = monotonicNow;

@@ -4,6 +4,7 @@ import type { CloseReason, MatchLookups, PveSink, SessionMatch, SessionOptions }
 import type { CaptureStatus, DriftStatus, MatchesChange } from '@orvane/shared';
 import type { IngestResult, Store } from '@orvane/store';
 import type { CaptureFactory } from '../capture/types.ts';
+import type { Listeners } from '../contracts/listeners.ts';
 import type { JsonLinesLogger } from '../log/json-lines.ts';
 
 export interface PipelineOptions {
@@ -65,3 +66,5 @@ export interface PipelineEvents {
   drift: DriftStatus;
   'match-closed': MatchClosedEvent;
 }
+
+export type PipelineListeners = Listeners<PipelineEvents>;

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../contracts/listeners.ts';
 import { StatusBoard } from './status.ts';
 import { type Missing, UnsavedMatches, type WaitingWrite } from './unsaved-matches.ts';
 

@@ -1,5 +1,5 @@
 // Decides whether this run of the application uploads at all, and to where.
-import { type CodedMessage, coded, INTAKE_ORIGIN, type MatchesChange } from '@orvane/shared';
+import { type CodedMessage, coded, INTAKE_ORIGIN } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import { type UploadController, unavailableUpload } from '../contracts/controllers.ts';
 import type { DataSource } from '../contracts/data-source.ts';
@@ -29,9 +29,9 @@ export function createUpload(host: UploadHost): UploadController {
     origin,
     sharing: () => source.getSettings().shareMatches,
     onMatchesStored: (listener) =>
-      source.subscribe((event, payload) => {
+      source.subscribe((event, change) => {
         if (event !== 'matches:changed') return;
-        const { reason } = payload as MatchesChange;
+        const { reason } = change;
         if (reason === 'imported' || reason === 'updated') listener();
       }),
   });

@@ -5,6 +5,7 @@ import { type IntakeLimits, type OversizeMatch, type ShareableMatch, uploadParts
 import { coded, type UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { UploadController } from '../contracts/controllers.ts';
+import { PublishedStatus } from '../contracts/published-status.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
 import { LONGEST_WAIT_MS } from './intake-answers.ts';
@@ -63,8 +64,9 @@ export class Uploader implements UploadController {
   readonly #staging: StagingArea;
   readonly #refusals: Refusals;
   readonly #push: PushContext;
-  readonly #listeners = new Set<(status: UploadStatus) => void>();
-  #status: UploadStatus;
+  readonly #status: PublishedStatus<'upload:status'>;
+  readonly status: UploadController['status'];
+  readonly subscribe: UploadController['subscribe'];
   #running: { ended: Promise<UploadStatus>; cancel: AbortController } | null = null;
   #isStarted = false;
   #isStopped = false;
@@ -87,7 +89,7 @@ export class Uploader implements UploadController {
     const intake = new IntakeClient({ origin, sharing, log, now, timeouts });
     this.#push = { share, staging: this.#staging, refusals: this.#refusals, intake, origin };
     const isOn = sharing();
-    this.#status = {
+    this.#status = new PublishedStatus('upload:status', log, {
       state: isOn ? 'idle' : 'off',
       sharing: isOn,
       queued: null,
@@ -97,19 +99,10 @@ export class Uploader implements UploadController {
       progress: null,
       refused: 0,
       message: null,
-    };
+    });
+    this.status = this.#status.current;
+    this.subscribe = this.#status.subscribe;
     this.#set({});
-  }
-
-  status(): UploadStatus {
-    return this.#status;
-  }
-
-  subscribe(listener: (status: UploadStatus) => void): () => void {
-    this.#listeners.add(listener);
-    return () => {
-      this.#listeners.delete(listener);
-    };
   }
 
   #isSharing(): boolean {
@@ -131,7 +124,7 @@ export class Uploader implements UploadController {
   }
 
   #set(patch: Partial<UploadStatus>): void {
-    const status = { ...this.#status, ...patch };
+    const status = { ...patch };
     // What cannot be read right now stays as it was told last.
     const reread = (read: () => void) => {
       try {
@@ -149,14 +142,7 @@ export class Uploader implements UploadController {
     reread(() => {
       status.refused = this.#refusals.digests().size;
     });
-    this.#status = status;
-    for (const listener of this.#listeners) {
-      try {
-        listener(status);
-      } catch (error) {
-        this.#log('warn', 'upload.listener-failed', { error: scrubbedError(error) });
-      }
-    }
+    this.#status.change(status);
   }
 
   // ---- The life of the controller. ----
@@ -182,7 +168,7 @@ export class Uploader implements UploadController {
 
   dispose(): void {
     void this.stop();
-    this.#listeners.clear();
+    this.#status.dispose();
   }
 
   /** Ends what goes on, and what would begin by itself. */
@@ -261,7 +247,7 @@ export class Uploader implements UploadController {
   }
 
   #scheduleNext(): void {
-    const { state, sharing, staged, progress } = this.#status;
+    const { state, sharing, staged, progress } = this.status();
     const wait = this.#waitLeft();
     if (!sharing) return;
     if (state === 'paused' && wait > 0) this.#schedule(wait, 'scheduled');
@@ -278,13 +264,13 @@ export class Uploader implements UploadController {
   /** A call during a run joins it. */
   run(trigger: Trigger): Promise<UploadStatus> {
     if (this.#running !== null) return this.#running.ended;
-    if (this.#isStopped) return Promise.resolve(this.#status);
+    if (this.#isStopped) return Promise.resolve(this.status());
     const cancel = new AbortController();
     const run = { trigger, signal: cancel.signal, parts: 0, sent: 0, garbled: 0 };
     const ended = this.#work(run).then(() => {
       this.#running = null;
       this.#scheduleNext();
-      return this.#status;
+      return this.status();
     });
     this.#running = { ended, cancel };
     return ended;

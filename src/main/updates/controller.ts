@@ -4,7 +4,7 @@ import { compareAppVersions } from '@orvane/catalog';
 import type { LatestRelease } from '@orvane/share';
 import { CodedError, type CodedMessage, coded, type UpdaterStatus } from '@orvane/shared';
 import { disabledUpdater, type UpdaterController } from '../contracts/controllers.ts';
-import { PublishedStatus } from '../downloads/published-status.ts';
+import { PublishedStatus } from '../contracts/published-status.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { isFeedAddress } from '../settings/feed-address.ts';
@@ -43,7 +43,7 @@ interface Offer {
 
 class Updater implements UpdaterController {
   readonly #options: UpdaterOptions;
-  readonly #status: PublishedStatus<UpdaterStatus>;
+  readonly #status: PublishedStatus<'updater:status'>;
   readonly status: UpdaterController['status'];
   readonly subscribe: UpdaterController['subscribe'];
   #offer: Offer | null = null;
@@ -52,7 +52,7 @@ class Updater implements UpdaterController {
 
   constructor(options: UpdaterOptions) {
     this.#options = options;
-    this.#status = new PublishedStatus<UpdaterStatus>({
+    this.#status = new PublishedStatus('updater:status', options.log, {
       state: 'idle',
       reason: null,
       feedUrl: null,
