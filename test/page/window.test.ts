@@ -254,6 +254,13 @@ test('nothing is told or exported of matches that have yet to be read', async ()
   await exports.first().click();
   expect(await agreement.evaluate((box) => box === document.activeElement)).toBe(true);
   expect(asked).not.toContain('share.export');
+
+  await agreement.check();
+  own['share.export'] = () => ({ cancelled: true });
+  asked.length = 0;
+  await exports.first().click();
+  await window.settled();
+  expect(asked).toEqual(['share.export']);
 });
 
 test('the Cosmo Gate goes with its section, also from under the player', async () => {

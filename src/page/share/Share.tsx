@@ -67,10 +67,10 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         if (result.stopped === undefined) onExported(exportedToast(result));
       } catch (cause) {
         setOutcome(null);
-        throw cause;
-      } finally {
         reload();
+        throw cause;
       }
+      reload();
     });
   };
 
