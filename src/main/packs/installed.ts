@@ -70,10 +70,10 @@ function openPack(
 /** Removes packs that a newer one has replaced, and what a cut-off download left. Answers what went wrong. */
 function removeOthers(packs: string, sequence: number): string | null {
   try {
-    for (const entry of readdirSync(packs, { withFileTypes: true })) {
-      const folder = join(packs, entry.name);
-      const isOther = /^[0-9]+$/.test(entry.name) && entry.name !== String(sequence);
-      if (isOther && entry.isDirectory() && holdsOnlyPack(folder)) rmSync(folder, { recursive: true });
+    for (const name of readdirSync(packs)) {
+      const folder = join(packs, name);
+      const isPack = /^[0-9]+$/.test(name) && holdsOnlyPack(folder);
+      if (isPack && name !== String(sequence)) rmSync(folder, { recursive: true });
     }
     return null;
   } catch (error) {

@@ -108,10 +108,8 @@ export class StagingArea {
   }
 
   #folders(): string[] {
-    const entries = unlessMissing(() => readdirSync(this.#root, { withFileTypes: true })) ?? [];
-    return entries
-      .filter((entry) => entry.isDirectory() && OWN_FOLDER.test(entry.name))
-      .map(({ name }) => name);
+    // By their names alone: Windows calls what is synced with a cloud neither a file nor a folder.
+    return (unlessMissing(() => readdirSync(this.#root)) ?? []).filter((name) => OWN_FOLDER.test(name));
   }
 
   /** Null when it is gone, is not what was signed, or belongs to another bundle. */

@@ -299,6 +299,19 @@ test('a lost answer is asked for again, and sharing switched off lists what may 
   expect(intake.requests).toHaveLength(5);
 });
 
+test('an upload waits also in a folder that the system calls a link, as in a synced one', async () => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push(null, 'drop-answer');
+  await open().uploader.run('manual');
+  const waiting = join(store.dataDir, 'uploads', staged()[0]!);
+  renameSync(waiting, join(folder, 'elsewhere'));
+  symlinkSync(join(folder, 'elsewhere'), waiting, 'junction');
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { bundles: 1 } });
+  expect(intake.requests).toEqual(['POST manifest', 'PUT bundle', 'POST manifest']);
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(staged()).toEqual([]);
+});
+
 test('sharing that is switched off and on at once stays on, with all that waits', async () => {
   storeMatches(store, 3);
   intake.faults.push('silence');
