@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { matchAt } from '../../../test/matches-to-share.ts';
-import { type BundleOptions, type ContributionBundle, installationIn, writeBundle } from './bundle.ts';
+import { type BundleOptions, type ContributionBundle, writeBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { contributionFromDetail, type RankedMatchContribution } from './contribution.ts';
 import { measureContribution } from './digest.ts';
@@ -70,11 +70,6 @@ test('a bundle is what its receiver expects, in whatever layout', () => {
   );
   const size = contributions.reduce((sum, one) => sum + measureContribution(one).bytes, 0);
   expect(size).toBe(Buffer.byteLength(JSON.stringify(bundle.contributions)) - 1);
-});
-
-test('the start of a bundle tells who made it', () => {
-  expect(installationIn(file.subarray(0, 1024))).toEqual(written.installation);
-  expect(installationIn(Buffer.from('{"a":1}'))).toBeNull();
 });
 
 test('the digest of a match outlives an update of the application', () => {

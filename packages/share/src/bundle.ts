@@ -1,5 +1,6 @@
 // Makes the file in which contributions leave: all of them in one signed envelope.
 import { createHash } from 'node:crypto';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { canonicalJson } from './canonical-json.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
@@ -10,6 +11,8 @@ import { ShareError } from './share-error.ts';
 
 export const BUNDLE_VERSION = 1;
 export const MAX_BUNDLE_CONTRIBUTIONS = 10_000;
+/** What a bundle takes beside its contributions. */
+export const ENVELOPE_BYTES = 1024;
 /** Few enough that whatever else is waiting soon gets its turn. */
 const CONTRIBUTIONS_AT_ONCE = 4;
 
@@ -95,11 +98,17 @@ export async function writeBundle(
   return { path, bytes, sha256: sha256.digest('hex'), installation, digests };
 }
 
-/** Who made a bundle, from the first bytes of its file; null when they are not those of a bundle. */
-export function installationIn(start: Uint8Array): Installation | null {
-  const [head = ''] = new TextDecoder().decode(start).split(',"contributions":[', 1);
+/** Who made a bundle, as the start of its file tells, though its end may be missing; null for any other file. */
+export function installationOf(path: string): Installation | null {
   try {
-    return (JSON.parse(`${head}}`) as ContributionBundle).installation ?? null;
+    const file = openSync(path, 'r');
+    try {
+      const start = Buffer.alloc(ENVELOPE_BYTES);
+      const [head] = start.toString('utf8', 0, readSync(file, start)).split(',"contributions":[', 1);
+      return (JSON.parse(`${head}}`) as ContributionBundle).installation ?? null;
+    } finally {
+      closeSync(file);
+    }
   } catch {
     return null;
   }

@@ -1,7 +1,8 @@
 // The signed list beside each bundle: which capture stands behind each of its matches, or why there is none.
 
+import { rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import { sha256Hex } from '@orvane/base';
+import { renameRetrying, sha256Hex } from '@orvane/base';
 import { canonicalBytes } from './canonical-json.ts';
 import {
   fileFindings,
@@ -16,6 +17,7 @@ import {
 } from './findings.ts';
 import { type ShareKeypair, signBytes, verifyBytes } from './keypair.ts';
 import { ShareError } from './share-error.ts';
+import { temporaryPath } from './split-bundles.ts';
 
 const EVIDENCE_MANIFEST_VERSION = 1;
 const EVIDENCE_MANIFEST_SUFFIX = '.evidence.json';
@@ -91,6 +93,17 @@ export function evidenceManifestPath(bundlePath: string): string {
 
 export function serializeEvidenceManifest(manifest: EvidenceManifest): string {
   return `${JSON.stringify(manifest, null, 2)}\n`;
+}
+
+/** Written as its bundle is: whoever gets the one can read the other. */
+export function writeEvidenceManifest(path: string, manifest: EvidenceManifest): void {
+  const temporary = temporaryPath(path);
+  try {
+    writeFileSync(temporary, serializeEvidenceManifest(manifest), { flush: true });
+    renameRetrying(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
 }
 
 export function validateEvidenceManifest(input: string | Uint8Array): ManifestValidation {

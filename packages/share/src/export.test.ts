@@ -66,9 +66,10 @@ test('nothing to export says why', async () => {
     code: 'nothing-new',
     message: 'No new or changed matches to export: 2 held; 1 unchanged since last shared',
   });
-  await expect(exportFrom(new TestSource(held), 'second').exported).rejects.toMatchObject({
+  const invalid = matchAt(3, { holds: ['something new'] });
+  await expect(exportFrom(new TestSource([...held, invalid]), 'second').exported).rejects.toMatchObject({
     code: 'nothing-qualifies',
-    message: 'No qualifying matches to export: 2 held',
+    message: 'No qualifying matches to export: 2 held; 1 invalid',
   });
   await expect(exportFrom(new TestSource([]), 'second').exported).rejects.toThrow(
     /^No qualifying matches to export$/,
@@ -92,6 +93,25 @@ test('only the file that the player named is replaced', async () => {
   expect(validateBundle(readFileSync(join(folder, 'all.json'))).ok).toBe(true);
   writeFileSync(join(folder, 'all.evidence.json'), '{}');
   await expect(exportFrom(source, 'kept').exported).rejects.toThrow('all.evidence.json exists already');
+});
+
+test('what a killed export left is removed by the next one, and no other file', async () => {
+  const source = new TestSource([matchAt(0), matchAt(1)]);
+  const { exported, path } = exportFrom(source, 'killed');
+  await exported;
+  const folder = join(root, 'killed');
+  const begun = readFileSync(path).subarray(0, 2_000);
+  writeFileSync(join(folder, 'evening.json.4711.tmp'), begun);
+  const others = { 'draft.json.4711.tmp': '{"a":1}', 'bundle.json': begun };
+  for (const [name, content] of Object.entries(others)) writeFileSync(join(folder, name), content);
+  const another = { ...ONE_EACH, path: join(folder, 'more.json') };
+  await exportFrom(source, 'killed', another).exported;
+  expect(readdirSync(folder)).toEqual([
+    'all.json',
+    ...Object.keys(others).sort(),
+    'more-1-of-2.json',
+    'more-2-of-2.json',
+  ]);
 });
 
 test('a failure leaves no file behind, or tells which ones stand', async () => {

@@ -1,7 +1,6 @@
 // Exports matches to files that the player keeps, and writes beside each of them what evidence stands behind it.
 
 import { basename } from 'node:path';
-import { writeFileAtomic } from '@orvane/base';
 import {
   createEvidenceManifest,
   type EvidenceEntry,
@@ -10,7 +9,7 @@ import {
   exportBundles,
   PartialExportError,
   type ShareKeypair,
-  serializeEvidenceManifest,
+  writeEvidenceManifest,
 } from '@orvane/share';
 import {
   CodedError,
@@ -131,7 +130,7 @@ async function writeManifest(
     const createdAt = now().toISOString();
     const manifest = createEvidenceManifest({ keypair, createdAt, bundle, matches });
     const path = evidenceManifestPath(bundle.path);
-    writeFileAtomic(path, Buffer.from(serializeEvidenceManifest(manifest)));
+    writeEvidenceManifest(path, manifest);
     const count = (reason: EvidenceEntry['absent']) =>
       matches.filter(({ absent }) => absent === reason).length;
     const committed = count(null);

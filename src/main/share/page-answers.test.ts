@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -60,6 +61,9 @@ test('an evening is exported with its evidence, and without a name', async () =>
     committed: whole.length,
     absent: { noSlice: 0, missing: 1, changed: 1, unreadable: 0 },
   });
+
+  // Whoever gets the one can read the other.
+  expect(statSync(evidence.path!).mode).toBe(statSync(path).mode);
 
   // What other programs say of the two files.
   const text = readFileSync(path, 'utf8');

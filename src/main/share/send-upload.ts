@@ -1,5 +1,6 @@
 // Brings one staged upload to the intake service, and sees to what becomes of it.
-import { BUNDLE_VERSION, CONTRIBUTION_SCHEMA_VERSION } from '@orvane/share';
+import { join } from 'node:path';
+import { BUNDLE_VERSION, CONTRIBUTION_SCHEMA_VERSION, installationOf } from '@orvane/share';
 import type { ShareRecordInput, Store } from '@orvane/store';
 import { knownTrouble } from '../words/record-trouble.ts';
 import type { ShareContext } from './context.ts';
@@ -124,7 +125,7 @@ async function record(
       bundleSha256: sha256,
       uploadedAt,
       digests: new Map(Object.entries(upload.digests)),
-      share: shareRow({ share, staging, origin }, staged, manifest.matchIds),
+      share: shareRow({ share, origin }, staged, manifest.matchIds),
     });
   } catch (error) {
     const detail = scrubbedError(error);
@@ -139,14 +140,10 @@ async function record(
   share.log('info', 'upload.recorded', { file: upload.file, matches: manifest.matchIds.length });
 }
 
-type RowContext = Pick<PushContext, 'share' | 'staging' | 'origin'>;
+type RowContext = Pick<PushContext, 'share' | 'origin'>;
 
-function shareRow(
-  { share, staging, origin }: RowContext,
-  staged: StagedEntry,
-  matchIds: string[],
-): ShareRecordInput {
-  const installation = staging.installation(staged);
+function shareRow({ share, origin }: RowContext, staged: StagedEntry, matchIds: string[]): ShareRecordInput {
+  const installation = installationOf(join(staged.dir, staged.upload.file));
   return {
     destination: origin,
     bundleVersion: BUNDLE_VERSION,

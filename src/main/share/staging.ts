@@ -1,7 +1,7 @@
 // The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
 
 import { createHash, randomBytes } from 'node:crypto';
-import { closeSync, createReadStream, openSync, readdirSync, readFileSync, readSync, rmSync } from 'node:fs';
+import { createReadStream, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, folderSynced, makeFolder, renameRetrying } from '@orvane/base';
@@ -11,9 +11,7 @@ import {
   type EvidenceEntry,
   evidenceManifestPath,
   INTAKE_LIMITS,
-  type Installation,
   type IntakeLimits,
-  installationIn,
   intakeBoundsErrors,
   type PreparedPart,
   type ShareKeypair,
@@ -62,7 +60,6 @@ const PARTIAL = '.partial-';
 const DONE = '.done-';
 /** The folder may be a link to one of the player's, in which nothing else is touched. */
 const OWN_FOLDER = /^(?:\.partial-|\.done-)[0-9a-f]{12}$|^[0-9a-f]{64}$/;
-const ENVELOPE_BYTES = 1024;
 
 export class StagingArea {
   readonly #root: string;
@@ -137,21 +134,6 @@ export class StagingArea {
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return null;
       throw error;
-    }
-  }
-
-  /** Who made the bundle; null when its file does not tell. */
-  installation({ dir, upload }: StagedEntry): Installation | null {
-    try {
-      const file = openSync(join(dir, upload.file), 'r');
-      try {
-        const start = Buffer.alloc(ENVELOPE_BYTES);
-        return installationIn(start.subarray(0, readSync(file, start)));
-      } finally {
-        closeSync(file);
-      }
-    } catch {
-      return null;
     }
   }
 
