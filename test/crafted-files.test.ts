@@ -182,7 +182,7 @@ test.each<[string, () => void]>([
   ],
   [
     'boss fights without an end',
-    () => expect(openAttempts(4000).retained()).toMatchObject({ openAttempts: 64, registered: 64 }),
+    () => expect(openAttempts(4000).retained()).toMatchObject({ openAttempts: 64 }),
   ],
   [
     'connections without an end',

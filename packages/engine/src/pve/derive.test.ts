@@ -182,7 +182,7 @@ test('each attempt of an evening tells how it went', () => {
   expect(orphans).toMatchObject([{ kind: 'refused', raidGroup: 10543, code: { name: 'NEC_RAID_LOCKED' } }]);
   expect(infos.map(({ afterBattleUid }) => afterBattleUid)).toContain(attempts[1]!.battleUid);
   for (const record of [...attempts, ...infos, ...orphans]) expect(digestOf(record)).toHaveLength(64);
-  expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0, registered: 0 });
+  expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0 });
 });
 
 const boss = playEvening({ activities: [{ kind: 'attempt' }] });

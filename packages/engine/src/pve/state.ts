@@ -1,93 +1,85 @@
 // What the tracker knows of each connection and of each open attempt.
 import { connectionKey, type Flow, type FrameEvent } from '@orvane/capture';
-import type { HeldFrame, PveInfo, PveLoad, PveMode } from './types.ts';
+import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
+import type { HeldFrame, PveAttemptInput, PveInfo, PveMode } from './types.ts';
 
-/** The way into a fight: a start request, its acknowledgement, then the load. */
-export interface PendingStart {
-  mode: PveMode;
-  /** Whether the server has accepted it. */
-  ok: boolean;
-  draft: StartDraft | null;
+export interface Connection {
+  key: string;
+  opening: Opening | null;
+  /** The attempt that the connection's battle frames belong to. */
+  battle: OpenAttempt | null;
+  strays: Strays;
+  /** Whether the last strays were an attempt that the capture joined in the middle. */
+  joined: boolean;
+  /** Whether the session has told of the strays as left out. */
+  reported: boolean;
+  /** Whether the player fights over it. Other connections may only show someone's standing. */
+  own: boolean;
+  /** Standings that wait for the connection to prove its own. */
+  heldInfos: PveInfo[];
+  /** The battle uid of the attempt that ended last. */
+  lastEnded: string | null;
+  /** Whether it has logged in and not begun a fight since. */
+  rejoinable: boolean;
+  /** Whether it was lost amid an attempt. */
+  gone: boolean;
 }
 
-/** The frames of a start whose attempt will be recorded. */
-export interface StartDraft {
-  raidGroup: number | null;
-  frames: HeldFrame[];
-}
-
-/** A load whose start the capture never saw acknowledged: only its end can tell what it was. */
-interface UnconfirmedLoad {
+/** The way into a fight: the client asks, the server accepts, and the fight is loaded. */
+export interface Opening {
   mode: PveMode;
-  request: FrameEvent;
-  ack: FrameEvent | null;
-  uid: bigint | null;
-  frames: FrameEvent[];
-  /** The length of their bodies in all. */
-  bytes: number;
+  step: 'asked' | 'accepted' | 'loading';
+  /** Null when the attempt will not be recorded. */
+  frames: HeldFrame[] | null;
 }
 
 export interface OpenAttempt {
   mode: PveMode;
   uid: bigint;
   /** The connection that carries it, or did when it was lost. */
-  connection: PveConnectionState;
+  connection: Connection;
   /** The arrival of its latest battle frame. */
   lastTicks: bigint;
-  /** The latest reading of its interface's clock. */
-  clockTicks: bigint;
   interfaceId: number;
   tsResolution: number;
   draft: AttemptDraft | null;
 }
 
-export interface AttemptDraft {
-  load: PveLoad;
+/** An attempt's record in the making. */
+export interface AttemptDraft extends PveAttemptInput {
   frames: HeldFrame[];
   /** The length of their bodies in all. */
   bytes: number;
-  overflow: number;
-  otherIds: Record<string, number>;
-  unknownIds: number;
   lost: number;
 }
 
-export interface PveConnectionState {
-  key: string;
-  start: PendingStart | null;
-  /** The accepted start whose load request has gone out. */
-  load: PendingStart | null;
-  /** The attempt that the connection's battle frames belong to. */
-  battle: OpenAttempt | null;
-  /** Battle frames that belonged to none. */
-  unattributed: number;
-  unconfirmed: UnconfirmedLoad | null;
-  /** The latest give-up acknowledgement outside any attempt. */
-  tailGiveUp: HeldFrame | null;
-  /** Whether its headless run was an attempt that the capture joined in the middle. */
-  joined: boolean;
-  /** Whether the session has told of its headless run as left out. */
-  reported: boolean;
-  /** Whether the player fights over it. Other connections may only show someone's standing. */
-  own: boolean;
-  /** Standings that wait for the connection to prove its own. */
-  heldInfos: PveInfo[];
-  lastEnded: string | null;
-  /** Whether it has logged in and not begun a fight since. */
-  rejoinable: boolean;
-  /** Whether it ended while it still had open attempts. */
-  gone: boolean;
+/** Battle frames outside any attempt: they may explain the next end, and no later one. */
+export interface Strays {
+  count: number;
+  load: UnconfirmedLoad | null;
+  /** The latest give-up acknowledgement among them. */
+  giveUp: HeldFrame | null;
 }
 
-export function newConnection(key: string): PveConnectionState {
+/** A load whose start the capture never saw accepted: only its end can tell what it was. */
+export interface UnconfirmedLoad {
+  mode: PveMode;
+  /** Null until the server has acknowledged it. */
+  uid: bigint | null;
+  /** The load request and its acknowledgement. */
+  opening: FrameEvent[];
+  /** The battle frames that followed. */
+  frames: FrameEvent[];
+  /** The length of their bodies in all. */
+  bytes: number;
+}
+
+export function newConnection(key: string): Connection {
   return {
     key,
-    start: null,
-    load: null,
+    opening: null,
     battle: null,
-    unattributed: 0,
-    unconfirmed: null,
-    tailGiveUp: null,
+    strays: noStrays(),
     joined: false,
     reported: false,
     own: false,
@@ -98,22 +90,18 @@ export function newConnection(key: string): PveConnectionState {
   };
 }
 
+export function noStrays(): Strays {
+  return { count: 0, load: null, giveUp: null };
+}
+
+/** Whether there is room for one more frame of a fight. */
+export function hasRoom(kept: { frames: readonly unknown[]; bytes: number }, maxFrames: number): boolean {
+  return kept.frames.length < maxFrames && kept.bytes < MAX_FIGHT_BYTES;
+}
+
 const connectionKeys = new WeakMap<Flow, string>();
 
 /** All frames of a flow share its record, so the key's text is built once for them. */
 export function connKeyOf({ flow }: FrameEvent): string {
   return connectionKeys.getOrInsertComputed(flow, connectionKey);
-}
-
-export function forgetOpening(state: PveConnectionState): void {
-  state.start = null;
-  state.load = null;
-  state.unconfirmed = null;
-}
-
-/** Battle frames outside any attempt explain the next end, and no later one. */
-export function forgetUnattributed(state: PveConnectionState): void {
-  state.unattributed = 0;
-  state.unconfirmed = null;
-  state.tailGiveUp = null;
 }

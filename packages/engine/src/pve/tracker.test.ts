@@ -148,15 +148,6 @@ describe('an attempt', () => {
     expect(claims([turn(wire)])).toEqual([false]);
   });
 
-  test('outlasts a clock that is set forward by hours', () => {
-    const { traffic, told, claims } = setUp();
-    const wire = traffic.wire(50_000);
-    enter(wire);
-    traffic.wait(36_000);
-    expect(claims([turn(wire), end(wire)])).toEqual([true, true]);
-    expect(told()).toEqual(['0 complete']);
-  });
-
   test('keeps no more frames than any fight has, and still the one that tells of giving up', () => {
     const { traffic, attempts } = setUp({ maxAttemptFrames: 8 });
     const [first, second] = [traffic.wire(50_000), traffic.wire(50_001)];
@@ -165,7 +156,7 @@ describe('an attempt', () => {
     for (let i = 0; i < 100; i++) first.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
     end(first);
     expect(attempts[0]).toMatchObject({ giveUp: { turn: 7 }, status: 'complete' });
-    expect(attempts[0]!.frames).toHaveLength(8 + 64 + 1);
+    expect(attempts[0]!.frames).toHaveLength(8 + 1 + 1);
 
     enter(second, OTHER_UID);
     const frame = turn(second);
@@ -240,6 +231,14 @@ describe('a lost connection', () => {
     const flows = new Set(attempts[0]!.frames.map(({ flowKey }) => flowKey));
     expect(flows).toEqual(new Set(isTaken ? ['0>', '0<', '1>', '1<'] : ['0>', '0<', `${count}<`]));
     expect(tracker.retained()).toMatchObject({ openAttempts: count - 1 });
+  });
+
+  test('is not taken up by the fight of another day, after the computer slept', () => {
+    const { again, told } = lose(1, 7200);
+    complete(again);
+    turn(again);
+    end(again, OTHER_UID);
+    expect(told()).toEqual(['0 timeout', '2 end-only']);
   });
 
   test('is not taken up without a login, or while a ranked match is in battle', () => {
@@ -324,7 +323,7 @@ test("a standing waits until its connection proves the player's own", () => {
   other.expire('fin');
   expect(tracker.counts().recording).toMatchObject({ infos: 2, infosDropped: 9 });
   own.expire('fin');
-  expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0, registered: 0 });
+  expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0 });
 });
 
 describe('a failure while a record is made or handed on', () => {

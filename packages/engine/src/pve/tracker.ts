@@ -7,14 +7,11 @@ import {
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
-  PID_PVP_START_BATTLE_NOT,
   type ProtocolSchema,
   ticksBetween,
 } from '@orvane/capture';
-import { MAX_FIGHT_BYTES } from '../fight-limits.ts';
 import { packetClassForId } from '../match/readers.ts';
-import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
-import { isServerFrame } from '../session/frame-kinds.ts';
+import { isServerFrame, opensMatch } from '../session/frame-kinds.ts';
 import type { Claimer, RankedView } from '../types.ts';
 import { packetIdOf, resolvePveModes } from './modes.ts';
 import {
@@ -31,12 +28,13 @@ import {
 } from './readers.ts';
 import { Recording } from './recording.ts';
 import {
+  type Connection,
   connKeyOf,
-  forgetOpening,
-  forgetUnattributed,
+  hasRoom,
   newConnection,
+  noStrays,
   type OpenAttempt,
-  type PveConnectionState,
+  type Opening,
 } from './state.ts';
 import type { PveCloseReason, PveMode, PveModeCounts, PveTrackerCounts, PveTrackerOptions } from './types.ts';
 
@@ -63,16 +61,14 @@ export class PveTracker implements Claimer {
   readonly #maxAttemptFrames: number;
   readonly #recording: Recording | null;
 
-  readonly #pages: ReadonlySet<number>;
-  /** The modes by their packet ids, battle types and deck types. */
+  readonly #modes: readonly PveMode[];
+  /** The modes by the ids of their own packets. */
   readonly #families: ReadonlyMap<number, PveMode>;
-  readonly #battleTypes: ReadonlyMap<number, PveMode>;
-  readonly #deckTypes: ReadonlySet<number>;
+  readonly #pages: ReadonlySet<number>;
 
-  readonly #connections = new Map<string, PveConnectionState>();
+  readonly #connections = new Map<string, Connection>();
   /** All open attempts, the oldest first. */
   readonly #attempts = new Set<OpenAttempt>();
-  readonly #registry = new Map<bigint, OpenAttempt>();
   readonly #claimed = new WeakSet<FrameEvent>();
   readonly #counts: Omit<PveTrackerCounts, 'recording'> = {
     claimed: { family: 0, load: 0, battle: 0, end: 0, deck: 0 },
@@ -95,10 +91,8 @@ export class PveTracker implements Claimer {
     this.#recording = sink ? new Recording(sink, schema, this.#maxAttemptFrames, floods) : null;
 
     this.#pages = new Set(PAGE_NAMES.map((name) => packetIdOf(schema, name)));
-    const modes = resolvePveModes(schema);
-    this.#families = new Map(modes.flatMap((mode) => mode.family.map((packetId) => [packetId, mode])));
-    this.#battleTypes = new Map(modes.map((mode) => [mode.battleTypeValue, mode]));
-    this.#deckTypes = new Set(modes.map((mode) => mode.deckTypeValue).filter((value) => value !== null));
+    this.#modes = resolvePveModes(schema);
+    this.#families = new Map(this.#modes.flatMap((mode) => mode.family.map((packetId) => [packetId, mode])));
   }
 
   // ---- What the session tells and asks. ----
@@ -106,39 +100,28 @@ export class PveTracker implements Claimer {
   /** Called for every frame of a capture: one that is no boss fight's costs a few look-ups. */
   observe(frame: FrameEvent, ranked: RankedView): void {
     const { packetId } = frame;
-    if (packetId === PID_BATTLE_END_NOT) return;
     const mode = this.#families.get(packetId);
     if (mode !== undefined) {
       this.#onFamilyFrame(mode, frame);
-      return;
-    }
-    switch (packetId) {
-      case PID_BATTLE_LOAD_REQ:
-        if (!isServerFrame(frame)) this.#onLoadRequest(frame);
-        break;
-      case PID_BATTLE_LOAD_ACK:
-        if (isServerFrame(frame)) this.#onLoadAck(frame);
-        break;
-      case PID_DECK_SET_REQ:
-      case PID_DECK_SET_ACK:
-        this.#onDeck(frame);
-        break;
-      case PID_ARENA_MATCHING_START_NOT:
-      case PID_PVP_START_BATTLE_NOT:
-        if (isServerFrame(frame)) this.#onRankedOpen(frame);
-        break;
-      case PID_LOGIN_ACK:
-        if (isServerFrame(frame)) this.#connectionOf(frame).rejoinable = true;
-        break;
-      default:
-        if (packetId >= BATTLE_FIRST && packetId <= BATTLE_LAST) this.#onBattleFrame(frame, ranked);
+    } else if (packetId === PID_DECK_SET_REQ || packetId === PID_DECK_SET_ACK) {
+      this.#onDeck(frame);
+    } else if (packetId >= BATTLE_FIRST && packetId <= BATTLE_LAST) {
+      // The session asks whose an end is.
+      if (packetId !== PID_BATTLE_END_NOT) this.#onBattleFrame(frame, ranked);
+    } else if (opensMatch(frame)) {
+      this.#onRankedOpen(frame);
+    } else if (isServerFrame(frame)) {
+      if (packetId === PID_BATTLE_LOAD_ACK) this.#onLoadAck(frame);
+      else if (packetId === PID_LOGIN_ACK) this.#connectionOf(frame).rejoinable = true;
+    } else if (packetId === PID_BATTLE_LOAD_REQ) {
+      this.#onLoadRequest(frame);
     }
   }
 
   claimEnd(frame: FrameEvent, ranked: RankedView): boolean {
-    const state = this.#connections.get(connKeyOf(frame)) ?? null;
-    const isOurs = this.#onEnd(frame, ranked, state);
-    if (state !== null) forgetUnattributed(state);
+    const connection = this.#connectionOf(frame);
+    const isOurs = this.#onEnd(connection, frame, ranked);
+    connection.strays = noStrays();
     return isOurs;
   }
 
@@ -147,11 +130,11 @@ export class PveTracker implements Claimer {
   }
 
   claimedHeadless(connKey: string): boolean {
-    const state = this.#connections.get(connKey);
-    if (state === undefined) return false;
-    const { joined } = state;
-    state.joined = false;
-    if (!joined) state.reported = true;
+    const connection = this.#connections.get(connKey);
+    if (connection === undefined) return false;
+    const { joined } = connection;
+    connection.joined = false;
+    if (!joined) connection.reported = true;
     return joined;
   }
 
@@ -160,27 +143,23 @@ export class PveTracker implements Claimer {
     if (draft && isServerFrame(frame)) draft.lost += 1;
   }
 
+  /** An attempt that the connection carried can still go on, over another one or over this one. */
   expired(connKey: string): void {
-    const state = this.#connections.get(connKey);
-    if (state === undefined) return;
-    forgetOpening(state);
-    forgetUnattributed(state);
-    state.joined = false;
-    state.reported = false;
-    state.rejoinable = false;
-    state.gone = true;
-    this.#recording?.dropHeldInfos(state);
-    this.#forgetIfDone(state);
+    const connection = this.#connections.get(connKey);
+    if (connection === undefined) return;
+    connection.opening = null;
+    connection.strays = noStrays();
+    connection.joined = false;
+    connection.reported = false;
+    connection.rejoinable = false;
+    connection.gone = true;
+    this.#recording?.dropHeldInfos(connection);
+    this.#forgetIfDone(connection);
   }
 
   tick(interfaceId: number, nowTicks: bigint): void {
-    if (this.#attempts.size === 0) return;
     for (const attempt of this.#attempts) {
       if (attempt.interfaceId !== interfaceId) continue;
-      const passed = ticksBetween(attempt.clockTicks, nowTicks, attempt.tsResolution);
-      attempt.clockTicks = nowTicks;
-      // Not even a heartbeat for so long: the clock was set forward, and the fight may go on.
-      if (passed > this.#attemptSeconds) attempt.lastTicks = nowTicks;
       const quiet = ticksBetween(attempt.lastTicks, nowTicks, attempt.tsResolution);
       if (quiet > this.#attemptSeconds) this.#closeAttempt(attempt, 'timeout');
     }
@@ -188,21 +167,16 @@ export class PveTracker implements Claimer {
 
   close(): void {
     for (const attempt of this.#attempts) this.#closeAttempt(attempt, 'stream-end');
-    for (const state of this.#connections.values()) this.#recording?.dropHeldInfos(state);
+    for (const connection of this.#connections.values()) this.#recording?.dropHeldInfos(connection);
     this.#connections.clear();
-    this.#registry.clear();
   }
 
   counts(): PveTrackerCounts {
     return structuredClone({ ...this.#counts, recording: this.#recording?.counts ?? null });
   }
 
-  retained(): { connections: number; openAttempts: number; registered: number } {
-    return {
-      connections: this.#connections.size,
-      openAttempts: this.#attempts.size,
-      registered: this.#registry.size,
-    };
+  retained(): { connections: number; openAttempts: number } {
+    return { connections: this.#connections.size, openAttempts: this.#attempts.size };
   }
 
   // ---- The way into a fight. ----
@@ -220,183 +194,162 @@ export class PveTracker implements Claimer {
     }
   }
 
+  #onDeck(frame: FrameEvent): void {
+    const deckType = this.#noted(readDeckType(frame.packetId, this.#decode(frame), this.#schema));
+    if (deckType === null) return;
+    if (this.#modes.some((mode) => mode.deckTypeValue === deckType.value)) this.#claim(frame, 'deck');
+  }
+
   #onStartRequest(mode: PveMode, frame: FrameEvent): void {
-    const state = this.#connectionOf(frame);
-    state.start = { mode, ok: false, draft: this.#recording?.startDraft(mode, frame) ?? null };
-    this.#recording?.ownConnection(state);
+    const connection = this.#connectionOf(frame);
+    connection.opening = { mode, step: 'asked', frames: this.#recording?.startFrames(mode, frame) ?? null };
+    this.#recording?.ownConnection(connection);
     this.#counts.modes[mode.name].starts += 1;
   }
 
   #onStartAck(mode: PveMode, frame: FrameEvent): void {
-    const state = this.#connections.get(connKeyOf(frame));
-    if (!state?.start || state.start.mode !== mode || state.start.ok) return;
-    const { start } = state;
+    const connection = this.#connectionOf(frame);
+    const { opening } = connection;
+    if (opening?.mode !== mode || opening.step !== 'asked') return;
     const result = this.#noted(readStartResult(this.#decode(frame), this.#schema));
-    this.#recording?.keepOpening(start, frame);
+    this.#recording?.keepOpening(opening, frame);
     if (result?.name === NEC_OK) {
-      start.ok = true;
+      opening.step = 'accepted';
       return;
     }
+    connection.opening = null;
     this.#counts.modes[mode.name].refused += 1;
-    state.start = null;
-    this.#recording?.orphan(start, 'refused', frame, result);
+    this.#recording?.orphan(opening, 'refused', frame, result);
   }
 
   /** Whatever the load leads to, it ends the fight that the connection carried before. */
   #onLoadRequest(frame: FrameEvent): void {
-    const state = this.#connections.get(connKeyOf(frame));
-    if (state === undefined) return;
-    const { start } = state;
-    forgetOpening(state);
-    forgetUnattributed(state);
-    state.battle = null;
-    state.reported = false;
-    state.rejoinable = false;
-    if (start === null) return;
-    if (!start.ok) {
-      state.unconfirmed = { mode: start.mode, request: frame, ack: null, uid: null, frames: [], bytes: 0 };
-      return;
+    const connection = this.#connectionOf(frame);
+    const { opening } = connection;
+    connection.opening = null;
+    connection.battle = null;
+    connection.strays = noStrays();
+    connection.reported = false;
+    connection.rejoinable = false;
+    if (opening?.step === 'asked') {
+      connection.strays.load = { mode: opening.mode, uid: null, opening: [frame], frames: [], bytes: 0 };
+    } else if (opening?.step === 'accepted') {
+      opening.step = 'loading';
+      connection.opening = opening;
+      this.#claim(frame, 'load');
+      this.#recording?.ownConnection(connection);
+      this.#recording?.keepOpening(opening, frame);
     }
-    state.load = start;
-    this.#claim(frame, 'load');
-    this.#recording?.ownConnection(state);
-    this.#recording?.keepOpening(start, frame);
   }
 
   #onLoadAck(frame: FrameEvent): void {
-    const state = this.#connections.get(connKeyOf(frame));
-    if (state === undefined) return;
-    const { load } = state;
-    if (load === null) {
-      this.#confirmLoad(state, frame);
-      return;
+    const connection = this.#connectionOf(frame);
+    const { opening, strays } = connection;
+    if (opening?.step === 'loading') {
+      connection.opening = null;
+      this.#openAttempt(connection, opening, frame);
+    } else if (strays.load !== null && strays.load.uid === null) {
+      const { uid, battleType } = readLoad(this.#decode(frame), this.#schema);
+      this.#noted(battleType);
+      if (uid === null || battleType?.value !== strays.load.mode.battleTypeValue) return;
+      strays.load.uid = uid;
+      strays.load.opening.push(frame);
     }
-    state.load = null;
+  }
+
+  #openAttempt(connection: Connection, opening: Opening, frame: FrameEvent): void {
     const packet = this.#decode(frame);
     if (packet === null) return;
-    const { mode } = load;
+    const { mode } = opening;
     const { uid, battleType } = readLoad(packet, this.#schema);
     this.#noted(battleType);
     if (uid === null || battleType?.value !== mode.battleTypeValue) {
       this.#counts.modes[mode.name].tagMismatches += 1;
-      this.#recording?.orphan(load, 'tag-mismatch', frame, battleType);
+      this.#recording?.orphan(opening, 'tag-mismatch', frame, battleType);
       return;
     }
     this.#claim(frame, 'load');
     this.#counts.modes[mode.name].attempts += 1;
     const { arrivalTicks: lastTicks, interfaceId, tsResolution } = frame;
-    const draft = this.#recording?.attemptDraft(load, frame, packet, battleType) ?? null;
-    const clockTicks = lastTicks;
-    const attempt = { mode, uid, connection: state, lastTicks, clockTicks, interfaceId, tsResolution, draft };
-    this.#attempts.add(attempt);
-    this.#registry.set(uid, attempt);
-    state.battle = attempt;
-    this.#capAttempts(state);
-  }
-
-  #confirmLoad({ unconfirmed }: PveConnectionState, frame: FrameEvent): void {
-    if (unconfirmed === null || unconfirmed.ack !== null) return;
-    const { uid, battleType } = readLoad(this.#decode(frame), this.#schema);
-    this.#noted(battleType);
-    if (uid === null || battleType?.value !== unconfirmed.mode.battleTypeValue) return;
-    unconfirmed.ack = frame;
-    unconfirmed.uid = uid;
-  }
-
-  #onDeck(frame: FrameEvent): void {
-    const deckType = this.#noted(readDeckType(frame.packetId, this.#decode(frame), this.#schema));
-    if (deckType !== null && this.#deckTypes.has(deckType.value)) this.#claim(frame, 'deck');
+    const draft = this.#recording?.attemptDraft(opening, uid, frame, packet, battleType) ?? null;
+    this.#carry(connection, { mode, uid, connection, lastTicks, interfaceId, tsResolution, draft });
   }
 
   /** From here on the connection's battle frames are a ranked match's. */
   #onRankedOpen(frame: FrameEvent): void {
-    const state = this.#connections.get(connKeyOf(frame));
-    if (state === undefined) return;
-    forgetOpening(state);
-    state.battle = null;
+    const connection = this.#connectionOf(frame);
+    connection.opening = null;
+    connection.battle = null;
+    connection.strays = noStrays();
   }
 
   // ---- The fight. ----
 
   #onBattleFrame(frame: FrameEvent, ranked: RankedView): void {
-    const state = this.#connectionOf(frame);
+    const connection = this.#connectionOf(frame);
     const { packetId } = frame;
-    if (state.battle === null && packetId === PID_BATTLE_LOAD_COMPLETE_REQ && !isServerFrame(frame)) {
-      this.#rejoin(state, frame, ranked);
+    if (connection.battle === null && packetId === PID_BATTLE_LOAD_COMPLETE_REQ && !isServerFrame(frame)) {
+      this.#rejoin(connection, frame, ranked);
     }
-    const { battle, unconfirmed } = state;
+    const { battle, strays } = connection;
     if (battle !== null) {
       this.#claim(frame, 'battle');
-      state.gone = false;
+      connection.gone = false;
       battle.lastTicks = frame.arrivalTicks;
       this.#recording?.keepBattleFrame(battle, frame);
       return;
     }
-    state.unattributed += 1;
-    const hasRoom =
-      unconfirmed !== null &&
-      unconfirmed.frames.length < this.#maxAttemptFrames &&
-      unconfirmed.bytes < MAX_FIGHT_BYTES;
-    if (hasRoom) {
-      unconfirmed.frames.push(frame);
-      unconfirmed.bytes += frame.body.length;
+    strays.count += 1;
+    if (strays.load !== null && hasRoom(strays.load, this.#maxAttemptFrames)) {
+      strays.load.frames.push(frame);
+      strays.load.bytes += frame.body.length;
     }
-    if (this.#recording !== null && packetId === PID_BATTLE_GIVEUP_ACK && isServerFrame(frame)) {
-      state.tailGiveUp = this.#recording.held(frame, 0);
+    if (packetId === PID_BATTLE_GIVEUP_ACK && isServerFrame(frame)) {
+      strays.giveUp = this.#recording?.held(frame, 0) ?? null;
     }
   }
 
   /** Takes up the one fight whose connection was lost a short while ago. Between two, nobody could tell. */
-  #rejoin(state: PveConnectionState, frame: FrameEvent, ranked: RankedView): void {
-    if (!state.rejoinable || state.start !== null || ranked.busy()) return;
-    const candidates = [...this.#attempts].filter(
-      (attempt) =>
-        attempt.connection.gone &&
-        attempt.connection.battle === attempt &&
-        attempt.interfaceId === frame.interfaceId &&
-        ticksBetween(attempt.lastTicks, frame.arrivalTicks, attempt.tsResolution) <= REJOIN_SECONDS,
+  #rejoin(connection: Connection, frame: FrameEvent, ranked: RankedView): void {
+    if (!connection.rejoinable || connection.opening !== null || ranked.busy()) return;
+    const [attempt, another] = [...this.#attempts].filter(
+      (lost) =>
+        lost.connection.gone &&
+        lost.connection.battle === lost &&
+        lost.interfaceId === frame.interfaceId &&
+        ticksBetween(lost.lastTicks, frame.arrivalTicks, lost.tsResolution) <= REJOIN_SECONDS,
     );
-    const [attempt] = candidates;
-    if (attempt === undefined || candidates.length > 1) return;
-    const { connection: lost } = attempt;
-    lost.battle = null;
-    attempt.connection = state;
-    this.#forgetIfDone(lost);
-    // On its new connection it is the newest.
-    this.#attempts.delete(attempt);
-    this.#attempts.add(attempt);
-
-    forgetUnattributed(state);
-    state.gone = false;
-    state.battle = attempt;
-    this.#recording?.ownConnection(state);
+    if (attempt === undefined || another !== undefined) return;
     this.#counts.rejoins += 1;
-    this.#capAttempts(state);
+    this.#recording?.ownConnection(connection);
+    connection.strays = noStrays();
+    this.#release(attempt);
+    this.#carry(connection, attempt);
   }
 
   // ---- Its end. ----
 
-  #onEnd(frame: FrameEvent, ranked: RankedView, state: PveConnectionState | null): boolean {
+  #onEnd(connection: Connection, frame: FrameEvent, ranked: RankedView): boolean {
     const packet = this.#decode(frame);
     if (packet === null) {
-      const battle = state?.battle ?? null;
+      const { battle } = connection;
       if (battle === null || ranked.busy()) return false;
       this.#endAttempt(battle, frame, 'undecodableEnds');
       return true;
     }
     const { uid, battleType } = readEnd(packet, this.#schema);
     this.#noted(battleType);
-    const attempt = uid === null ? undefined : this.#registry.get(uid);
+    const attempt = [...this.#attempts].findLast((open) => open.uid === uid);
     if (attempt !== undefined) {
       this.#endAttempt(attempt, frame, 'complete');
       return true;
     }
-    const mode = battleType === null ? undefined : this.#battleTypes.get(battleType.value);
+    const mode = this.#modes.find(({ battleTypeValue }) => battleTypeValue === battleType?.value);
     if (mode === undefined || (uid === null ? ranked.busy() : ranked.hasId(uid))) return false;
     this.#claim(frame, 'end');
     this.#counts.modes[mode.name].endOnly += 1;
-    if (uid !== null) this.#recording?.recordEndOnly(mode, uid, frame, state?.tailGiveUp ?? null);
-    if (state !== null) this.#claimBefore(state, mode, uid);
+    if (uid !== null) this.#recording?.recordEndOnly(mode, uid, frame, connection.strays.giveUp);
+    this.#explainStrays(connection, mode, uid);
     return true;
   }
 
@@ -408,64 +361,66 @@ export class PveTracker implements Claimer {
   }
 
   /** The end of an attempt that nobody saw begin tells what the battle frames before it were. */
-  #claimBefore(state: PveConnectionState, mode: PveMode, uid: bigint | null): void {
-    const { unconfirmed } = state;
-    if (unconfirmed?.mode === mode) {
-      if (unconfirmed.ack !== null && unconfirmed.uid === uid) {
-        this.#claim(unconfirmed.request, 'load');
-        this.#claim(unconfirmed.ack, 'load');
-      }
-      for (const frame of unconfirmed.frames) this.#claim(frame, 'battle');
-    } else if (state.battle === null && state.unattributed > 0) {
-      if (state.reported) {
+  #explainStrays(connection: Connection, mode: PveMode, uid: bigint | null): void {
+    const { count, load } = connection.strays;
+    if (load?.mode === mode) {
+      if (uid !== null && load.uid === uid) for (const frame of load.opening) this.#claim(frame, 'load');
+      for (const frame of load.frames) this.#claim(frame, 'battle');
+    } else if (connection.battle === null && count > 0) {
+      if (connection.reported) {
         this.#counts.joinsReported += 1;
       } else {
-        state.joined = true;
-        this.#counts.joinedFrames += state.unattributed;
+        connection.joined = true;
+        this.#counts.joinedFrames += count;
       }
-      state.reported = false;
+      connection.reported = false;
     }
   }
 
-  #capAttempts(state: PveConnectionState): void {
-    const owned = this.#attemptsOf(state);
-    const surplus = Math.max(0, owned.length - this.#maxOpenAttempts);
-    for (const attempt of owned.slice(0, surplus)) this.#closeAttempt(attempt, 'capped');
-    if (this.#attempts.size <= MAX_OPEN_ATTEMPTS) return;
-    const [oldest] = this.#attempts;
-    if (oldest !== undefined) this.#closeAttempt(oldest, 'capped');
+  // ---- Open attempts and their connections. ----
+
+  /** Gives a connection an attempt to carry, as the newest of all. */
+  #carry(connection: Connection, attempt: OpenAttempt): void {
+    attempt.connection = connection;
+    connection.battle = attempt;
+    this.#attempts.add(attempt);
+    const carried = this.#carriedBy(connection);
+    if (carried.length > this.#maxOpenAttempts) this.#closeAttempt(carried[0]!, 'capped');
+    else if (this.#attempts.size > MAX_OPEN_ATTEMPTS) this.#closeAttempt([...this.#attempts][0]!, 'capped');
+  }
+
+  #release(attempt: OpenAttempt): void {
+    const { connection } = attempt;
+    this.#attempts.delete(attempt);
+    if (connection.battle === attempt) connection.battle = null;
+    if (connection.gone) this.#forgetIfDone(connection);
   }
 
   /** Without a reason, the attempt has come to its end. */
   #closeAttempt(attempt: OpenAttempt, reason: PveCloseReason | null): void {
-    const { connection, mode, uid } = attempt;
-    this.#attempts.delete(attempt);
-    // A later attempt can have taken the entry over.
-    if (this.#registry.get(uid) === attempt) this.#registry.delete(uid);
-    if (connection.battle === attempt) connection.battle = null;
-    if (connection.gone) this.#forgetIfDone(connection);
-    if (reason === null) connection.lastEnded = String(uid);
-    else this.#counts.modes[mode.name].unfinished += 1;
+    this.#release(attempt);
+    if (reason === null) attempt.connection.lastEnded = String(attempt.uid);
+    else this.#counts.modes[attempt.mode.name].unfinished += 1;
     if (reason === 'capped') this.#counts.capped += 1;
     this.#recording?.recordAttempt(attempt, reason);
   }
 
-  // ---- Connections and claims. ----
-
-  #connectionOf(frame: FrameEvent): PveConnectionState {
+  #connectionOf(frame: FrameEvent): Connection {
     return this.#connections.getOrInsertComputed(connKeyOf(frame), newConnection);
   }
 
-  #attemptsOf(state: PveConnectionState): OpenAttempt[] {
-    return [...this.#attempts].filter((attempt) => attempt.connection === state);
+  #carriedBy(connection: Connection): OpenAttempt[] {
+    return [...this.#attempts].filter((attempt) => attempt.connection === connection);
   }
 
   /** A later connection on the same addresses and ports must find nothing of this one. */
-  #forgetIfDone(state: PveConnectionState): void {
-    if (this.#attemptsOf(state).length > 0) return;
-    this.#connections.delete(state.key);
-    this.#recording?.forget(state.key);
+  #forgetIfDone(connection: Connection): void {
+    if (this.#carriedBy(connection).length > 0) return;
+    this.#connections.delete(connection.key);
+    this.#recording?.forget(connection.key);
   }
+
+  // ---- Frames. ----
 
   #claim(frame: FrameEvent, rule: keyof PveTrackerCounts['claimed']): void {
     this.#claimed.add(frame);
