@@ -267,12 +267,10 @@ describe('limits and failures of single packets', () => {
     expect(draft.issues).toContain('Packet 1628: draft evidence incomplete or unsupported');
   });
 
-  it('still take the rating of a rotation list that is refused', () => {
+  it('hold no match back whose player opened the ranked page again and again', () => {
     const { rotation_evidence: rotation, ranked_rating } = build([...frames, ...repeated(1673, 16)]).result;
     expect(rotation.observations).toHaveLength(16);
-    expect(rotation.issues).toEqual(
-      Array(2).fill('Ranked rotation list missing or unsupported; no zero levels inferred'),
-    );
+    expect(rotation.issues).toEqual([]);
     expect(ranked_rating.observations).toHaveLength(18);
   });
 

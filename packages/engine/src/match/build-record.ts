@@ -424,10 +424,9 @@ function readRotation(
   rotation: Findings['rotation'],
   schema: ProtocolSchema,
 ): void {
+  // A player can open the ranked page any number of times, and the list is the same all week.
+  if (rotation.observations.length >= MAX_ROTATIONS) return;
   try {
-    if (rotation.observations.length >= MAX_ROTATIONS) {
-      throw new DecodeError('Rotation observation limit reached');
-    }
     rotation.observations.push({
       packet_id: frame.packetId,
       sequence: frame.sequence,
