@@ -99,7 +99,10 @@ function stepMatch(session: SessionState, match: TrackedMatch, nowTicks: bigint)
   if (awaitsReconnect(session, match)) {
     // The fight goes on elsewhere, so the match settles only from when that connection ends.
     if (nowTicks > match.settleTicks) match.settleTicks = nowTicks;
-    if (ticksBetween(closedTicks, nowTicks, tsResolution) > unfinishedSeconds) finish(session, match);
+    // A fight goes on over its own connection, after that had gone silent, only where the capture's clock leapt.
+    const since = match.reconnectKey === match.connKey ? closedTicks : started;
+    if (since !== null && ticksBetween(since, nowTicks, tsResolution) > unfinishedSeconds)
+      finish(session, match);
   } else if (ticksBetween(match.settleTicks, nowTicks, tsResolution) > settleSeconds) {
     finish(session, match);
   }
