@@ -1,7 +1,7 @@
 // Players import files that others send them. Each of these once took minutes, filled the memory or ended the process.
-import { type Flow, type FrameEvent, xorTransform } from '@orvane/capture';
+import { FeederChain, type Flow, type FrameEvent, xorTransform } from '@orvane/capture';
 import { readPackManifest } from '@orvane/catalog';
-import { type BattleFrame, buildBattleLog, PveTracker } from '@orvane/engine';
+import { type BattleFrame, buildBattleLog, PveTracker, Session } from '@orvane/engine';
 import { reconstructRanked, unitFromDetail } from '@orvane/stats';
 import { expect, test } from 'vitest';
 import { Framer } from '../packages/capture/src/flow-framers.ts';
@@ -9,14 +9,16 @@ import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
 import { BattleEvents } from '../packages/engine/src/match/battle-events.ts';
 import { endOf } from '../packages/engine/src/pve/derive.ts';
 import type { EndEntry, EndFacts } from '../packages/engine/src/pve/types.ts';
-import { endBody, ratingBody, startBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
+import { endBody, Traffic } from '../packages/engine/src/session/test-traffic.ts';
 import { storedUnit, testCatalog } from '../packages/stats/src/test-units.ts';
 import { buildBattleLogView } from '../src/main/battle/fight-view.ts';
 import { emptyCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { plainText } from '../src/main/catalog/rich-text.ts';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
 import { playAttempts, recordAttempts } from '../tools/traffic/attempts.ts';
+import { captureBytes } from '../tools/traffic/capture.ts';
 import { protocolAt, type Value } from '../tools/traffic/encode.ts';
+import { playEvening } from '../tools/traffic/evening.ts';
 import { frameOf } from '../tools/traffic/frame.ts';
 import { lz4Frame } from '../tools/traffic/lz4.ts';
 
@@ -185,19 +187,25 @@ test.each<[string, () => void]>([
     () => expect(openAttempts(4000).retained()).toMatchObject({ openAttempts: 64 }),
   ],
   [
-    'connections without an end',
+    'connections and matches without an end',
     () => {
-      const traffic = new Traffic();
-      for (let n = 1; n <= 80_000; n++) traffic.wire(n).server(1673, ratingBody(n));
-      expect(traffic.session.stats.frames).toBe(80_000);
-    },
-  ],
-  [
-    'matches without an end',
-    () => {
-      const traffic = new Traffic();
-      for (let n = 1; n <= 2_000; n++) traffic.wire(n).server(1609, startBody(BigInt(n)));
-      expect(traffic.session.openMatches()).toHaveLength(64);
+      const played = playEvening({ activities: [{ kind: 'match' }] });
+      const [connection] = played.connections;
+      const start = played.frames.find(({ packetId }) => packetId === 1609)!;
+      const rating = played.frames.find(({ packetId }) => packetId === 1673)!;
+      const numbers = Array.from({ length: 2_000 }, (_, n) => n);
+      const open = { ...connection!, openedAt: start.at, closedAt: null };
+      const capture = captureBytes({
+        ...played,
+        connections: numbers.map((n) => ({ ...open, clientPort: 10_000 + n })),
+        frames: numbers.flatMap((n) =>
+          [rating, start].map((frame) => ({ ...frame, at: start.at + n, connection: n })),
+        ),
+      });
+      const session = new Session({ schema, lookups: protocol.lookups });
+      for (const event of new FeederChain().feed(capture)) session.feed(event);
+      expect(session.stats.matchesOpened).toBe(2_000);
+      expect(session.openMatches().length).toBeLessThan(130);
     },
   ],
   [
@@ -253,8 +261,8 @@ test('a flood of frames or of battle ends is passed over', () => {
   const traffic = new Traffic();
   const wire = traffic.wire(1);
   wire.queue();
-  for (let n = 0; n < 40_000; n++) wire.server(201);
-  expect(traffic.look().warnings).toEqual([expect.stringContaining('more than 32768 frames')]);
+  for (let n = 0; n < 80_000; n++) wire.server(201);
+  expect(traffic.look().warnings).toEqual([expect.stringContaining('frames came during this match')]);
   const lobby = traffic.wire(2);
   for (let n = 1; n <= 100; n++) lobby.server(612, endBody(BigInt(n)));
   expect(traffic.look().warnings).toHaveLength(100 - 64);

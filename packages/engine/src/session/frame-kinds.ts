@@ -22,11 +22,12 @@ export interface KeptFrame {
   claimedEnd: boolean;
 }
 
+const RECORD_BYTES = 1024;
 const NOTE_BYTES = 256;
 
 /** About how much memory a kept frame takes. */
 export function weightOf({ frame, notes }: KeptFrame): number {
-  return frame.frameLen + notes.length * NOTE_BYTES;
+  return RECORD_BYTES + frame.frameLen + notes.length * NOTE_BYTES;
 }
 
 /** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */

@@ -4,9 +4,9 @@ import { weightOf } from './frame-kinds.ts';
 import type { Attributed, SessionState, TrackedMatch } from './state.ts';
 import { warn } from './warnings.ts';
 
-/** No match brings nearly as much, with its lobby window. */
-const MAX_MATCH_FRAMES = 32_768;
-const MAX_MATCH_BYTES = 16 * 1024 * 1024;
+/** No match brings nearly as much. The lobby has a share of it, so that a talkative one costs nothing of the fight. */
+const MAX_MATCH_BYTES = 64 * 1024 * 1024;
+const MAX_LOBBY_BYTES = 32 * 1024 * 1024;
 
 /** When the battle began, as far as the capture shows; null for a match that never reached it. */
 export function battleStart(match: TrackedMatch): bigint | null {
@@ -30,19 +30,24 @@ export function awaitsReconnect(session: SessionState, match: TrackedMatch): boo
   return match.reconnectKey !== null && mayResume(match) && session.connections.has(match.reconnectKey);
 }
 
-/** Whether a match takes another frame. A flood of them is passed over with one warning: it would fill the memory. */
-export function hasRoom(session: SessionState, match: TrackedMatch, att: Attributed): boolean {
-  const frames = match.frames.length + match.lobby.length;
-  if (frames < MAX_MATCH_FRAMES && match.bytes < MAX_MATCH_BYTES) {
+/** Keeps a frame with its match, or passes it over, with one warning, where more would fill the memory. */
+export function keepFrame(
+  session: SessionState,
+  match: TrackedMatch,
+  frames: Attributed[],
+  att: Attributed,
+): void {
+  // The turns of a fight that goes on over another connection come by way of the lobby's window.
+  const isLobby = frames === match.lobby && att.connKey !== match.reconnectKey;
+  if (match.bytes < (isLobby ? MAX_LOBBY_BYTES : MAX_MATCH_BYTES)) {
     match.bytes += weightOf(att);
-    return true;
-  }
-  if (!match.isFull) {
+    frames.push(att);
+  } else if (!match.isFull) {
     match.isFull = true;
-    const message = `more than ${frames} frames came for this match: the others were passed over`;
+    const what = isLobby ? 'the lobby sent' : 'came';
+    const message = `more than ${match.frames.length + match.lobby.length} frames ${what} during this match: the others were passed over`;
     warn(session, 'match', message, att.frame, match);
   }
-  return false;
 }
 
 /** Takes a finalised or abandoned match out of the session. */

@@ -325,6 +325,32 @@ test('a fight that goes on over a new connection is waited for', () => {
   );
 });
 
+test('a fight whose end never comes is given up half an hour after its start, also where it went on elsewhere', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  traffic.wait(900);
+  arena.expire('rst');
+  traffic.wire(50_002).server(608);
+  traffic.look();
+  traffic.wait(900);
+  expect(traffic.look().course).toEqual([]);
+  traffic.wait(0, 1n);
+  expect(traffic.look().course).toEqual(['match-1 done connection-expired']);
+});
+
+test('other matches never end one that is being fought, however many they are', () => {
+  const traffic = new Traffic();
+  const arena = traffic.wire(50_001);
+  arena.server(1609, startBody(ID));
+  for (let n = 0; n < 100; n++) traffic.wire(50_002 + n).queue();
+  arena.server(612, endBody(ID));
+  expect(traffic.look().course.filter((step) => step.startsWith('match-1 '))).toEqual([
+    'match-1 opened in-battle',
+    'match-1 ended',
+  ]);
+});
+
 test('the end of the stream closes what is open', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
@@ -355,6 +381,24 @@ test('the look-back forgets by time and by number', () => {
   traffic.wire(50_001).server(1609, startBody(ID));
   traffic.close();
   expect(traffic.look().closed[0]!.counts.frames).toBe(11);
+});
+
+test('a talkative lobby costs a match nothing of its fight, wherever that goes on', () => {
+  const traffic = new Traffic();
+  const lobby = traffic.wire(50_000);
+  const arena = traffic.wire(50_001);
+  arena.queue();
+  for (let i = 0; i < 40_000; i++) lobby.server(201);
+  arena.server(1609, startBody(ID));
+  arena.server(608);
+  arena.expire('rst');
+  traffic.wire(50_002).server(608);
+  lobby.server(612, endBody(ID));
+  traffic.close();
+  const { closed, warnings } = traffic.look();
+  expect(closed).toMatchObject([{ matchId: String(ID), counts: { matchFrames: 5 } }]);
+  expect(closed[0]!.warnings).toContainEqual(expect.stringMatching(/^1 battle frame.* \(a reconnect\)/));
+  expect(warnings).toEqual([expect.stringContaining('frames the lobby sent during this match')]);
 });
 
 test("another mode's frames do not push the lobby's out, whenever they are claimed", () => {
