@@ -1,15 +1,22 @@
 // The desktop shell that every computer with a browser of the Chromium family has.
+import { hash } from 'node:crypto';
+import { join } from 'node:path';
 import { onEnding } from './ending.ts';
 import { askInBrowser, showErrorBox } from './error-box.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { type Shell, ShellError } from './shell.ts';
 import { claimInstance } from './single-instance.ts';
-import { applicationData, systemLanguages, thisUser } from './user-system.ts';
+import { applicationData, cacheFolder, systemLanguages, thisUser, type UserSystem } from './user-system.ts';
 import { openWindow } from './window.ts';
 
 const MISSING =
   'Orvane shows its window with Google Chrome, Microsoft Edge or Chromium, and found none of them. ' +
   'Install one of them, then start Orvane again.';
+
+/** A browser makes its folder anew whenever it is gone, so it must not lie in one that the player may move. */
+export function cachedProfile(profile: string, user: UserSystem): string {
+  return join(cacheFolder(user), 'orvane', hash('sha256', profile).slice(0, 12));
+}
 
 /** `named` is the program of a browser that the player named, tried after those found. */
 export function createShell(named: string | null = null): Shell {
@@ -21,8 +28,9 @@ export function createShell(named: string | null = null): Shell {
     onEnding,
     async openWindow(options) {
       const found = programs();
-      if (found.length > 0) return openWindow(options, found);
-      throw new ShellError('browser-missing', MISSING);
+      if (found.length === 0) throw new ShellError('browser-missing', MISSING);
+      const profile = options.hidden ? options.profile : cachedProfile(options.profile, thisUser);
+      return openWindow({ ...options, profile }, found);
     },
     showErrorBox: (message) => showErrorBox(programs(), message),
     ask: (question, language, signal) => askInBrowser(programs(), question, language, signal),

@@ -1,14 +1,18 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { askInBrowser, systemBoxes } from './error-box.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
 
-test('a message before there is a window is shown until it is read', async () => {
+test('a message before there is a window is shown until it is read, and leaves nothing behind', async () => {
   const programs = findBrowsers({ ...thisUser, isFile }, null);
   const shown: unknown[] = [];
+  const folders: string[] = [];
   const read: typeof openWindow = async (options, found) => {
     const window = await openWindow({ ...options, hidden: true }, found);
+    folders.push(options.profile, ...readdirSync(options.profile).map((name) => join(options.profile, name)));
     const ask = window.ask.bind(window);
     window.ask = async (question) => {
       const answer = ask(question);
@@ -33,6 +37,7 @@ test('a message before there is a window is shown until it is read', async () =>
   };
   expect(await askInBrowser(programs, question, 'ko', undefined, read)).toBe(1);
   expect(shown).toEqual([['ko', expect.stringContaining(message)]]);
+  expect([folders.length, folders.filter((folder) => existsSync(folder))]).toEqual([2, []]);
   const end = new AbortController();
   const takenBack: typeof openWindow = async (options, found) => {
     setTimeout(() => end.abort(), 200);

@@ -1,9 +1,10 @@
 // Messages and questions to the player while there is no window of the application to show them in.
 import { spawnSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { profileFolder } from './browser-process.ts';
 import type { BoxMessage, Question } from './shell.ts';
+import { passingFolder, thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
 
 const SIZE = { width: 560, height: 300 };
@@ -25,8 +26,7 @@ export async function askInBrowser(
   open = openWindow,
 ): Promise<number | null> {
   if (programs.length === 0) return null;
-  // A full disk may be what the message is about.
-  const profile = await mkdtemp(join(tmpdir(), 'orvane-message-')).catch(() => null);
+  const profile = await mkdtemp(join(passingFolder(thisUser), 'orvane-message-')).catch(() => null);
   if (profile === null) return null;
   const nothing = {
     page: null,
@@ -47,8 +47,9 @@ export async function askInBrowser(
   } catch {
     return null; // The system's own program is next, and the caller hears when that fails too.
   } finally {
-    // A folder left in the temporary one is no reason to call a message unread that was shown.
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
+    // A folder that stays is no reason to call a message unread that was shown.
+    for (const folder of [...programs.map((program) => profileFolder(profile, program, thisUser)), profile])
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
   }
 }
 

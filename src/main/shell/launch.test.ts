@@ -19,6 +19,7 @@ import { Worker } from 'node:worker_threads';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { profileFolder, startBrowser } from './browser-process.ts';
 import type { SessionOptions } from './browser-session.ts';
+import { cachedProfile } from './browser-shell.ts';
 import { findBrowsers, isFile } from './find-browser.ts';
 import { claimInstance } from './single-instance.ts';
 import { thisUser } from './user-system.ts';
@@ -265,7 +266,7 @@ createReadStream(null, { fd: 3 }).on('data', (data) => {
   });
 
   // The lock of a browser that crashed while this computer had another name.
-  const profile = profileFolder({ profile: join(folder, 'last'), hidden: true }, programs[0]!, thisUser);
+  const profile = profileFolder(join(folder, 'last'), programs[0]!, thisUser);
   mkdirSync(profile, { recursive: true });
   symlinkSync('another-name-123', join(profile, 'SingletonLock'));
   const window = await open([broken, programs[0]!]);
@@ -274,12 +275,11 @@ createReadStream(null, { fd: 3 }).on('data', (data) => {
 
 test('each browser has its own folder: not in one that the player may move, and from a snap where it may write', () => {
   const user = { ...thisUser, platform: 'linux', env: {}, home: '/home/p' };
-  const folderOf = (program: string, hidden = false) =>
-    profileFolder({ profile: '/data/window', hidden }, program, user).replaceAll('\\', '/');
+  const folderOf = (program: string) =>
+    profileFolder(cachedProfile('/data/window', user), program, user).replaceAll('\\', '/');
   const chrome = folderOf('/opt/google/chrome/chrome');
-  expect(chrome).toMatch(/^\/home\/p\/\.cache\/orvane\/\w{12}$/);
+  expect(chrome).toMatch(/^\/home\/p\/\.cache\/orvane\/\w{12}\/\w{12}$/);
   expect(folderOf('/usr/bin/chromium')).not.toBe(chrome);
-  expect(folderOf('/usr/bin/chromium', true)).toMatch(/^\/data\/window\/\w{12}$/);
   const snap = folderOf('/snap/bin/chromium');
   expect(snap).toMatch(/^\/home\/p\/snap\/chromium\/common\/orvane-\w{12}$/);
 });

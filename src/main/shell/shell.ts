@@ -73,7 +73,7 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** Tells one window's browser files from another's; a hidden window keeps them in this folder. One at a time can use them. */
+  /** The folder for the browser's files; those of a window that the player sees lie in the user's caches instead. */
   profile: string;
   /** The page's own files by path; "/" is the page. */
   page: Serve;

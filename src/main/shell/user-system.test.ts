@@ -1,8 +1,11 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
   applicationData,
   cacheFolder,
   documentsFolder,
+  passingFolder,
   systemLanguages,
   type UserSystem,
 } from './user-system.ts';
@@ -34,6 +37,12 @@ test.each([
   [system('linux', { env: { XDG_CACHE_HOME: '/cache' } }), '/cache'],
   [system('linux'), '/home/p/.cache'],
 ])('caches: %#', (user, folder) => expect(cacheFolder(user)).toBe(folder));
+
+test('what is soon gone lies in memory where the system has a folder there', () => {
+  const folder = import.meta.dirname;
+  expect(passingFolder(system('linux', { env: { XDG_RUNTIME_DIR: folder } }))).toBe(folder);
+  expect(passingFolder(system('linux', { env: { XDG_RUNTIME_DIR: join(folder, 'gone') } }))).toBe(tmpdir());
+});
 
 test.each([
   [system('win32', { run: async () => ({ ...ended, stdout: 'D:\\문서\\Orvane\r\n' }) }), 'D:\\문서\\Orvane'],

@@ -1,7 +1,7 @@
 // What the system knows of its user: where their files are kept and which languages they read.
 import { spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { posix, win32 } from 'node:path';
 import { type CommandRunner, regReadString, runCommand } from '@orvane/base';
 
@@ -47,6 +47,15 @@ export function cacheFolder({ platform, env, home }: UserSystem): string {
   if (platform === 'win32') return env.LOCALAPPDATA || win32.join(home, 'AppData', 'Local');
   if (platform === 'darwin') return posix.join(home, 'Library', 'Caches');
   return env.XDG_CACHE_HOME || posix.join(home, '.cache');
+}
+
+/**
+ * The folder for what goes as soon as it is used. A full disk may be what a message is about, so on Linux it is the one
+ * that lies in memory.
+ */
+export function passingFolder({ platform, env }: UserSystem): string {
+  const inMemory = platform === 'linux' ? env.XDG_RUNTIME_DIR : undefined;
+  return inMemory && existsSync(inMemory) ? inMemory : tmpdir();
 }
 
 export async function documentsFolder(user: UserSystem): Promise<string> {
