@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -14,6 +14,26 @@ const words = {
   exists: (name: string) => name,
   characters: (characters: string) => `none of ${characters}`,
 };
+
+test('a file is offered to be replaced also where the system calls it a link', async ({ skip }) => {
+  skip(IS_WINDOWS, 'only an administrator makes links there');
+  const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));
+  onTestFinished(() => rmSync(start, { recursive: true }));
+  writeFileSync(join(start, 'data'), '{}');
+  for (const [to, name] of [
+    ['data', 'synced.json'],
+    ['gone', 'lost.json'],
+    ['.', 'folder'],
+  ] as const)
+    symlinkSync(to, join(start, name));
+  const steps: SaveStep[] = [];
+  const show = async (step: SaveStep) => {
+    steps.push(step);
+    return null;
+  };
+  await chooseSavePath({ show, ask: async () => 0 }, { title: 'Save', name: 'all.json', words }, start);
+  expect(steps).toMatchObject([{ files: ['synced.json'], folders: ['folder'] }]);
+});
 
 test('a place to save can be on any drive, under any name that the system takes', async () => {
   const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));

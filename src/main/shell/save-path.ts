@@ -1,5 +1,5 @@
 // Leads the player from folder to folder until they name a place to save, and asks before a file is replaced.
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, type Stats, statSync } from 'node:fs';
 import { access, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -72,9 +72,13 @@ async function mayReplace(box: SaveBox, { title, words }: SaveOptions, file: str
   return (await box.ask({ ...question, default: 1, cancel: 1 })) === 0;
 }
 
-/** Also for a link to a folder; not for one that leads nowhere. */
+/** What lies there, or where a link leads; null for one that leads nowhere. */
+function followed(path: string): Stats | null {
+  return existsSync(path) ? statSync(path) : null;
+}
+
 function isFolder(path: string): boolean {
-  return existsSync(path) && statSync(path).isDirectory();
+  return followed(path)?.isDirectory() ?? false;
 }
 
 /** The folder itself, or the first one above it that is there. */
@@ -91,15 +95,14 @@ async function lookInto(
     const entries = (await readdir(folder, { withFileTypes: true }))
       .filter(({ name }) => !name.startsWith('.'))
       .sort((a, b) => a.name.localeCompare(b.name));
-    const folders = entries.filter(
-      (entry) => entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))),
-    );
-    const files = entries.filter(
-      (entry) => entry.isFile() && extname(entry.name).toLowerCase() === extension,
-    );
+    // Windows calls what lies in a synced folder a link.
+    const namesOf = (kind: 'isDirectory' | 'isFile') =>
+      entries
+        .filter((entry) => (entry.isSymbolicLink() ? followed(join(folder, entry.name)) : entry)?.[kind]())
+        .map(({ name }) => name);
     return {
-      folders: [...drives, ...folders.map(({ name }) => name)],
-      files: files.map(({ name }) => name),
+      folders: [...drives, ...namesOf('isDirectory')],
+      files: namesOf('isFile').filter((name) => extname(name).toLowerCase() === extension),
       problem: null,
     };
   } catch (error) {
