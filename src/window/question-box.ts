@@ -74,14 +74,16 @@ export function ask(question: Question): Promise<number> {
   });
 }
 
-/** The browser's own dialog for a file. The box behind it shows what the file is for. */
-export function chooseFile(title: string, extensions: readonly string[]): Promise<File | null> {
+/** The browser's own dialog for a file. It has no words of ours, so the box behind it says what the file is for. */
+export function chooseFile(title: string, kind: string, extensions: readonly string[]): Promise<File | null> {
   const box = openBox(title);
+  const offered = document.createElement('h2');
+  offered.textContent = kind;
   const input = document.createElement('input');
   input.type = 'file';
   input.accept = extensions.map((extension) => `.${extension}`).join(',');
   input.hidden = true;
-  box.append(input);
+  box.append(offered, input);
   return new Promise((resolve) => {
     input.addEventListener('change', () => {
       resolve(input.files?.[0] ?? null);

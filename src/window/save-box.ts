@@ -37,7 +37,12 @@ export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
       if (event.key === 'Enter' && !event.isComposing) save();
     });
     open.onclose = () => resolve(null);
-    open.replaceChildren(heading, folder, list, label, buttonRow([saveButton, cancelButton]));
+    const buttons = buttonRow([saveButton, cancelButton]);
+    const kind = document.createElement('span');
+    kind.className = 'kind';
+    kind.textContent = step.kind;
+    buttons.prepend(kind);
+    open.replaceChildren(heading, folder, list, label, buttons);
     if (!open.open) open.showModal();
     name.focus();
     name.setSelectionRange(0, Math.max(step.name.lastIndexOf('.'), 0) || step.name.length);

@@ -29,6 +29,8 @@ export interface SaveStep {
   /** The files that are already there, for the player to see and to pick the name of. */
   files: readonly string[];
   name: string;
+  /** What such a file is called, with its ending. */
+  kind: string;
   /** Why the last choice could not be followed, or null. */
   problem: string | null;
   words: { name: string; save: string; cancel: string };
@@ -73,7 +75,7 @@ export interface WindowCalls {
   zoomPage(step: -1 | 0 | 1): void;
   pagePlace(): Place;
   ask(question: Question): Promise<number>;
-  chooseFile(title: string, extensions: readonly string[]): Promise<File | null>;
+  chooseFile(title: string, kind: string, extensions: readonly string[]): Promise<File | null>;
   chooseSave(step: SaveStep): Promise<SaveChoice>;
   endSave(): void;
   copyText(text: string): void;

@@ -11,7 +11,7 @@ import {
   textOf,
 } from '@orvane/shared';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
-import { runtimeFacts } from '../contracts/runtime.ts';
+import { runtimeFacts, versionWithBuild } from '../contracts/runtime.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import { cleanFields, type Log, renderEntry } from '../log/json-lines.ts';
 import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from '../shell/shell.ts';
@@ -56,6 +56,7 @@ interface ApplicationEnd extends End {
 
 export class Application {
   readonly #options: ApplicationOptions;
+  readonly #runtime = runtimeFacts(() => this.#window?.browser ?? null);
   readonly #end = Promise.withResolvers<End>();
   readonly #closing: Closing = { together: {}, inTurn: {} };
   /** Null for a player's own launch. */
@@ -194,7 +195,7 @@ export class Application {
       dataDir,
       systemLanguages,
       release,
-      runtime: runtimeFacts(() => this.#window?.browser ?? null),
+      runtime: this.#runtime,
       window: opening,
       push: (...event) => this.#window?.push(...event),
       onLocale: (state) => this.#speak(state),
@@ -219,6 +220,7 @@ export class Application {
     const answer: AnswerRequest = async (channel, ...request) => (await services).answer(channel, ...request);
     const window = await shell.openWindow({
       title: APP_NAME,
+      about: `${APP_NAME} ${versionWithBuild(this.#runtime.version, this.#runtime.build)}`,
       ...WINDOW_SIZE,
       profile: join(dataDir, BROWSER_PROFILE),
       page,

@@ -10,7 +10,7 @@ const MENUS: Menu[] = [
   {
     label: 'Edit',
     items: [
-      { label: 'About', role: 'about' },
+      { label: 'Show all', role: 'showAll' },
       'separator',
       { label: 'Redo', role: 'redo' },
       'separator',

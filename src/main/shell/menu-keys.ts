@@ -4,6 +4,7 @@ import type { EditRole, Menu, MenuItem, MenuRole, WindowRole } from './shell.ts'
 
 /** The keys of each role, the first as shown. "mod" is Command on macOS and Ctrl elsewhere. */
 const WINDOW_KEYS: Readonly<Record<WindowRole, readonly string[]>> = {
+  about: [],
   quit: ['mod+q'],
   close: ['mod+w'],
   reload: ['mod+r', 'f5'],

@@ -69,8 +69,9 @@ export class PageChannel {
 
 function requestIn(text: string): PageRequest | null {
   try {
-    const asked = JSON.parse(text) as PageRequest | null;
-    return Number.isSafeInteger(asked?.id) && Array.isArray(asked?.request) ? asked : null;
+    const asked = JSON.parse(text) as PageRequest;
+    const { id, channel, request } = asked;
+    return Number.isSafeInteger(id) && typeof channel === 'string' && Array.isArray(request) ? asked : null;
   } catch {
     return null;
   }

@@ -31,7 +31,11 @@ test('a file is offered to be replaced also where the system calls it a link', a
     steps.push(step);
     return null;
   };
-  await chooseSavePath({ show, ask: async () => 0 }, { title: 'Save', name: 'all.json', words }, start);
+  await chooseSavePath(
+    { show, ask: async () => 0 },
+    { title: 'Save', kind: 'All', name: 'all.json', words },
+    start,
+  );
   expect(steps).toMatchObject([{ files: ['synced.json'], folders: ['folder'] }]);
 });
 
@@ -48,7 +52,7 @@ test('a place to save can be on any drive, under any name that the system takes'
     },
     ask: async () => 0,
   };
-  const choose = () => chooseSavePath(box, { title: 'Save', name: 'all.json', words }, start);
+  const choose = () => chooseSavePath(box, { title: 'Save', kind: 'All', name: 'all.json', words }, start);
   const own = join(start, '문서');
   expect(await choose()).toBe(join(own, IS_WINDOWS ? 'this.json' : 'is it: this*?.json'));
   expect(steps[1]!.folder).toBe(own);

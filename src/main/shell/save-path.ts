@@ -35,6 +35,7 @@ export async function chooseSavePath(
       folder,
       ...look,
       name,
+      kind: `${options.kind} (${extension})`,
       problem: problem ?? look.problem,
       words: { name: words.name, save: words.save, cancel: words.cancel },
     });

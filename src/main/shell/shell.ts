@@ -71,6 +71,8 @@ export interface ConsoleLine {
 
 export interface WindowOptions {
   title: string;
+  /** What the menu's "About" tells; the title when it is left out. */
+  about?: string;
   width: number;
   height: number;
   /** The folder for the browser's files; those of a window that the player sees lie in the user's caches instead. */
@@ -117,12 +119,16 @@ export interface AppWindow {
 
 export interface FileOptions {
   title: string;
-  /** The kinds that are offered first, without their dots; the dialog always offers all files as well. */
+  /** What the files that are offered first are called. */
+  kind: string;
+  /** Their endings, without the dots; the dialog always offers all files as well. */
   extensions: readonly string[];
 }
 
 export interface SaveOptions {
   title: string;
+  /** What such a file is called. */
+  kind: string;
   /** The suggested file name; its extension is added to a name without one. */
   name: string;
   /** Where to begin; the user's documents when it is left out. */
@@ -157,6 +163,7 @@ export type MenuRole = WindowRole | EditRole | SystemRole;
 
 /** What the window does itself. */
 export type WindowRole =
+  | 'about'
   | 'quit'
   | 'close'
   | 'reload'
@@ -176,7 +183,6 @@ export type EditRole =
 
 /** What macOS offers in its own menu bar above every window; a menu inside the window leaves these out. */
 type SystemRole =
-  | 'about'
   | 'services'
   | 'hide'
   | 'hideOthers'

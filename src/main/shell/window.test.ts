@@ -56,6 +56,7 @@ function answerWithRequest(...request: unknown[]): unknown {
 function optionsFor(profile: string): SessionOptions {
   return {
     title: 'Shell <2>',
+    about: 'Shell 1.2.3',
     width: 800,
     height: 600,
     profile: join(folder, profile),
@@ -210,6 +211,7 @@ test('a script of the page can ask, and choose neither keys nor menus, whatever 
     { id: 'x', channel: 'app.info', request: [] },
     { id: 1e9, channel: 'app.info', request: 5 },
     { id: 1e9, channel: ['app.info'], request: [] },
+    { id: 1e9, channel: { toString: 1 }, request: [] },
     null,
   ];
   await inPage(`(async () => {
@@ -437,6 +439,14 @@ test('menu entries work by the menu and by their keys', async () => {
   await window.session.call('zoomPage', 0);
 });
 
+test('the menu tells which version this is', async () => {
+  window.setMenu([{ label: 'Shell', items: [{ label: 'About', role: 'about' }] }], 'en');
+  await pressInMenu('ArrowDown');
+  await window.page.press('Enter');
+  await focusIn('BUTTON', 'Shell 1.2.3');
+  await window.page.press('Enter');
+});
+
 test('a question is answered by its buttons, and by its cancel when it is dismissed', async () => {
   window.setMenu([], 'zh-TW');
   const question: Question = {
@@ -504,13 +514,15 @@ test('a chosen file is answered with its real path', async () => {
   };
   other.on('Page.fileChooserOpened', opened.resolve);
   await other.call('Page.setInterceptFileChooserDialog', { enabled: true });
-  const chosen = window.chooseFile({ title: 'Import', extensions: ['pcapng', 'pcap'] });
+  const chosen = window.chooseFile({ title: 'Import', kind: 'Captures', extensions: ['pcapng', 'pcap'] });
+  const { backendNodeId } = await opened.promise;
+  expect(await inWindow('document.querySelector("dialog").innerText')).toContain('Captures');
   await other.call('DOM.setFileInputFiles', {
     files: [file],
-    backendNodeId: (await opened.promise).backendNodeId,
+    backendNodeId,
   });
   expect(await chosen).toBe(file);
-  const dismissed = window.chooseFile({ title: 'Import', extensions: [] });
+  const dismissed = window.chooseFile({ title: 'Import', kind: 'Captures', extensions: [] });
   await window.session.call('pagePlace');
   await window.page.press('Escape');
   expect(await dismissed).toBeNull();
@@ -528,12 +540,13 @@ test('a place to save is found from folder to folder, and a file is replaced onl
     exists: (name: string) => name,
     characters: (characters: string) => characters,
   };
-  const options = { title: 'Save', name: 'old.json', folder: start, words };
+  const options = { title: 'Save', kind: 'All', name: 'old.json', folder: start, words };
   const { page } = window;
   const inner = join(start, 'inner');
 
   const saved = window.chooseSavePath(options);
   await focusIn('INPUT', start);
+  await focusIn('INPUT', 'All (.json)');
   await press('Tab', SHIFT);
   await page.press('End');
   await page.press('Enter');
@@ -568,6 +581,7 @@ test('a box to save that is dismissed between two folders stays away', async () 
     folders: [],
     files: [],
     name: 'a.json',
+    kind: 'All',
     problem: null,
     words,
   };

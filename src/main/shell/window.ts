@@ -112,10 +112,10 @@ export class BrowserWindow implements AppWindow {
     return orDismissed(question.cancel, () => this.session.call('ask', question));
   }
 
-  chooseFile({ title, extensions }: FileOptions): Promise<string | null> {
+  chooseFile({ title, kind, extensions }: FileOptions): Promise<string | null> {
     return orDismissed(null, async () => {
       const { tab, callForObject } = this.session;
-      const objectId = await callForObject('chooseFile', title, extensions);
+      const objectId = await callForObject('chooseFile', title, kind, extensions);
       return objectId && (await tab.call('DOM.getFileInfo', { objectId })).path;
     });
   }
@@ -206,6 +206,11 @@ export class BrowserWindow implements AppWindow {
   async #performRole(role: WindowRole | EditRole): Promise<void> {
     const { session } = this;
     switch (role) {
+      case 'about': {
+        const { title, about = title } = this.#options;
+        await this.ask({ title, message: about, buttons: ['OK'], default: 0, cancel: 0 });
+        return;
+      }
       case 'quit':
       case 'close':
         return this.close();
