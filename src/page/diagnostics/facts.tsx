@@ -77,7 +77,11 @@ export function updateFacts(updater: UpdaterStatus): Rows {
       t('diagnostics.updates.lastCheck'),
       lastCheckedAt === null ? t('diagnostics.updates.never') : formatWhen(lastCheckedAt),
     ],
-    [t('diagnostics.updates.available'), available?.version ?? t('diagnostics.updates.nothingNewer')],
+    [
+      t('diagnostics.updates.available'),
+      available?.version ??
+        t(lastCheckedAt === null ? 'diagnostics.updates.notChecked' : 'diagnostics.updates.nothingNewer'),
+    ],
     ...(error === null ? [] : [[t('diagnostics.updates.error'), codedNode(error)] as const]),
   ];
 }
