@@ -1,6 +1,5 @@
 // One life of the application on its data directory: its window, what is behind it, and how both end.
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import {
   APP_NAME,
   activeLocale,
@@ -18,7 +17,7 @@ import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } f
 import { type HiddenRun, startHiddenRun } from '../shots/hidden-run.ts';
 import { startFailureBox, unsavedQuestion } from '../words/words.ts';
 import { menuTemplate } from './menu.ts';
-import { type Closing, closeAll, QUIT_DEADLINE_MS } from './quit.ts';
+import { type Closing, closeAll } from './quit.ts';
 import type { Services } from './services.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
@@ -156,8 +155,7 @@ export class Application {
       });
     void this.#leftAlone.promise.then(() => this.#question?.abort());
     for (;;) {
-      const late = wait(QUIT_DEADLINE_MS, [], { ref: false });
-      const unsaved = await Promise.race([tryOnce(), late, this.#leftAlone.promise]);
+      const unsaved = await Promise.race([tryOnce(), this.#leftAlone.promise]);
       if (unsaved === 'left alone' || unsaved.length === 0) return;
       this.#question = new AbortController();
       const { signal } = this.#question;

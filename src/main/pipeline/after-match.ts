@@ -21,7 +21,7 @@ export function logClosed({ log }: PipelineContext, run: RunRecord, event: Match
     return;
   }
   log('warn', 'match.unidentified', fields);
-  run.addWarning(unidentifiedNotice(match));
+  run.warn('match', unidentifiedNotice(match));
 }
 
 export function tellClosed(
@@ -92,7 +92,7 @@ export function followStored(
   context.log('info', 'ingest', { key, matchId, status, issues, contentHash });
   context.evidence.tidy(match, ingest, previous);
 
-  if (status === 'conflict') run.addWarning(coded('import.conflict', { match: matchName(match) }));
+  if (status === 'conflict') run.warn('match', coded('import.conflict', { match: matchName(match) }));
   if (status !== 'duplicate') {
     if (run.kind === 'live') context.changes.announce(status, matchId);
     else context.changes.batch(status, matchId);
@@ -101,7 +101,8 @@ export function followStored(
   if (match.status !== 'complete') {
     const params = { match: matchName(match), status: match.status };
     const [hold] = match.holds;
-    run.addWarning(
+    run.warn(
+      'match',
       hold === undefined
         ? coded('import.incomplete', params)
         : coded('import.incomplete-hold', { ...params, hold }),

@@ -1,5 +1,5 @@
 // Makes ready for a live capture: checks this computer, and finds the adapter to capture on.
-import { type CodedMessage, coded, textOf } from '@orvane/shared';
+import { type CodedMessage, coded } from '@orvane/shared';
 import { adviceCoded, captureCoded, captureText, SelectionError } from '../capture/errors.ts';
 import { findCandidate, selectInterface } from '../capture/select.ts';
 import type {
@@ -15,18 +15,17 @@ import type { Log } from '../log/json-lines.ts';
 export class StartError extends Error {
   override name = 'StartError';
   readonly state: 'idle' | 'unavailable' | 'failed';
-  /** A plain text where the catalogs have no words. */
-  readonly words: CodedMessage | string;
+  readonly words: CodedMessage;
 
-  constructor(state: StartError['state'], words: CodedMessage | string) {
-    super(textOf(words));
+  constructor(state: StartError['state'], words: CodedMessage) {
+    super(words.text);
     this.state = state;
     this.words = words;
   }
 }
 
-export function stoppedBeforeStart(): StartError {
-  return new StartError('idle', 'Capture was stopped before it started.');
+function stoppedBeforeStart(): StartError {
+  return new StartError('idle', unworded('Capture was stopped before it started.'));
 }
 
 /** What the work gives, unless a stop comes first: nobody then waits for a program that hangs. */
@@ -41,11 +40,12 @@ export function unlessStopped<T>(work: Promise<T>, signal: AbortSignal): Promise
 /** What the player is told of a failure. */
 export function failureOf(error: unknown): CodedMessage {
   const words = captureText(error);
-  return typeof words === 'string' ? statusWords(words) : captureCoded(words);
+  return typeof words === 'string' ? unworded(words) : captureCoded(words);
 }
 
-export function statusWords(words: CodedMessage | string): CodedMessage {
-  return typeof words === 'string' ? coded('pipeline.unexpected', { detail: words }) : words;
+/** For what the catalogs have no words. */
+function unworded(detail: string): CodedMessage {
+  return coded('pipeline.unexpected', { detail });
 }
 
 // ---- This computer. ----
@@ -63,21 +63,23 @@ export async function checkPreflight(factory: CaptureFactory, log: Log): Promise
   const advice = preflightAdvice(report);
   if (dumpcap.path === null)
     throw new StartError('unavailable', advice[0] ?? coded('pipeline.dumpcap-not-found'));
-  if (!ok) throw new StartError('failed', inTurn(advice) ?? failures.join(' '));
+  if (!ok)
+    throw new StartError(
+      'failed',
+      advice.reduceRight((rest, first) => both(first, rest)),
+    );
   return dumpcap.path;
 }
 
-function preflightAdvice({ checks }: PreflightReport): (CodedMessage | string)[] {
+/** What each failed check advises. */
+function preflightAdvice({ checks }: PreflightReport): CodedMessage[] {
   return checks.flatMap(({ ok, message, advice }) =>
-    ok || message === null ? [] : [advice === null ? message : adviceCoded(advice)],
+    ok || message === null ? [] : [advice === null ? unworded(message) : adviceCoded(advice)],
   );
 }
 
-/** Several sentences as one message, each in the one before it. */
-function inTurn([first, ...others]: (CodedMessage | string)[]): CodedMessage | string | null {
-  if (first === undefined) return null;
-  const rest = inTurn(others);
-  return rest === null ? first : coded('pipeline.preflight-failed', { first, rest });
+function both(first: CodedMessage, rest: CodedMessage): CodedMessage {
+  return coded('pipeline.preflight-failed', { first, rest });
 }
 
 // ---- The adapter. ----
@@ -91,7 +93,6 @@ export async function chooseInterface(
   signal: AbortSignal,
 ): Promise<DumpcapInterface> {
   const adapters = await factory.listInterfaces(dumpcapPath);
-  if (signal.aborted) throw stoppedBeforeStart();
   if (manual !== null) {
     const chosen = findCandidate(adapters, manual);
     if (chosen === null)
@@ -101,7 +102,6 @@ export async function chooseInterface(
   }
 
   const defaultRoute = await factory.defaultRouteHint();
-  if (signal.aborted) throw stoppedBeforeStart();
   let selection: InterfaceSelection;
   try {
     const probe = factory.createProbe(dumpcapPath);

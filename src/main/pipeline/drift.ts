@@ -1,5 +1,4 @@
-// Remembers that the traffic of a live capture no longer fitted the protocol: from the first report on, until the
-// application ends.
+// Remembers that traffic no longer fitted the protocol: from the first report on, until the application ends.
 import type { DriftReport } from '@orvane/engine';
 import type { DriftStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
@@ -13,6 +12,7 @@ export class DriftRecord {
   readonly #now: () => number;
   readonly #reasons = new Set<string>();
   readonly #kinds = new Set<string>();
+  #isSeen = false;
   #since: string | null = null;
   /** As the store last told them. */
   #counts = { heldMatches: 0, unidentifiedMatches: 0 };
@@ -23,11 +23,12 @@ export class DriftRecord {
     this.#now = now;
   }
 
-  /** Without the counts, which take a look at every match. */
-  get active(): boolean {
-    return this.#since !== null;
+  /** Whether any capture met it: slices may be all that is left of what cannot be read yet. */
+  get isSeen(): boolean {
+    return this.#isSeen;
   }
 
+  /** What the player is told. */
   current(): DriftStatus {
     try {
       this.#counts = {
@@ -38,7 +39,7 @@ export class DriftRecord {
       // The last counts stand in while the database is busy.
     }
     return {
-      active: this.active,
+      active: this.#since !== null,
       since: this.#since,
       reasons: [...this.#reasons],
       kinds: [...this.#kinds],
@@ -46,7 +47,10 @@ export class DriftRecord {
     };
   }
 
-  add({ kind, at, reasons }: DriftReport): void {
+  /** An imported capture can be damaged, or as old as it likes: only a live one tells that the game has changed. */
+  add({ kind, at, reasons }: DriftReport, isLive: boolean): void {
+    this.#isSeen = true;
+    if (!isLive) return;
     const known = this.#kinds.size + this.#reasons.size;
     for (const reason of reasons) {
       if (this.#reasons.size >= DRIFT_REASONS_CAP) break;
@@ -59,6 +63,6 @@ export class DriftRecord {
 
   /** Tells the listeners anew, since a closed match changes the counts. Without drift there is nothing to tell. */
   refresh(): void {
-    if (this.active) this.#listeners.emit('drift', this.current());
+    if (this.#since !== null) this.#listeners.emit('drift', this.current());
   }
 }

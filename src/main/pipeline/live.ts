@@ -4,15 +4,7 @@ import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
 import type { CaptureFactory, CaptureSupervisor } from '../capture/types.ts';
-import {
-  checkPreflight,
-  chooseInterface,
-  failureOf,
-  StartError,
-  statusWords,
-  stoppedBeforeStart,
-  unlessStopped,
-} from './before-capture.ts';
+import { checkPreflight, chooseInterface, failureOf, StartError, unlessStopped } from './before-capture.ts';
 import type { PipelineContext } from './context.ts';
 import { PipelineRun } from './run.ts';
 import { zeroCounters } from './status.ts';
@@ -69,12 +61,9 @@ export class LiveControl {
       this.#live = null;
       const { state, words } =
         cause instanceof StartError ? cause : new StartError('failed', failureOf(cause));
-      log(state === 'idle' ? 'info' : 'error', 'capture.start-failed', {
-        state,
-        error: typeof words === 'string' ? words : words.text,
-        code: typeof words === 'string' ? undefined : words.code,
-      });
-      const lastError = state === 'idle' ? null : statusWords(words);
+      const { code, text: error } = words;
+      log(state === 'idle' ? 'info' : 'error', 'capture.start-failed', { state, error, code });
+      const lastError = state === 'idle' ? null : words;
       status.set(state, { interfaceId: null, startedAt: null, lastError });
     } finally {
       resolve();
@@ -88,14 +77,15 @@ export class LiveControl {
     const { signal } = live.stop;
     const dumpcapPath = await unlessStopped(checkPreflight(factory, log), signal);
     const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, wanted, signal), signal);
-    if (signal.aborted) throw stoppedBeforeStart();
 
     const interfaceId = adapter.name;
     const logPath = join(logsDir, DUMPCAP_LOG_FILE);
     const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
     status.forgetNotice();
     const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`);
-    status.counters = () => ({ ...run.record.counters, restarts: supervisor.status().restarts });
+    const { record } = run;
+    // A match can still be stored when the capture has ended, which its run counts.
+    status.counters = () => ({ ...record.counters(), restarts: supervisor.status().restarts });
     live.supervisor = supervisor;
     live.run = run;
     this.#wire(supervisor, run);
@@ -140,9 +130,6 @@ export class LiveControl {
       failure ??= failureOf(error);
     }
     await this.#context.changes.told;
-    // A match can still be stored, which its run counts.
-    const last = Object.assign(run.record.counters, { restarts: supervisor.status().restarts });
-    status.counters = () => last;
     this.#live = null;
     status.set(failure === null ? 'idle' : 'failed', {
       interfaceId: null,
@@ -203,8 +190,9 @@ export class LiveControl {
     if (!run) return;
     this.#live?.stop.abort();
     run.finish();
-    const { source, counters } = run.record;
-    this.#context.log('info', 'pipeline.flushed', { source, matchesImported: counters.matchesImported });
+    const { source } = run.record;
+    const { matchesImported } = run.record.counters();
+    this.#context.log('info', 'pipeline.flushed', { source, matchesImported });
   }
 
   #wire(supervisor: CaptureSupervisor, run: PipelineRun): void {

@@ -1,12 +1,11 @@
 // Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
 import type { DriftReport, LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
-import { coded } from '@orvane/shared';
+import { type CodedMessage, coded } from '@orvane/shared';
 import type { LogFields } from '../log/json-lines.ts';
-import { knownTrouble } from '../words/record-trouble.ts';
+import { knownTrouble, troubleInShort } from '../words/record-trouble.ts';
 import { saveClosedMatch } from './closed-match.ts';
 import type { PipelineContext } from './context.ts';
 import type { RunRecord } from './run-record.ts';
-import type { Missing } from './unsaved-matches.ts';
 
 /** A run without end of ends that no match took would fill the database. */
 const MAX_ORPHANS = 1000;
@@ -54,29 +53,28 @@ function onObservation(
   const fields = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
   const source = run.kind === 'live' ? 'live-lobby' : 'import-lobby';
   const record = (event: string, write: () => LogFields, more: LogFields = {}) => {
-    const done = (answer: LogFields) => log('info', event, { ...fields, ...more, ...answer });
-    run.store({
-      write,
-      done,
-      failed: (error, cause) => {
-        log('error', 'lobby.record-failed', { ...fields, error });
-        // What the store refuses for what it says, it always will.
-        if (run.kind === 'file' || knownTrouble(cause) === null) return;
-        const waiting = {
-          kind: 'observation' as const,
-          matchId,
-          missing: 'row' as Missing | null,
-          bytes: 0,
-          reason: null,
-          retry() {
-            done(write());
-            waiting.missing = null;
+    const waiting = {
+      isSettled: false,
+      isOnlyHere: false,
+      reason: null as CodedMessage | null,
+      retry: () =>
+        run.store({
+          write,
+          done(answer) {
+            waiting.isSettled = true;
+            log('info', event, { ...fields, ...more, ...answer });
           },
-          giveUp: () => false,
-        };
-        unsaved.add(waiting);
-      },
-    });
+          failed(error, cause) {
+            if (waiting.reason === null) log('error', 'lobby.record-failed', { ...fields, error });
+            waiting.reason = troubleInShort(cause);
+            // What the store refuses for what it says, it always will.
+            waiting.isSettled = knownTrouble(cause) === null;
+          },
+        }),
+      giveUp() {},
+    };
+    waiting.retry();
+    if (run.kind === 'live' && !waiting.isSettled) unsaved.add(waiting);
   };
 
   if (kind === 'rotation-list') {
@@ -126,14 +124,13 @@ function safeInteger(value: unknown): number | null {
 
 const LOGGED_REASONS = 5;
 
-/** A capture file can be damaged, or as old as it likes: only what is played now tells that the game has changed. */
 function onDrift({ drift, log }: PipelineContext, run: RunRecord, report: DriftReport): void {
   const { kind, at, matchKey, matchId, flowKey, reasons } = report;
   const fields = { source: run.source, kind, at, matchKey, matchId, flowKey };
   log('warn', 'drift', { ...fields, reasons: reasons.slice(0, LOGGED_REASONS) });
-  if (run.kind === 'live') drift.add(report);
+  drift.add(report, run.kind === 'live');
   // What concerns a match is told with it.
-  else if (matchKey === null) run.addWarning(coded(`drift.kind.${kind}`));
+  if (matchKey === null) run.warn('packets', coded(`drift.kind.${kind}`));
 }
 
 // ---- Warnings. ----
@@ -151,7 +148,7 @@ function onWarning(context: PipelineContext, run: RunRecord, warning: SessionWar
   context.log('warn', 'session.warning', { source, kind, at, matchKey, matchId, flowKey, message });
   if (isDetail) return;
   if (kind === 'orphan-end' || kind === 'duplicate-end') recordOrphan(context, run, kind, warning);
-  run.addWarning(coded('import.engine', { detail: message }));
+  run.warn('packets', coded('import.engine', { detail: message }));
 }
 
 /** Keeps a battle's end that no match took. */

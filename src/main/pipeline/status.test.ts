@@ -38,7 +38,7 @@ test('drift is remembered from its first report on, in twenty reasons', () => {
   expect([told, drift.current().active]).toEqual([[], false]);
 
   const report = (kind: DriftReport['kind'], at: string | null, reasons: string[]) =>
-    drift.add({ kind, at, reasons, matchKey: null, matchId: null, flowKey: null, details: [] });
+    drift.add({ kind, at, reasons, matchKey: null, matchId: null, flowKey: null, details: [] }, true);
   const reasons = Array.from({ length: 25 }, (_, place) => `reason ${place}`);
   report('shape-gate', null, reasons);
   report('unknown-enum', '2026-11-18T20:00:00.000Z', ['one more']);

@@ -24,14 +24,14 @@ test('writes share a transaction, yet each stands or falls alone', () => {
   });
   add('third', () => driver.transaction(() => insert('three')));
   expect(told).toEqual([]);
-  writes.flush();
+  writes.flush(false);
   expect(told).toEqual(['first done, safe', 'second failed: broken off', 'third done, safe']);
   expect(driver.prepare('SELECT word FROM words').all()).toEqual([{ word: 'one' }, { word: 'three' }]);
-  writes.flush();
+  writes.flush(false);
   expect(told).toHaveLength(3);
 });
 
-test('when all together come to nothing, each is tried alone', () => {
+test('a database that another program holds keeps them waiting, and in the end each is tried alone', () => {
   const dir = mkdtempSync(join(tmpdir(), 'writes-'));
   const driver = openDriver(join(dir, 'words'));
   driver.exec('CREATE TABLE words (word TEXT)');
@@ -49,8 +49,10 @@ test('when all together come to nothing, each is tried alone', () => {
       failed: (error) => told.push(error),
     });
   }
-  writes.flush();
-  expect(told).toEqual(['database is locked', 'done']);
+  writes.flush(true);
+  expect([told, writes.areHeldUp]).toEqual([[], true]);
+  writes.flush(false);
+  expect([told, writes.areHeldUp]).toEqual([['database is locked', 'done'], false]);
   for (const open of [driver, other]) open.close();
   rmSync(dir, { recursive: true });
 });
