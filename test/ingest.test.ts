@@ -124,20 +124,22 @@ test('every match is stored as it was played, and known again from its slice', (
 });
 
 test.each([
-  ['lobby', 201],
-  ['battle', 211],
-])('a whole capture mends a match of which another lost a packet of the %s', (_, packetId) => {
+  ['battle mends the match', 211, 'updated'],
+  ['lobby changes nothing', 201, 'duplicate'],
+])('a whole capture after one that lost a packet of the %s', (_, packetId, status) => {
   const played = playEvening({ activities: [{ kind: 'match' }] });
   const { startedAt } = played.matches[0]!;
   const lost = played.frames.find((frame) => frame.packetId === packetId && frame.at > startedAt);
   const ingest = (lose: boolean) => {
     const capture = captureBytes(played, { lose: ({ frame }) => lose && frame === lost });
-    return store.ingest(decode(capture, { writeEvidence })[0]!);
+    const slice = lose ? '1' : '2';
+    const [match] = decode(capture, {
+      writeEvidence: (write) => writeEvidence({ ...write, matchId: slice }),
+    });
+    return store.ingest(match!);
   };
   expect(ingest(true).issues).toEqual(['capture_warnings']);
-  expect(ingest(false).status).toBe('updated');
+  expect(ingest(false).status).toBe(status);
   // That a capture of it lost something stays noted.
-  expect(rows('SELECT issues, warnings FROM matches')).toEqual([
-    { issues: '["capture_warnings"]', warnings: '[]' },
-  ]);
+  expect(rows('SELECT issues FROM matches')).toEqual([{ issues: '["capture_warnings"]' }]);
 });

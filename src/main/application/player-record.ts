@@ -157,8 +157,7 @@ function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Lo
 function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookups']>[0], log: Log): void {
   const { revision } = table;
   try {
-    const { ran, rowsFilled, matchesChanged } = store.repairEquipmentLookups(table);
-    if (ran) log('info', 'equipment.repair', { revision, rowsFilled, matchesChanged });
+    log('info', 'equipment.repair', { ...store.repairEquipmentLookups(table) });
   } catch (error) {
     log('warn', 'equipment.repair.failed', {
       revision,

@@ -205,6 +205,18 @@ describe('a new match', () => {
     ]);
   });
 
+  test.each([
+    [60, 60],
+    [0, null],
+    [-1, null],
+  ])('of players whose units are all of level %i: %s', (f1, level) => {
+    const session = sessionMatch();
+    for (const { f3 } of session.decoded!.draft_evidence.final_snapshot!.participants)
+      for (const candidate of f3) candidate.f1 = f1;
+    store.ingest(session);
+    expect(rows('SELECT DISTINCT level FROM players')).toEqual([{ level }]);
+  });
+
   test('is refused whole when its ids disagree or a row breaks a rule', () => {
     const before = snapshot();
     const other = { ...sessionMatch(), matchId: '42' };

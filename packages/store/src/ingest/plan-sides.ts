@@ -157,8 +157,8 @@ export function sideUid(decoded: DecodedMatch, team: TeamName): bigint | null {
 
 function sharedLevel(participant: DraftParticipant | null): number | null {
   const levels = new Set(participant?.f3.map((candidate) => integerOf(candidate.f1)));
-  const [level] = levels;
-  return levels.size === 1 && level ? level : null;
+  const [level = null] = levels;
+  return levels.size === 1 && level !== null && level > 0 ? level : null;
 }
 
 /** No side has nearly as many units, and no unit as much gear: a crafted packet would slow every list of matches down. */

@@ -114,7 +114,12 @@ const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] 
     { matchFrames: 91 },
     'updated',
   ],
-  ['clean, where warnings were, with as many frames', { captureWarnings: true }, {}, 'duplicate'],
+  [
+    'clean, where warnings were, with more frames of the lobby alone',
+    { captureWarnings: true },
+    { frames: 200 },
+    'duplicate',
+  ],
   ['whole, where the slice was torn', { sliceIncomplete: true }, {}, 'updated'],
   [
     'whole, where the slice was torn, with fewer frames',

@@ -141,9 +141,8 @@ function holdsNoLess(
   return verifyFrames !== null && frames - verifyFrames >= prior.frames;
 }
 
-/** With as many frames of the match's own connection, those of the lobby tell: it may have lost some, too. */
 function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
-  return prior.matchFrames !== null && matchFrames !== null && matchFrames !== prior.matchFrames
+  return prior.matchFrames !== null && matchFrames !== null
     ? matchFrames > prior.matchFrames
     : frames > prior.frames;
 }
