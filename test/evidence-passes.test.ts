@@ -1,6 +1,6 @@
 // What every start of the application does for the evidence that earlier ones left.
 import { execFileSync } from 'node:child_process';
-import { readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { schemaSet } from '@orvane/capture';
 import { DATABASE_FILE, openDriver, StoreError } from '@orvane/store';
@@ -43,7 +43,7 @@ async function take(
 
 const evidence = () => readdirSync(join(home.dataDir, 'evidence'));
 /** What a start had to do when there was nothing to do. */
-const IDLE = { candidates: 0, pending: 0, found: 0, stored: 0, failed: 0, skipped: 0, deferred: 0 };
+const IDLE = { candidates: 0, pending: 0, found: 0, stored: 0, failed: 0, skipped: 0 };
 
 test('a match held under one protocol is replaced by the start that can decode it, and then left alone', async () => {
   let matchId: string;
@@ -133,41 +133,7 @@ test('a match that nothing named is stored once the protocol is known; one witho
   expect(next.logged('redecode')).toMatchObject([{ pending: 1, unrecoverable: 1, skipped: 0 }]);
 });
 
-test('a match whose rows were lost is found again by its slice, if that is newer than the last search', async () => {
-  let matchId: string;
-  {
-    await using first = home.start();
-    [matchId] = (await take(first, playScenario('match'))) as [string];
-    first.store.driver.exec('DELETE FROM matches');
-  }
-  const slice = join(home.dataDir, 'evidence', `${matchId}.pcapng`);
-  utimesSync(slice, 0, 0);
-  {
-    await using next = home.start();
-    await next.passes.mended;
-    expect(next.logged('redecode')).toMatchObject([IDLE]);
-  }
-  utimesSync(slice, new Date(), new Date());
-  await using next = home.start();
-  await next.passes.mended;
-  expect(next.logged('redecode.found')).toMatchObject([{ kind: 'not-stored', matchId }]);
-  expect(next.store.getMatch(matchId)).toMatchObject({ status: 'complete' });
-  expect(next.store.fightState(matchId)).toMatchObject({ state: 'summarised' });
-});
-
-test.each<[string, (home: TestHome) => void]>([
-  ['the database was lost', ({ dataDir }) => rmSync(join(dataDir, DATABASE_FILE))],
-  [
-    'the clock stood ahead at the last search',
-    ({ dataDir }) => {
-      const driver = openDriver(join(dataDir, DATABASE_FILE));
-      driver.exec(
-        `DELETE FROM matches; UPDATE settings SET value = '{"searchedAt":9e12}' WHERE key = 'redecode'`,
-      );
-      driver.close();
-    },
-  ],
-])('after %s, every match is read from its slice again before that may go', async (_, lose) => {
+test('after the database was lost, every match is read from its slice again before that may go', async () => {
   const rows = ({ store: { driver } }: Started) =>
     ['matches', 'match_players', 'match_units', 'match_fight_units'].map((table) =>
       driver
@@ -182,7 +148,7 @@ test.each<[string, (home: TestHome) => void]>([
     expect(await take(first, playEvening({ activities }))).toHaveLength(25);
     before = rows(first);
   }
-  lose(home);
+  rmSync(join(home.dataDir, DATABASE_FILE));
   const later = () => Date.now() + 2 * 86_400_000;
   await using next = home.start({ now: later, retention: () => ({ mode: 'keep-days', days: 1, count: 1 }) });
   await next.passes.mended;
@@ -230,22 +196,6 @@ test.each([
   expect(next.logged('redecode')).toMatchObject([{ pending: 1, found: 1 - listed, stored: 1 }]);
   expect(next.store.counts().matches).toBe(1);
   expect(evidence()).toHaveLength(1);
-});
-
-test('a start that finds the database still locked waits for it before it stores what was left out', async () => {
-  {
-    await using first = home.start();
-    await take(first, playScenario('match'));
-    first.store.driver.exec('DELETE FROM matches');
-  }
-  await using next = home.start({ retryMs: 50 });
-  next.store.driver.exec('PRAGMA busy_timeout = 0');
-  const other = openDriver(join(home.dataDir, DATABASE_FILE));
-  other.exec('BEGIN EXCLUSIVE');
-  await vi.waitFor(() => expect(next.logged('redecode.find-failed')).not.toEqual([]), PATIENCE_MS);
-  other.close();
-  await next.passes.mended;
-  expect(next.store.counts().matches).toBe(1);
 });
 
 test('whoever listens hears of an imported match at once, and again when its fight is stored and old slices are gone', async () => {

@@ -31,11 +31,10 @@ export { DATABASE_FILE, Store } from './src/store.ts';
 export { QUALITY_ISSUES, RANKED_TYPES, REASON_CONFLICTING_IMPORTS } from './src/stored-record.ts';
 export { catalogUnitNames } from './src/unit-names.ts';
 export type {
-  BackfillCandidate,
+  MatchWithSlice,
   PendingSlice,
   PendingSliceInput,
   PendingSliceKind,
-  RedecodeCandidate,
 } from './src/upkeep.ts';
 export { containingWeek } from './src/weeks.ts';
 export type * from './types.ts';

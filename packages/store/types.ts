@@ -469,15 +469,6 @@ export interface FightState {
   summarisedAt: string;
 }
 
-export interface FightRefreshEntry {
-  matchId: string;
-  evidencePath: string | null;
-  /** Null when the fight was never read. */
-  state: FightOutcome | null;
-  revision: number | null;
-  checkedRevision: number | null;
-}
-
 /** What was recorded of a match's evidence slice when it was stored. */
 export interface RecordedSlice {
   bytes: number;

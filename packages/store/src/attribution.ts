@@ -1,21 +1,12 @@
-// Which uids are the collecting player's own, and the matches in which the player's side is still to be found.
+// Which uids are the collecting player's own.
 import type { StoreContext } from './context.ts';
 import type { SqlInteger, SqliteDriver } from './driver.ts';
-import { resolveStoredEvidencePath } from './evidence-paths.ts';
 import { idText } from './ids.ts';
 import { textList } from './json-columns.ts';
-import { listLimit } from './pass-limit.ts';
 import { getSetting, setSetting } from './settings.ts';
 
 /** Keeps the verified uids of copies that were not stored. */
 const VERIFIED_SELF_UIDS_SETTING = 'verified_self_uids';
-
-export interface UnplacedMatch {
-  matchId: string;
-  evidencePath: string;
-  frames: number;
-  warnings: string[];
-}
 
 /** What the stored matches told when they were first asked, and those stored since: asking all takes a while. */
 const verified = new WeakMap<SqliteDriver, Set<string>>();
@@ -61,21 +52,4 @@ function inOrder(uids: readonly string[]): string[] {
     .map(BigInt)
     .sort((a, b) => (a < b ? -1 : 1))
     .map(String);
-}
-
-/** The complete matches without a self side whose evidence slice can be decoded again, oldest first. */
-export function listUnplacedMatches({ driver, dataDir }: StoreContext, limit = 100): UnplacedMatch[] {
-  return driver
-    .prepare<{ match_id: SqlInteger; evidence_path: string; frames: number; warnings: string }>(
-      `SELECT match_id, evidence_path, frames, warnings FROM matches
-       WHERE status = 'complete' AND self_team IS NULL AND evidence_path IS NOT NULL
-       ORDER BY started_at, match_id LIMIT ?`,
-    )
-    .all(listLimit(limit))
-    .map((row) => ({
-      matchId: idText(row.match_id),
-      evidencePath: resolveStoredEvidencePath(dataDir, row.evidence_path),
-      frames: row.frames,
-      warnings: textList(row.warnings),
-    }));
 }

@@ -2,7 +2,7 @@
 import type { StoreContext } from './context.ts';
 import type { SqlInteger, SqliteDriver, SqlRow, SqlValue } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { resolveStoredEvidencePath } from './evidence-paths.ts';
+import { resolveEvidencePath } from './evidence-paths.ts';
 import { idOf, idText } from './ids.ts';
 import { type Columns, insertRow } from './insert-row.ts';
 import { textList } from './json-columns.ts';
@@ -280,7 +280,7 @@ export function committedSlice(
     .get(idOf(matchId));
   if (!row?.evidence_path) return null;
   return {
-    path: resolveStoredEvidencePath(dataDir, row.evidence_path),
+    path: resolveEvidencePath(dataDir, row.evidence_path),
     bytes: row.bytes,
     sha256: row.sha256,
   };

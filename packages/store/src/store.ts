@@ -7,7 +7,6 @@ import type {
   BanStats,
   CompositionStats,
   FightProjectionCounts,
-  FightRefreshEntry,
   FightState,
   FightStats,
   FightSummaryInput,
@@ -43,8 +42,10 @@ import {
 } from './equipment-repair.ts';
 import { setForeignLogAside } from './foreign-log.ts';
 import * as identity from './identity.ts';
+import { requireId } from './ids.ts';
 import { repairVisibilityConflicts } from './ingest/conflicts.ts';
 import { type IngestResult, ingest } from './ingest/ingest.ts';
+import { awaitsSlice } from './ingest/record-slice.ts';
 import { utcNow } from './instants.ts';
 import { type MatchForSharing, matchesForSharing } from './matches-to-share.ts';
 import { migrateFile } from './migrated-file.ts';
@@ -310,8 +311,8 @@ export class Store {
     recordFight(this.#context, input);
   }
 
-  listFightsToRefresh(revision: number, limit?: number): FightRefreshEntry[] {
-    return fights.listFightsToRefresh(this.#context, revision, limit);
+  listFightsToRefresh(revision: number): string[] {
+    return fights.listFightsToRefresh(this.#context, revision);
   }
 
   markFightChecked(matchId: SqlInteger | string, revision: number): boolean {
@@ -348,24 +349,24 @@ export class Store {
 
   // ---- Upkeep of what is stored. ----
 
-  listUnplacedMatches(limit?: number): attribution.UnplacedMatch[] {
-    return attribution.listUnplacedMatches(this.#context, limit);
+  listUnplacedMatches(): upkeep.MatchWithSlice[] {
+    return upkeep.listUnplacedMatches(this.#context);
   }
 
-  listMatchFramesBackfill(limit?: number): upkeep.BackfillCandidate[] {
-    return upkeep.listMatchFramesBackfill(this.#context, limit);
+  listMatchFramesBackfill(): upkeep.MatchWithSlice[] {
+    return upkeep.listMatchFramesBackfill(this.#context);
   }
 
   recordMatchFrames(session: SessionMatch): 'recorded' | 'differs' | 'written' {
     return upkeep.recordMatchFrames(this.#context, session);
   }
 
-  listRedecodeCandidates(limit?: number): upkeep.RedecodeCandidate[] {
-    return upkeep.listRedecodeCandidates(this.#context, limit);
+  listRedecodeCandidates(): upkeep.MatchWithSlice[] {
+    return upkeep.listRedecodeCandidates(this.#context);
   }
 
-  hasMatch(matchId: SqlInteger | string): boolean {
-    return upkeep.hasMatch(this.#context, matchId);
+  awaitsSlice(matchId: SqlInteger | string): boolean {
+    return awaitsSlice(this.#context, requireId(matchId));
   }
 
   countHeldByDrift(): number {
@@ -376,8 +377,8 @@ export class Store {
     return upkeep.recordPendingSlice(this.#context, input);
   }
 
-  listPendingSlices(limit?: number): upkeep.PendingSlice[] {
-    return upkeep.listPendingSlices(this.#context, limit);
+  listPendingSlices(): upkeep.PendingSlice[] {
+    return upkeep.listPendingSlices(this.#context);
   }
 
   forgetPendingSlice(path: string): boolean {
@@ -388,8 +389,8 @@ export class Store {
     return upkeep.pendingSliceCounts(this.#context);
   }
 
-  listBreakSkillBackfill(limit?: number): upkeep.BackfillCandidate[] {
-    return upkeep.listBreakSkillBackfill(this.#context, limit);
+  listBreakSkillBackfill(): upkeep.MatchWithSlice[] {
+    return upkeep.listBreakSkillBackfill(this.#context);
   }
 
   recordBreakSkillBackfill(input: upkeep.BreakSkillBackfillInput): { filled: number } {

@@ -1,7 +1,6 @@
 // The fight of a stored match, read back from its evidence slice.
 import type { SchemaSet } from '@orvane/capture';
 import { type BattleLogResult, coded } from '@orvane/shared';
-import { sliceFile } from '@orvane/store';
 import { readBattleLog } from '../battle/read.ts';
 import { skillLevelsOf, speedFactsOf } from '../battle/unit-facts.ts';
 import type { RecordContext } from './context.ts';
@@ -22,7 +21,7 @@ export function battleLog(
     {
       matchId,
       selfTeam,
-      evidencePath: capture.evidencePath && sliceFile(store.dataDir, capture.evidencePath),
+      evidencePath: capture.evidencePath,
       warnings: capture.warnings,
       recorded: store.recordedSlice(matchId),
       skillLevelOf: skillLevelsOf(units, shown),

@@ -89,7 +89,7 @@ test('only slices of the evidence folder are ever deleted', () => {
     'outside',
     'outside',
     'outside',
-    'outside',
+    'missing',
     'failed',
   ]);
   expect([inside, outside, foreign].map((path) => existsSync(path))).toEqual([false, true, true]);

@@ -72,11 +72,11 @@ test("an updated match's old slice goes once nothing names it", () => {
   tidy(next, 'updated', old);
   expect(files()).toEqual(['1-2.pcapng']);
   expect(log).toHaveBeenLastCalledWith('info', 'evidence.replaced', { file: '1.pcapng', by: '1-2.pcapng' });
-  // A path from elsewhere is no business of this folder.
+  // What is no slice is no business of this folder.
   tidy(next, 'updated', at.store.databasePath);
   expect(readFileSync(at.store.databasePath).length).toBeGreaterThan(0);
   expect(log).toHaveBeenLastCalledWith('warn', 'evidence.remove-skipped', {
     file: 'orvane.sqlite',
-    reason: 'outside the data directory',
+    reason: 'not named as Orvane names slices',
   });
 });

@@ -92,7 +92,7 @@ test('a match that lacks its slice takes the one of the next import', async () =
   const whole = slices();
   expect(whole).toEqual(Array(5).fill(expect.any(Number)));
   expect(readdirSync(folder)).toHaveLength(5);
-  expect(store.fightState(matchId)).toBeNull();
+  expect(store.listFightsToRefresh(3)).toContain(matchId);
 
   // A file that is gone is written again, and one that was cut short gives way.
   const [gone, cut] = readdirSync(folder) as [string, string];

@@ -1,15 +1,8 @@
 // Removes slices that stored matches no longer need, and none whose use is unknown.
 import { unlinkSync } from 'node:fs';
-import { basename, join, relative } from 'node:path';
+import { basename } from 'node:path';
 import { errorCode } from '@orvane/base';
-import {
-  EVIDENCE_DIR,
-  evidenceNamed,
-  isInsideEvidenceDir,
-  matchOfSliceName,
-  resolveEvidencePath,
-  type Store,
-} from '@orvane/store';
+import { evidenceNamed, matchOfSliceName, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
 export type EvidenceRemoval =
@@ -21,10 +14,7 @@ export type EvidenceRemoval =
 /** Deletes a slice, and never a file that is none: the evidence folder may be a link to the player's own captures. */
 export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
   const path = resolveEvidencePath(dataDir, stored);
-  if (!isInsideEvidenceDir(dataDir, path))
-    return { outcome: 'outside', reason: 'outside the data directory' };
-  const name = relative(join(dataDir, EVIDENCE_DIR), path);
-  if (matchOfSliceName(name.replace(/\.tmp$/, '')) === undefined)
+  if (matchOfSliceName(basename(path).replace(/\.tmp$/, '')) === undefined)
     return { outcome: 'outside', reason: 'not named as Orvane names slices' };
   try {
     unlinkSync(path);
@@ -38,7 +28,7 @@ export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRem
 /** Whether the store names a slice. One of which nothing is known counts as named, and so stays. */
 export function mayBeNamed(store: Store, path: string): boolean {
   try {
-    return evidenceNamed(store, store.dataDir, path);
+    return evidenceNamed(store, path);
   } catch {
     return true;
   }

@@ -3,9 +3,9 @@
 import { setTimeout } from 'node:timers/promises';
 import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
-import { isInsideEvidenceDir, loadSlice, type Store, sliceFile } from '@orvane/store';
+import { loadSlice, type Store } from '@orvane/store';
 
-export type EvidenceStore = Pick<Store, 'dataDir' | 'committedSlice'>;
+export type EvidenceStore = Pick<Store, 'committedSlice'>;
 
 interface EvidenceIo {
   readFile(path: string): Promise<Uint8Array>;
@@ -34,8 +34,7 @@ export async function committedEvidence(
   };
   const recorded = store.committedSlice(matchId);
   if (recorded === null) return without('no-slice');
-  const path = sliceFile(store.dataDir, recorded.path);
-  if (!isInsideEvidenceDir(store.dataDir, path)) return without('missing');
+  const { path } = recorded;
   const bytes = await read(path, io);
   if (typeof bytes === 'string') return without(bytes);
   const slice = sliceDigest(bytes);

@@ -240,6 +240,29 @@ describe('another copy', () => {
     expect(snapshot()).toEqual(before);
   });
 
+  test.each<[string, string, 'updated' | 'duplicate']>([
+    ['is gone', '', 'updated'],
+    [
+      'could not be written',
+      `evidence_path = NULL, warnings = '["evidence slice for a not written: b", "c"]'`,
+      'updated',
+    ],
+    ['was deleted to make room', 'evidence_path = NULL', 'duplicate'],
+  ])('brings its slice to a match whose own %s: %s', (_, columns, status) => {
+    store.ingest(sessionMatch({ slice: join(dataDir, 'evidence/1.pcapng') }));
+    store.recordFight({ matchId: MATCH_PLAN.matchId, revision: 3, state: 'no-evidence' });
+    if (columns !== '') store.driver.exec(`UPDATE matches SET ${columns}`);
+    expect(store.awaitsSlice(MATCH_PLAN.matchId)).toBe(status === 'updated');
+    const copy = sessionMatch({ slice: slice('2.pcapng', 'x'.repeat(4096)) });
+    expect(statusOf(copy)).toBe(status);
+    const isTaken = status === 'updated';
+    expect(match().evidence_path).toBe(isTaken ? 'evidence/2.pcapng' : null);
+    expect(match().warnings).not.toContain('not written');
+    expect(store.listFightsToRefresh(3)).toHaveLength(isTaken ? 1 : 0);
+    expect(store.awaitsSlice(MATCH_PLAN.matchId)).toBe(false);
+    expect(statusOf(copy)).toBe('duplicate');
+  });
+
   test('that saw the end replaces an unfinished one, which is kept aside', () => {
     const path = slice('1.pcapng');
     store.ingest(sessionMatch({ status: 'unfinished', winner: null, slice: path }));
@@ -289,7 +312,7 @@ describe('another copy', () => {
     };
     store.ingest(bare('unfinished'));
     const teams = { Ateam: { skillId: 7, level: 2 }, Bteam: { skillId: 0, level: 9 } };
-    store.recordBreakSkillBackfill({ matchId: MATCH_PLAN.matchId, state: 'read', teams });
+    store.recordBreakSkillBackfill({ matchId: MATCH_PLAN.matchId, teams });
     expect(statusOf(bare('complete'))).toBe('updated');
     expect(rows('SELECT break_skill_id AS id, break_skill_level AS level FROM match_players')).toEqual([
       { id: 7, level: 2 },

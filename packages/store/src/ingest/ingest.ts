@@ -21,7 +21,7 @@ import type { StoredMatchRecord } from '../stored-record.ts';
 import { conflictStands } from './conflicts.ts';
 import { evidenceHashOf } from './evidence-hash.ts';
 import { sideUid } from './plan-sides.ts';
-import { recordSlice, sliceDigest, sliceStands } from './record-slice.ts';
+import { awaitsSlice, recordSlice, sliceDigest } from './record-slice.ts';
 import { type StoredMatch, storedMatch } from './stored-match.ts';
 import {
   attributionOf,
@@ -171,27 +171,23 @@ function tellsIncompleteSlice(warnings: readonly string[]): boolean {
   return warnings.some((warning) => warning.startsWith(EVIDENCE_SLICE_INCOMPLETE));
 }
 
-/**
- * A match whose slice could not be written, or was lost since, takes that of a copy that tells the same. Its fight,
- * of which there was nothing to read, is then to be read.
- */
+/** A match that still waits for its slice takes that of a copy that tells the same. */
 function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch): boolean {
   const { session, record, matchId, now } = write;
   const { evidence, status, warnings } = session;
   const tellsTheSame = status === stored.status && (record?.content_hash ?? null) === stored.content_hash;
   const holdsNoLess = !tellsIncompleteSlice(warnings) || tellsIncompleteSlice(textList(stored.warnings));
-  if (evidence.path === null || !tellsTheSame || !holdsNoLess) return false;
-  if (stored.evidence_path !== null && sliceStands(context, matchId, stored.evidence_path)) return false;
+  if (evidence.path === null || !tellsTheSame || !holdsNoLess || !awaitsSlice(context, matchId)) return false;
 
-  const { driver, dataDir } = context;
-  const path = storedEvidencePath(dataDir, evidence.path);
+  const { driver } = context;
+  const path = storedEvidencePath(evidence.path);
   driver
     .prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?')
     .run(matchId, stored.evidence_path);
   driver
     .prepare('UPDATE matches SET evidence_path = ?, warnings = ?, updated_at = ? WHERE match_id = ?')
     .run(path, JSON.stringify(warningsWithSlice(textList(stored.warnings))), now, matchId);
-  driver.prepare("DELETE FROM match_fight_state WHERE match_id = ? AND state <> 'summarised'").run(matchId);
+  leaveFightUnread(context, matchId);
   recordSlice(context, matchId, path, evidence, now, undefined);
   return true;
 }
@@ -248,7 +244,7 @@ function recordConflictSlice(
   { session: { evidence }, matchId, now }: MatchWrite,
   slicePath: string,
 ): void {
-  const path = storedEvidencePath(dataDir, slicePath);
+  const path = storedEvidencePath(slicePath);
   driver
     .prepare(
       `INSERT OR IGNORE INTO evidence_files (match_id, path, bytes, packets, sha256, recorded_at)
@@ -288,10 +284,12 @@ function replace(
   if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
     context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
   }
-  // The fight was read from the copy before. Should nobody come to it now, the next start does.
-  context.driver
-    .prepare('UPDATE match_fight_state SET checked_revision = NULL WHERE match_id = ?')
-    .run(matchId);
+  leaveFightUnread(context, matchId);
+}
+
+/** What is stored of the fight was read from another slice. Should nobody read this one now, the next start does. */
+function leaveFightUnread({ driver }: StoreContext, matchId: bigint): void {
+  driver.prepare('UPDATE match_fight_state SET checked_revision = NULL WHERE match_id = ?').run(matchId);
 }
 
 function wholeRow({ driver }: StoreContext, matchId: bigint): SqlRow | undefined {

@@ -1,8 +1,10 @@
-// Records the evidence slice of a match as it lies on the disk.
+// Records the evidence slice of a match as it lies on the disk, and tells which matches still wait for theirs.
 import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
+import { warningsWithSlice } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
-import { resolveEvidencePath, resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { resolveEvidencePath } from '../evidence-paths.ts';
+import { textList } from '../json-columns.ts';
 import { readSlice } from '../slice-files.ts';
 
 interface SliceFacts {
@@ -35,22 +37,36 @@ export function recordSlice(
     .run(matchId, path, bytes, packets, sha256, unchanged ? before.recorded_at : now);
 }
 
-/** Whether a match's slice lies on the disk. One of another size than recorded was cut short, or is another match's. */
-export function sliceStands({ driver, dataDir }: StoreContext, matchId: bigint, path: string): boolean {
-  const recorded = driver
-    .prepare<{ bytes: number | null }>('SELECT bytes FROM evidence_files WHERE match_id = ? AND path = ?')
-    .get(matchId, path);
-  const file = lstatSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
-  return file?.isFile() === true && file.size === (recorded?.bytes ?? file.size);
-}
-
 /** The SHA-256 of a stored slice; null when the file is gone or cannot be read. */
 export function sliceDigest(dataDir: string, path: string): string | null {
   try {
-    const file = readSlice(resolveStoredEvidencePath(dataDir, path));
+    const file = readSlice(resolveEvidencePath(dataDir, path));
     return createHash('sha256').update(file).digest('hex');
   } catch {
     // The record says so by its missing digest.
     return null;
   }
+}
+
+/**
+ * Whether a match has yet to get its slice: it is not stored, the slice that it names is gone or was cut short, or none
+ * could be written. A slice that was deleted because the player wants no more of them is not waited for.
+ */
+export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: bigint): boolean {
+  const match = driver
+    .prepare<{ evidence_path: string | null; warnings: string; bytes: number | null }>(
+      `SELECT evidence_path, warnings, bytes FROM matches
+       LEFT JOIN evidence_files AS slice
+         ON slice.match_id = matches.match_id AND slice.path = matches.evidence_path
+       WHERE matches.match_id = ?`,
+    )
+    .get(matchId);
+  if (!match) return true;
+  const { evidence_path: path, bytes } = match;
+  if (path === null) {
+    const warnings = textList(match.warnings);
+    return warningsWithSlice(warnings).length < warnings.length;
+  }
+  const file = lstatSync(resolveEvidencePath(dataDir, path), { throwIfNoEntry: false });
+  return file === undefined || (bytes !== null && file.size !== bytes);
 }

@@ -44,7 +44,7 @@ export function writeMatch(
   if (selfUid !== null && extras.selfAttribution !== 'known-uid') noteVerifiedSelfUid(context, selfUid);
   const weekOf = containingWeek(timing.startedAt);
   if (weekOf !== null) ensureWeek(context, weekOf);
-  const slicePath = evidence.path === null ? null : storedEvidencePath(context.dataDir, evidence.path);
+  const slicePath = evidence.path === null ? null : storedEvidencePath(evidence.path);
   const kept = stored && slicePath === null ? keptSlice(stored, session.status) : null;
   if (kept?.warning) warnings.push(kept.warning);
 

@@ -94,13 +94,8 @@ test('fights to read again: the unread ones first, then those of older revisions
   }
   store.recordFight(FIGHT);
   store.recordFight({ ...FIGHT, matchId: '11', revision: 3 });
-  const due = (revision: number, limit?: number) =>
-    store.listFightsToRefresh(revision, limit).map((entry) => entry.matchId);
+  const due = (revision: number) => store.listFightsToRefresh(revision);
   expect(due(3)).toEqual(['13', '12', matchId]);
-  expect([0, 2.7].map((limit) => due(3, limit).length)).toEqual([1, 2]);
-  expect(store.listFightsToRefresh(3, 1)).toEqual([
-    { matchId: '13', evidencePath: null, state: null, revision: null, checkedRevision: null },
-  ]);
   expect(store.fightProjectionCounts(3)).toEqual({
     states: { summarised: 2, 'no-evidence': 0, 'no-fight': 0, unreadable: 0, pending: 2 },
     belowRevision: 1,

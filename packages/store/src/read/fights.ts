@@ -3,7 +3,6 @@ import type { TeamName } from '@orvane/engine';
 import type {
   FightOutcome,
   FightProjectionCounts,
-  FightRefreshEntry,
   FightState,
   FightUnitRow,
   RecordedSlice,
@@ -11,57 +10,21 @@ import type {
   TeamOpening,
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
-import type { SqlInteger, SqlValue } from '../driver.ts';
-import { resolveStoredEvidencePath } from '../evidence-paths.ts';
+import type { SqlInteger } from '../driver.ts';
 import { checkedRevision, type UnitColumns } from '../fight-columns.ts';
 import { idOf, idText } from '../ids.ts';
-import { listLimit } from '../pass-limit.ts';
 
 // ---- Fights to read again. ----
 
-/** Matches whose fight was never read, then those whose fight was last checked at an older revision. */
-export function listFightsToRefresh(
-  { driver, dataDir }: StoreContext,
-  revision: number,
-  limit = 100,
-): FightRefreshEntry[] {
-  const current = checkedRevision(revision);
-  const atMost = listLimit(limit);
-  // Two queries: each follows the index by start and ends at the limit, where one would sort every match.
-  const select = (condition: string, ...params: SqlValue[]) =>
-    driver
-      .prepare<{
-        match_id: SqlInteger;
-        evidence_path: string | null;
-        state: FightOutcome | null;
-        revision: number | null;
-        checked_revision: number | null;
-      }>(
-        `SELECT match_id, evidence_path, state, revision, checked_revision
-         FROM matches LEFT JOIN match_fight_state USING (match_id)
-         WHERE ${condition} ORDER BY started_at, match_id LIMIT ?`,
-      )
-      .all(...params);
-  // Most often there is nothing to read, which the small table of fights tells much sooner than that of matches.
-  const count = (question: string, ...params: SqlValue[]) =>
-    driver.prepare<{ count: number }>(`SELECT ${question} AS count`).get(...params)!.count;
-  const unread = count('(SELECT count(*) FROM matches) - (SELECT count(*) FROM match_fight_state)');
-  const rows = unread > 0 ? select('state IS NULL', atMost) : [];
-  const outdated =
-    rows.length < atMost &&
-    count('EXISTS (SELECT 1 FROM match_fight_state WHERE coalesce(checked_revision, 0) < ?)', current);
-  if (outdated) {
-    rows.push(
-      ...select('state IS NOT NULL AND coalesce(checked_revision, 0) < ?', current, atMost - rows.length),
-    );
-  }
-  return rows.map((row) => ({
-    matchId: idText(row.match_id),
-    evidencePath: row.evidence_path && resolveStoredEvidencePath(dataDir, row.evidence_path),
-    state: row.state,
-    revision: row.revision,
-    checkedRevision: row.checked_revision,
-  }));
+/** The matches whose fight was never read, then those whose fight was last checked at an older revision. */
+export function listFightsToRefresh({ driver }: StoreContext, revision: number): string[] {
+  return driver
+    .prepare<{ match_id: SqlInteger }>(
+      `SELECT match_id FROM matches LEFT JOIN match_fight_state USING (match_id)
+       WHERE coalesce(checked_revision, 0) < ? ORDER BY state IS NOT NULL, started_at, match_id`,
+    )
+    .all(checkedRevision(revision))
+    .map(({ match_id }) => idText(match_id));
 }
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {

@@ -3,7 +3,7 @@ import type { SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
-import { resolveStoredEvidencePath } from '../evidence-paths.ts';
+import { resolveEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
@@ -161,7 +161,7 @@ function readMatch(
     },
     capture: {
       endTransport: row.end_transport,
-      evidencePath: row.evidence_path && resolveStoredEvidencePath(dataDir, row.evidence_path),
+      evidencePath: row.evidence_path && resolveEvidencePath(dataDir, row.evidence_path),
       schemaVersion: row.schema_version,
       warnings: textsOf(row.warnings),
     },
