@@ -241,7 +241,7 @@ export class SqliteDriver {
   refuseWhenGone(): void {
     if (this.#isGone()) {
       throw new StoreError(
-        'Database was moved or deleted while Orvane was running; put the data directory back, then start Orvane again',
+        'Database was moved or deleted while Orvane was running; put the data directory back, and Orvane goes on by itself',
         'database-gone',
       );
     }
