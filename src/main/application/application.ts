@@ -32,7 +32,7 @@ const WINDOW_LOST =
 const FAULT =
   'Orvane had to close because of a fault of its own. Your matches are kept. Start Orvane again to go on.';
 
-interface ApplicationOptions {
+export interface ApplicationOptions {
   launch: LaunchOptions;
   shell: Shell;
   packaged: boolean;

@@ -1,4 +1,6 @@
 // A launch of the application, from its command line to its exit code.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
@@ -14,7 +16,7 @@ import { preStoreUi } from '../contracts/locale.ts';
 import { BUILD_RELEASE_SOURCE, type ReleaseSource } from '../downloads/release-source.ts';
 import type { InstanceClaim, Serve, Shell } from '../shell/shell.ts';
 import { startFailureBox } from '../words/words.ts';
-import { Application } from './application.ts';
+import { Application, type ApplicationOptions } from './application.ts';
 import { QUIT_DEADLINE_MS } from './quit.ts';
 import { launchRefusal } from './refusal.ts';
 
@@ -48,9 +50,19 @@ export async function start({
     await tell(shell, launch, refusal);
     return 2;
   }
-  const record = resolve(launch.dataDir ?? join(shell.applicationData(), APP_NAME));
-  const dataDir = launch.fixture ? join(record, SAMPLE_FOLDER) : record;
-  const application = new Application({ launch, shell, packaged, page, dataDir, systemLanguages, release });
+  const options = { launch, shell, packaged, page, systemLanguages, release };
+  // The player's own record is no place for a trial.
+  const forTrial =
+    launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
+  const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));
+  const code = await run({ ...options, dataDir: launch.fixture ? join(record, SAMPLE_FOLDER) : record });
+  if (forTrial !== null) rmSync(forTrial, { recursive: true, force: true, maxRetries: 5 });
+  return code;
+}
+
+async function run(options: ApplicationOptions): Promise<number> {
+  const { shell, launch, dataDir } = options;
+  const application = new Application(options);
   const claim = await claimWhenLeft(() => shell.claimInstance(dataDir, () => application.bringForward()));
   if (claim.state === 'refused') {
     const { lockFailureText } = await import('./start-failures.ts');
