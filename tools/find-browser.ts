@@ -2,4 +2,5 @@
 import { findBrowsers, isFile } from '../src/main/shell/find-browser.ts';
 import { thisUser } from '../src/main/shell/user-system.ts';
 
-process.exitCode = findBrowsers({ ...thisUser, isFile }, null).length > 0 ? 0 : 1;
+process.exitCode =
+  findBrowsers({ ...thisUser, isFile }, process.env.ORVANE_BROWSER ?? null).length > 0 ? 0 : 1;

@@ -40,15 +40,21 @@ const SILENCE_MS = 10_000;
 
 /**
  * Makes what is not there yet. When several start at once, as tests and impatient players do, one makes it and the others
- * wait. The answer is the exit code.
+ * wait. The answer is the exit code. Nothing in `make` may stop this process for long: it could give no sign of life.
  */
-async function prepare(isThere, make) {
+async function prepare(what, isThere, make) {
+  if (isThere()) return 0;
+  console.log(`${what} ...`);
   while (!isThere()) {
     if (!mayPrepare()) {
       await wait(50);
       continue;
     }
-    const alive = setInterval(() => writeFileSync(PREPARING, 'alive'), 1000);
+    const alive = setInterval(() => {
+      writeFileSync(PREPARING, 'alive');
+      // In a terminal, npm itself shows that it goes on.
+      if (!process.stdout.isTTY) process.stdout.write('.');
+    }, 1000);
     const code = isThere() ? 0 : await make();
     clearInterval(alive);
     rmSync(PREPARING, { force: true });
@@ -78,25 +84,15 @@ function installPackages() {
     .update(readFileSync(join(ROOT, 'package-lock.json')))
     .digest('hex');
   const isInstalled = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === lock;
-  return prepare(isInstalled, async () => {
-    console.log('Installing the npm packages (once) ...');
+  return prepare('Installing the npm packages (once)', isInstalled, async () => {
     // NODE_ENV or the user's npm settings may leave out what builds the page, or the pinned Node. On Windows npm is a
     // script, which only a shell can start.
     const command = 'npm ci --include=dev --include=optional --no-audit --no-fund --loglevel=error';
     const npm = spawn(command, { cwd: ROOT, stdio: ['ignore', 'inherit', 'inherit'], shell: true });
     const [code] = await once(npm, 'exit');
-    if (code !== 0) {
-      console.error('npm ci failed.');
-      return 1;
-    }
-    // Compiling every source for the first time takes 40 MB, which the first import should not carry.
-    spawnSync(pinnedNode(), ['tools/import.ts', '--help'], {
-      cwd: ROOT,
-      stdio: 'ignore',
-      env: environment(),
-    });
-    writeFileSync(STAMP, lock);
-    return 0;
+    if (code === 0) writeFileSync(STAMP, lock);
+    else console.error('npm ci failed.');
+    return code;
   });
 }
 
@@ -129,8 +125,7 @@ function pageSources() {
 function buildPage() {
   const sources = pageSources();
   const isBuilt = () => existsSync(PAGE_STAMP) && readFileSync(PAGE_STAMP, 'utf8') === sources;
-  return prepare(isBuilt, async () => {
-    console.log('Building the page ...');
+  return prepare('Building the page', isBuilt, async () => {
     const code = await node('tools/page/build.ts', []);
     if (code === 0) writeFileSync(PAGE_STAMP, sources);
     return code;
@@ -180,11 +175,8 @@ function installPrograms() {
 
 // ---- The window. ----
 
-/** Whether there is a browser that can show the window. The application knows every place to look, the usual ones are quicker. */
-async function hasBrowser() {
-  if (process.env.ORVANE_BROWSER || ['chromium', 'google-chrome', 'microsoft-edge'].some(onPath)) return true;
-  return (await node('tools/find-browser.ts', [])) === 0;
-}
+/** Whether there is a browser that can show the window. */
+const hasBrowser = async () => (await node('tools/find-browser.ts', [])) === 0;
 
 /** Why this computer can show no window; null when it can. */
 async function windowProblem() {
