@@ -99,6 +99,8 @@ function installPackages() {
 /** What the built page is made from. */
 const PAGE_SOURCES = [
   'src/page',
+  'src/window',
+  'src/bridge',
   'shared',
   'tools/page/config.ts',
   'tools/page/build.ts',
@@ -194,10 +196,11 @@ async function windowProblem() {
   return `Orvane shows its window with Google Chrome, Microsoft Edge or Chromium. Install one of them${how} run npm start again.`;
 }
 
-/** Opens the application on the page's sources. */
+/** Opens the application on the page's sources; the window around the page is built. */
 async function dev(args) {
   const problem = await windowProblem();
-  return problem === null ? node('tools/dev.ts', args) : stop(problem);
+  if (problem !== null) stop(problem);
+  return (await buildPage()) || node('tools/dev.ts', args);
 }
 
 /** Opens the application. Where no window can be shown, a first look at the matches is given in the terminal. */
@@ -274,7 +277,8 @@ const commands = {
   start: () => start(args),
   dev: () => dev(args),
   import: () => node('tools/import.ts', args, LEAN),
-  test: async () => (await check()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
+  test: async () =>
+    (await check()) || (await buildPage()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
   build: buildPage,
   picture: async () => (await buildPage()) || node('tools/page/picture.ts', args),

@@ -1,7 +1,7 @@
 // The loading state of a screen, in a real browser and against answers that come in any order.
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { browserScript } from '../../src/main/shell/browser-scripts.ts';
+import { browserScript } from '../../tools/page/browser-script.ts';
 import { startBrowser } from '../../tools/page/opened-page.ts';
 
 const PROBE = new URL('./loading-probe.tsx', import.meta.url);

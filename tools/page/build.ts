@@ -1,11 +1,21 @@
-// Builds the page into `dist/page`. Whoever reads that folder meanwhile sees the old page or the new one whole.
-import { rmSync } from 'node:fs';
+// Builds the page into `dist/page`, and with it the scripts of the window around it. Whoever reads that folder meanwhile
+// sees the old page or the new one whole.
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { renameRetrying } from '@orvane/base';
 import { build } from 'vite';
+import { browserScript } from './browser-script.ts';
 import { BUILT_PAGE, PAGE_CONFIG } from './config.ts';
 
 // Tests run the build too, and their surroundings would make it one for development.
 process.env.NODE_ENV = 'production';
+
+/** By the names under which the main process reads them. */
+const WINDOW_SCRIPTS = {
+  'bridge.js': '../../src/bridge/page-entry.ts',
+  'input.js': '../../src/bridge/input-entry.ts',
+  'window.js': '../../src/window/window.ts',
+};
 
 const fresh = `${BUILT_PAGE}.${process.pid}`;
 const old = `${fresh}.old`;
@@ -15,6 +25,9 @@ try {
     logLevel: 'warn',
     build: { ...PAGE_CONFIG.build, outDir: fresh, emptyOutDir: true },
   });
+  mkdirSync(join(fresh, 'window'));
+  for (const [name, source] of Object.entries(WINDOW_SCRIPTS))
+    writeFileSync(join(fresh, 'window', name), await browserScript(new URL(source, import.meta.url)));
   try {
     renameRetrying(BUILT_PAGE, old);
   } catch (error) {

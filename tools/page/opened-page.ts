@@ -1,9 +1,10 @@
 // The built page in a browser without a window, behind the real bridge script: for pictures, tests and measurements.
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { catalogIconsDir } from '@orvane/catalog';
 import type { EventContract, EventName } from '@orvane/shared';
 import { type Browser, type BrowserContextOptions, chromium, type Page, type Route } from 'playwright-core';
-import { browserScript } from '../../src/main/shell/browser-scripts.ts';
 import { PAGE_POLICY } from '../../src/main/shell/file-requests.ts';
 import { findBrowsers, isFile } from '../../src/main/shell/find-browser.ts';
 import { PageChannel } from '../../src/main/shell/page-channel.ts';
@@ -110,7 +111,7 @@ export async function openPage(browser: Browser, options: PageOptions): Promise<
 
   if (options.bridge !== false) {
     await page.exposeFunction('tellOrvane', hear);
-    const bridge = await browserScript(new URL('../../src/bridge/page-entry.ts', import.meta.url));
+    const bridge = await readFile(join(await builtPage(), 'window', 'bridge.js'), 'utf8');
     await page.addInitScript(`(() => {
       const channel = { tell: globalThis.tellOrvane, event: '${HEARD}' };
       ${bridge}

@@ -4,7 +4,6 @@ import { readFile } from 'node:fs/promises';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
 import type { WindowCalls } from '../../window/window-calls.ts';
 import { type BrowserProcess, startBrowser } from './browser-process.ts';
-import { browserScript } from './browser-scripts.ts';
 import { followConsole } from './console-lines.ts';
 import type { Evaluated, RemoteObject } from './devtools-protocol.ts';
 import { orFailurePage } from './failure-page.ts';
@@ -17,10 +16,9 @@ const SHOW_TIMEOUT_MS = 30_000;
 const BINDING = 'orvaneTell';
 const CALL_WINDOW = 'function (name, ...values) { return windowCalls[name](...values); }';
 
-const BRIDGE_SCRIPT = new URL('../../bridge/page-entry.ts', import.meta.url);
-const INPUT_SCRIPT = new URL('../../bridge/input-entry.ts', import.meta.url);
-const WINDOW_SCRIPT = new URL('../../window/window.ts', import.meta.url);
 const WINDOW_PAGE = new URL('../../window/window.html', import.meta.url);
+/** Built with the page. */
+const SCRIPTS = new URL('../../../dist/page/window/', import.meta.url);
 
 /** Without a page, the window only has its boxes. */
 export type SessionOptions = Omit<WindowOptions, 'page'> & { page: WindowOptions['page'] | null };
@@ -51,18 +49,16 @@ export async function openBrowserSession(
   options: SessionOptions,
   hear: Hear,
 ): Promise<BrowserSession> {
-  // The scripts are there before the browser is.
-  const scripts = Promise.all([
-    browserScript(BRIDGE_SCRIPT),
-    browserScript(INPUT_SCRIPT),
-    browserScript(WINDOW_SCRIPT),
-    readFile(WINDOW_PAGE),
-  ]);
-  scripts.catch(() => undefined);
+  const script = (name: string) => readFile(new URL(name, SCRIPTS), 'utf8');
+  const files = {
+    bridge: await script('bridge.js'),
+    input: await script('input.js'),
+    window: await script('window.js'),
+    windowPage: await readFile(WINDOW_PAGE),
+  };
   const browser = await startBrowser(program, { ...options, hidden: options.hidden ?? false });
   try {
-    const [bridge, input, window, windowPage] = await scripts;
-    return await loadDocuments(browser, { bridge, input, window, windowPage }, options, hear);
+    return await loadDocuments(browser, files, options, hear);
   } catch (error) {
     await browser.close();
     throw error;

@@ -2,8 +2,8 @@
 import { ENGLISH_STATE, type InterfaceLocale } from '@orvane/shared';
 import type { Browser, CDPSession, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { browserScript } from '../../../tools/page/browser-script.ts';
 import { startBrowser } from '../../../tools/page/opened-page.ts';
-import { browserScript } from '../../main/shell/browser-scripts.ts';
 
 declare const kit: typeof import('./test-formatters.ts').kit;
 
