@@ -13,9 +13,18 @@ import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { runtimeFacts, versionWithBuild } from '../contracts/runtime.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import { cleanFields, type Log, renderEntry } from '../log/json-lines.ts';
-import type { AnswerRequest, AppWindow, ConsoleLine, Serve, Shell, WindowEnd } from '../shell/shell.ts';
+import type {
+  AnswerRequest,
+  AppWindow,
+  ConsoleLine,
+  Ending,
+  Serve,
+  Shell,
+  WindowEnd,
+} from '../shell/shell.ts';
 import { type HiddenRun, startHiddenRun } from '../shots/hidden-run.ts';
-import { startFailureBox, unsavedQuestion } from '../words/words.ts';
+import { startFailureBox } from '../words/words.ts';
+import { LastMatches } from './last-matches.ts';
 import { menuTemplate } from './menu.ts';
 import { type Closing, closeAll } from './quit.ts';
 import type { Services } from './services.ts';
@@ -44,11 +53,13 @@ export interface ApplicationOptions {
 
 interface End {
   code: number;
-  /** Why there is no window any more, when nobody wished for that. */
+  /** Why the application ends, when nobody wished for that. */
   failure: CodedMessage | string | null;
+  /** To be told in the window, if there is one. */
+  inWindow?: boolean;
 }
 
-interface ApplicationEnd extends End {
+interface ApplicationEnd extends Omit<End, 'inWindow'> {
   /** The page was shown once: what ends the application after that is no failure to start. */
   hasStarted: boolean;
 }
@@ -56,33 +67,31 @@ interface ApplicationEnd extends End {
 export class Application {
   readonly #options: ApplicationOptions;
   readonly #runtime = runtimeFacts(() => this.#window?.browser ?? null);
-  readonly #end = Promise.withResolvers<End>();
-  readonly #closing: Closing = { together: {}, inTurn: {} };
   /** Null for a player's own launch. */
   readonly #hidden: HiddenRun | null;
   /** Null for a window that could not be opened. */
   #opening: Promise<AppWindow | null> = Promise.resolve(null);
   #window: AppWindow | null = null;
   #services: Services | null = null;
-  #isEnding = false;
   #hasStarted = false;
+
+  readonly #end = Promise.withResolvers<End>();
+  #isEnding = false;
   #isSessionOver = false;
-  /** No message can be shown in the window. */
-  #isLost = false;
   /** Settles when the system asks for the end: nobody reads a message then. */
-  readonly #leftAlone = Promise.withResolvers<'left alone'>();
-  /** Takes back the question that stands after the window has gone. */
-  #question: AbortController | null = null;
+  readonly #leftAlone = Promise.withResolvers<null>();
+  readonly #lastMatches: LastMatches;
+  readonly #closing: Closing = { together: {}, inTurn: {} };
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
+    this.#lastMatches = new LastMatches(options.shell, this.#leftAlone.promise);
     this.#hidden = options.launch.captureAllowed ? null : startHiddenRun(options.launch);
     void this.#hidden?.problem.then((failure) => this.#finish({ code: failure === null ? 0 : 1, failure }));
   }
 
-  /** A question without the window is asked anew, as only a new box comes to the front. */
   bringForward(): void {
-    this.#question?.abort();
+    this.#lastMatches.askAnew();
     void this.#window?.bringForward();
   }
 
@@ -96,74 +105,28 @@ export class Application {
 
   /** Resolves once everything is closed. `onClosing` is called when there is no window any more to bring forward. */
   async run(onClosing: () => void): Promise<ApplicationEnd> {
-    const stopHearing = this.#options.shell.onEnding((ending) => {
-      if (ending === 'session') {
-        this.#isSessionOver = true;
-        this.#services?.flush();
-      }
-      this.#finish({ code: 0, failure: null });
-      this.#leftAlone.resolve('left alone');
-      void this.#window?.close();
-    });
-    messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
+    const stopHearing = this.#options.shell.onEnding((ending) => this.#endForSystem(ending));
     const onFault = (fault: unknown) => this.#endForFault(fault);
     process.on('uncaughtException', onFault);
+    messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
     try {
       await Promise.race([this.#open(), this.#end.promise]);
     } catch (error) {
       const { startupFailureText } = await import('./start-failures.ts');
-      this.#fail(startupFailureText(error, this.#options.dataDir));
+      this.#fail(startupFailureText(error, this.#options.dataDir), true);
     }
-    const { code, failure } = await this.#end.promise;
-    const isTold = failure !== null && (await this.#tell(failure));
+    const end = await this.#end.promise;
+    const isTold = await this.#tell(end);
     onClosing();
     await this.#storeLast();
     const inTime = await closeAll(this.#closing, this.#log);
     stopHearing();
     process.off('uncaughtException', onFault);
+    const { code, failure } = end;
     return { code: inTime ? code : 1, failure: isTold ? null : failure, hasStarted: this.#hasStarted };
   }
 
-  /** For what nobody caught: all is closed in good order, so that what a capture holds is stored, and then it is told. */
-  #endForFault(fault: unknown): void {
-    this.#log('error', 'app.fatal', { reason: (fault instanceof Error && fault.stack) || String(fault) });
-    this.#isLost = true;
-    this.#finish({ code: 1, failure: `${FAULT} (${fault})` });
-  }
-
-  /** In the window, if there is one for the player to see. */
-  async #tell(failure: CodedMessage | string): Promise<boolean> {
-    if (!this.#options.launch.captureAllowed) return false;
-    const window = await Promise.race([this.#leftAlone.promise, this.#opening]);
-    if (window === null || (this.#isLost && window !== 'left alone')) return false;
-    console.error(textOf(failure));
-    if (window === 'left alone') return true;
-    const { title, content: message } = startFailureBox(failure);
-    await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
-    return true;
-  }
-
-  /** Lets a player make room for what would end with this process. */
-  async #storeLast(): Promise<void> {
-    const { shell, launch } = this.#options;
-    const services = this.#services;
-    if (!launch.captureAllowed || services === null) return;
-    const tryOnce = () =>
-      services.storeLast().catch((error) => {
-        this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
-        return [];
-      });
-    void this.#leftAlone.promise.then(() => this.#question?.abort());
-    for (;;) {
-      const unsaved = await Promise.race([tryOnce(), this.#leftAlone.promise]);
-      if (unsaved === 'left alone' || unsaved.length === 0) return;
-      this.#question = new AbortController();
-      const { signal } = this.#question;
-      const answer = await shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
-      this.#question = null;
-      if (answer !== 0 && !signal.aborted) return;
-    }
-  }
+  // ---- What ends the application. ----
 
   /** The first end counts: what is asked for after it changes nothing. */
   #finish(end: End): void {
@@ -171,13 +134,64 @@ export class Application {
     this.#end.resolve(end);
   }
 
-  #fail(failure: CodedMessage | string): void {
+  #endForSystem(ending: Ending): void {
+    if (ending === 'session') {
+      this.#isSessionOver = true;
+      this.#services?.flush();
+    }
+    this.#finish({ code: 0, failure: null });
+    this.#leftAlone.resolve(null);
+    void this.#window?.close();
+  }
+
+  /** For what nobody caught: all is closed in good order, so that what a capture holds is stored, and then it is told. */
+  #endForFault(fault: unknown): void {
+    this.#log('error', 'app.fatal', { reason: (fault instanceof Error && fault.stack) || String(fault) });
+    this.#finish({ code: 1, failure: `${FAULT} (${fault})` });
+  }
+
+  #endForWindow(end: WindowEnd): void {
+    // Windows may tell only the browser that the session ends, and leaves this process little time.
+    if (process.platform === 'win32') this.#services?.flush();
+    if (end === 'failed') this.#fail(WINDOW_LOST);
+    else this.#finish({ code: 0, failure: null });
+  }
+
+  #fail(failure: CodedMessage | string, inWindow = false): void {
     // Without a log file, the terminal gets the reason from whoever hears of this end.
     this.#services?.log('error', 'app.fatal', { reason: textOf(failure) });
-    this.#finish({ code: 1, failure });
+    this.#finish({ code: 1, failure, inWindow });
+  }
+
+  // ---- What is left to do then. ----
+
+  /** In the window, if the player sees one; false when somebody else must tell it. */
+  async #tell({ failure, inWindow = false }: End): Promise<boolean> {
+    if (failure === null || !inWindow || !this.#options.launch.captureAllowed) return false;
+    const isLeftAlone = this.#leftAlone.promise.then(() => 'left alone' as const);
+    const window = await Promise.race([isLeftAlone, this.#opening]);
+    if (window === null) return false;
+    console.error(textOf(failure));
+    if (window === 'left alone') return true;
+    const { title, content: message } = startFailureBox(failure);
+    await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
+    return true;
+  }
+
+  async #storeLast(): Promise<void> {
+    const services = this.#services;
+    if (!this.#options.launch.captureAllowed || services === null) return;
+    await this.#lastMatches.store(() =>
+      services.storeLast().catch((error) => {
+        this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
+        return [];
+      }),
+    );
   }
 
   readonly #log: Log = (...line) => (this.#services?.log ?? logToTerminal)(...line);
+
+  // ---- The window, and what is behind it. ----
 
   /** The browser takes as long to start as everything behind the window, so both begin at once. */
   async #open(): Promise<void> {
@@ -210,7 +224,7 @@ export class Application {
     Object.assign(this.#closing.inTurn, services.closing.inTurn);
     ready.resolve(services);
     const window = await opening;
-    void window.ended.then((end) => this.#windowEnded(end));
+    void window.ended.then((end) => this.#endForWindow(end));
   }
 
   async #openWindow(services: Promise<Services>): Promise<AppWindow> {
@@ -231,14 +245,6 @@ export class Application {
     this.#window = window;
     this.#setMenu();
     return window;
-  }
-
-  #windowEnded(end: WindowEnd): void {
-    // Windows may tell only the browser that the session ends, and leaves this process little time.
-    if (process.platform === 'win32') this.#services?.flush();
-    this.#isLost = true;
-    if (end === 'failed') this.#fail(WINDOW_LOST);
-    else this.#finish({ code: 0, failure: null });
   }
 
   #logConsole({ message, source, line }: ConsoleLine): void {

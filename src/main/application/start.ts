@@ -60,6 +60,7 @@ export async function start({
   return code;
 }
 
+/** Opens the application, unless another process has its data directory. */
 async function run(options: ApplicationOptions): Promise<number> {
   const { shell, launch, dataDir } = options;
   const application = new Application(options);

@@ -4,8 +4,6 @@ import type { Readable, Writable } from 'node:stream';
 import type { CommandName, Commands, EventName, Events } from './devtools-protocol.ts';
 
 const END = '\0';
-/** A picture of a large screen has half of it. What a page makes longer could not be held in memory. */
-const LONGEST_MESSAGE = 2 ** 26;
 
 interface Incoming {
   id?: number;
@@ -32,8 +30,8 @@ export class DevtoolsPipe {
   readonly #toBrowser: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Listener[]>();
+  /** What has come of a message that is still on its way. */
   #parts: string[] = [];
-  #length = 0;
   #lastId = 0;
   #broken = false;
 
@@ -72,23 +70,13 @@ export class DevtoolsPipe {
   }
 
   #read(text: string): void {
-    let from = 0;
-    for (let end = text.indexOf(END); end !== -1; end = text.indexOf(END, from)) {
-      this.#add(text.slice(from, end));
-      const message = this.#parts.join('');
-      this.#parts = [];
-      this.#length = 0;
-      from = end + 1;
-      if (message !== '') this.#take(JSON.parse(message) as Incoming);
+    const [more = '', ...next] = text.split(END);
+    this.#parts.push(more);
+    for (const begun of next) {
+      const message = JSON.parse(this.#parts.join('')) as Incoming;
+      this.#parts = [begun];
+      this.#take(message);
     }
-    this.#add(text.slice(from));
-  }
-
-  /** Nothing is left of a message that is too long. */
-  #add(part: string): void {
-    this.#length += part.length;
-    if (this.#length <= LONGEST_MESSAGE) this.#parts.push(part);
-    else this.#parts = [];
   }
 
   #take({ id, result, error, method = '', params, sessionId = '' }: Incoming): void {

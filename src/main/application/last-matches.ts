@@ -1,0 +1,35 @@
+// Lets a player make room, once the window has gone, for matches and attempts that would end with the application.
+import { activeLocale } from '@orvane/shared';
+import type { Unsaved } from '../contracts/unsaved.ts';
+import type { Shell } from '../shell/shell.ts';
+import { unsavedQuestion } from '../words/words.ts';
+
+export class LastMatches {
+  readonly #shell: Pick<Shell, 'ask'>;
+  /** Settles when the system asks for the end: nobody answers a question then. */
+  readonly #leftAlone: Promise<null>;
+  #question = new AbortController();
+
+  constructor(shell: Pick<Shell, 'ask'>, leftAlone: Promise<null>) {
+    this.#shell = shell;
+    this.#leftAlone = leftAlone;
+    void leftAlone.then(() => this.askAnew());
+  }
+
+  /** A question that stands comes to no front by itself, but a new one does. */
+  askAnew(): void {
+    this.#question.abort();
+  }
+
+  /** Tries until all are stored, the player gives up the rest, or nobody is there to ask. */
+  async store(tryOnce: () => Promise<Unsaved[]>): Promise<void> {
+    for (;;) {
+      const unsaved = await Promise.race([tryOnce(), this.#leftAlone]);
+      if (unsaved === null || unsaved.length === 0) return;
+      this.#question = new AbortController();
+      const { signal } = this.#question;
+      const answer = await this.#shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);
+      if (answer !== 0 && !signal.aborted) return;
+    }
+  }
+}
