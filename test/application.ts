@@ -16,7 +16,7 @@ let isThere = false;
 
 const shell: Shell = {
   ...real,
-  systemLanguages: () => ['en-US'],
+  systemLanguages: async () => ['en-US'],
   async openWindow(options) {
     const answer: AnswerRequest = (channel, ...request) => {
       if (!isThere) tell({ kind: 'page' });

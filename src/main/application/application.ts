@@ -200,13 +200,8 @@ export class Application {
     this.#opening = opening.catch(() => null);
     this.#closing.together.window = async () => (await this.#opening)?.close();
     const { openServices } = await import('./services.ts');
-    const { launch, packaged, dataDir, systemLanguages, release } = this.#options;
     const services = openServices({
-      launch,
-      packaged,
-      dataDir,
-      systemLanguages,
-      release,
+      ...this.#options,
       runtime: this.#runtime,
       window: opening,
       push: (...event) => this.#window?.push(...event),

@@ -17,7 +17,7 @@ test('a launch waits for one that is about to leave the data directory, and for 
   ];
   const boxes: string[] = [];
   const shell = {
-    systemLanguages: () => [],
+    systemLanguages: async () => [],
     claimInstance: () => claims.shift()!,
     async showErrorBox({ content }) {
       boxes.push(content);
@@ -47,7 +47,7 @@ test('a start that failed ends when the system asks, though its window is not op
   // What is loaded already fails at once.
   await Promise.all([import('./services.ts'), import('./start-failures.ts')]);
   const shell = {
-    systemLanguages: () => [],
+    systemLanguages: async () => [],
     claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
     onEnding: (listener) => {
       end = () => listener('signal');
@@ -81,7 +81,7 @@ test('a second launch asks anew about matches that are not stored, and the end o
   let end = () => {};
   const questions: unknown[] = [];
   const shell = {
-    systemLanguages: () => [],
+    systemLanguages: async () => [],
     claimInstance(_, onSecondLaunch) {
       launchAgain = onSecondLaunch;
       return { state: 'first', leave() {}, release() {} };
@@ -122,7 +122,7 @@ test('an update is installed when the application ends, and not while the comput
   for (const ending of ['signal', 'session'] as const) {
     const window = { ended: new Promise(() => {}), setMenu() {}, close: async () => {} };
     const shell = {
-      systemLanguages: () => [],
+      systemLanguages: async () => [],
       claimInstance: () => ({ state: 'first', leave() {}, release() {} }),
       onEnding(listener) {
         end = () => listener(ending);

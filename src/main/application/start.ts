@@ -42,7 +42,7 @@ export async function start({
   release = BUILD_RELEASE_SOURCE,
 }: Launch): Promise<number> {
   const launch = parseLaunchOptions(args);
-  const systemLanguages = shell.systemLanguages();
+  const systemLanguages = await shell.systemLanguages();
   setActiveLocale({ ...ENGLISH_STATE, ui: preStoreUi(systemLanguages), system: systemLanguages });
 
   const refusal = launchRefusal(launch, packaged);

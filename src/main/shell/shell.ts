@@ -8,7 +8,7 @@ export interface Shell {
   /** The folder in which this user's applications keep their data; an application adds its name. */
   applicationData(): string;
   /** The tags of the languages that the user prefers, the first choice first. */
-  systemLanguages(): string[];
+  systemLanguages(): Promise<string[]>;
   /** Makes this process the only one on a data directory, until it ends. */
   claimInstance(dataDir: string, onSecondLaunch: () => void): InstanceClaim;
   /** Hears a request of the system to end; the answer ends the hearing. */

@@ -15,13 +15,12 @@ const system = (platform: string, known: Partial<UserSystem> = {}): UserSystem =
   platform,
   env: {},
   home: platform === 'win32' ? 'C:\\Users\\p' : '/home/p',
-  output: () => '',
   run: async () => ended,
   contents: () => '',
   ...known,
 });
-const printed = (type: string, value: string) => () =>
-  `\r\nHKEY_CURRENT_USER\\...\r\n    Name    ${type}    ${value}\r\n\r\n`;
+const printing = (stdout: string) => ({ run: async () => ({ ...ended, stdout }) });
+const LANGUAGES = '\r\nHKEY_CURRENT_USER\\...\r\n    Languages    REG_MULTI_SZ    zh-Hant-TW\\0en-US\r\n\r\n';
 
 test.each([
   [system('win32', { env: { APPDATA: 'D:\\Roaming' } }), 'D:\\Roaming'],
@@ -45,7 +44,7 @@ test('what is soon gone lies in memory where the system has a folder there', () 
 });
 
 test.each([
-  [system('win32', { run: async () => ({ ...ended, stdout: 'D:\\문서\\Orvane\r\n' }) }), 'D:\\문서\\Orvane'],
+  [system('win32', printing('D:\\문서\\Orvane\r\n')), 'D:\\문서\\Orvane'],
   [system('win32'), 'C:\\Users\\p\\Documents'],
   [system('darwin'), '/home/p/Documents'],
   [system('linux', { contents: () => 'XDG_X="y"\nXDG_DOCUMENTS_DIR="$HOME/문서"\n' }), '/home/p/문서'],
@@ -53,9 +52,9 @@ test.each([
 ])('documents: %#', (user, folder) => expect(documentsFolder(user)).resolves.toBe(folder));
 
 test.each([
-  [system('win32', { output: printed('REG_MULTI_SZ', 'zh-Hant-TW\\0en-US') }), ['zh-Hant-TW', 'en-US']],
-  [system('darwin', { output: () => '(\n    "ko-KR",\n    en\n)\n' }), ['ko-KR', 'en']],
+  [system('win32', printing(LANGUAGES)), ['zh-Hant-TW', 'en-US']],
+  [system('darwin', printing('(\n    "ko-KR",\n    en\n)\n')), ['ko-KR', 'en']],
   [system('linux', { env: { LANGUAGE: 'ja:en_GB', LANG: 'de_DE.UTF-8' } }), ['ja', 'en-GB', 'de-DE']],
   [system('linux', { env: { LC_ALL: 'zh_TW.UTF-8@x', LANG: 'en_US.UTF-8' } }), ['zh-TW']],
   [system('linux', { env: { LANG: 'C.UTF-8' } }), []],
-])('languages: %#', (user, languages) => expect(systemLanguages(user)).toEqual(languages));
+])('languages: %#', (user, languages) => expect(systemLanguages(user)).resolves.toEqual(languages));

@@ -1,16 +1,13 @@
 // What the system knows of its user: where their files are kept and which languages they read.
-import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { posix, win32 } from 'node:path';
-import { type CommandRunner, regReadString, runCommand } from '@orvane/base';
+import { type CommandRunner, regQueryValue, regReadString, runCommand } from '@orvane/base';
 
 export interface UserSystem {
   platform: string;
   env: Readonly<Record<string, string | undefined>>;
   home: string;
-  /** What a program prints, or an empty text when it cannot be run. */
-  output(program: string, args: readonly string[]): string;
   run: CommandRunner;
   /** What a file holds, or an empty text when it cannot be read. */
   contents(path: string): string;
@@ -20,8 +17,6 @@ export const thisUser: UserSystem = {
   platform: process.platform,
   env: process.env,
   home: homedir(),
-  output: (program, args) =>
-    spawnSync(program, args, { encoding: 'utf8', timeout: 2_000, windowsHide: true }).stdout ?? '',
   run: runCommand,
   contents: (path) => {
     try {
@@ -34,6 +29,7 @@ export const thisUser: UserSystem = {
 
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
 const WINDOWS_LANGUAGES = 'HKCU\\Control Panel\\International\\User Profile';
+const ANSWERS_WITHIN_MS = 2_000;
 
 /** The folder in which this user's applications keep their data. */
 export function applicationData({ platform, env, home }: UserSystem): string {
@@ -75,22 +71,17 @@ export async function documentsFolder(user: UserSystem): Promise<string> {
 }
 
 /** Language tags, the first choice first; none when the system names none. */
-export function systemLanguages({ platform, env, output }: UserSystem): string[] {
-  if (platform === 'win32')
-    return registryValue(output('reg', ['query', WINDOWS_LANGUAGES, '/v', 'Languages']))
-      .split('\\0')
-      .filter(Boolean);
-  if (platform === 'darwin')
-    return [...output('defaults', ['read', '-g', 'AppleLanguages']).matchAll(/[\w-]{2,}/g)].map(
-      ([tag]) => tag,
-    );
+export async function systemLanguages({ platform, env, run }: UserSystem): Promise<string[]> {
+  if (platform === 'win32') {
+    const tags = await regQueryValue(run, WINDOWS_LANGUAGES, 'Languages');
+    return (tags ?? '').split('\\0').filter(Boolean);
+  }
+  if (platform === 'darwin') {
+    const { stdout } = await run('defaults', ['read', '-g', 'AppleLanguages'], ANSWERS_WITHIN_MS);
+    return [...stdout.matchAll(/[\w-]{2,}/g)].map(([tag]) => tag);
+  }
   const locale = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
   return [...(env.LANGUAGE ?? '').split(':'), locale]
     .map((name) => name.replace(/[.@].*$/, '').replace('_', '-'))
     .filter((name) => name !== '' && name !== 'C' && name !== 'POSIX');
-}
-
-/** The value in what `reg query` prints: "    Languages    REG_MULTI_SZ    ko-KR\0en-US". */
-function registryValue(printed: string): string {
-  return /\sREG_\w+[ \t]+(.*?)\s*$/m.exec(printed)?.[1] ?? '';
 }
