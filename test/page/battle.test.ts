@@ -6,6 +6,7 @@ import type {
   HealFold,
   SideName,
   TargetFold,
+  UnitBoard,
 } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -66,26 +67,6 @@ async function openFight(matchId: string): Promise<void> {
   // The steps follow in the background.
   await page.locator('[role="tabpanel"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
   await settled();
-}
-
-/**
- * Runs in the page: goes down the steps window by window, as they are drawn when they come near the eye.
- * Gives those that were not there when they came into sight.
- */
-async function walkDown(): Promise<string[]> {
-  const pane = document.querySelector('.pane:has(.match)')!;
-  const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
-  const missing: string[] = [];
-  for (let top = 0; top < pane.scrollHeight; top += pane.clientHeight) {
-    pane.scrollTop = top;
-    await frame();
-    for (const turn of document.querySelectorAll('.turn[data-far]')) {
-      const place = turn.getBoundingClientRect();
-      if (place.bottom > 0 && place.top < innerHeight) missing.push(turn.innerHTML);
-    }
-  }
-  pane.scrollTop = 0;
-  return missing;
 }
 
 /** What the page shows of a fight, as text. */
@@ -223,7 +204,6 @@ test('every figure of a fight is that of the battle log', async () => {
       .locator('.step')
       .nth(log.steps.length - 1)
       .waitFor({ state: 'attached' });
-    expect(await window.page.evaluate(walkDown)).toEqual([]);
     const { summary, luck, opening, steps } = await window.page.evaluate(readPage);
     expect(summary).toEqual(expectedSummary(log));
     expect(luck).toEqual(expectedLuck(log));
@@ -258,8 +238,25 @@ const walkTo = (selector: string) => goTo(selector, 'ArrowRight');
 const readBoard = () => ({
   step: [...document.querySelectorAll('.step')].findIndex((row) => row.hasAttribute('data-selected')),
   pressed: document.querySelectorAll('.step__press[aria-pressed="true"]').length,
-  hp: [...document.querySelectorAll('.unit-plate__figures > :first-child')].map((hp) => hp.textContent),
+  hp: [...document.querySelectorAll('.unit-plate__hp')].map((hp) => hp.textContent),
 });
+
+/** Runs in the page: whether the selected step can be seen, and how many units only in part. */
+async function readSight() {
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  const rows = [...document.querySelectorAll('.step')];
+  const step = rows.findIndex((row) => row.hasAttribute('data-selected'));
+  const place = (element: Element) => element.getBoundingClientRect();
+  const lower = place(document.querySelector('.step-controls')!).top;
+  const { top, height } = place(rows[step]!);
+  const upper = place(document.querySelector('.battle-board')!).bottom;
+  const isCut = (unit: Element) => place(unit).top < 0 || place(unit).bottom > lower;
+  return {
+    step,
+    inSight: top >= upper && top + Math.min(height, 24) <= lower,
+    unitsCut: [...document.querySelectorAll('.unit-plate')].filter(isCut).length,
+  };
+}
 
 test('the keyboard alone walks a fight, filters it and opens every breakdown', async () => {
   const log = await shortFight();
@@ -366,6 +363,25 @@ test('the selected row stays clear of the board above it, and opening a fight sc
   expect(row!.bottom).toBeLessThanOrEqual(860);
 });
 
+test.each([
+  { width: 1280, height: 860 },
+  { width: 960, height: 600 },
+  { width: 1920, height: 1080 },
+])('the button for the next step stays under the pointer at $width x $height', async (size) => {
+  const { page } = window;
+  const log = await shortFight();
+  await page.setViewportSize(size);
+  await openFight(log.matchId);
+  const button = (await page.locator('[aria-label="Next step"]').boundingBox())!;
+  const seen: unknown[] = [];
+  for (let press = 1; press < log.steps.length; press += 1) {
+    await page.mouse.click(button.x + button.width / 2, button.y + button.height / 2);
+    seen.push(await page.evaluate(readSight));
+  }
+  await page.setViewportSize({ width: 1280, height: 860 });
+  expect(seen).toEqual(log.steps.slice(1).map(({ index }) => ({ step: index, inSight: true, unitsCut: 0 })));
+});
+
 test('what a filter shows or hides above the selected row moves it nowhere', async () => {
   const { page, settled } = window;
   await openFight((await shortFight()).matchId);
@@ -381,34 +397,6 @@ test('what a filter shows or hides above the selected row moves it nowhere', asy
   }
   expect(places[1]).toBeCloseTo(places[0]!, 0);
   expect(places[2]).toBeCloseTo(places[0]!, 0);
-});
-
-/** Runs in the page: switches the filter at places further and further down, and counts the frames with an empty turn. */
-async function filterOnTheWay(): Promise<number> {
-  const pane = document.querySelector('.pane:has(.match)')!;
-  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-  let empty = 0;
-  for (let top = 2000; top < pane.scrollHeight; top += 1.5 * pane.clientHeight) {
-    pane.scrollTop = top;
-    await painted();
-    document.querySelector<HTMLElement>('.step-controls [type="checkbox"]')!.click();
-    await painted();
-    const far = [...document.querySelectorAll('.turn[data-far]')].map((turn) => turn.getBoundingClientRect());
-    if (far.some((place) => place.bottom > 0 && place.top < innerHeight)) empty += 1;
-  }
-  return empty;
-}
-
-test('a filter brings no turn into sight that is not drawn yet', async () => {
-  const { page } = window;
-  const log = structuredClone(await shortFight());
-  const played = log.steps.slice(1, -1);
-  for (let index = log.steps.length; index < 300; index += 1)
-    log.steps.push({ ...played[index % played.length]!, index });
-  answerFight = () => ({ log, unavailable: null });
-  await openFight(log.matchId);
-  answerFight = recorded;
-  expect(await page.evaluate(filterOnTheWay)).toBe(0);
 });
 
 test('what has the focus stays clear of the board, also on the way back through the steps', async () => {
@@ -430,21 +418,46 @@ test('what has the focus stays clear of the board, also on the way back through 
   expect(hidden).toEqual([]);
 });
 
-test('a new barrier leaves a unit its name, also in a narrow window', async () => {
-  const { page } = window;
+/** Runs in the page: texts of the board that are cut, left out, or stand on each other. */
+function findLostTexts(): string[] {
+  const words = '.unit-plate :is([class^="unit-plate__"]:not(div), .small), .break-skill > span';
+  const texts = [...document.querySelectorAll<HTMLElement>(`.battle-board ${words}`)].filter(
+    (text) => text.textContent.trim() !== '' && text.closest('.plate-room') === null,
+  );
+  const cut = texts.filter((text) => !text.checkVisibility() || text.scrollWidth > text.clientWidth + 1);
+  const covered = texts.filter((text) => {
+    const { left, right, top, bottom } = text.getBoundingClientRect();
+    return texts.some((other) => {
+      const place = other.getBoundingClientRect();
+      const isBeside = place.left >= right - 1 || place.right <= left + 1;
+      return other !== text && !isBeside && place.top < bottom - 3 && place.bottom > top + 3;
+    });
+  });
+  return [...cut, ...covered].map((text) => text.textContent);
+}
+
+test.each([960, 1280])('at a width of %i the board tells all that a step changed', async (width) => {
+  const { page, settled } = window;
   const log = structuredClone(await shortFight());
-  log.steps[1]!.board.self.units[0]!.barrier = 1312;
+  const [before, { board }] = log.steps as [BattleLogStep, BattleLogStep];
+  const unit = board.self.units[0] as UnitBoard;
+  before.board.self.units[0]!.barrier = 2400;
+  Object.assign(unit, { barrier: 1088, hp: unit.hp - 765, extraTurn: true });
+  board.self.breakSkill!.domain = { id: 7, name: 'Twilight Field', turnsLeft: 3 };
   answerFight = () => ({ log, unavailable: null });
-  await page.setViewportSize({ width: 960, height: 860 });
+  // So high that the board stays large.
+  await page.setViewportSize({ width, height: 2600 });
   await openFight(log.matchId);
   answerFight = recorded;
   await page.locator('[aria-label="Next step"]').click();
-  await page.getByText('barrier 1,312').waitFor();
-  const name = page.locator('.unit-plate__name').first();
-  const [whole, shown] = await name.evaluate((text) => [text.scrollWidth, text.clientWidth]);
+  await settled();
+  const plate = await page.locator('.battle-board .unit-plate:not(.plate-room *)').first().innerText();
+  const lost = await page.evaluate(findLostTexts);
   await page.setViewportSize({ width: 1280, height: 860 });
-  expect(shown).toBeGreaterThan(20);
-  expect(shown).toBe(whole);
+  expect(plate.replaceAll('\n', ' ')).toMatch(
+    /Extra turn.*−765.*[\d,]+ \/ [\d,]+.*(gauge \d+%|acting).*barrier 1,088.*barrier −1,312/,
+  );
+  expect(lost).toEqual([]);
 });
 
 test('a domain that is deployed moves nothing below the board, also in a narrow window', async () => {
@@ -457,7 +470,7 @@ test('a domain that is deployed moves nothing below the board, also in a narrow 
   await page.setViewportSize({ width: 960, height: 2600 });
   await openFight(log.matchId);
   answerFight = recorded;
-  const board = page.locator('.battle-board:not([data-stuck])');
+  const board = page.locator('.battle-board:not([data-docked])');
   const before = await board.evaluate((element) => element.clientHeight);
   await page.locator('[aria-label="Next step"]').click();
   await page.getByText('Twilight Field · 5t').waitFor();
@@ -473,12 +486,12 @@ test('the small board cuts no figure of a unit in a narrow window', async () => 
   await openFight(log.matchId);
   await page.focus('.step-controls [type="range"]');
   await page.keyboard.press('End');
-  await page.locator('.battle-board[data-stuck]').waitFor();
+  await page.locator('.battle-board[data-docked]').waitFor();
   const cut = new Set<string>();
   for (const _ of log.steps.slice(10)) {
     await page.keyboard.press('ArrowUp');
     const figures = await page
-      .locator('[data-stuck] .unit-plate__figures')
+      .locator('[data-docked] .unit-plate__hp')
       .evaluateAll((all) =>
         all.filter((line) => line.scrollWidth > line.clientWidth).map((line) => line.textContent),
       );
@@ -503,7 +516,7 @@ test('the small board keeps each team to its half when the page is enlarged', as
   answerFight = recorded;
   await page.focus('.step-controls [type="range"]');
   await page.keyboard.press('End');
-  const heads = page.locator('[data-stuck] .team__head');
+  const heads = page.locator('[data-docked] .team__head');
   await heads.first().waitFor();
   const states = await heads.evaluateAll((all) =>
     all.map((head) => [head.textContent.includes('ready'), head.scrollWidth - head.clientWidth]),

@@ -8,19 +8,15 @@ import { lookAtList, painted, shown, watchWork } from './page-work.ts';
 /** Three times as many as the longest fight of the sample has. */
 const STEPS = 300;
 const STEPS_WALKED = 40;
-/** So many fill a window. Others are drawn when they come near it. */
+/** So many fill a window. */
 const STEPS_SEEN = 8;
 
 const MATCH = 'main > :not([hidden]) ul li button';
 const TAB = '[role="tab"][id$="-tab-battle"]';
 
 interface FightTimes {
-  /** From the click on the tab until what the fight came to has been painted, in ms. */
+  /** From the click on the tab until what the fight came to and a window full of steps have been painted, in ms. */
   opened: number;
-  /** From the click on the tab until the board and a window full of steps have been painted below it, in ms. */
-  complete: number;
-  /** From the click on the tab until the page has nothing left to do, in ms. */
-  rest: number;
   /** From the key until the next step has been painted, in ms. */
   step: number;
 }
@@ -38,15 +34,16 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
   await page.locator(TAB).waitFor();
   await settled();
   const workOf = await watchWork(page);
-  const opened = await workOf(() => page.evaluate(painted, { click: TAB, until: '.fight-summary' }));
-  const below = await workOf(() => page.evaluate(shown, { what: '.step__body', count: STEPS_SEEN }));
-  const after = await workOf(settled);
+  const opened = await workOf(async () => {
+    await page.evaluate(painted, { click: TAB, until: '.fight-summary' });
+    await page.evaluate(shown, { what: '.step__body', count: STEPS_SEEN });
+  });
+  await settled();
   await page.locator('.step').first().click();
   await settled();
   const walked = await workOf(() => page.evaluate(walkSteps, STEPS_WALKED));
   await close();
-  const complete = opened + below;
-  return { opened, complete, rest: complete + after, step: walked / STEPS_WALKED };
+  return { opened, step: walked / STEPS_WALKED };
 }
 
 /** The same fight again and again, as one. */

@@ -95,8 +95,8 @@ function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipConte
 }
 
 function domainText(domain: NonNullable<BreakSkillInfo['domain']>): string | null {
-  const { desc, turns } = domain;
-  if (turns === null) return desc;
+  const { id, name, desc, turns } = domain;
+  if (turns === null || (id === null && name === null)) return desc;
   const figures = { domain: domainName(domain), n: turns };
   return desc
     ? t('board.breakSkill.domainDesc.tip', { ...figures, desc })

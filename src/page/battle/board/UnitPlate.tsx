@@ -1,7 +1,7 @@
 // One unit on the board: its health, gauge, toughness and effects, and what the selected step did to it.
 import type { UnitBoard, UnitInfo } from '@orvane/shared';
 import type { CSSProperties, ReactNode } from 'react';
-import { formatPercent, MINUS } from '../../kit/formatters.ts';
+import { formatPercent, formatSigned } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { SpokenTip, type TipContent, tipItem, tipProps } from '../../kit/tips.ts';
@@ -57,16 +57,11 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
         </span>
         {now.novaLevel > 0 && <NovaMark level={now.novaLevel} />}
       </div>
-      <div className="unit-plate__skills">
-        {watchedSkills(now.skills, names).map((state) => (
-          <SkillPip key={state.skillId} state={state} names={names} />
-        ))}
-      </div>
-      <div className="unit-plate__head">
-        <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
-          {info.name === null ? <Numbered name={name} /> : name}
-        </span>
-        <SpokenTip tip={{ ...chanceTip, title: null }} />
+      <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
+        {info.name === null ? <Numbered name={name} /> : name}
+      </span>
+      <SpokenTip tip={{ ...chanceTip, title: null }} />
+      <div className="unit-plate__tags">
         {guarding && guard !== null && (
           <Tag
             tip={{
@@ -96,30 +91,28 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
           </Tag>
         )}
       </div>
-      <Changes now={now} before={before} />
+      {change !== 0 && (
+        <span className="unit-plate__change tone" data-tone={change < 0 ? 'defeat' : 'live'}>
+          {formatSigned(change)}
+        </span>
+      )}
       <HpMeter now={now} before={before} />
-      <div className="unit-plate__figures">
-        <span>
-          {alive ? n(hp) : t('board.plate.down')}
-          {alive && <span className="whole"> / {n(maxHp)}</span>}
-        </span>
-        <span className="unit-plate__gauge">
-          {acting
-            ? t('board.plate.acting')
-            : alive && t('board.plate.gauge', { pct: formatPercent(gauge / GAUGE_FULL) })}
-        </span>
-      </div>
+      <span className="unit-plate__hp">
+        {alive ? n(hp) : t('board.plate.down')}
+        {alive && <span className="whole"> / {n(maxHp)}</span>}
+      </span>
       <GaugeMeter gauge={gauge} acting={acting} />
+      <span className="unit-plate__gauge">
+        {acting
+          ? t('board.plate.acting')
+          : alive && t('board.plate.gauge', { pct: formatPercent(gauge / GAUGE_FULL) })}
+      </span>
       {info.maxToughness > 0 && <Toughness left={now.toughness} max={info.maxToughness} />}
-      <div className="unit-plate__buffs">
-        {barrier > 0 && (
-          <span
-            className="unit-plate__barrier"
-            {...tipItem({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
-          >
-            {t('board.plate.barrier', { amount: n(barrier) })}
-          </span>
-        )}
+      <div className="unit-plate__effects">
+        {watchedSkills(now.skills, names).map((state) => (
+          <SkillPip key={state.skillId} state={state} names={names} />
+        ))}
+        <Barrier now={barrier} before={before?.barrier ?? barrier} />
         {buffs.map((state) => (
           <BuffPip key={state.buffId} state={state} names={names} />
         ))}
@@ -173,34 +166,30 @@ function Tag({ tip, marks, children }: TagProps) {
   );
 }
 
-interface ChangeProps {
-  now: UnitBoard;
-  before: UnitBoard | undefined;
-}
-
-function Changes({ now, before }: ChangeProps) {
-  const hp = before === undefined ? 0 : now.hp - before.hp;
-  const barrier = before === undefined ? 0 : now.barrier - before.barrier;
+/** What damage a unit's barriers still absorb, and how that changed. */
+function Barrier({ now, before }: { now: number; before: number }) {
   return (
-    <span className="unit-plate__changes">
-      {hp !== 0 && (
-        <span className="tone strong" data-tone={hp < 0 ? 'defeat' : 'live'}>
-          {hp < 0 ? MINUS : '+'}
-          {n(Math.abs(hp))}
+    <>
+      {now > 0 && (
+        <span
+          className="unit-plate__barrier"
+          {...tipItem({ title: term('BI_NAME_BARRIER'), body: t('board.plate.barrier.tip') })}
+        >
+          {t('board.plate.barrier', { amount: n(now) })}
         </span>
       )}
-      {barrier !== 0 && (
+      {now !== before && (
         <span className="mute small">
-          {t(barrier < 0 ? 'board.plate.barrierLost' : 'board.plate.barrierGained', {
-            amount: n(Math.abs(barrier)),
+          {t(now < before ? 'board.plate.barrierLost' : 'board.plate.barrierGained', {
+            amount: n(Math.abs(now - before)),
           })}
         </span>
       )}
-    </span>
+    </>
   );
 }
 
-function HpMeter({ now, before }: ChangeProps) {
+function HpMeter({ now, before }: Pick<UnitPlateProps, 'now' | 'before'>) {
   const { hp, maxHp, barrier } = now;
   const figures = { hp: n(hp), max: n(maxHp) };
   const stands = percent(hp, maxHp);

@@ -4,6 +4,7 @@ import { namesOf } from '../names.ts';
 import { focusOf } from '../step-focus.ts';
 import { fight, steps, teamBoard, unitBoard } from '../test-log.ts';
 import { markup, words } from '../test-words.ts';
+import { BreakSkillBadge } from './BreakSkillBadge.tsx';
 import { TeamRow } from './board.tsx';
 
 function row(
@@ -30,9 +31,9 @@ test('a plate tells what the step changed, and nothing at the first step', () =>
   const now = unitBoard(6, { hp: 400, barrier: 50, gauge: 10_600 });
   expect(words(row([now]))).toContain('Dahlia 400 / 1,000 gauge 106% barrier 50');
   const changed = words(row([now], [unitBoard(6, { hp: 1000, barrier: 80 })]));
-  expect(changed).toContain('Dahlia −600 barrier −30 400 / 1,000');
+  expect(changed).toContain('Dahlia −600 400 / 1,000 gauge 106% barrier 50 barrier −30');
   const fallen = unitBoard(6, { hp: 0, alive: false, gauge: 0 });
-  expect(words(row([fallen], [now]))).toMatch(/Dahlia −400 barrier −50 down$/);
+  expect(words(row([fallen], [now]))).toMatch(/Dahlia −400 down barrier −50$/);
 });
 
 test('much toughness is a bar with its count, and a broken one says so', () => {
@@ -49,6 +50,26 @@ test('much toughness is a bar with its count, and a broken one says so', () => {
   expect(tough(9, 4)).toContain('4 / 9');
   expect(tough(3, -2)).toContain('Toughness broken');
   expect(tough(0, 0)).not.toContain('Toughness');
+});
+
+test('a domain without a name bears its number, and says only what it does without either', () => {
+  const tip = (id: number | null) => {
+    const domain = { id, name: null, desc: 'Slows every foe.', turns: 3 };
+    const info = {
+      skillId: 1,
+      unitId: 90,
+      level: 1,
+      maxLevel: 5,
+      name: 'Falling Lance',
+      desc: null,
+      icon: null,
+    };
+    const rules = { cooldown: 8, breakPoints: 3, domain };
+    return markup(<BreakSkillBadge info={{ ...info, ...rules }} state={null} acting={false} />);
+  };
+  expect(tip(7)).toContain('Domain Deployment: Domain #7, for 3 turns. Slows every foe.');
+  expect(tip(null)).toMatch(/Slows every foe\./);
+  expect(tip(null)).not.toMatch(/null|Domain Deployment/);
 });
 
 test('a minion that fell earlier makes room beside a boss, the boss itself never does', () => {

@@ -12,6 +12,7 @@ import { type BattleNames, SIDES, sideLabel } from '../names.ts';
 import type { StepFocus } from '../step-focus.ts';
 import { BreakSkillBadge } from './BreakSkillBadge.tsx';
 import { Meter } from './Meter.tsx';
+import { watchedSkills } from './pips.tsx';
 import { UnitPlate } from './UnitPlate.tsx';
 import './board.css';
 
@@ -138,7 +139,10 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   const opening = log.steps[0]?.board.opponent.units.length ?? 0;
   const units = isBoss ? bossUnits(team.units, before, opening) : team.units;
   const { hp, maxHp, novaForce } = team;
-  const mostBuffs = useMemo(() => mostBuffsOf(side, log, names, showHidden), [side, log, names, showHidden]);
+  const mostEffects = useMemo(
+    () => mostEffectsOf(side, log, names, showHidden),
+    [side, log, names, showHidden],
+  );
   return (
     <section className="team" data-side={names.sideClass(side)}>
       <header className="team__head" data-tips="">
@@ -152,7 +156,7 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
         {!isBoss && <TeamBreakSkill side={side} team={team} focus={focus} names={names} />}
       </header>
       <div className="team__plates" style={{ '--units': Math.max(4, units.length) }}>
-        <PlateRoom buffs={mostBuffs} />
+        <PlateRoom effects={mostEffects} />
         <div className="team__units">
           {units.map((unit) => {
             const info = names.unit(unit.unitId);
@@ -176,15 +180,16 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
   );
 }
 
-/** A barrier's figure takes the room of so many effects. */
-const BARRIER_ROOM = 4;
+/** A barrier's figure and its change take the room of so many effects. */
+const BARRIER_ROOM = 6;
 
 /** The most room, in effects, that a unit of the side needs at any step. */
-function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleNames, showHidden: boolean) {
+function mostEffectsOf(side: SideName, { steps }: BattleLogView, names: BattleNames, showHidden: boolean) {
   const isShown = ({ buffId }: BuffFold) => showHidden || names.buff(buffId).shown !== false;
   const needs = steps.flatMap(({ board }) =>
     board[side].units.map(
-      ({ buffs, barrier }) => buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
+      ({ skills, buffs, barrier }) =>
+        watchedSkills(skills, names).length + buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
     ),
   );
   // A crafted fight can have more than a call takes.
@@ -192,12 +197,12 @@ function mostBuffsOf(side: SideName, { steps }: BattleLogView, names: BattleName
 }
 
 /** Holds the room for so many effects, so that no step moves what lies below the plates. */
-function PlateRoom({ buffs }: { buffs: number }) {
+function PlateRoom({ effects }: { effects: number }) {
   return (
     <div className="team__units plate-room" aria-hidden="true">
       <div className="unit-plate">
-        <div className="unit-plate__buffs">
-          {Array.from({ length: buffs }, (_, at) => (
+        <div className="unit-plate__effects">
+          {Array.from({ length: effects }, (_, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a place is nothing but its place
             <i key={at} className="pip" />
           ))}
