@@ -8,6 +8,7 @@ export { classifyHold, classifySessionWarning } from './src/hold-texts.ts';
 export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from './src/identity.ts';
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
+export { insertRow } from './src/insert-row.ts';
 export { utcNow } from './src/instants.ts';
 export type { MatchForSharing } from './src/matches-to-share.ts';
 export { migrateFile } from './src/migrated-file.ts';

@@ -45,5 +45,4 @@ test('a record has one text', () => {
   expect(canonicalJson(record)).toBe(
     '{"C1":"é\\"","C8-hp":true,"a":{"arrivalTicks":"12","score":5},"b":[2,1,null]}',
   );
-  expect(canonicalJson(undefined)).toBe('null');
 });

@@ -1,10 +1,12 @@
 // How an attempt's record becomes its row, and the hashes that tell whether two copies are the same.
+
 import { createHash } from 'node:crypto';
+import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { HeldFrame, PveAttempt, PveChecks, PveOutcome, PveStatus } from '@orvane/engine';
-import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import { insertRow, type SqlInteger, type SqliteDriver } from '@orvane/store';
 import { exactUid } from './arguments.ts';
-import { canonicalJson, sha256 } from './canonical.ts';
+import { canonicalJson } from './canonical.ts';
 
 /** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
 export const COSMO_REVISION = 4;
@@ -136,7 +138,7 @@ export function checksText(checks: PveChecks): string {
 
 /** Two captures of an attempt differ in it as soon as they differ in any fact or capture time. */
 function contentHash(attempt: PveAttempt, account: string | null): string {
-  return sha256(canonicalJson({ ...attempt, frames: null, selfUid: account }));
+  return sha256Hex(canonicalJson({ ...attempt, frames: null, selfUid: account }));
 }
 
 /** The same for the same kept frames, whenever and on whatever connection they were captured. */
@@ -157,64 +159,18 @@ export function rowFacts(row: AttemptRow): string {
 
 // ---- Reading and writing. ----
 
-export const ATTEMPT_COLUMNS = [
-  'battle_uid',
-  'mode',
-  'battle_type',
-  'raid_group',
-  'battle_id',
-  'step',
-  'ex_stage',
-  'ex_echo',
-  'turn_limit',
-  'status',
-  'outcome',
-  'end_reason_raw',
-  'gave_up',
-  'cleared',
-  'winner_raw',
-  'turns',
-  'boss_turns',
-  'retreat_turn',
-  'damage_share_bp',
-  'score',
-  'start_ack_code',
-  'requested_at',
-  'started_at',
-  'ended_at',
-  'account',
-  'enemy_templates',
-  'other_ids',
-  'checks',
-  'schema_version',
-  'derived_revision',
-  'content_hash',
-  'frames_hash',
-  'frames',
-  'undecodable_frames',
-  'unknown_ids',
-  'unnamed_enums',
-  'truncated',
-  'warnings',
-  'conflict',
-  'frames_pruned_at',
-  'imported_at',
-  'updated_at',
-] as const satisfies readonly (keyof AttemptRow)[];
-
-const VALUES = ATTEMPT_COLUMNS.map(() => '?').join(', ');
-const INSERT = `INSERT INTO cosmo_attempts (${ATTEMPT_COLUMNS.join(', ')}) VALUES (${VALUES})`;
-const UPDATE = `UPDATE cosmo_attempts SET ${ATTEMPT_COLUMNS.map((name) => `${name} = ?`).join(', ')} WHERE battle_uid = ?`;
-
 export function readAttemptRow(driver: SqliteDriver, uid: SqlInteger): AttemptRow | null {
   return driver.prepare<AttemptRow>('SELECT * FROM cosmo_attempts WHERE battle_uid = ?').get(uid) ?? null;
 }
 
 export function insertAttemptRow(driver: SqliteDriver, row: AttemptRow): void {
-  driver.prepare(INSERT).run(...ATTEMPT_COLUMNS.map((name) => row[name]));
+  insertRow(driver, 'cosmo_attempts', { ...row });
 }
 
 /** Writes every column of the row that is stored under the same battle uid. */
 export function updateAttemptRow(driver: SqliteDriver, row: AttemptRow): void {
-  driver.prepare(UPDATE).run(...ATTEMPT_COLUMNS.map((name) => row[name]), row.battle_uid);
+  const columns = Object.keys(row).map((name) => `${name} = ?`);
+  driver
+    .prepare(`UPDATE cosmo_attempts SET ${columns.join(', ')} WHERE battle_uid = ?`)
+    .run(...Object.values(row), row.battle_uid);
 }

@@ -1,9 +1,10 @@
 // What the game told of the player's standing in the raid, kept once however many captures saw it.
+import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { PveInfo } from '@orvane/engine';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
 import { exactUid, wholeNumber } from './arguments.ts';
-import { canonicalJson, sha256 } from './canonical.ts';
+import { canonicalJson } from './canonical.ts';
 import type { CosmoContext } from './context.ts';
 import { recordValues } from './end-rows.ts';
 import { type RecordRow, recordOf } from './read/records.ts';
@@ -31,7 +32,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
   const observedAt = ticksToIsoString(info.arrivalTicks, info.tsResolution);
   const after = info.afterBattleUid === null ? null : exactUid(info.afterBattleUid);
   const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
-  const contentHash = sha256(canonicalJson(info));
+  const contentHash = sha256Hex(canonicalJson(info));
   const key = recordsKey(records.map(recordValues));
 
   return driver.transaction(() => {

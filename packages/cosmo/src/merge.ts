@@ -1,7 +1,7 @@
 // Joins the two halves of an attempt: one copy that saw no end, and one that saw nothing but the end.
+import { sha256Hex } from '@orvane/base';
 import type { HeldFrame, PveChecks } from '@orvane/engine';
 import { type AttemptRow, checksText, framesHash } from './attempt-row.ts';
-import { sha256 } from './canonical.ts';
 import { warningsOf } from './decide.ts';
 
 interface Half {
@@ -65,7 +65,7 @@ export function joinHalves(stored: Half, incoming: Half, at: string): Half {
 }
 
 function hashOfBoth(a: string, b: string): string {
-  return sha256([a, b].sort().join('|'));
+  return sha256Hex([a, b].sort().join('|'));
 }
 
 function addCounts(a: string, b: string): string {

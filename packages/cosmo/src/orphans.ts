@@ -1,9 +1,10 @@
 // Records that belong to no attempt of their own: refused starts, and copies that gave way or contradicted.
+import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { PveOrphan } from '@orvane/engine';
 import type { SqlInteger } from '@orvane/store';
 import { type AttemptRow, rowFacts } from './attempt-row.ts';
-import { canonicalJson, sha256 } from './canonical.ts';
+import { canonicalJson } from './canonical.ts';
 import type { CosmoContext } from './context.ts';
 import type { CosmoOrphanKind, CosmoRecordStatus } from './types.ts';
 
@@ -27,7 +28,7 @@ export function ingestOrphan(context: CosmoContext, orphan: PveOrphan): CosmoRec
     raidGroup,
     codeRaw: code?.value ?? null,
     observedAt: ticksToIsoString(arrivalTicks, tsResolution),
-    contentHash: sha256(canonicalJson(orphan)),
+    contentHash: sha256Hex(canonicalJson(orphan)),
   };
   return context.driver.transaction(() => insertOrphan(context, row)) ? 'imported' : 'duplicate';
 }
@@ -41,7 +42,7 @@ export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: 
     battleUid: row.battle_uid,
     count: overflow,
     observedAt: lastSeen(row),
-    contentHash: sha256(['truncated', row.battle_uid, row.frames_hash, overflow].join('|')),
+    contentHash: sha256Hex(['truncated', row.battle_uid, row.frames_hash, overflow].join('|')),
   });
 }
 
@@ -54,7 +55,7 @@ export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void 
     battleUid: stored.battle_uid,
     facts: rowFacts(stored),
     observedAt: lastSeen(stored),
-    contentHash: sha256(['superseded', stored.content_hash, stored.frames_hash].join('|')),
+    contentHash: sha256Hex(['superseded', stored.content_hash, stored.frames_hash].join('|')),
   });
 }
 
@@ -67,7 +68,7 @@ export function noteConflict(context: CosmoContext, stored: AttemptRow, incoming
     battleUid: incoming.battle_uid,
     facts: rowFacts(incoming),
     observedAt: lastSeen(incoming),
-    contentHash: sha256(['conflict', incoming.content_hash].join('|')),
+    contentHash: sha256Hex(['conflict', incoming.content_hash].join('|')),
   });
 }
 

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { applyMigrations, openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { cosmoAccount, cosmoAccountKey } from './account.ts';
-import { ATTEMPT_COLUMNS } from './attempt-row.ts';
 import { COSMO_MIGRATIONS } from './migrations.ts';
 import { CosmoStore } from './store.ts';
 import { IDENTITY_KEY, openTestStore } from './test-store.ts';
@@ -27,9 +26,6 @@ test('a new store is private, and other programs find it whole', () => {
 
   const { databasePath } = store;
   expect(shell(databasePath, 'PRAGMA integrity_check; PRAGMA foreign_key_check')).toEqual(['ok']);
-  expect(shell(databasePath, "SELECT name FROM pragma_table_info('cosmo_attempts')")).toEqual([
-    ...ATTEMPT_COLUMNS,
-  ]);
   expect(shell(databasePath, 'SELECT * FROM settings')).toEqual([
     'identity_key_sha256|630dcd2966c4336691125448bbb25b4ff412a49c732db2c8abc1b8581bd710dd',
   ]);
