@@ -1,4 +1,3 @@
-export { EraseIncompleteError } from './src/erase.ts';
 export { LOCAL_ONLY_DIR, removeLocalOnly } from './src/folder.ts';
 export type { RederiveOptions } from './src/rederive.ts';
 export { DEFAULT_COSMO_SETTINGS } from './src/settings.ts';

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { keepPreMigrationCopy, openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
-import { EraseIncompleteError } from './erase.ts';
+import { removeLocalOnly } from './folder.ts';
 import { openTestStore } from './test-store.ts';
 
 const { attempts, infos, orphans } = recordAttempts(
@@ -69,35 +69,18 @@ test('a boss is erased without a trace, and the others stay', () => {
   expect(store.infos().filter(({ afterBattleUid }) => gone.has(afterBattleUid!))).toEqual([]);
 });
 
-test('what an erase could not clear away is told, and the copies go all the same', () => {
-  using at = filledStore();
-  const { store } = at;
-  // Another program that reads the database keeps its old pages alive.
-  const reader = openDriver(store.databasePath);
-  reader.exec('BEGIN');
-  reader.prepare('SELECT count(*) FROM cosmo_attempts').get();
-  expect(() => store.eraseBoss(10543)).toThrow(EraseIncompleteError);
-  reader.exec('COMMIT');
-  reader.close();
-  expect(existsSync(join(store.directory, 'cosmo.pre-migration-3.sqlite'))).toBe(false);
-  expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
-  expect(traces(store.directory)).not.toEqual([]);
-  store.finishErase();
-  expect(traces(store.directory)).toEqual([]);
-});
-
-test('an erase that was cut off once the boss was gone is finished at the next start', () => {
+test('what another program kept an erase from clearing away goes at the next start', () => {
   using at = filledStore();
   const { store, dataDir } = at;
   const copy = join(store.directory, 'cosmo.pre-migration-3.sqlite');
-  const kept = readFileSync(copy);
   const reader = openDriver(store.databasePath);
   reader.exec('BEGIN');
   reader.prepare('SELECT count(*) FROM cosmo_attempts').get();
-  expect(() => store.eraseBoss(10543)).toThrow(EraseIncompleteError);
-  reader.close();
+  expect(store.eraseBoss(10543)).toMatchObject({ attempts: 2 });
+  expect(existsSync(copy)).toBe(false);
+  expect(traces(store.directory)).not.toEqual([]);
   store.close();
-  writeFileSync(copy, kept);
+  reader.close();
   openTestStore({ dataDir }).store.close();
   expect(traces(store.directory)).toEqual([]);
 
@@ -107,19 +90,15 @@ test('an erase that was cut off once the boss was gone is finished at the next s
   expect(existsSync(copy)).toBe(true);
 });
 
-test('erasing everything leaves an empty store with the same settings', () => {
+test('removing everything leaves no folder', () => {
   using at = filledStore();
-  const settings = at.store.setSettings({ recording: true, retention: { kind: 'keep-days', days: 30 } });
-  writeFileSync(join(at.store.directory, 'left.txt'), 'x');
-  const store = at.store.eraseAll();
-  expect([at.store.isOpen, store.settings(), store.health().attempts]).toEqual([false, settings, 0]);
-  expect(traces(store.directory)).toEqual([]);
-  expect(existsSync(join(store.directory, 'left.txt'))).toBe(false);
-  store.close();
+  at.store.close();
+  removeLocalOnly(at.dataDir);
+  expect(existsSync(at.store.directory)).toBe(false);
 });
 
 test.skipIf(process.platform === 'win32')(
-  'behind a link, erasing everything leaves what is not of it',
+  'behind a link, removing everything leaves what is not of it',
   () => {
     using at = filledStore();
     const { directory } = at.store;
@@ -128,10 +107,7 @@ test.skipIf(process.platform === 'win32')(
     renameSync(directory, elsewhere);
     symlinkSync(elsewhere, directory);
     mkdirSync(join(elsewhere, 'thesis'));
-    const { store } = openTestStore({ dataDir: at.dataDir });
-    const emptied = store.eraseAll();
-    expect(traces(elsewhere)).toEqual([]);
-    expect(readdirSync(elsewhere)).toEqual(expect.arrayContaining(['thesis', 'cosmo.sqlite']));
-    emptied.close();
+    removeLocalOnly(at.dataDir);
+    expect(readdirSync(elsewhere)).toEqual(['thesis']);
   },
 );

@@ -1,24 +1,13 @@
 // Erases a boss so that nothing of its attempts is left on the disk.
-import { readdirSync, rmSync, statfsSync } from 'node:fs';
-import { dirname, join, parse } from 'node:path';
+import { readdirSync, rmSync } from 'node:fs';
+import { join, parse } from 'node:path';
 import { listForeignLogs, type SqliteDriver } from '@orvane/store';
 import { wholeNumber } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
 import type { CosmoBossErasure } from './types.ts';
 
-/** The rows are deleted, but something that may still hold them could not be cleared away. */
-export class EraseIncompleteError extends Error {
-  override readonly name = 'EraseIncompleteError';
-  readonly erased: CosmoBossErasure;
-
-  constructor(erased: CosmoBossErasure, cause: unknown) {
-    super('The boss was erased, but traces of it may be left on the disk', { cause });
-    this.erased = erased;
-  }
-}
-
-/** The setting that stands while something may still hold erased rows. */
+/** The setting that stands while a file may still hold erased rows. */
 const UNFINISHED = 'erase_unfinished';
 
 export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
@@ -30,20 +19,29 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
       driver.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(UNFINISHED);
       return deleteBoss(driver, raidGroup);
     });
-    const { copies, failures } = clearTraces(context);
-    const erased = { ...deleted, copies };
-    if (failures.length > 0) throw new EraseIncompleteError(erased, failures[0]);
-    return erased;
+    return { ...deleted, copies: finishErase(context) };
   } finally {
     applySecureDelete(context, readSettings(context).secureDelete);
   }
 }
 
-/** Clears away what an erase left. What still cannot go now is left for the next call. */
-export function finishErase(context: CosmoContext): void {
-  const { driver } = context;
-  if (driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) !== undefined)
-    clearTraces(context);
+/** Clears away what may still hold erased rows, and answers how many copies of the database that was. */
+export function finishErase({ driver, databasePath }: CosmoContext): number {
+  let copies = 0;
+  if (driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) === undefined) return copies;
+  try {
+    for (const log of listForeignLogs(databasePath)) rmSync(log, { force: true });
+    for (const copy of listCopies(databasePath)) {
+      rmSync(copy, { force: true });
+      copies += 1;
+    }
+    driver.exec('VACUUM');
+    // The log beside the database holds pages as they were before, for as long as another program reads them.
+    if (driver.renewLog('TRUNCATE')) driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED);
+  } catch {
+    // On a full disk, for example. The setting stands, so the next start tries again.
+  }
+  return copies;
 }
 
 /** Finished copies, and those that a killed process left, whoever has its id by now. */
@@ -52,35 +50,6 @@ function listCopies(databasePath: string): string[] {
   return readdirSync(folder)
     .filter((name) => name.startsWith(`${database}.pre-migration-`))
     .map((name) => join(folder, name));
-}
-
-/** All of it is tried, whatever becomes of the others: the rows can't be asked for a second time. */
-function clearTraces({ driver, databasePath }: CosmoContext): { copies: number; failures: unknown[] } {
-  let copies = 0;
-  const failures: unknown[] = [];
-  const attempt = (work: () => void) => {
-    try {
-      work();
-    } catch (error) {
-      failures.push(error);
-    }
-  };
-  for (const copy of listCopies(databasePath)) {
-    attempt(() => {
-      rmSync(copy, { force: true });
-      copies += 1;
-    });
-  }
-  for (const log of listForeignLogs(databasePath)) attempt(() => rmSync(log, { force: true }));
-  attempt(() => {
-    // First, since that alone may make the room for the rest.
-    emptyLog(driver);
-    rewrite(driver, databasePath);
-    emptyLog(driver);
-  });
-  if (failures.length === 0)
-    attempt(() => driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED));
-  return { copies, failures };
 }
 
 function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossErasure, 'copies'> {
@@ -98,22 +67,4 @@ function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossEras
   );
   const attempts = deleted('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
   return { attempts, infos, orphans };
-}
-
-function rewrite(driver: SqliteDriver, databasePath: string): void {
-  const { bytes } = driver
-    .prepare<{ bytes: number }>(
-      'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
-    )
-    .get()!;
-  const { bavail, bsize } = statfsSync(dirname(databasePath));
-  const free = bavail * bsize;
-  // Trying it would fill the disk each time. Some network drives tell of no room at all.
-  if (free > 0 && free < bytes) throw new Error('no room to write the database anew');
-  driver.exec('VACUUM');
-}
-
-/** The log beside the database still holds pages as they were before. */
-function emptyLog(driver: SqliteDriver): void {
-  if (!driver.renewLog('TRUNCATE')) throw new Error('another program is reading the database');
 }

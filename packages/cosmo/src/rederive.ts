@@ -10,7 +10,6 @@ import {
   type PveCloseReason,
   type PveLoad,
 } from '@orvane/engine';
-import type { SqliteDriver } from '@orvane/store';
 import {
   type AttemptRow,
   attemptRow,
@@ -40,8 +39,6 @@ export interface RederiveOptions {
   schema: (version: string | null) => ProtocolSchema | null;
   /** The most attempts to derive; all when absent. */
   limit?: number;
-  /** No further attempt is begun after so many milliseconds. */
-  turnMs?: number;
   revision?: number;
 }
 
@@ -50,96 +47,48 @@ type Outcome = 'changed' | 'unchanged' | 'pruned' | 'failed';
 /** The reasons for which an attempt can have been closed without its end. */
 const CLOSE_REASONS: readonly string[] = ['timeout', 'capped', 'stream-end'] satisfies PveCloseReason[];
 
+/** Brings attempts to the revision, the oldest first. */
 export function rederive(
   context: CosmoContext,
-  { schema, limit = Infinity, turnMs = Infinity, revision = COSMO_REVISION }: RederiveOptions,
+  { schema, limit = Infinity, revision = COSMO_REVISION }: RederiveOptions,
 ): CosmoRederiveResult {
-  const { driver } = context;
-  const end = performance.now() + turnMs;
-  const due = dueAttempts(driver, revision);
-  const ready = due.filter(({ version }) => schema(version) !== null);
-  const result = { changed: 0, unchanged: 0, pruned: 0, failed: 0, noSchema: due.length - ready.length };
-  if (ready.length === 0) return { ...result, remaining: 0 };
-  const done = new Set<DueAttempt>();
-  // One transaction for the batch: each of its own would wait for the disk.
-  driver.transaction(() => {
-    for (const attempt of ready.slice(0, limit)) {
-      const row = readAttemptRow(driver, attempt.uid)!;
-      result[renew(context, row, schema(row.schema_version)!, revision)] += 1;
-      done.add(attempt);
-      if (performance.now() > end) break;
-    }
-  });
-  keepDue(
-    driver,
-    revision,
-    due.filter((attempt) => !done.has(attempt)),
-  );
-  return { ...result, remaining: ready.length - done.size };
+  const due = context.driver
+    .prepare<Pick<AttemptRow, 'battle_uid' | 'schema_version'>>(
+      `SELECT battle_uid, schema_version FROM cosmo_attempts WHERE derived_revision <> ?
+       ORDER BY ${ATTEMPT_ORDER_KEY}, battle_uid`,
+    )
+    .all(revision);
+  const ready = due.filter(({ schema_version }) => schema(schema_version) !== null);
+  const batch = ready.slice(0, limit);
+  const result = { changed: 0, unchanged: 0, pruned: 0, failed: 0 };
+  for (const { battle_uid, schema_version } of batch) {
+    const row = readAttemptRow(context.driver, battle_uid)!;
+    result[renew(context, row, schema(schema_version)!, revision)] += 1;
+  }
+  return { ...result, noSchema: due.length - ready.length, remaining: ready.length - batch.length };
 }
 
-// ---- The attempts that have yet to follow. ----
-
-interface DueAttempt {
-  uid: bigint;
-  version: string | null;
-}
-
-/** The list of the last call with the state of the database that it belongs to: reading it takes as long as a turn. */
-const LISTS = new WeakMap<SqliteDriver, { state: string; attempts: readonly DueAttempt[] }>();
-
-/** The oldest first. */
-function dueAttempts(driver: SqliteDriver, revision: number): readonly DueAttempt[] {
-  const known = LISTS.get(driver);
-  if (known?.state === stateOf(driver, revision)) return known.attempts;
-  const attempts: DueAttempt[] = [];
-  // Without a limit, SQLite would drop the order.
-  driver.visit(
-    `SELECT count(visit(uid, schema_version)) FROM (
-       SELECT CAST(battle_uid AS TEXT) AS uid, schema_version FROM cosmo_attempts
-       WHERE derived_revision <> ? ORDER BY ${ATTEMPT_ORDER_KEY}, battle_uid LIMIT -1
-     )`,
-    (uid: string, version: string | null) => void attempts.push({ uid: BigInt(uid), version }),
-    revision,
-  );
-  return attempts;
-}
-
-function keepDue(driver: SqliteDriver, revision: number, attempts: readonly DueAttempt[]): void {
-  LISTS.set(driver, { state: stateOf(driver, revision), attempts });
-}
-
-/** Another text as soon as anything was written, by this connection or another. */
-function stateOf(driver: SqliteDriver, revision: number): string {
-  const { data_version } = driver.prepare('PRAGMA data_version').get()!;
-  const { changes } = driver.prepare('SELECT total_changes() AS changes').get()!;
-  return [revision, data_version, changes].join();
-}
-
-// ---- One attempt. ----
-
-/** Brings one attempt to the revision. One that fails is not tried again before the next revision. */
+/** One that fails is not tried again before the next revision. */
 function renew(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, revision: number): Outcome {
   const { driver } = context;
   const stamp = () =>
     driver
       .prepare('UPDATE cosmo_attempts SET derived_revision = ? WHERE battle_uid = ?')
       .run(revision, row.battle_uid);
-  driver.exec('SAVEPOINT attempt');
   try {
-    const outcome = rewrite(context, row, schema, revision);
-    if (outcome !== 'changed') stamp();
-    driver.exec('RELEASE attempt');
-    return outcome;
+    return driver.transaction(() => {
+      const outcome = rewrite(context, row, schema);
+      stamp();
+      return outcome;
+    });
   } catch {
     // The outcome tells of it, and the pass logs how many there were.
-    driver.exec('ROLLBACK TO attempt; RELEASE attempt');
     stamp();
     return 'failed';
   }
 }
 
-function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema, revision: number): Outcome {
+function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema): Outcome {
   const { driver, now } = context;
   const uid = row.battle_uid;
   if (row.frames_pruned_at !== null) return 'pruned';
@@ -154,7 +103,7 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema,
   const rows = endRows(uid, joined ? { ...attempt, fight: JOINED_FIGHT } : attempt);
   const renewed = renewedRow(row, attempt, joined, now());
   if (rowFacts(renewed) === rowFacts(row) && sameAsStored(driver, uid, rows)) return 'unchanged';
-  updateAttemptRow(driver, { ...renewed, derived_revision: revision });
+  updateAttemptRow(driver, renewed);
   deleteEndRows(driver, uid);
   insertEndRows(driver, rows);
   return 'changed';

@@ -16,7 +16,7 @@ import { cosmoAccountKey } from './account.ts';
 import { exactUid } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { eraseBoss, finishErase } from './erase.ts';
-import { COSMO_DATABASE_FILE, makeLocalOnly, removeLocalOnly } from './folder.ts';
+import { COSMO_DATABASE_FILE, makeLocalOnly } from './folder.ts';
 import { readFrames } from './frames.ts';
 import { health } from './health.ts';
 import { infos, ingestInfo } from './infos.ts';
@@ -45,8 +45,6 @@ import type {
   FrameRetention,
 } from './types.ts';
 
-const CACHE_KB = 32_000;
-
 export interface CosmoStoreOptions {
   dataDir: string;
   /** The install's, as the store of ranked matches keeps it. */
@@ -66,11 +64,9 @@ export class CosmoStore {
   readonly migrations: MigrationOutcome;
   /** The copy of the database that this open made before it migrated. */
   readonly preMigrationCopy: string | null;
-  readonly #options: CosmoStoreOptions;
   #context: CosmoContext | null;
 
   private constructor(
-    options: CosmoStoreOptions,
     directory: string,
     context: CosmoContext,
     migrations: MigrationOutcome,
@@ -80,12 +76,16 @@ export class CosmoStore {
     this.databasePath = context.databasePath;
     this.migrations = migrations;
     this.preMigrationCopy = preMigrationCopy;
-    this.#options = options;
     this.#context = context;
   }
 
-  static open(options: CosmoStoreOptions): CosmoStore {
-    const { dataDir, identityKey, defaults, isPatient = true, now = utcNow } = options;
+  static open({
+    dataDir,
+    identityKey,
+    defaults,
+    isPatient = true,
+    now = utcNow,
+  }: CosmoStoreOptions): CosmoStore {
     const directory = makeLocalOnly(dataDir);
     const databasePath = join(directory, COSMO_DATABASE_FILE);
     setForeignLogAside(databasePath);
@@ -100,8 +100,6 @@ export class CosmoStore {
           .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
           .run(IDENTITY_DIGEST_SETTING, digest);
       }
-      // The rows of all attempts stay in memory, since most questions go over all of them.
-      driver.exec(`PRAGMA cache_size = -${CACHE_KB}`);
       const context: CosmoContext = {
         driver,
         databasePath,
@@ -111,7 +109,7 @@ export class CosmoStore {
       };
       finishErase(context);
       applySecureDelete(context, readSettings(context).secureDelete);
-      return new CosmoStore(options, directory, context, migrations, preMigrationCopy);
+      return new CosmoStore(directory, context, migrations, preMigrationCopy);
     };
     try {
       return isPatient ? ready() : driver.withoutWaiting(ready);
@@ -212,25 +210,5 @@ export class CosmoStore {
 
   eraseBoss(raidGroup: number): CosmoBossErasure {
     return eraseBoss(this.#opened, raidGroup);
-  }
-
-  /** Clears away what an erase had to leave, on a full disk for example. */
-  finishErase(): void {
-    finishErase(this.#opened);
-  }
-
-  /** Closes this store, removes its folder, and gives an empty store with the same settings. */
-  eraseAll(): CosmoStore {
-    const settings = this.settings();
-    this.close();
-    removeLocalOnly(this.#options.dataDir);
-    const store = CosmoStore.open(this.#options);
-    try {
-      store.setSettings(settings);
-    } catch (error) {
-      store.close();
-      throw error;
-    }
-    return store;
   }
 }

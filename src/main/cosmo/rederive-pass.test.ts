@@ -25,11 +25,7 @@ test('stored attempts are derived again in turns', async () => {
     revision: COSMO_REVISION + 1,
   });
   expect(await pass.done).toEqual({ ...none, changed: 6, stale: 1 });
-  // On a busy computer a turn ends early, and the next one fills up what is told.
-  const counts = changes.map(({ reason, count }) => (reason === 'rederived' ? count : 0));
-  expect(counts.reduce((sum, count) => sum + count)).toBe(6);
-  expect(Math.min(...counts.slice(0, -1))).toBeGreaterThanOrEqual(2);
-  expect(counts.filter((count) => count > 0).length).toBeGreaterThanOrEqual(2);
+  expect(changes).toEqual(Array(3).fill({ reason: 'rederived', count: 2 }));
 });
 
 test('the pass ends when it is stopped, when nothing moves on, and when the store fails', async () => {

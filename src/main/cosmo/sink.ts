@@ -36,15 +36,11 @@ interface Brought {
   raidGroups: readonly (number | null)[];
   /** Of an attempt. */
   battleUid: string | null;
-  /** What it takes of the memory. */
-  bytes: number;
   store(store: CosmoStore): StoredStatus;
 }
 
-/** Of all that waits for the store together. */
-const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** Of a record without its frames. */
-const RECORD_BYTES = 4096;
+/** More than an evening brings. */
+const MAX_WAITING = 500;
 
 export class CosmoSink implements PveSink {
   readonly #options: CosmoSinkOptions;
@@ -54,11 +50,8 @@ export class CosmoSink implements PveSink {
   #waiting: Brought[] = [];
   /** Why the last record that had to wait did so. */
   #trouble: CosmoPassingFailure | null = null;
-  /** Rises with every erase. */
-  #generation = 0;
-  #openImports = 0;
-  /** The erases since the oldest open import began. */
-  #erasures: { generation: number; scope: EraseScope }[] = [];
+  /** For each open import, what was erased since it began. */
+  readonly #imports = new Set<EraseScope[]>();
 
   constructor(options: CosmoSinkOptions) {
     this.#options = options;
@@ -109,12 +102,7 @@ export class CosmoSink implements PveSink {
     log('warn', 'cosmo.waiting', { mode: brought.mode, count: this.#waiting.length });
     // The page tells when something begins to wait, and no longer does.
     if (this.#waiting.length === 1) changed({ reason: 'recorded', count: 0 });
-    let bytes = this.#waiting.reduce((sum, one) => sum + one.bytes, 0);
-    while (bytes > MAX_WAITING_BYTES) {
-      const oldest = this.#waiting.shift()!;
-      bytes -= oldest.bytes;
-      this.#fail(oldest.mode);
-    }
+    if (this.#waiting.length > MAX_WAITING) this.#fail(this.#waiting.shift()!.mode);
   }
 
   /** Stores what waits, as far as the store takes it now. */
@@ -138,18 +126,16 @@ export class CosmoSink implements PveSink {
   /** Announces an erase, so that nothing that is on its way brings back what was erased. */
   erasing(scope: EraseScope): void {
     this.#waiting = this.#waiting.filter((brought) => !isCovered(brought, scope));
-    this.#generation += 1;
-    if (this.#openImports > 0) this.#erasures.push({ generation: this.#generation, scope });
+    for (const erased of this.#imports) erased.push(scope);
   }
 
   beginImport(): CosmoImport {
-    const start = this.#generation;
     const tally: CosmoImportTally = { read: 0, added: 0, notKept: 0, failed: 0 };
-    let open = true;
-    this.#openImports += 1;
+    const erased: EraseScope[] = [];
+    this.#imports.add(erased);
     const record = (brought: Brought): RecordStatus => {
       const { mode } = brought;
-      if (this.#erasures.some(({ generation, scope }) => generation > start && isCovered(brought, scope))) {
+      if (erased.some((scope) => isCovered(brought, scope))) {
         this.#options.log('info', 'cosmo.not-recorded', { mode, code: 'erased-during-import' });
         return 'not-recorded';
       }
@@ -164,7 +150,6 @@ export class CosmoSink implements PveSink {
       sink: {
         attempt: (attempt) => {
           const status = record(broughtAttempt(attempt));
-          if (!open) return;
           tally.read += 1;
           if (status === 'imported' || status === 'updated' || status === 'merged') tally.added += 1;
           if (status === 'not-recorded') tally.notKept += 1;
@@ -174,11 +159,8 @@ export class CosmoSink implements PveSink {
         orphan: (orphan) => void record(broughtOrphan(orphan)),
       },
       end: () => {
-        if (!open) return null;
-        open = false;
-        this.#openImports -= 1;
-        if (this.#openImports === 0) this.#erasures = [];
-        return tally.read > 0 && this.#isSectionShown() ? tally : null;
+        const isOpen = this.#imports.delete(erased);
+        return isOpen && tally.read > 0 && this.#isSectionShown() ? tally : null;
       },
     };
   }
@@ -233,13 +215,12 @@ function isCovered({ raidGroups }: Brought, scope: EraseScope): boolean {
 }
 
 function broughtAttempt(attempt: PveAttempt): Brought {
-  const { mode, battleUid, raidGroup, frames } = attempt;
+  const { mode, battleUid, raidGroup } = attempt;
   return {
     event: 'cosmo.recorded',
     mode,
     raidGroups: [raidGroup],
     battleUid,
-    bytes: frames.reduce((sum, { body }) => sum + body.length, RECORD_BYTES),
     store: (store) => store.ingest(attempt).status,
   };
 }
@@ -250,7 +231,6 @@ function broughtInfo(info: PveInfo): Brought {
     mode: info.mode,
     raidGroups: info.records.map(({ raidGroup }) => raidGroup),
     battleUid: null,
-    bytes: RECORD_BYTES,
     store: (store) => store.ingestInfo(info),
   };
 }
@@ -261,7 +241,6 @@ function broughtOrphan(orphan: PveOrphan): Brought {
     mode: orphan.mode,
     raidGroups: [orphan.raidGroup],
     battleUid: null,
-    bytes: RECORD_BYTES,
     store: (store) => store.ingestOrphan(orphan),
   };
 }

@@ -9,7 +9,6 @@ import {
   type CosmoStoreHealth,
   type CosmoStoreSettings,
   DEFAULT_COSMO_SETTINGS,
-  EraseIncompleteError,
   type RederiveOptions,
   removeLocalOnly,
 } from '@orvane/cosmo';
@@ -38,7 +37,7 @@ import { Listeners } from '../contracts/listeners.ts';
 import type { Unsaved } from '../contracts/unsaved.ts';
 import { readCosmoBattleLog } from './fight-from-frames.ts';
 import type { LocalOnlyLog } from './log.ts';
-import { type CosmoOpened, passingFailure } from './open.ts';
+import type { CosmoOpened } from './open.ts';
 import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';
 import { CosmoSink, type EraseScope } from './sink.ts';
 
@@ -100,8 +99,6 @@ export class CosmoSource {
   readonly #listeners: Listeners<EventContract>;
   #store: CosmoOpened['store'];
   #failure: CosmoOpened['failure'];
-  /** Attempts that were derived anew and not told of yet. */
-  #rederived = 0;
   #pendingErase: { token: string; request: CosmoEraseRequest; until: number } | null = null;
 
   constructor(options: CosmoSourceOptions) {
@@ -204,8 +201,8 @@ export class CosmoSource {
   // ---- Upkeep. ----
 
   /**
-   * Stores what waits, and erases what had to stay, once another program has let go of the database or the disk has room
-   * again. True when the store itself had to be opened for that.
+   * Stores what waits, once another program has let go of the database or the disk has room again. True when the store
+   * itself had to be opened for that.
    */
   tryAgain(): boolean {
     const isReopened = this.#store === null && this.#passing !== null && this.#reopen();
@@ -214,10 +211,7 @@ export class CosmoSource {
       this.sink.recordWaiting();
       return false;
     }
-    this.#store.withoutWaiting(() => {
-      this.sink.recordWaiting();
-      this.#finishErase();
-    });
+    this.#store.withoutWaiting(() => this.sink.recordWaiting());
     if (isReopened) this.#publish({ reason: 'settings', count: 0 });
     return isReopened;
   }
@@ -228,16 +222,6 @@ export class CosmoSource {
     const { trouble, unsaved } = this.sink;
     if (trouble === null || unsaved === 0) return null;
     return { what: 'attempts', count: unsaved, reason: coded(`error.reason.${trouble}`) };
-  }
-
-  #finishErase(): void {
-    try {
-      this.#store?.finishErase();
-    } catch (error) {
-      // Until the next try.
-      if (passingFailure(error) === null)
-        this.#options.log.log('warn', 'cosmo.erase-unfinished', { code: 'unexpected' });
-    }
   }
 
   /** Why no store is open, as long as another try may open it. */
@@ -255,14 +239,7 @@ export class CosmoSource {
   /** Derives one batch of stored attempts again; null when no store is open. */
   rederive(options: RederiveOptions): CosmoRederiveResult | null {
     const result = this.#store?.rederive(options) ?? null;
-    if (result === null) return null;
-    this.#rederived += result.changed;
-    // The page reads everything anew with each change, so it hears of a full batch, in however many turns that was made.
-    const isFull = this.#rederived >= (options.limit ?? 1) || result.remaining === 0;
-    if (isFull && this.#rederived > 0) {
-      this.#publish({ reason: 'rederived', count: this.#rederived });
-      this.#rederived = 0;
-    }
+    if (result !== null && result.changed > 0) this.#publish({ reason: 'rederived', count: result.changed });
     return result;
   }
 
@@ -288,50 +265,30 @@ export class CosmoSource {
   // ---- Erasing. ----
 
   #eraseBoss(raidGroup: number | undefined): Erased {
-    const store = this.#openStore();
     if (raidGroup === undefined) throw new CosmoUnavailableError();
-    try {
-      return this.#tellErased({ raidGroup }, store.eraseBoss(raidGroup));
-    } catch (error) {
-      // The attempts are gone, so the page must know.
-      if (error instanceof EraseIncompleteError) this.#tellErased({ raidGroup }, error.erased);
-      throw error;
-    }
+    return this.#tellErased({ raidGroup }, this.#openStore().eraseBoss(raidGroup));
   }
 
+  /** Removes the whole folder, so that a damaged store goes, too. Throws when something of it could not be removed. */
   #eraseAll(): Erased {
-    const store = this.#store;
-    const held = store && holdingsOf(store);
-    this.#store = null;
-    const emptied = held && emptiedStore(store);
-    if (emptied) {
-      this.#store = emptied;
-      this.#failure = null;
-    } else {
-      store?.close();
-      this.#recover(held?.settings ?? null);
+    const { dataDir } = this.#options;
+    const held = this.#store && holdingsOf(this.#store);
+    this.#store?.close();
+    try {
+      if (dataDir !== null) removeLocalOnly(dataDir);
+    } finally {
+      this.#reopen();
+      if (held !== null) this.#keepSettings(held.settings);
     }
     return this.#tellErased('all', held?.counts ?? UNKNOWN_COUNTS);
   }
 
-  /** Removes the folder and opens what is there then. Throws when something of it could not be removed. */
-  #recover(settings: CosmoStoreSettings | null): void {
-    const { dataDir, reopen } = this.#options;
-    let failure: { error: unknown } | null = null;
+  #keepSettings(settings: CosmoStoreSettings): void {
     try {
-      if (dataDir !== null) removeLocalOnly(dataDir);
-    } catch (error) {
-      failure = { error };
-    }
-    const opened = reopen();
-    this.#store = opened.store;
-    this.#failure = opened.failure ?? (opened.store === null && dataDir !== null ? 'damaged' : null);
-    try {
-      if (settings !== null) this.#store?.setSettings(settings);
+      this.#store?.setSettings(settings);
     } catch {
       // The player finds the defaults, and can set them again.
     }
-    if (failure !== null) throw failure.error;
   }
 
   #tellErased(scope: EraseScope, counts: Omit<Erased, 'state'>): Erased {
@@ -381,15 +338,6 @@ function holdingsOf(
       },
       settings: store.settings(),
     };
-  } catch {
-    return null;
-  }
-}
-
-/** Null when the store could not do it by itself: then it is done from outside, so that a damaged one can go too. */
-function emptiedStore(store: CosmoStore): CosmoStore | null {
-  try {
-    return store.eraseAll();
   } catch {
     return null;
   }

@@ -42,23 +42,20 @@ export function attempts(
 ): CosmoAttemptSummary[] {
   const { before, limit, offset = 0, ...filter } = options;
   const { terms, params } = attemptWhere(filter);
-  const page = [limit === undefined ? -1 : wholeNumber('limit', limit), wholeNumber('offset', offset)];
-  const isAfter = `WHERE (began, battle_uid) <
-    (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`;
-  // Nearly all attempts have the time of their request, and those are found in the index alone.
+  if (before !== undefined) {
+    const place = `(${ATTEMPT_ORDER_KEY}, battle_uid)`;
+    terms.push(
+      `${place} < (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`,
+    );
+    params.push(exactUid(before));
+  }
   return driver
-    .prepare<{ battle_uid: SqlInteger }>(
-      `SELECT battle_uid FROM (
-         SELECT battle_uid, requested_at AS began FROM cosmo_attempts
-         ${whereText(['requested_at IS NOT NULL', ...terms])}
-         UNION ALL
-         SELECT battle_uid, ${ATTEMPT_ORDER_KEY} FROM cosmo_attempts
-         ${whereText(['battle_uid IN (SELECT battle_uid FROM cosmo_attempts WHERE requested_at IS NULL)', ...terms])}
-       ) ${before === undefined ? '' : isAfter}
-       ORDER BY began DESC, battle_uid DESC LIMIT ? OFFSET ?`,
+    .prepare<AttemptRow>(
+      `SELECT * FROM cosmo_attempts ${whereText(terms)}
+       ORDER BY ${ATTEMPT_ORDER_KEY} DESC, battle_uid DESC LIMIT ? OFFSET ?`,
     )
-    .all(...params, ...params, ...(before === undefined ? [] : [exactUid(before)]), ...page)
-    .map(({ battle_uid }) => summaryOf(driver, readAttemptRow(driver, battle_uid)!));
+    .all(...params, limit === undefined ? -1 : wholeNumber('limit', limit), wholeNumber('offset', offset))
+    .map((row) => summaryOf(driver, row));
 }
 
 export function attemptCount({ driver }: CosmoContext, filter: CosmoAttemptFilter = {}): number {
