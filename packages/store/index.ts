@@ -18,7 +18,6 @@ export { normalizeTags } from './src/notes.ts';
 export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migration-copies.ts';
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
-export { getMatch as readMatch } from './src/read/matches.ts';
 export { populationOf } from './src/read/population.ts';
 export { winRecord } from './src/read/win-rate.ts';
 export type {

@@ -82,12 +82,11 @@ export async function exportBundles(
 
   const prepared: WrittenBundle[] = [];
   try {
-    await using writer = chooser.openBundleWriter(leaving.length);
     await mkdir(dirname(path), { recursive: true });
     await removeLeftovers(dirname(path), keypair);
     for (const [index, target] of paths.entries()) {
       const createdAt = now().toISOString();
-      const written = await writer.write(temporaryPath(target), groups[index]!, {
+      const written = await chooser.writeBundle(temporaryPath(target), groups[index]!, {
         keypair,
         appVersion,
         createdAt,

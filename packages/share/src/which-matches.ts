@@ -93,11 +93,11 @@ function contributionOf(
   clientBuild: string | null,
 ): RankedMatchContribution | Skip {
   const detail = reader.getMatch(matchId);
-  if (detail === null) return skipFor('not-found');
+  if (detail === null) return { reason: 'not-found' };
   const skip = skipOf(detail);
   if (skip !== null) return skip;
-  if (detail.holds.includes(NOT_RANKED_ISSUE)) return skipFor('not-ranked');
-  if (detail.selfTeam === null) return skipFor('unplaced');
+  if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
+  if (detail.selfTeam === null) return { reason: 'unplaced' };
   const contribution = contributionFromDetail(detail, { selfRating, clientBuild });
   const unknown = unknownUnitFields(contribution);
   const errors = unknown.length > 0 ? unknown : validateContribution(contribution);
@@ -114,17 +114,10 @@ export function skipOf(
   }: Pick<MatchDetail, 'status' | 'conflict' | 'playedAt'> & { mode: string | null },
   now?: Date,
 ): Skip | null {
-  if (status === 'unfinished' || status === 'held') return skipFor(status);
-  if (conflict) return skipFor('conflict');
-  if (!RANKED_TYPES.some((type) => type === mode)) return skipFor('not-ranked');
+  if (status === 'unfinished' || status === 'held') return { reason: status };
+  if (conflict) return { reason: 'conflict' };
+  if (!RANKED_TYPES.some((type) => type === mode)) return { reason: 'not-ranked' };
   const start = playedAt === null ? Number.NaN : Date.parse(playedAt);
-  if (Number.isNaN(start)) return skipFor('no-play-time');
-  return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? skipFor('clock-skew') : null;
-}
-
-const SKIPS = new Map<PlainSkip['reason'], PlainSkip>();
-
-/** One for all matches that share the reason: there may be a hundred thousand. */
-export function skipFor(reason: PlainSkip['reason']): Skip {
-  return SKIPS.getOrInsertComputed(reason, () => ({ reason }));
+  if (Number.isNaN(start)) return { reason: 'no-play-time' };
+  return now && start - now.getTime() > CLOCK_SKEW_LIMIT_MS ? { reason: 'clock-skew' } : null;
 }

@@ -114,7 +114,7 @@ test('an evening is exported with its evidence, and without a name', async () =>
   ]);
 });
 
-test('many matches are read and written on threads of their own', async () => {
+test('exports run one after the other, and one that fails leaves nothing behind', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'orvane-share-'));
   const store = Store.open({ dataDir });
   const matchIds = storeMatches(store, 101);
