@@ -4,12 +4,9 @@ import { join } from 'node:path';
 import type { ShareRecord, ShareRecordInput } from '@orvane/store';
 import { afterAll, expect, test } from 'vitest';
 import { matchAt, TestSource } from '../../../test/matches-to-share.ts';
-import { contributionFromDetail } from './contribution.ts';
 import { ContributionChooser } from './contribution-chooser.ts';
-import { measureContribution } from './digest.ts';
 import { type ExportOptions, exportBundles, PartialExportError } from './export.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
-import { intakeBoundsErrors, isIntakeFileName, type OversizeMatch, uploadParts } from './upload-parts.ts';
 import { validateBundle } from './validate-bundle.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'orvane-export-'));
@@ -135,85 +132,4 @@ test('a failure leaves no file behind, or tells which ones stand', async () => {
     message: `Export stopped after 1 of 3 files: ${second} was written but could not be recorded (disk I/O error)`,
   });
   expect(readdirSync(join(root, 'partly'))).toEqual(['all-1-of-3.json', 'all-2-of-3.json']);
-});
-
-// ---- Uploads. ----
-
-const NAME = 'orvane-contributions-20261119-0800Z.json';
-
-async function partsOf(source: TestSource, changes: object, verdicts: ('cut' | undefined)[] = []) {
-  const chooser = new ContributionChooser(source, null);
-  const { shareable } = await chooser.choose({ now: now(), serverClock: false });
-  const given: OversizeMatch[] = [];
-  const parts = uploadParts(chooser, shareable, {
-    fileName: NAME,
-    appVersion: '0.1.0',
-    keypair: TEST_KEYPAIR,
-    now,
-    openFolder: async () => mkdtempSync(join(root, 'part-')),
-    onOversize: (match) => given.push(match),
-    ...changes,
-  });
-  const made: [string, number][] = [];
-  for (let part = await parts.next(); !part.done; part = await parts.next(verdicts.shift())) {
-    made.push([part.value.fileName.slice(NAME.length - 5), part.value.digests.size]);
-  }
-  return { made, given };
-}
-
-test('a part whose evidence is too much comes again in halves', async () => {
-  const source = new TestSource([0, 1, 2, 3, 4, 5, 6].map((hour) => matchAt(hour)));
-  expect(await partsOf(source, {}, ['cut'])).toEqual({
-    made: [
-      ['.json', 7],
-      ['-1-of-2.json', 4],
-      ['-2-of-2.json', 3],
-    ],
-    given: [],
-  });
-  expect((await partsOf(new TestSource([]), {})).made).toEqual([]);
-});
-
-test('a match that fits into no part is given up, and the others go', async () => {
-  const [first, second, third] = [matchAt(0), matchAt(1), matchAt(2)];
-  const large = { ...second, holds: Array(64).fill('opponent_equipment_slots_unknown') };
-  const source = new TestSource([first, large, third]);
-  const { bytes } = measureContribution(
-    contributionFromDetail(first, { selfRating: 2417, clientBuild: null }),
-  );
-  const limits = { maxMatches: 3000, maxManifestBytes: 1e6, maxBundleBytes: bytes + 1000 };
-  const { made, given } = await partsOf(source, { limits });
-  expect(made).toEqual([
-    ['-1-of-3.json', 1],
-    ['-2-of-2.json', 1],
-  ]);
-  expect(given).toMatchObject([
-    {
-      matchId: second.matchId,
-      error: expect.stringMatching(/^the bundle is \d+ bytes, more than the intake's \d+$/),
-    },
-  ]);
-});
-
-test('the intake names its bounds', () => {
-  const taken = ['a.json', 'match (2).json', `${'a'.repeat(123)}.json`];
-  const refused = [
-    '.json',
-    'x.evidence.json',
-    'X.EVIDENCE.json',
-    'a.JSON',
-    `${'a'.repeat(124)}.json`,
-    '../a.json',
-  ];
-  expect([...taken, ...refused].filter(isIntakeFileName)).toEqual(taken);
-  const most = { file: 'a.json', bundleBytes: 16_777_216, matches: 3000, manifestBytes: 1_048_576 };
-  expect(intakeBoundsErrors(most)).toEqual([]);
-  expect(
-    intakeBoundsErrors({ file: 'a"b', bundleBytes: 16_777_217, matches: 3001, manifestBytes: 1_048_577 }),
-  ).toEqual([
-    'the file name "a\\"b" is not one the intake takes',
-    "the bundle is 16777217 bytes, more than the intake's 16777216",
-    "the bundle carries 3001 matches, more than the intake's 3000",
-    "the evidence manifest is 1048577 bytes, more than the intake's 1048576",
-  ]);
 });

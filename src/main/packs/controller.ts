@@ -17,8 +17,8 @@ import {
 import { type CatalogPackStatus, CodedError, type CodedMessage, coded } from '@orvane/shared';
 import { type CatalogPackController, unavailablePacks } from '../contracts/controllers.ts';
 import { PublishedStatus } from '../contracts/published-status.ts';
+import { fetchSmallFile } from '../downloads/other-hosts.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
-import { fetchSmallFile } from '../downloads/small-file.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf, type GameData } from './game-data.ts';
 import { checkOnThread, installPack, type SelfCheck } from './install.ts';

@@ -15,7 +15,7 @@ import {
   packSourceFile,
 } from '@orvane/catalog';
 import { CodedError, type CodedMessage, coded } from '@orvane/shared';
-import { fetchSmallFile } from '../downloads/small-file.ts';
+import { fetchSmallFile } from '../downloads/other-hosts.ts';
 import { SIGNATURE_FILE } from './installed.ts';
 import type { SignedManifest } from './manifest.ts';
 import type { SelfCheckTask } from './self-check-thread.ts';

@@ -19,7 +19,7 @@ export type IntakeAction =
   /** It will never take this manifest, or this bundle. */
   | { kind: 'refuse'; error: string; findings: string[] }
   /** It did not get the bytes that were announced. */
-  | { kind: 'requeue'; message: CodedMessage; error: string }
+  | { kind: 'requeue'; error: string }
   | { kind: 'wait'; ms: number }
   | { kind: 'pause' | 'retry'; message: CodedMessage };
 
@@ -51,11 +51,11 @@ export function responseAction(step: 'manifest' | 'bundle', answer: IntakeAnswer
   if (said === '503 not-configured') return { kind: 'pause', message: coded('upload.paused.not-configured') };
   if (said === '403 not-allowed') return { kind: 'pause', message: coded('upload.paused.not-allowed') };
   if (REFUSALS[step].includes(said)) return { kind: 'refuse', error, findings };
+  if (step === 'bundle' && WRONG_BYTES.includes(said)) return { kind: 'requeue', error };
+  if (step === 'bundle' && said === UNKNOWN_BUNDLE) return { kind: 'repost' };
   const message = error
     ? stopMessage('answered-error', { status: `${status}`, error })
     : stopMessage('answered', { status: `${status}` });
-  if (step === 'bundle' && WRONG_BYTES.includes(said)) return { kind: 'requeue', message, error };
-  if (step === 'bundle' && said === UNKNOWN_BUNDLE) return { kind: 'repost' };
   return { kind: 'retry', message };
 }
 

@@ -1,9 +1,9 @@
 // Talks to the intake service, and to no other host: two requests, no redirects, and nothing that names this computer.
 import { once } from 'node:events';
-import http, { type IncomingMessage } from 'node:http';
-import https from 'node:https';
+import { request, wholeBody } from '../downloads/other-hosts.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { IntakeAnswer } from './intake-answers.ts';
+import { parseRecord } from './staged-files.ts';
 import { scrubbedError, stopMessage } from './upload-texts.ts';
 
 export interface IntakeClientOptions {
@@ -24,7 +24,7 @@ export class SharingOffError extends Error {
 interface IntakeRequest {
   path: string;
   method: 'POST' | 'PUT';
-  body: readonly Uint8Array[];
+  body: Uint8Array;
   /** The bundle that the request is about. */
   sha256: string;
   timeout: number;
@@ -34,7 +34,6 @@ const MAX_ANSWER_BYTES = 1024 * 1024;
 const TIMEOUTS = { manifest: 60_000, bundle: 600_000 };
 const POSTS_PER_WINDOW = 3;
 const WINDOW_MS = 60_000;
-const REDIRECTS = [301, 302, 303, 307, 308];
 const ERROR_CODE = /^[a-z0-9-]{1,40}$/;
 export const MAX_FINDINGS_KEPT = 50;
 const FINDING_LENGTH = 300;
@@ -51,16 +50,12 @@ export class IntakeClient {
 
   /** Announces a bundle. The intake takes few announcements a minute, so this may have to wait. */
   async postManifest(body: Uint8Array, sha256: string, signal: AbortSignal): Promise<IntakeAnswer> {
-    this.#requireSharing();
     await this.#takeTurn(signal);
     const path = '/intake/v1/manifest';
-    return this.#send(
-      { path, method: 'POST', body: [body], sha256, timeout: this.#timeouts.manifest },
-      signal,
-    );
+    return this.#send({ path, method: 'POST', body, sha256, timeout: this.#timeouts.manifest }, signal);
   }
 
-  putBundle(body: readonly Uint8Array[], sha256: string, signal: AbortSignal): Promise<IntakeAnswer> {
+  putBundle(body: Uint8Array, sha256: string, signal: AbortSignal): Promise<IntakeAnswer> {
     const path = `/intake/v1/bundle/${sha256}`;
     return this.#send({ path, method: 'PUT', body, sha256, timeout: this.#timeouts.bundle }, signal);
   }
@@ -72,13 +67,10 @@ export class IntakeClient {
     if (third !== undefined) {
       const ms = third + WINDOW_MS - now;
       this.#options.log('info', 'upload.post-spaced', { ms });
-      await pause(ms, signal);
+      const turn = new Promise((resolve) => setTimeout(resolve, ms).unref());
+      await Promise.race([turn, once(signal, 'abort')]);
     }
     this.#posts.push(this.#options.now().getTime());
-  }
-
-  #requireSharing(): void {
-    if (!this.#options.sharing()) throw new SharingOffError();
   }
 
   /** Fails only when the run was ended, or sharing switched off. */
@@ -87,50 +79,34 @@ export class IntakeClient {
     signal: AbortSignal,
   ): Promise<IntakeAnswer> {
     signal.throwIfAborted();
-    this.#requireSharing();
+    if (!this.#options.sharing()) throw new SharingOffError();
     const late = AbortSignal.timeout(timeout);
-    const ended = AbortSignal.any([signal, late]);
-    const url = new URL(path, this.#options.origin);
-    const length = body.reduce((sum, piece) => sum + piece.length, 0);
-    const { request } = url.protocol === 'http:' ? http : https;
-    const sent = request(url, {
-      method,
-      // A connection of its own, which ends with the request.
-      agent: false,
-      signal: ended,
-      headers: { 'content-type': 'application/json', 'content-length': length },
-    });
-    // Once there is an answer, nobody else would hear that the connection broke.
-    sent.on('error', () => {});
-    // An answer that only changes the protocol ends the request without any other word.
-    sent.on('close', () => sent.emit('error', new Error('it closed the connection without an answer')));
     try {
-      const answered = once(sent, 'response') as Promise<[IncomingMessage]>;
-      for (const piece of body) sent.write(piece);
-      sent.end();
-      const [response] = await answered;
-      const answer = await readAnswer(response, sha256);
-      // An answer that tells no length seems whole when its connection is ended.
-      ended.throwIfAborted();
-      return answer;
+      const response = await request(this.#options.origin + path, {
+        method,
+        body: body as Uint8Array<ArrayBuffer>,
+        redirect: 'error',
+        headers: { 'content-type': 'application/json' },
+        signal: AbortSignal.any([signal, late]),
+      });
+      return await readAnswer(response, sha256);
     } catch (error) {
       signal.throwIfAborted();
       const message = late.aborted
         ? stopMessage('timeout')
         : stopMessage('unreachable', { detail: scrubbedError(error) });
       return { kind: 'failed', message };
-    } finally {
-      sent.destroy();
     }
   }
 }
 
-async function readAnswer(response: IncomingMessage, sha256: string): Promise<IntakeAnswer> {
-  const { statusCode: status = 0, headers } = response;
-  if (REDIRECTS.includes(status)) throw new Error('it names another address');
-  const body = await readBody(response);
+async function readAnswer(response: Response, sha256: string): Promise<IntakeAnswer> {
+  const { status, headers } = response;
+  const body = await wholeBody(response, MAX_ANSWER_BYTES);
   if (body === null) return { kind: 'failed', message: stopMessage('too-large') };
-  const { bundleSha256, stage, challenge, error, findings } = recordIn(body);
+  // Anything but a record counts as an empty one.
+  const { bundleSha256, stage, challenge, error, findings } =
+    parseRecord(new TextDecoder().decode(body)) ?? {};
   if (status === 200 || status === 201) {
     if (bundleSha256 !== sha256 || (stage !== 'awaiting-bundle' && stage !== 'challenged')) {
       return { kind: 'failed', message: stopMessage('other-bundle') };
@@ -146,44 +122,6 @@ async function readAnswer(response: IncomingMessage, sha256: string): Promise<In
       .filter((finding) => typeof finding === 'string')
       .slice(0, MAX_FINDINGS_KEPT)
       .map((finding) => finding.slice(0, FINDING_LENGTH)),
-    retryAfter: headers['retry-after'] ?? null,
+    retryAfter: headers.get('retry-after'),
   };
-}
-
-/** Null for more than any sound answer holds. */
-async function readBody(response: IncomingMessage): Promise<Buffer | null> {
-  const chunks: Buffer[] = [];
-  let length = 0;
-  for await (const chunk of response as AsyncIterable<Buffer>) {
-    length += chunk.length;
-    if (length > MAX_ANSWER_BYTES) return null;
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}
-
-/** Anything but a record of JSON counts as an empty one. */
-function recordIn(body: Buffer): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(new TextDecoder().decode(body));
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : {};
-  } catch {
-    return {};
-  }
-}
-
-async function pause(ms: number, signal: AbortSignal): Promise<void> {
-  const { promise, resolve, reject } = Promise.withResolvers<void>();
-  const timer = setTimeout(resolve, ms).unref();
-  const stop = () => reject(signal.reason);
-  signal.addEventListener('abort', stop, { once: true });
-  try {
-    signal.throwIfAborted();
-    await promise;
-  } finally {
-    clearTimeout(timer);
-    signal.removeEventListener('abort', stop);
-  }
 }

@@ -6,7 +6,7 @@ import { knownTrouble } from '../words/record-trouble.ts';
 import type { ShareContext } from './context.ts';
 import { keyFailure } from './failures.ts';
 import { type IntakeAction, responseAction, saidOf, UNKNOWN_BUNDLE } from './intake-answers.ts';
-import { type IntakeClient, MAX_FINDINGS_KEPT } from './intake-client.ts';
+import type { IntakeClient } from './intake-client.ts';
 import type { Refusals } from './refusals.ts';
 import type { StagedEntry, StagedManifest, StagingArea } from './staging.ts';
 import { UploadStop } from './upload-stop.ts';
@@ -20,57 +20,49 @@ export interface PushContext {
   origin: string;
 }
 
-type PushOutcome =
-  | { kind: 'sent'; matches: number }
-  /** It is gone without an upload. Its matches may come again in another bundle, but for the refused ones. */
-  | { kind: 'dropped'; refused: number }
-  /** The intake got other bytes than were sent. */
-  | { kind: 'garbled'; stop: UploadStop };
-
 const STAGED_EXPIRY_MS = 7 * 24 * 60 * 60 * 1000;
 const POSTS_PER_PUSH = 2;
 
-/** Fails with an `UploadStop` when no other upload should be tried now, and otherwise only when the run was ended. */
+/**
+ * Gives how many matches were uploaded. None means that the bundle is gone, and that its matches can come again in
+ * another one, but for those that were refused. Fails with an `UploadStop` when no other upload should be tried now,
+ * and otherwise only when the run was ended.
+ */
 export async function pushUpload(
   context: PushContext,
   staged: StagedEntry,
   signal: AbortSignal,
-): Promise<PushOutcome> {
+): Promise<number> {
   const { staging, intake, share } = context;
   const { progress, upload, sha256, dir } = staged;
   if (progress.recorded || progress.refused) {
     await staging.retire(dir);
-    return progress.recorded ? { kind: 'sent', matches: 0 } : { kind: 'dropped', refused: 0 };
+    return 0;
   }
   const isExpired = share.now().getTime() - Date.parse(upload.preparedAt) > STAGED_EXPIRY_MS;
-  if (isExpired && !progress.bundleAttempted) return expire(context, staged);
+  if (isExpired && !progress.bundleAttempted) return putAway(context, staged, 'upload.expired');
   const manifest = staging.manifest(staged);
   if (manifest === null) {
-    listWhatMayHaveLeft(context, staged);
     return discard(context, staged, 'its evidence manifest is not the one staged');
   }
-  for (let posts = 1; ; posts++) {
+  for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
     const answer = await intake.postManifest(manifest.bytes, sha256, signal);
     let action = responseAction('manifest', answer, share.now());
     if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
-      return expire(context, staged, action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle');
+      const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
+      return putAway(context, staged, 'upload.expired', { intake: said });
     }
     if (action.kind === 'bundle') {
-      const bundle = await staging.bundle(staged);
+      const bundle = staging.bundle(staged);
       if (bundle === null) return discard(context, staged, 'its bundle file is not the bytes staged');
-      if (
-        !staged.progress.bundleAttempted &&
-        !(await staging.writeProgress(staged, { bundleAttempted: true }))
-      ) {
+      if (!progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
         throw new UploadStop('error', stopMessage('progress-not-saved'));
       }
       action = responseAction('bundle', await intake.putBundle(bundle, sha256, signal), share.now());
     }
     if (action.kind !== 'repost') return act(context, staged, manifest, action);
-    if (posts === POSTS_PER_PUSH) {
-      return act(context, staged, manifest, { kind: 'retry', message: stopMessage('manifest-lost') });
-    }
   }
+  return act(context, staged, manifest, { kind: 'retry', message: stopMessage('manifest-lost') });
 }
 
 async function act(
@@ -78,83 +70,83 @@ async function act(
   staged: StagedEntry,
   manifest: StagedManifest,
   action: Exclude<IntakeAction, { kind: 'repost' }>,
-): Promise<PushOutcome> {
+): Promise<number> {
   const { staging, share } = context;
-  const { upload, progress } = staged;
-  const { file } = upload;
+  const { file } = staged.upload;
   switch (action.kind) {
     case 'record':
-      await record(context, staged, manifest);
+      record(context, staged, manifest);
       if (action.asked > 0) share.log('warn', 'upload.captures-not-sent', { file, asked: action.asked });
       await staging.retire(staged.dir);
-      return { kind: 'sent', matches: Object.keys(upload.digests).length };
+      return manifest.matchIds.length;
     case 'refuse':
-      listWhatMayHaveLeft(context, staged);
       return refuse(context, staged, manifest, action);
     case 'requeue':
-      listWhatMayHaveLeft(context, staged);
-      await discard(context, staged, `the intake refused the bundle's bytes (${action.error})`);
-      return { kind: 'garbled', stop: new UploadStop('error', action.message) };
+      return discard(context, staged, `the intake refused the bundle's bytes (${action.error})`);
     case 'wait':
       throw new UploadStop('paused', waitMessage(action.ms), action.ms);
     case 'pause':
-      await staging.writeProgress(staged, { lastError: action.message.text });
+      staging.writeProgress(staged, { lastError: action.message.text });
       throw new UploadStop('paused', action.message);
-    case 'retry': {
-      const { text } = action.message;
-      await staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: text });
-      share.log('warn', 'upload.stopped', { file, reason: text });
-      throw new UploadStop('error', action.message);
-    }
+    case 'retry':
+      share.log('warn', 'upload.stopped', { file, reason: action.message.text });
+      throw failedAttempt(context, staged, action.message);
     case 'bundle':
       throw new UploadStop('error', stopMessage('protocol'));
   }
 }
 
-// ---- What becomes of it. ----
-
-async function record(
-  { share, staging, origin }: PushContext,
+function failedAttempt(
+  { staging }: PushContext,
   staged: StagedEntry,
-  manifest: StagedManifest,
-): Promise<void> {
-  const { upload, sha256, progress } = staged;
-  const uploadedAt = share.now().toISOString();
+  message: UploadStop['coded'],
+): UploadStop {
+  staging.writeProgress(staged, { attempts: staged.progress.attempts + 1, lastError: message.text });
+  return new UploadStop('error', message);
+}
+
+// ---- The intake has the bundle. ----
+
+function record(context: PushContext, staged: StagedEntry, { matchIds }: StagedManifest): void {
+  const { share, staging } = context;
+  const { upload, sha256 } = staged;
+  const { file } = upload;
   try {
     share.store.recordUpload({
       bundleSha256: sha256,
-      uploadedAt,
+      uploadedAt: share.now().toISOString(),
       digests: new Map(Object.entries(upload.digests)),
-      share: shareRow({ share, origin }, staged, manifest.matchIds),
+      share: shareRow(context, staged, matchIds),
     });
   } catch (error) {
-    const detail = scrubbedError(error);
-    share.log('warn', 'upload.record-failed', { file: upload.file, error: detail });
-    const message = stopMessage('not-recorded', {
-      detail: keyFailure(error) ?? knownTrouble(error) ?? detail,
-    });
-    await staging.writeProgress(staged, { attempts: progress.attempts + 1, lastError: message.text });
-    throw new UploadStop('error', message);
+    const words = scrubbedError(error);
+    share.log('warn', 'upload.record-failed', { file, error: words });
+    const detail = keyFailure(error) ?? knownTrouble(error) ?? words;
+    throw failedAttempt(context, staged, stopMessage('not-recorded', { detail }));
   }
-  await staging.writeProgress(staged, { recorded: true, lastError: null });
-  share.log('info', 'upload.recorded', { file: upload.file, matches: manifest.matchIds.length });
+  staging.writeProgress(staged, { recorded: true, lastError: null });
+  share.log('info', 'upload.recorded', { file, matches: matchIds.length });
 }
 
-type RowContext = Pick<PushContext, 'share' | 'origin'>;
-
-function shareRow({ share, origin }: RowContext, staged: StagedEntry, matchIds: string[]): ShareRecordInput {
-  const installation = installationOf(join(staged.dir, staged.upload.file));
+function shareRow(
+  { share, origin }: PushContext,
+  { dir, sha256, upload }: StagedEntry,
+  matchIds: string[],
+): ShareRecordInput {
+  const installation = installationOf(join(dir, upload.file));
   return {
     destination: origin,
     bundleVersion: BUNDLE_VERSION,
     schemaVersion: CONTRIBUTION_SCHEMA_VERSION,
     matchIds,
-    bytes: staged.upload.bytes,
-    bundleSha256: staged.sha256,
+    bytes: upload.bytes,
+    bundleSha256: sha256,
     publicKey: installation?.publicKey ?? share.keypair().publicKey,
     appVersion: installation?.appVersion ?? share.appVersion,
   };
 }
+
+// ---- The bundle goes without an upload. ----
 
 /** The bundle was sent, and the intake has not said that it keeps it. */
 export function mayHaveLeft({ progress }: StagedEntry): boolean {
@@ -162,17 +154,15 @@ export function mayHaveLeft({ progress }: StagedEntry): boolean {
 }
 
 /** Tells the player that a bundle may have left; false when the log did not take it. */
-export function noteUnconfirmed(context: RowContext, staged: StagedEntry): boolean {
+export function noteUnconfirmed(context: PushContext, staged: StagedEntry): boolean {
   const { share } = context;
   const { upload, sha256 } = staged;
   const { file } = upload;
   const matchIds = Object.keys(upload.digests);
   try {
-    share.store.recordUnconfirmedUpload({
-      bundleSha256: sha256,
-      at: share.now().toISOString(),
-      share: shareRow(context, staged, matchIds),
-    });
+    const at = share.now().toISOString();
+    const row = shareRow(context, staged, matchIds);
+    share.store.recordUnconfirmedUpload({ bundleSha256: sha256, at, share: row });
     share.log('warn', 'upload.unconfirmed', { file, matches: matchIds.length });
     return true;
   } catch (error) {
@@ -188,49 +178,45 @@ function listWhatMayHaveLeft(context: PushContext, staged: StagedEntry): void {
   }
 }
 
-async function expire(
-  { share, staging }: PushContext,
-  { upload, dir }: StagedEntry,
-  intake?: string,
-): Promise<PushOutcome> {
-  const matches = Object.keys(upload.digests).length;
-  share.log('info', 'upload.expired', { file: upload.file, matches, ...(intake && { intake }) });
-  await staging.retire(dir);
-  return { kind: 'dropped', refused: 0 };
+async function discard(context: PushContext, staged: StagedEntry, reason: string): Promise<number> {
+  listWhatMayHaveLeft(context, staged);
+  return putAway(context, staged, 'upload.discarded', { reason });
 }
 
-async function discard(
+async function putAway(
   { share, staging }: PushContext,
   { upload, dir }: StagedEntry,
-  reason: string,
-): Promise<PushOutcome> {
+  event: 'upload.expired' | 'upload.discarded',
+  why: Record<string, string> = {},
+): Promise<number> {
   const matches = Object.keys(upload.digests).length;
-  share.log('warn', 'upload.discarded', { file: upload.file, matches, reason });
+  share.log(event === 'upload.expired' ? 'info' : 'warn', event, { file: upload.file, matches, ...why });
   await staging.retire(dir);
-  return { kind: 'dropped', refused: 0 };
+  return 0;
 }
 
 /** Only the matches that the findings name stay out of later bundles, or all when they name none. */
 async function refuse(
-  { share, staging, refusals }: PushContext,
+  context: PushContext,
   staged: StagedEntry,
   { matchIds }: StagedManifest,
   { error, findings }: Extract<IntakeAction, { kind: 'refuse' }>,
-): Promise<PushOutcome> {
+): Promise<number> {
+  const { share, staging, refusals } = context;
   const { digests, file } = staged.upload;
-  const all = Object.keys(digests);
-  const named = namedMatches(findings, matchIds).filter((matchId) => Object.hasOwn(digests, matchId));
-  const refused = named.length > 0 ? named : all;
+  listWhatMayHaveLeft(context, staged);
+  const named = namedMatches(findings, matchIds);
+  const refused = named.length > 0 ? named : matchIds;
   refusals.add({
     digests: Object.fromEntries(refused.map((matchId) => [matchId, digests[matchId]!])),
     error,
-    findings: findings.slice(0, MAX_FINDINGS_KEPT),
+    findings,
     at: share.now().toISOString(),
   });
-  await staging.writeProgress(staged, { refused: true, lastError: error });
-  share.log('warn', 'upload.refused', { file, error, matches: all.length, refused: refused.length });
+  staging.writeProgress(staged, { refused: true, lastError: error });
+  share.log('warn', 'upload.refused', { file, error, matches: matchIds.length, refused: refused.length });
   await staging.retire(staged.dir);
-  return { kind: 'dropped', refused: refused.length };
+  return 0;
 }
 
 /** Findings name a match by its place, which is the same in the manifest and in the bundle. */

@@ -1,26 +1,25 @@
 // The folder in which uploads wait: what is sent is exactly what was signed, and outlasts an end of the application.
 
-import { createHash, randomBytes } from 'node:crypto';
-import { createReadStream, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode, folderSynced, makeFolder, renameRetrying } from '@orvane/base';
+import { folderSynced, makeFolder, renameRetrying, sha256Hex, writeFileAtomic } from '@orvane/base';
 import {
   createEvidenceManifest,
   DIGEST,
   type EvidenceEntry,
   evidenceManifestPath,
-  INTAKE_LIMITS,
   type IntakeLimits,
   intakeBoundsErrors,
-  type PreparedPart,
-  type ShareKeypair,
+  type ShareableMatch,
   serializeEvidenceManifest,
   validateEvidenceManifest,
 } from '@orvane/share';
-import type { Log } from '../log/json-lines.ts';
+import type { Store } from '@orvane/store';
 import { knownTrouble } from '../words/record-trouble.ts';
-import { committedEvidence, type EvidenceStore } from './committed-evidence.ts';
+import { committedEvidence } from './committed-evidence.ts';
+import type { ShareContext } from './context.ts';
 import {
   parseProgress,
   parseUploadFile,
@@ -45,52 +44,99 @@ export interface StagedManifest {
   matchIds: string[];
 }
 
-interface StagingOptions {
-  store: EvidenceStore;
-  keypair: () => ShareKeypair;
-  limits?: IntakeLimits | undefined;
-  now: () => Date;
-  log: Log;
-}
-
 const UPLOAD_FILE = 'upload.json';
 const PROGRESS_FILE = 'progress.json';
 /** Being written, and being removed. */
 const PARTIAL = '.partial-';
 const DONE = '.done-';
-/** The folder may be a link to one of the player's, in which nothing else is touched. */
+/** The player may keep other things beside them. */
 const OWN_FOLDER = /^(?:\.partial-|\.done-)[0-9a-f]{12}$|^[0-9a-f]{64}$/;
 
 export class StagingArea {
   readonly #root: string;
-  readonly #options: StagingOptions;
+  readonly #share: ShareContext<Store>;
+  readonly #limits: IntakeLimits;
 
-  constructor(root: string, options: StagingOptions) {
+  constructor(root: string, share: ShareContext<Store>, limits: IntakeLimits) {
     this.#root = root;
-    this.#options = options;
+    this.#share = share;
+    this.#limits = limits;
   }
 
-  // ---- What waits. ----
+  /** Puts a bundle of these matches among those that wait. Null when none of them can be shared any more. */
+  async stage(
+    matches: readonly ShareableMatch[],
+    file: string,
+    signal: AbortSignal,
+  ): Promise<StagedEntry | { tooLarge: string } | null> {
+    const { store, chooser, appVersion, now, log } = this.#share;
+    const keypair = this.#share.keypair();
+    const folder = this.#fresh(PARTIAL);
+    try {
+      makeFolder(this.#root);
+      makeFolder(folder);
+      const createdAt = now().toISOString();
+      const options = { keypair, appVersion, createdAt, signal };
+      const bundle = await chooser.writeBundle(join(folder, file), matches, options);
+      if (bundle === null) return null;
 
-  /**
-   * Oldest first. One that cannot be read right now still waits, and nobody knows with which matches: the call fails,
-   * unless the caller wants to hear of it and have the others.
-   */
-  list(
-    unread = (error: unknown): void => {
-      throw error;
-    },
-  ): StagedEntry[] {
+      const { sha256, bytes, digests } = bundle;
+      const evidence: EvidenceEntry[] = [];
+      const slices: StagedUpload['slices'] = {};
+      for (const matchId of digests.keys()) {
+        signal.throwIfAborted();
+        const { entry, path } = await committedEvidence(store, matchId);
+        evidence.push(entry);
+        if (entry.slice && path !== null) slices[matchId] = { path, ...entry.slice };
+      }
+      const preparedAt = now().toISOString();
+      const manifest = serializeEvidenceManifest(
+        createEvidenceManifest({ keypair, createdAt: preparedAt, bundle, matches: evidence }),
+      );
+      const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
+      const counts = { file, matches: digests.size };
+      const [tooLarge] = intakeBoundsErrors({ ...counts, ...size }, this.#limits);
+      if (tooLarge !== undefined) {
+        log('info', 'upload.part-cut', { ...counts, reason: tooLarge });
+        return { tooLarge };
+      }
+
+      const upload: StagedUpload = {
+        uploadVersion: UPLOAD_VERSION,
+        bundleSha256: sha256,
+        file,
+        bytes,
+        preparedAt,
+        digests: Object.fromEntries(digests),
+        slices,
+      };
+      const dir = join(this.#root, sha256);
+      await writeFile(join(folder, evidenceManifestPath(file)), manifest, { flush: true });
+      await writeFile(join(folder, UPLOAD_FILE), jsonText(upload), { flush: true });
+      // It gets its name once all of it is on the disk.
+      renameRetrying(folder, dir);
+      await folderSynced(this.#root);
+      log('info', 'upload.staged', { ...counts, bytes, committed: Object.keys(slices).length });
+      return { dir, sha256, upload, progress: parseProgress(null) };
+    } catch (error) {
+      signal.throwIfAborted();
+      const detail = scrubbedError(error);
+      log('warn', 'upload.stage-failed', { file, error: detail });
+      throw new UploadStop('error', stopMessage('not-staged', { detail: knownTrouble(error) ?? detail }));
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  // ---- What waits. A file that is there and cannot be read right now fails the call: nothing is taken for lost. ----
+
+  /** Oldest first. */
+  list(): StagedEntry[] {
     const entries = this.#uploads().flatMap((sha256) => {
       const dir = join(this.#root, sha256);
-      try {
-        const upload = parseUploadFile(textOf(join(dir, UPLOAD_FILE)) ?? '', sha256);
-        const progress = parseProgress(textOf(join(dir, PROGRESS_FILE)));
-        return upload === null ? [] : [{ dir, sha256, upload, progress }];
-      } catch (error) {
-        unread(error);
-        return [];
-      }
+      const upload = parseUploadFile(textOf(join(dir, UPLOAD_FILE)) ?? '', sha256);
+      const progress = parseProgress(textOf(join(dir, PROGRESS_FILE)));
+      return upload === null ? [] : [{ dir, sha256, upload, progress }];
     });
     const place = ({ upload, sha256 }: StagedEntry) => `${upload.preparedAt} ${sha256}`;
     return entries.sort((a, b) => (place(a) < place(b) ? -1 : 1));
@@ -121,113 +167,26 @@ export class StagingArea {
     return isOfBundle ? { bytes, matchIds: matches.map(({ matchId }) => matchId) } : null;
   }
 
-  /** The bundle in pieces; null when the file is not the staged one any more. */
-  async bundle({ dir, sha256, upload }: StagedEntry): Promise<Uint8Array[] | null> {
-    const pieces: Uint8Array[] = [];
-    const digest = createHash('sha256');
-    try {
-      for await (const piece of createReadStream(join(dir, upload.file))) {
-        digest.update(piece);
-        pieces.push(piece);
-      }
-      return digest.digest('hex') === sha256 ? pieces : null;
-    } catch (error) {
-      if (errorCode(error) === 'ENOENT') return null;
-      throw error;
-    }
-  }
-
-  // ---- Coming and going. ----
-
-  /** The folder in which the next bundle is written. */
-  async openFolder(): Promise<string> {
-    const folder = this.#fresh(PARTIAL);
-    makeFolder(this.#root);
-    makeFolder(folder);
-    return folder;
-  }
-
-  /** "cut" when the list of evidence is longer than the intake takes: the part is left as it is then. */
-  async stage(part: PreparedPart, signal: AbortSignal): Promise<StagedEntry | 'cut'> {
-    const { store, keypair, now, log, limits = INTAKE_LIMITS } = this.#options;
-    const { fileName: file, bytes, sha256, digests } = part;
-    const matches: EvidenceEntry[] = [];
-    const slices: StagedUpload['slices'] = {};
-    for (const matchId of digests.keys()) {
-      signal.throwIfAborted();
-      const { entry, path } = await committedEvidence(store, matchId);
-      matches.push(entry);
-      if (entry.slice && path !== null) slices[matchId] = { path, ...entry.slice };
-    }
-    const preparedAt = now().toISOString();
-    const manifest = serializeEvidenceManifest(
-      createEvidenceManifest({ keypair: keypair(), createdAt: preparedAt, bundle: part, matches }),
-    );
-    const counts = { file, matches: digests.size };
-    const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
-    const [reason] = intakeBoundsErrors({ ...counts, ...size }, limits);
-    if (reason !== undefined) {
-      log('info', 'upload.part-cut', { ...counts, reason });
-      return 'cut';
-    }
-    const upload: StagedUpload = {
-      uploadVersion: UPLOAD_VERSION,
-      bundleSha256: sha256,
-      file,
-      bytes,
-      preparedAt,
-      digests: Object.fromEntries(digests),
-      slices,
-    };
-    const dir = join(this.#root, sha256);
-    await this.#complete(part, dir, {
-      [evidenceManifestPath(file)]: manifest,
-      [UPLOAD_FILE]: jsonText(upload),
-    });
-    log('info', 'upload.staged', { ...counts, bytes, committed: Object.keys(slices).length });
-    return { dir, sha256, upload, progress: parseProgress(null) };
-  }
-
-  /** The folder gets its name once all of it is on the disk. */
-  async #complete(
-    { folder, fileName: file }: PreparedPart,
-    dir: string,
-    files: Record<string, string>,
-  ): Promise<void> {
-    try {
-      for (const [name, content] of Object.entries(files)) {
-        await writeNew(join(folder, name), content);
-      }
-      renameRetrying(folder, dir);
-      await folderSynced(this.#root);
-    } catch (error) {
-      rmSync(folder, { recursive: true, force: true });
-      throw this.notStaged(file, error);
-    }
-  }
-
-  /** What a failure means while a part is written, or is put among those that wait. */
-  notStaged(file: string, cause: unknown): UploadStop {
-    const detail = scrubbedError(cause);
-    this.#options.log('warn', 'upload.stage-failed', { file, error: detail });
-    return new UploadStop('error', stopMessage('not-staged', { detail: knownTrouble(cause) ?? detail }));
+  /** Null when the file is not the staged one any more. */
+  bundle({ dir, sha256, upload }: StagedEntry): Uint8Array | null {
+    const bytes = unlessMissing(() => readFileSync(join(dir, upload.file)));
+    return bytes && sha256Hex(bytes) === sha256 ? bytes : null;
   }
 
   /** False when the disk did not take it. The entry knows it all the same. */
-  async writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): Promise<boolean> {
+  writeProgress(staged: StagedEntry, patch: Partial<UploadProgress>): boolean {
     staged.progress = { ...staged.progress, ...patch };
-    const path = join(staged.dir, PROGRESS_FILE);
     try {
-      await writeNew(`${path}.tmp`, jsonText(staged.progress));
-      renameRetrying(`${path}.tmp`, path);
-      await folderSynced(staged.dir);
+      writeFileAtomic(join(staged.dir, PROGRESS_FILE), Buffer.from(jsonText(staged.progress)));
       return true;
     } catch (error) {
       const fields = { file: staged.upload.file, error: scrubbedError(error) };
-      this.#options.log('warn', 'upload.progress-failed', fields);
+      this.#share.log('warn', 'upload.progress-failed', fields);
       return false;
     }
   }
+
+  // ---- What goes. ----
 
   /** Ends an upload at once, and frees its room. One that is removed halfway is never taken for one that waits. */
   async retire(dir: string): Promise<void> {
@@ -240,7 +199,7 @@ export class StagingArea {
     try {
       await rm(done, { recursive: true, force: true });
     } catch (error) {
-      this.#options.log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
+      this.#share.log('warn', 'upload.remove-failed', { error: scrubbedError(error) });
     }
   }
 
@@ -250,43 +209,24 @@ export class StagingArea {
 
   /** Removes what an ended process left half-done, and what is no staged upload. */
   sweep(): void {
-    const failed = (error: unknown) =>
-      this.#options.log('warn', 'upload.sweep-failed', { error: scrubbedError(error) });
-    let folders: string[] = [];
-    try {
-      folders = this.#folders();
-    } catch (error) {
-      failed(error);
-    }
-    for (const name of folders) {
+    const { log } = this.#share;
+    for (const name of this.#folders()) {
       const dir = join(this.#root, name);
       try {
-        if (name.startsWith(PARTIAL) || name.startsWith(DONE)) {
+        if (!DIGEST.test(name)) {
           rmSync(dir, { recursive: true, force: true });
           continue;
         }
-        const reason = this.#reasonToSweep(dir, name);
-        if (reason === null) continue;
+        const text = textOf(join(dir, UPLOAD_FILE));
+        if (text !== null && parseUploadFile(text, name) !== null) continue;
         void this.retire(dir);
-        this.#options.log('warn', 'upload.swept', { reason });
+        const reason = text === null ? 'no upload.json' : "an upload.json that is not this upload's";
+        log('warn', 'upload.swept', { reason });
       } catch (error) {
-        failed(error);
+        log('warn', 'upload.sweep-failed', { error: scrubbedError(error) });
       }
     }
   }
-
-  #reasonToSweep(dir: string, name: string): string | null {
-    const text = textOf(join(dir, UPLOAD_FILE));
-    if (text === null) return 'no upload.json';
-    return parseUploadFile(text, name) === null ? "an upload.json that is not this upload's" : null;
-  }
-}
-
-/** Waits for the disk, which may be slow, without holding up anything else. */
-async function writeNew(path: string, text: string): Promise<void> {
-  // What a killed process left there, or somebody's link, which would lead the text elsewhere.
-  await rm(path, { force: true });
-  await writeFile(path, text, { mode: 0o600, flush: true, flag: 'wx' });
 }
 
 function textOf(path: string): string | null {

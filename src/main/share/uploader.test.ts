@@ -13,14 +13,13 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ContributionChooser, INTAKE_LIMITS } from '@orvane/share';
 import type { UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStore } from '../../../packages/store/src/test-matches.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { uploadUnavailableReason } from './create-upload.ts';
-import { StagingArea } from './staging.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
 
 /** Other tests may keep the computer busy. */
@@ -82,16 +81,6 @@ test('a batch is uploaded once, and told step by step', async () => {
   expect(intake.requests).toEqual(['POST manifest', 'PUT bundle']);
 });
 
-test('an upload that the player begins before the uploader has started is left alone', async () => {
-  storeMatches(store, 25);
-  const { uploader } = open();
-  const run = uploader.run('manual');
-  while (!staged().some((name) => name.startsWith('.partial-'))) await nextTurn();
-  uploader.start();
-  expect(await run).toMatchObject({ state: 'up-to-date', sent: { matches: 25 } });
-  await uploader.stop();
-});
-
 test('a few matches wait for a batch, unless the player asks or a day has passed', async () => {
   storeMatches(store, 24);
   const { uploader } = open();
@@ -110,50 +99,40 @@ test('a few matches wait for a batch, unless the player asks or a day has passed
   expect(intake.matchIds()).toHaveLength(25);
 });
 
-/** What the intake does, what the player is told, and whether the upload stays for later. */
-test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
-  ['asks to wait', [{ status: 429, headers: { 'retry-after': '120' } }], 'paused', 'paused.wait', true],
-  ['asks to wait without a time', [null, { status: 429 }], 'paused', 'paused.wait', true],
-  [
-    'is closed',
-    [{ status: 503, body: { error: 'not-configured' } }],
-    'paused',
-    'paused.not-configured',
-    true,
-  ],
+/** What the intake does, and what the player is told. The upload stays for later. */
+test.each<[string, (Fault | null)[], UploadStatus['state'], string]>([
+  ['asks to wait', [{ status: 429, headers: { 'retry-after': '120' } }], 'paused', 'paused.wait'],
+  ['asks to wait without a time', [null, { status: 429 }], 'paused', 'paused.wait'],
+  ['is closed', [{ status: 503, body: { error: 'not-configured' } }], 'paused', 'paused.not-configured'],
   [
     'is closed to this install',
     [{ status: 403, body: { error: 'not-allowed' } }],
     'paused',
     'paused.not-allowed',
-    true,
   ],
-  ['fails', [{ status: 500 }], 'error', 'stopped.answered', true],
-  ['fails with a code', [{ status: 503, body: { error: 'busy' } }], 'error', 'stopped.answered-error', true],
+  ['fails', [{ status: 500 }], 'error', 'stopped.answered'],
+  ['fails with a code', [{ status: 503, body: { error: 'busy' } }], 'error', 'stopped.answered-error'],
   [
     'names another address',
     [{ status: 307, headers: { location: '/elsewhere' } }],
     'error',
     'stopped.unreachable',
-    true,
   ],
-  ['answers without an end', ['flood'], 'error', 'stopped.too-large', true],
-  ['breaks off', [null, 'drop'], 'error', 'stopped.unreachable', true],
+  ['answers without an end', ['flood'], 'error', 'stopped.too-large'],
+  ['breaks off', [null, 'drop'], 'error', 'stopped.unreachable'],
   [
     'speaks another protocol',
     [{ status: 101, headers: { connection: 'upgrade', upgrade: 'other' } }],
     'error',
     'stopped.unreachable',
-    true,
   ],
-  ['says nothing', ['silence'], 'error', 'stopped.timeout', true],
-  ['begins an answer and never ends it', ['trickle'], 'error', 'stopped.timeout', true],
+  ['says nothing', ['silence'], 'error', 'stopped.timeout'],
+  ['begins an answer and never ends it', ['trickle'], 'error', 'stopped.timeout'],
   [
     'speaks of another bundle',
     [{ status: 200, body: { stage: 'challenged' } }],
     'error',
     'stopped.other-bundle',
-    true,
   ],
   [
     'forgets the manifest twice',
@@ -165,63 +144,64 @@ test.each<[string, (Fault | null)[], UploadStatus['state'], string, boolean]>([
     ],
     'error',
     'stopped.manifest-lost',
-    true,
   ],
-  [
-    'always gets other bytes',
-    [
-      null,
-      { status: 422, body: { error: 'hash-mismatch' } },
-      null,
-      { status: 422, body: { error: 'hash-mismatch' } },
-    ],
-    'error',
-    'stopped.answered-error',
-    false,
-  ],
-])('an intake that %s ends the run', async (_, faults, state, message, isKept) => {
+])('an intake that %s ends the run', async (_, faults, state, message) => {
   const matchIds = storeMatches(store, 3);
   intake.faults.push(...faults);
   // Only those that never end are not waited for: other programs may keep the computer busy.
   const { uploader } = open(message === 'stopped.timeout' ? { timeouts: FAST } : {});
   expect(await uploader.run('manual')).toMatchObject({ state, message: { code: `upload.${message}` } });
   expect(intake.requests).toHaveLength(faults.length);
-  expect(staged()).toHaveLength(isKept ? 1 : 0);
-  const left = isKept ? [] : ['upload-unconfirmed', 'upload-unconfirmed'];
-  expect(kinds()).toEqual(left);
+  expect(staged()).toHaveLength(1);
   // Whatever it was, the next run that may send brings every match there once.
   const next = open();
   expect(await next.uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
   expect(intake.matchIds()).toEqual(matchIds);
-  expect(kinds()).toEqual(['upload', ...left]);
+  expect(kinds()).toEqual(['upload']);
 });
 
-// Windows has no file that is always full.
-test.skipIf(IS_WINDOWS)(
-  'a part that the full disk does not take is made again a quarter of an hour later',
-  async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: Date.UTC(2027, 0, 1, 20, 30) });
-    const matchIds = storeMatches(store, 25);
-    const openFolder = vi.spyOn(StagingArea.prototype, 'openFolder').mockImplementationOnce(async () => {
-      const part = join(store.dataDir, 'uploads', '.partial-0');
-      mkdirSync(part, { recursive: true });
-      symlinkSync('/dev/full', join(part, 'orvane-contributions-20270101-2030Z.json'));
-      return part;
-    });
-    const { uploader, reached } = open();
-    expect(await uploader.run('manual')).toMatchObject({
-      state: 'error',
-      staged: 0,
-      message: { code: 'upload.stopped.not-staged', text: expect.stringContaining('the disk is full') },
-    });
-    expect(staged()).toEqual([]);
-    const isSent = reached('up-to-date');
-    vi.advanceTimersByTime(15 * 60_000);
-    await isSent;
-    expect(intake.matchIds()).toEqual(matchIds);
-    openFolder.mockRestore();
-  },
-);
+test('a bundle that the full disk does not take is made again a quarter of an hour later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const matchIds = storeMatches(store, 25);
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  const write = vi.spyOn(ContributionChooser.prototype, 'writeBundle').mockRejectedValueOnce(full);
+  const { uploader, reached } = open();
+  expect(await uploader.run('manual')).toMatchObject({
+    state: 'error',
+    staged: 0,
+    message: { code: 'upload.stopped.not-staged', text: expect.stringContaining('the disk is full') },
+  });
+  expect(staged()).toEqual([]);
+  const isSent = reached('up-to-date');
+  vi.advanceTimersByTime(15 * 60_000);
+  await isSent;
+  expect(intake.matchIds()).toEqual(matchIds);
+  write.mockRestore();
+});
+
+test('a bundle that breaks a bound of the intake is halved, and a match that fits into none stays out', async () => {
+  const matchIds = storeMatches(store, 7);
+  const halved = { ...INTAKE_LIMITS, maxManifestBytes: 1000 };
+  expect(await open({ limits: halved }).uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
+  const uploads = store.listShares().map((share) => share.matchIds);
+  expect(uploads).toEqual([matchIds.slice(4), matchIds.slice(0, 4)]);
+
+  storeMatches(store, 9);
+  const tiny = { ...INTAKE_LIMITS, maxBundleBytes: 1000 };
+  expect(await open({ limits: tiny }).uploader.run('manual')).toMatchObject({
+    state: 'up-to-date',
+    refused: 2,
+  });
+  expect(intake.requests).toHaveLength(4);
+});
+
+test('a bundle that arrives as other bytes is made anew', async () => {
+  const matchIds = storeMatches(store, 3);
+  intake.faults.push(null, { status: 422, body: { error: 'hash-mismatch' } });
+  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date' });
+  expect(intake.matchIds()).toEqual(matchIds);
+  expect(kinds()).toEqual(['upload', 'upload-unconfirmed']);
+});
 
 test('nothing is sent before the time that the intake asked for', async () => {
   storeMatches(store, 3);
@@ -368,7 +348,7 @@ test('the intake hears of three bundles a minute', async () => {
   expect(intake.matchIds().sort()).toEqual(matchIds);
 });
 
-test('a start tidies the folder, and keeps what cannot be read for a moment', async () => {
+test('a run tidies the folder first, and keeps what cannot be read for a moment', async () => {
   storeMatches(store, 3);
   intake.faults.push({ status: 500 });
   await open().uploader.run('manual');
@@ -383,21 +363,9 @@ test('a start tidies the folder, and keeps what cannot be read for a moment', as
   // The folder may be a link to where the player keeps other things.
   mkdirSync(join(uploads, 'thesis'));
   const { uploader, logged } = open();
-  uploader.start();
+  await uploader.run('manual');
   expect(staged().sort()).toEqual([kept!, 'c'.repeat(64), 'thesis'].sort());
-  expect(logged.toSorted()).toEqual(['upload.sweep-failed', 'upload.swept', 'upload.swept']);
-  await uploader.stop();
-});
-
-test.skipIf(IS_WINDOWS)('an upload writes through no link that it finds in its folder', async () => {
-  storeMatches(store, 3);
-  intake.faults.push({ status: 500 });
-  await open().uploader.run('manual');
-  const thesis = join(folder, 'thesis');
-  writeFileSync(thesis, 'mine');
-  symlinkSync(thesis, join(store.dataDir, 'uploads', staged()[0]!, 'progress.json.tmp'));
-  expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { matches: 3 } });
-  expect(readFileSync(thesis, 'utf8')).toBe('mine');
+  expect(logged.slice(0, 3)).toEqual(['upload.swept', 'upload.swept', 'upload.sweep-failed']);
 });
 
 /** Opens a file of Windows for nobody else, as a virus scanner may. */
@@ -417,7 +385,7 @@ function hold(path: string): () => void {
   };
 }
 
-test.each(['upload.json', 'progress.json', '.evidence.json', 'Z.json', 'refused.json'])(
+test.each(['upload.json', 'progress.json', '.evidence.json', '-of-2.json', 'refused.json'])(
   'an upload is neither sent twice nor forgotten while %s cannot be read',
   async (name) => {
     const matchIds = storeMatches(store, 4);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { makeFolder, renameRetrying } from '@orvane/base';
 import { type LatestRelease, parseLatestYml, UPDATE_FEED_FILE } from '@orvane/share';
 import { CodedError, coded } from '@orvane/shared';
-import { received, request, smallFile } from '../downloads/small-file.ts';
+import { received, request, smallFile } from '../downloads/other-hosts.ts';
 import { feedFile, MAX_FEED_BYTES } from './feed-signature.ts';
 
 const MAX_REDIRECTS = 5;

@@ -10,7 +10,7 @@ import {
   verifyRelease,
 } from '@orvane/share';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { fetchSmallFile } from '../downloads/small-file.ts';
+import { fetchSmallFile } from '../downloads/other-hosts.ts';
 
 export const MAX_FEED_BYTES = 64 * 1024;
 const SIGNATURE_FILE = `${UPDATE_FEED_FILE}.sig`;

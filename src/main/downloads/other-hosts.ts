@@ -1,4 +1,4 @@
-// Fetches files from the hosts that a build downloads from. Such a host gets the request and nothing else.
+// Asks other hosts for what they have. A host gets the request and nothing else.
 
 interface SmallFile {
   status: number;
@@ -6,11 +6,20 @@ interface SmallFile {
   bytes: Uint8Array | null;
 }
 
+type RequestOptions = Pick<RequestInit, 'method' | 'body' | 'redirect' | 'signal'> & {
+  headers?: Record<string, string>;
+};
+
 /** Follows no redirect. Fails when the host cannot be reached. */
-export async function request(address: string, signal: AbortSignal | null = null): Promise<Response> {
+export async function request(address: string, options: RequestOptions = {}): Promise<Response> {
   const { url, headers } = signedIn(address);
   try {
-    return await fetch(url, { redirect: 'manual', credentials: 'omit', headers, signal });
+    return await fetch(url, {
+      redirect: 'manual',
+      credentials: 'omit',
+      ...options,
+      headers: { ...headers, ...options.headers },
+    });
   } catch (error) {
     throw reasonOf(error);
   }
@@ -40,23 +49,27 @@ export async function fetchSmallFile(
   maxBytes: number,
   signal: AbortSignal | null = null,
 ): Promise<SmallFile> {
-  return smallFile(await request(address, signal), maxBytes);
+  return smallFile(await request(address, { signal }), maxBytes);
 }
 
-export async function smallFile({ status, body }: Response, maxBytes: number): Promise<SmallFile> {
-  if (status !== 200 || body === null) {
-    await body?.cancel();
-    return { status, bytes: status === 200 ? new Uint8Array() : null };
-  }
+export async function smallFile(response: Response, maxBytes: number): Promise<SmallFile> {
+  const { status, body } = response;
+  if (status === 200) return { status, bytes: await wholeBody(response, maxBytes) };
+  await body?.cancel();
+  return { status, bytes: null };
+}
+
+/** Null for more than allowed: the rest is not read. */
+export async function wholeBody({ body }: Response, maxBytes: number): Promise<Uint8Array | null> {
   const parts: Uint8Array[] = [];
   let length = 0;
   // Leaving the loop ends the download.
-  for await (const part of received(body)) {
+  for await (const part of body === null ? [] : received(body)) {
     length += part.length;
-    if (length > maxBytes) return { status, bytes: null };
+    if (length > maxBytes) return null;
     parts.push(part);
   }
-  return { status, bytes: Buffer.concat(parts) };
+  return Buffer.concat(parts);
 }
 
 /** What a host sends, piece by piece. "terminated" is all that `fetch` says of an early end. */

@@ -1,0 +1,45 @@
+// What the intake service takes: no more, and under no other names.
+
+/** The most that it takes in one bundle. */
+export interface IntakeLimits {
+  maxMatches: number;
+  maxManifestBytes: number;
+  maxBundleBytes: number;
+}
+
+export const INTAKE_LIMITS: IntakeLimits = {
+  maxMatches: 3000,
+  maxManifestBytes: 1024 * 1024,
+  maxBundleBytes: 16 * 1024 * 1024,
+};
+
+const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()-]{0,122}\.json$/;
+
+export function isIntakeFileName(name: string): boolean {
+  return FILE_NAME.test(name) && !/\.evidence\.json$/i.test(name);
+}
+
+interface UploadSize {
+  file: string;
+  matches: number;
+  bundleBytes: number;
+  manifestBytes: number;
+}
+
+/** The bounds that an upload breaks, as English sentences. */
+export function intakeBoundsErrors(
+  { file, matches, bundleBytes, manifestBytes }: UploadSize,
+  { maxBundleBytes, maxMatches, maxManifestBytes }: IntakeLimits = INTAKE_LIMITS,
+): string[] {
+  const more = "more than the intake's";
+  const errors: [isBroken: boolean, error: string][] = [
+    [!isIntakeFileName(file), `the file name ${JSON.stringify(file)} is not one the intake takes`],
+    [bundleBytes > maxBundleBytes, `the bundle is ${bundleBytes} bytes, ${more} ${maxBundleBytes}`],
+    [matches > maxMatches, `the bundle carries ${matches} matches, ${more} ${maxMatches}`],
+    [
+      manifestBytes > maxManifestBytes,
+      `the evidence manifest is ${manifestBytes} bytes, ${more} ${maxManifestBytes}`,
+    ],
+  ];
+  return errors.flatMap(([isBroken, error]) => (isBroken ? [error] : []));
+}
