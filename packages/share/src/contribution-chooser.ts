@@ -70,7 +70,8 @@ export class ContributionChooser {
     const { unread, ...choice } = this.#lookThrough(options);
     const isPreliminary = unread.length > MATCHES_TO_WAIT_FOR && !this.#wasPreliminary;
     this.#wasPreliminary = isPreliminary;
-    return { ...(isPreliminary ? choice : await this.choose(options)), isPreliminary };
+    const isEnough = isPreliminary || unread.length === 0;
+    return { ...(isEnough ? choice : await this.choose(options)), isPreliminary };
   }
 
   /** Makes one bundle of chosen matches, as they are now. Null when none of them can be shared any more. */
