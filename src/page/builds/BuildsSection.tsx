@@ -37,14 +37,9 @@ export function BuildsSection({ everyWeek = false }: BuildsSectionProps) {
   );
 }
 
-interface BuildsBlockProps {
-  report: BuildsReport;
-  /** The Champions whose cards are open at first, by template id. */
-  initialOpen?: readonly number[];
-}
-
-function BuildsBlock({ report, initialOpen = [] }: BuildsBlockProps) {
-  const [open, setOpen] = useState<ReadonlySet<number>>(() => new Set(initialOpen));
+function BuildsBlock({ report }: { report: BuildsReport }) {
+  /** The Champions whose cards are open, by template id. */
+  const [open, setOpen] = useState<ReadonlySet<number>>(new Set());
   const toggle = (id: number) =>
     setOpen((all) => {
       const next = new Set(all);

@@ -23,15 +23,14 @@ const STATS_TABS = ['overview', 'builds'] as const;
 type StatsTab = (typeof STATS_TABS)[number];
 
 interface StatsScreenProps {
-  initialTab?: StatsTab;
   /** The build analyses; they count every week, and say so where a single one is chosen. */
   builds(oneWeek: boolean): ReactNode;
 }
 
-export function StatsScreen({ initialTab = 'overview', builds }: StatsScreenProps) {
+export function StatsScreen({ builds }: StatsScreenProps) {
   const [weekOf, setWeekOf] = useState<string | null>(null);
   const [side, setSide] = useState<SideName>('self');
-  const [tab, setTab] = useState<StatsTab>(initialTab);
+  const [tab, setTab] = useState<StatsTab>('overview');
   const { data, error, reload } = useAsync(
     () => (weekOf === null ? orvane().stats.get() : orvane().stats.get({ weekOf })),
     `stats:${weekOf ?? 'all'}`,
