@@ -21,7 +21,7 @@ import { fetchSmallFile } from '../downloads/other-hosts.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { catalogFoldersOf, type GameData } from './game-data.ts';
-import { checkOnThread, installPack, type SelfCheck } from './install.ts';
+import { installPack } from './install.ts';
 import { packsFolder, usePackFromNextStart } from './installed.ts';
 import { type SignedManifest, trustedManifest } from './manifest.ts';
 
@@ -37,7 +37,6 @@ export interface PackControllerOptions {
   version: string;
   release: Pick<ReleaseSource, 'packOrigin' | 'trustedKeys'>;
   log: Log;
-  selfCheck?: SelfCheck;
 }
 
 export function createPackController(options: PackControllerOptions): CatalogPackController {
@@ -109,7 +108,7 @@ class PackController implements CatalogPackController {
   }
 
   async #look(): Promise<Outcome> {
-    const { dataDir, gameData, version, release, log, selfCheck = checkOnThread } = this.#options;
+    const { dataDir, gameData, version, release, log } = this.#options;
     const { inUse, installed } = this.#status.current();
     const base = `${release.packOrigin}/`;
     const { signal } = this.#disposed;
@@ -129,7 +128,7 @@ class PackController implements CatalogPackController {
     }
     const packs = packsFolder(dataDir);
     const folder = join(packs, String(published));
-    await installPack({ base, folder, manifest, signed, inUse: gameData.sources, signal, selfCheck });
+    await installPack({ base, folder, manifest, signed, inUse: gameData.sources, signal });
     usePackFromNextStart(packs, published);
     log('info', 'pack.installed', { sequence: published });
     return {

@@ -2,8 +2,7 @@
 
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { Worker } from 'node:worker_threads';
-import { makeFolder, sha256Hex, syncFolder, threadAnswer } from '@orvane/base';
+import { makeFolder, sha256Hex, syncFolder } from '@orvane/base';
 import {
   listPackPaths,
   PACK_MANIFEST_FILE,
@@ -14,14 +13,13 @@ import {
   packDirSources,
   packSourceFile,
 } from '@orvane/catalog';
-import { CodedError, type CodedMessage, coded } from '@orvane/shared';
+import { CodedError, coded } from '@orvane/shared';
 import { fetchSmallFile } from '../downloads/other-hosts.ts';
 import { SIGNATURE_FILE } from './installed.ts';
 import type { SignedManifest } from './manifest.ts';
-import type { SelfCheckTask } from './self-check-thread.ts';
+import { packFault } from './self-check.ts';
 
 const DOWNLOADS_AT_ONCE = 6;
-const SELF_CHECK = new URL('./self-check-thread.ts', import.meta.url);
 
 interface PackInstall {
   /** Where packs are downloaded from, with its last "/". */
@@ -31,22 +29,18 @@ interface PackInstall {
   signed: SignedManifest;
   inUse: PackSources;
   signal: AbortSignal;
-  selfCheck: SelfCheck;
 }
-
-/** What keeps the pack from being used; null for nothing. */
-export type SelfCheck = (task: SelfCheckTask) => CodedMessage | null | Promise<CodedMessage | null>;
 
 /** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
 export async function installPack(install: PackInstall): Promise<void> {
-  const { folder, manifest, signed, selfCheck } = install;
+  const { folder, manifest, signed } = install;
   await rm(folder, { recursive: true, force: true });
   makeFolder(dirname(folder));
   try {
     await takeFiles(install);
     await write(join(folder, PACK_MANIFEST_FILE), signed.manifest);
     await write(join(folder, SIGNATURE_FILE), signed.signature);
-    const reason = await selfCheck({ folder, manifest });
+    const reason = packFault(folder, manifest);
     if (reason !== null) {
       throw new CodedError(coded('pack.selfCheck', { sequence: String(manifest.sequence), reason }));
     }
@@ -109,8 +103,4 @@ async function download(
 async function write(file: string, bytes: Uint8Array): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, bytes, { flush: true });
-}
-
-export function checkOnThread(workerData: SelfCheckTask): Promise<CodedMessage | null> {
-  return threadAnswer(new Worker(SELF_CHECK, { workerData }), 'The data pack was not checked to its end.');
 }

@@ -18,9 +18,7 @@ import { publishPack } from '../../../tools/release/publish-pack.ts';
 import { type ReleaseHost, serveReleases } from '../../../tools/release/test-host.ts';
 import { createPackController, type PackControllerOptions } from './controller.ts';
 import { builtInGameData, catalogFoldersOf } from './game-data.ts';
-import type { SelfCheck } from './install.ts';
 import { activateGameData, packsFolder } from './installed.ts';
-import { packFault } from './self-check.ts';
 import { copyGameData, editJson } from './test-pack.ts';
 
 const VERSION = '1.4.0';
@@ -47,10 +45,7 @@ afterEach(async () => {
 
 const start = () => activateGameData({ dataDir, version: VERSION, trustedKeys });
 
-/** Checks packs on this thread: starting another takes longer than all the rest. */
-const selfCheck: SelfCheck = ({ folder, manifest }) => packFault(folder, manifest);
-
-function controller(options: Partial<PackControllerOptions> = { selfCheck }) {
+function controller(options: Partial<PackControllerOptions> = {}) {
   const release = { packOrigin: host.origin, trustedKeys };
   const log = () => {};
   return createPackController({ dataDir, gameData: start(), version: VERSION, release, log, ...options });
@@ -84,7 +79,7 @@ function nameOfFirstUnit(): string | undefined {
 }
 
 test('a signed pack is taken for the next start, and a newer one takes its place', async () => {
-  const first = controller({}); // On a thread of its own, as in the application.
+  const first = controller();
   expect(await first.check()).toMatchObject({ state: 'up-to-date', message: { code: 'pack.none' } });
 
   publish({
