@@ -1,8 +1,8 @@
 // What a contribution may carry, wherever it comes from: this much of a match leaves the computer, and no more.
-import { isCalendarInstant, locationOf } from '@orvane/base';
+import { isCalendarInstant } from '@orvane/base';
 import { QUALITY_ISSUES, REASON_CONFLICTING_IMPORTS } from '@orvane/store';
 import { HOLD_SELF_TEAM_INFERRED, HOLD_STAT_VECTOR_LENGTH } from './contribution.ts';
-import { isPlainObject, type JsonObject } from './findings.ts';
+import { isPlainObject } from './findings.ts';
 import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './json-schema.ts';
 
 /** Every member that a contribution can have. The player reads this list before sharing. */
@@ -117,7 +117,7 @@ const CONTRIBUTION_HOLDS: ReadonlySet<unknown> = new Set([
   HOLD_SELF_TEAM_INFERRED,
   HOLD_STAT_VECTOR_LENGTH,
 ]);
-const ID_LIMIT = (2n ** 63n).toString();
+const ID_LIMIT = 2n ** 63n;
 
 /** Everything that is wrong with a contribution; nothing when it may be shared. */
 export function validateContribution(value: unknown, at = '$'): string[] {
@@ -131,9 +131,9 @@ export function validateContribution(value: unknown, at = '$'): string[] {
 export function contributionPolicyErrors(value: unknown, at = '$'): string[] {
   const disallowed: string[] = [];
   const forbidden: string[] = [];
-  walkKeys(value, ({ isAllowed, isForbidden, location }) => {
-    if (!isAllowed) disallowed.push(`${location(at)}: key is not in the contribution allowlist`);
-    if (isForbidden) forbidden.push(`${location(at)}: forbidden key`);
+  walkKeys(value, at, (name, path, location) => {
+    if (!ALLOWED.has(path)) disallowed.push(`${location}: key is not in the contribution allowlist`);
+    if (FORBIDDEN.has(name)) forbidden.push(`${location}: forbidden key`);
   });
   return [...disallowed, ...forbidden, ...contributionSemanticErrors(value, at)];
 }
@@ -148,49 +148,27 @@ export function listed(at: string, findings: readonly string[]): string[] {
 
 // ---- Keys. ----
 
-interface Key {
-  isAllowed: boolean;
-  isForbidden: boolean;
-  location: (start: string) => string;
-}
-
-const ITEMS = Symbol('the items of a list');
-
-/** The allowed members below a member, or below the items of its list. */
-type AllowedKeys = Map<string | typeof ITEMS, AllowedKeys>;
-
-const ALLOWED: AllowedKeys = new Map();
-for (const path of CONTRIBUTION_KEY_ALLOWLIST) {
-  let below = ALLOWED;
-  for (const name of path.replaceAll('[]', '.[]').split('.')) {
-    below = below.getOrInsertComputed(name === '[]' ? ITEMS : name, () => new Map());
-  }
-}
+const ALLOWED: ReadonlySet<string> = new Set(CONTRIBUTION_KEY_ALLOWLIST);
 const FORBIDDEN: ReadonlySet<string> = new Set(FORBIDDEN_KEYS);
 
-/** Visits every member of every record in the value, a record before what it holds. */
-function walkKeys(value: unknown, visit: (key: Key) => void): void {
-  const path: (string | number)[] = [];
-  const location = (start: string) => locationOf(path, start);
-  const enter = (place: string | number, part: unknown, allowed: AllowedKeys | undefined) => {
-    path.push(place);
-    if (typeof place === 'string') {
-      const isAllowed = allowed !== undefined;
-      const isForbidden = FORBIDDEN.has(place);
-      if (!isAllowed || isForbidden) visit({ isAllowed, isForbidden, location });
+/** Visits every member of every record in the value, a record before what it holds. Its path is as in the allowlist. */
+function walkKeys(
+  value: unknown,
+  at: string,
+  visit: (name: string, path: string, location: string) => void,
+  path = '',
+): void {
+  if (Array.isArray(value)) {
+    for (const [index, item] of value.entries()) {
+      if (typeof item === 'object') walkKeys(item, `${at}[${index}]`, visit, `${path}[]`);
     }
-    if (typeof part === 'object' && part !== null) walk(part, allowed);
-    path.pop();
-  };
-  const walk = (part: object, allowed: AllowedKeys | undefined) => {
-    if (Array.isArray(part)) {
-      const ofItems = allowed?.get(ITEMS);
-      for (let index = 0; index < part.length; index++) enter(index, part[index], ofItems);
-    } else {
-      for (const name of Object.keys(part)) enter(name, (part as JsonObject)[name], allowed?.get(name));
+  } else if (isPlainObject(value)) {
+    for (const [name, part] of Object.entries(value)) {
+      const below = path === '' ? name : `${path}.${name}`;
+      visit(name, below, `${at}.${name}`);
+      walkKeys(part, `${at}.${name}`, visit, below);
     }
-  };
-  if (typeof value === 'object' && value !== null) walk(value, ALLOWED);
+  }
 }
 
 // ---- Values. ----
@@ -199,7 +177,7 @@ function contributionSemanticErrors(value: unknown, at: string): string[] {
   if (!isPlainObject(value)) return [];
   const { matchId, playedAt, holds } = value;
   const errors: string[] = [];
-  if (typeof matchId === 'string' && /^[1-9][0-9]*$/.test(matchId) && isBeyondLimit(matchId)) {
+  if (typeof matchId === 'string' && /^[0-9]+$/.test(matchId) && BigInt(matchId) >= ID_LIMIT) {
     errors.push(`${at}.matchId: must be below 2^63`);
   }
   if (typeof playedAt === 'string' && !isCalendarInstant(playedAt)) {
@@ -221,9 +199,4 @@ function contributionSemanticErrors(value: unknown, at: string): string[] {
     }
   }
   return errors;
-}
-
-/** Both texts begin with another digit than 0. */
-function isBeyondLimit(id: string): boolean {
-  return id.length > ID_LIMIT.length || (id.length === ID_LIMIT.length && id >= ID_LIMIT);
 }
