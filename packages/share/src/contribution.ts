@@ -1,5 +1,4 @@
 // A match as it is shared: builds, bans and the result, with no name and nothing that tells who the opponent is.
-import { locationOf } from '@orvane/base';
 import type {
   GearLine,
   JourneyKey,
@@ -240,24 +239,21 @@ function sharedStat({ statId, valueRaw }: StatLine): SharedStat {
 
 /** Where the record holds null because the stored unit does not tell. */
 export function unknownUnitFields({ rosters }: RankedMatchContribution): string[] {
-  const unknown: string[] = [];
-  const path: (string | number)[] = [];
-  const look = (part: object) => {
-    for (const [place, value] of Array.isArray(part) ? part.entries() : Object.entries(part)) {
-      path.push(place);
-      if (typeof value === 'object' && value !== null) look(value);
-      else if (value === null && place !== 'mainStat' && place !== 'setId') {
-        unknown.push(`${locationOf(path)}: unknown in the record, and v1 has no null for it`);
-      }
-      path.pop();
-    }
-  };
-  for (const [side, { units }] of rosters.entries()) {
-    for (const [index, unit] of units.entries()) {
-      path.splice(0, Infinity, 'rosters', side, 'units', index);
-      const { level: _, resonance: __, favor: ___, journey: ____, statVector: _____, ...needed } = unit;
-      look(needed);
-    }
-  }
-  return unknown;
+  return rosters.flatMap(({ units }, side) =>
+    units.flatMap((unit, index) => {
+      // These may stay unknown.
+      const needed = { ...unit, level: 0, resonance: 0, favor: 0, journey: 0, statVector: 0 };
+      return nullsIn(needed, `$.rosters[${side}].units[${index}]`);
+    }),
+  );
+}
+
+function nullsIn(part: object, at: string): string[] {
+  return Object.entries(part).flatMap(([name, value]) => {
+    const place = Array.isArray(part) ? `${at}[${name}]` : `${at}.${name}`;
+    if (typeof value === 'object' && value !== null) return nullsIn(value, place);
+    // Gear may lack a main stat and a set.
+    const isUnknown = value === null && name !== 'mainStat' && name !== 'setId';
+    return isUnknown ? [`${place}: unknown in the record, and v1 has no null for it`] : [];
+  });
 }
