@@ -5,7 +5,7 @@ import { errorCode } from '@orvane/base';
 import { type EvidenceAbsence, type EvidenceEntry, sliceDigest } from '@orvane/share';
 import { loadSlice, type Store } from '@orvane/store';
 
-export type EvidenceStore = Pick<Store, 'committedSlice'>;
+type EvidenceStore = Pick<Store, 'committedSlice'>;
 
 interface EvidenceIo {
   readFile(path: string): Promise<Uint8Array>;
@@ -23,6 +23,20 @@ const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const RETRY_MS = 200;
 
 const REAL_IO: EvidenceIo = { readFile: loadSlice, wait: setTimeout };
+
+/** Of all matches of a bundle, one after the other. */
+export async function evidenceOf(
+  store: EvidenceStore,
+  matchIds: Iterable<string>,
+  signal?: AbortSignal,
+): Promise<CommittedEvidence[]> {
+  const found: CommittedEvidence[] = [];
+  for (const matchId of matchIds) {
+    signal?.throwIfAborted();
+    found.push(await committedEvidence(store, matchId));
+  }
+  return found;
+}
 
 export async function committedEvidence(
   store: EvidenceStore,

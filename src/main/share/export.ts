@@ -18,7 +18,7 @@ import {
   type ManifestOutcome,
   type ShareExportRequest,
 } from '@orvane/shared';
-import { committedEvidence } from './committed-evidence.ts';
+import { evidenceOf } from './committed-evidence.ts';
 import type { ShareContext } from './context.ts';
 import { shareFailure } from './failures.ts';
 import { countSkips } from './preview.ts';
@@ -124,9 +124,7 @@ async function writeManifest(
   bundle: ExportedPart['written'],
 ): Promise<ManifestOutcome> {
   try {
-    const matches: EvidenceEntry[] = [];
-    for (const matchId of bundle.digests.keys())
-      matches.push((await committedEvidence(store, matchId)).entry);
+    const matches = (await evidenceOf(store, bundle.digests.keys())).map(({ entry }) => entry);
     const createdAt = now().toISOString();
     const manifest = createEvidenceManifest({ keypair, createdAt, bundle, matches });
     const path = evidenceManifestPath(bundle.path);

@@ -8,7 +8,6 @@ import { folderSynced, makeFolder, renameRetrying, sha256Hex, writeFileAtomic } 
 import {
   createEvidenceManifest,
   DIGEST,
-  type EvidenceEntry,
   evidenceManifestPath,
   type IntakeLimits,
   intakeBoundsErrors,
@@ -18,7 +17,7 @@ import {
 } from '@orvane/share';
 import type { Store } from '@orvane/store';
 import { knownTrouble } from '../words/record-trouble.ts';
-import { committedEvidence } from './committed-evidence.ts';
+import { evidenceOf } from './committed-evidence.ts';
 import type { ShareContext } from './context.ts';
 import {
   parseProgress,
@@ -81,17 +80,15 @@ export class StagingArea {
       if (bundle === null) return null;
 
       const { sha256, bytes, digests } = bundle;
-      const evidence: EvidenceEntry[] = [];
+      const evidence = await evidenceOf(store, digests.keys(), signal);
       const slices: StagedUpload['slices'] = {};
-      for (const matchId of digests.keys()) {
-        signal.throwIfAborted();
-        const { entry, path } = await committedEvidence(store, matchId);
-        evidence.push(entry);
-        if (entry.slice && path !== null) slices[matchId] = { path, ...entry.slice };
+      for (const { entry, path } of evidence) {
+        if (entry.slice && path !== null) slices[entry.matchId] = { path, ...entry.slice };
       }
       const preparedAt = now().toISOString();
+      const matchEntries = evidence.map(({ entry }) => entry);
       const manifest = serializeEvidenceManifest(
-        createEvidenceManifest({ keypair, createdAt: preparedAt, bundle, matches: evidence }),
+        createEvidenceManifest({ keypair, createdAt: preparedAt, bundle, matches: matchEntries }),
       );
       const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
       const counts = { file, matches: digests.size };
