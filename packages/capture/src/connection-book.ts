@@ -1,5 +1,5 @@
-// What is remembered of connections beside their open flows: handshakes, one-sided closes and recent ends.
-import { ticksBetween } from './time.ts';
+// What is remembered of connections beside their open flows: handshakes, closes of one side, and recent ends.
+import { ticksBetween, ticksIn } from './time.ts';
 import type { CapturedPacket } from './types.ts';
 
 /** A capture time, and the interface whose clock it was read on. */
@@ -16,7 +16,7 @@ interface SynRecord extends Moment {
   dataLength: number;
 }
 
-interface ConnectionRecord extends Moment {
+export interface ConnectionRecord extends Moment {
   /** Keys of the flows that opened or sent a FIN. */
   flows: Set<string>;
   /** The sequence number that each flow's FIN occupies. */
@@ -32,6 +32,8 @@ interface ConnectionBookOptions {
   onForgotten: (what: string) => void;
 }
 
+const SWEEP_SECONDS = 60;
+
 export class ConnectionBook {
   /** By flow key. */
   readonly syns = new Map<string, SynRecord>();
@@ -40,13 +42,11 @@ export class ConnectionBook {
   /** By connection key: ended a moment ago, so that its stray segments open nothing. */
   readonly tombstones = new Map<string, Moment>();
   readonly #options: ConnectionBookOptions;
+  /** Between which readings of an interface's clock nothing is to be swept, by interface id. */
+  readonly #swept: { from: bigint; until: bigint }[] = [];
 
   constructor(options: ConnectionBookOptions) {
     this.#options = options;
-  }
-
-  get size(): number {
-    return this.syns.size + this.connections.size + this.tombstones.size;
   }
 
   noteSyn(flowKey: string, packet: CapturedPacket, isn: number, dataLength: number): void {
@@ -99,8 +99,12 @@ export class ConnectionBook {
     return false;
   }
 
-  /** Forgets what the interface's clock has left behind. */
-  sweep(now: bigint, interfaceId: number): void {
+  /** Forgets, once a minute, what the clock of the packet's interface has left behind. */
+  sweep({ timestampTicks: now, tsResolution, interfaceId }: CapturedPacket): void {
+    const swept = this.#swept[interfaceId];
+    if (swept !== undefined && now >= swept.from && now < swept.until) return;
+    this.#swept[interfaceId] = { from: now, until: now + ticksIn(SWEEP_SECONDS, tsResolution) };
+
     const { idleTimeoutSeconds, tombstoneSeconds, isOpen } = this.#options;
     const isPast = (entry: Moment, seconds: number) =>
       entry.interfaceId === interfaceId && isOlder(entry, now, seconds);

@@ -1,87 +1,56 @@
 // The last bytes that a flow delivered, against which repeated segments are compared.
 
-const FIRST_STORAGE = 64 * 1024;
-
-/** Storage of closed windows: a busy capture opens a flow for every match, and fresh memory costs more than the bytes. */
+/** Storage of closed windows, to be used again: a capture opens flows for every match, and fresh memory is dear. */
 const spare: Uint8Array<ArrayBuffer>[] = [];
 const MAX_SPARE = 8;
-const MAX_SPARE_BYTES = 2 * 1024 * 1024;
-const NOTHING = new Uint8Array(0);
+const FIRST_STORAGE = 64 * 1024;
 
-/** Holds at least the last `capacity` bytes, and at most twice as many, in a ring addressed by stream offset. */
+/** Holds at least the last `capacity` bytes, and at most twice as many. */
 export class DeliveredWindow {
   readonly #capacity: number;
+  /** The stream offset of the first byte held. */
   #base: number;
-  #end: number;
-  /** Always a power of two long, so that the low bits of a stream offset are its place. */
-  #ring = NOTHING;
+  #length = 0;
+  #storage = spare.pop() ?? new Uint8Array(FIRST_STORAGE);
 
   constructor(capacity: number, offset: number) {
     this.#capacity = capacity;
     this.#base = offset;
-    this.#end = offset;
   }
 
   restart(offset: number): void {
     this.#base = offset;
-    this.#end = offset;
+    this.#length = 0;
   }
 
   /** Gives the storage back; the window is not used again. */
   close(): void {
-    const size = this.#ring.length;
-    if (size > 0 && size <= MAX_SPARE_BYTES && spare.length < MAX_SPARE) spare.push(this.#ring);
-    this.#ring = NOTHING;
-    this.#base = this.#end;
+    if (spare.length < MAX_SPARE) spare.push(this.#storage);
   }
 
   append(bytes: Uint8Array): void {
-    const length = this.#end - this.#base;
-    if (length > this.#capacity && length + bytes.length > this.#capacity * 2) {
-      this.#base = this.#end - this.#capacity;
+    if (this.#length > this.#capacity && this.#length + bytes.length > 2 * this.#capacity) {
+      const passed = this.#length - this.#capacity;
+      this.#storage.copyWithin(0, passed, this.#length);
+      this.#base += passed;
+      this.#length = this.#capacity;
     }
-    const needed = this.#end - this.#base + bytes.length;
-    if (needed > this.#ring.length) this.#grow(needed);
-    put(this.#ring, this.#end, bytes);
-    this.#end += bytes.length;
+    const length = this.#length + bytes.length;
+    if (length > this.#storage.length) {
+      const storage = new Uint8Array(Math.max(2 * this.#storage.length, length));
+      storage.set(this.#storage);
+      this.#storage = storage;
+    }
+    this.#storage.set(bytes, this.#length);
+    this.#length = length;
   }
 
   /** The stream offset of the first byte that the window holds otherwise, or -1. */
   firstDifference(offset: number, bytes: Uint8Array): number {
-    const mask = this.#ring.length - 1;
-    const end = Math.min(offset + bytes.length, this.#end);
+    const end = Math.min(offset + bytes.length, this.#base + this.#length);
     for (let at = Math.max(offset, this.#base); at < end; at++) {
-      if (this.#ring[at & mask] !== bytes[at - offset]) return at;
+      if (this.#storage[at - this.#base] !== bytes[at - offset]) return at;
     }
     return -1;
-  }
-
-  #grow(needed: number): void {
-    const old = this.#ring;
-    const used = spare.at(-1);
-    if (used !== undefined && used.length >= needed) {
-      this.#ring = used;
-      spare.pop();
-    } else {
-      let size = Math.max(FIRST_STORAGE, old.length);
-      while (size < needed) size *= 2;
-      this.#ring = new Uint8Array(size);
-    }
-    if (this.#end === this.#base) return;
-    const from = this.#base & (old.length - 1);
-    const first = old.subarray(from, from + this.#end - this.#base);
-    put(this.#ring, this.#base, first);
-    put(this.#ring, this.#base + first.length, old.subarray(0, this.#end - this.#base - first.length));
-  }
-}
-
-function put(ring: Uint8Array, offset: number, bytes: Uint8Array): void {
-  const at = offset & (ring.length - 1);
-  const room = ring.length - at;
-  if (bytes.length <= room) {
-    ring.set(bytes, at);
-  } else {
-    ring.set(bytes.subarray(0, room), at);
-    ring.set(bytes.subarray(room), 0);
   }
 }

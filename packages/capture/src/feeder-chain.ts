@@ -4,7 +4,7 @@ import { Framer } from './flow-framers.ts';
 import type { FramerOptions } from './frame-cutter.ts';
 import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
 import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
-import { type CapturedPacket, type ChainEvent, DecodeError } from './types.ts';
+import { type CapturedPacket, type ChainEvent, DecodeError, type StreamEvent } from './types.ts';
 
 interface FeederChainOptions {
   strict?: boolean;
@@ -77,12 +77,7 @@ export class FeederChain {
 
   /** Takes one packet that was read already. */
   feedPacket(packet: CapturedPacket, into: ChainEvent[] = []): ChainEvent[] {
-    const from = into.length;
-    this.tcp.forward(packet, into);
-    // Nearly every packet brings one event at most, and that one stands in its place already.
-    if (into.length === from + 1) this.framer.forward(into[from]!, into);
-    else if (into.length > from) this.#forward(into.splice(from), into);
-    return into;
+    return this.#forward(this.tcp.feed(packet), into);
   }
 
   /** Moves the clock of a silent interface. */
@@ -103,7 +98,7 @@ export class FeederChain {
   }
 
   /** Adds each stream event, and right behind it what the frame cutter makes of it. */
-  #forward(streamEvents: ChainEvent[], into: ChainEvent[]): ChainEvent[] {
+  #forward(streamEvents: StreamEvent[], into: ChainEvent[]): ChainEvent[] {
     for (const event of streamEvents) {
       into.push(event);
       this.framer.forward(event, into);

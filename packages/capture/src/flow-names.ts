@@ -9,19 +9,17 @@ import {
 } from './headers.ts';
 import type { Direction, Flow } from './types.ts';
 
-export interface FlowNames<Stream = unknown> {
+export interface FlowNames {
   flow: Flow;
   key: string;
   /** The key of the connection's other direction. */
   reverseKey: string;
   connectionKey: string;
   direction: Direction;
-  /** The stream that opened with these names, while it is open: most packets find it here without a look-up. */
-  stream: Stream | null;
 }
 
-interface Entry<Stream> {
-  names: FlowNames<Stream>;
+interface Entry {
+  names: FlowNames;
   addresses: Uint8Array;
   sport: number;
   dport: number;
@@ -30,10 +28,10 @@ interface Entry<Stream> {
 const SLOTS = 4096;
 
 /** Remembers one flow a slot. Two flows that meet in a slot cost each other time, never a wrong name or more memory. */
-export class FlowNameCache<Stream> {
-  readonly #slots = new Array<Entry<Stream> | undefined>(SLOTS);
+export class FlowNameCache {
+  readonly #slots = new Array<Entry | undefined>(SLOTS);
 
-  find(packet: Uint8Array, place: SegmentPlace): FlowNames<Stream> {
+  find(packet: Uint8Array, place: SegmentPlace): FlowNames {
     const { addresses, sport, dport } = place;
     const length = place.ipVersion === 4 ? 8 : 32;
     const hosts = packet[addresses + length / 2 - 1]! * 31 + packet[addresses + length - 1]!;
@@ -48,13 +46,12 @@ export class FlowNameCache<Stream> {
       return known.names;
     }
     const flow = flowAt(packet, place);
-    const names: FlowNames<Stream> = {
+    const names: FlowNames = {
       flow,
       key: flowKeyString(flow),
       reverseKey: flowKeyString(reverseFlow(flow)),
       connectionKey: connectionKey(flow),
       direction: flowDirection(flow),
-      stream: null,
     };
     const bytes = new Uint8Array(packet.subarray(addresses, addresses + length));
     this.#slots[slot] = { names, addresses: bytes, sport, dport };
@@ -62,7 +59,7 @@ export class FlowNameCache<Stream> {
   }
 }
 
-function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry<unknown>): boolean {
+function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry): boolean {
   if (addresses.length !== length) return false;
   for (let i = 0; i < length; i++) {
     if (packet[at + i] !== addresses[i]) return false;

@@ -3,7 +3,7 @@ import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';
 import { ticksBetween } from './time.ts';
-import { type CapturedPacket, type ChainEvent, DecodeError, type StreamWarning } from './types.ts';
+import type { CapturedPacket, StreamEvent, StreamWarning } from './types.ts';
 
 /** What goes wrong in streams, counted over all flows. */
 export interface StreamCounters {
@@ -11,12 +11,6 @@ export interface StreamCounters {
   conflicts: number;
   staleSegments: number;
   warnings: number;
-}
-
-/** What waits behind holes, over all flows. */
-export interface Backlog {
-  bytes: number;
-  segments: number;
 }
 
 interface HeldSegment {
@@ -36,19 +30,13 @@ export function signedDistance(seq: number, anchor: number): number {
 }
 
 export class FlowStream {
-  readonly names: FlowNames<FlowStream>;
+  readonly names: FlowNames;
   /** Stream offset of the first byte of this life of the flow. */
   readonly start: number;
   /** Everything below was delivered or declared missing. */
   expected: number;
   delivered = 0;
   heldBytes = 0;
-
-  lastTicks = 0n;
-  lastPacket = 0;
-  interfaceId = 0;
-  tsResolution = 0;
-  sectionIndex = 0;
 
   /** The sequence number of the byte at `expected`. */
   #sequence: number;
@@ -58,15 +46,13 @@ export class FlowStream {
   readonly #held: HeldSegment[] = [];
   readonly #window: DeliveredWindow;
   readonly #counters: StreamCounters;
-  readonly #backlog: Backlog;
 
   constructor(
-    names: FlowNames<FlowStream>,
+    names: FlowNames,
     sequence: number,
     start: number,
     windowBytes: number,
     counters: StreamCounters,
-    backlog: Backlog,
   ) {
     this.names = names;
     this.start = start;
@@ -74,7 +60,6 @@ export class FlowStream {
     this.#sequence = sequence;
     this.#window = new DeliveredWindow(windowBytes, start);
     this.#counters = counters;
-    this.#backlog = backlog;
   }
 
   get heldSegments(): number {
@@ -86,16 +71,7 @@ export class FlowStream {
     return signedDistance(sequence, this.#sequence) > 0;
   }
 
-  /** Notes the last packet of the flow, with payload or without. */
-  touch(packet: CapturedPacket, packetCount: number): void {
-    this.lastTicks = packet.timestampTicks;
-    this.lastPacket = packetCount;
-    this.interfaceId = packet.interfaceId;
-    this.tsResolution = packet.tsResolution;
-    this.sectionIndex = packet.sectionIndex;
-  }
-
-  place(sequence: number, payload: Uint8Array, packet: CapturedPacket, into: ChainEvent[]): void {
+  place(sequence: number, payload: Uint8Array, packet: CapturedPacket, into: StreamEvent[]): void {
     if (this.#leftAt !== null) this.#checkLongHole(sequence, this.#leftAt);
     let offset = this.expected + signedDistance(sequence, this.#sequence);
     if (offset < this.start) {
@@ -110,10 +86,10 @@ export class FlowStream {
     }
     if (offset > this.expected) {
       this.#hold(offset, payload, packet);
-      return;
+    } else {
+      this.#append(offset, payload, packet, into);
+      this.#drain(into);
     }
-    this.#append(offset, payload, packet, false, into);
-    this.#drain(into);
   }
 
   /** Goes back to before a long hole when the stream went on there: all that comes would else seem old. */
@@ -123,93 +99,8 @@ export class FlowStream {
     if (isNear(this.#sequence)) this.#leftAt = null;
   }
 
-  /** Keeps a segment for `merge`, whatever came before it. */
-  collect(sequence: number, payload: Uint8Array, packet: CapturedPacket): void {
-    this.#hold(signedDistance(sequence, this.#sequence), payload, packet);
-  }
-
-  /** Delivers everything collected from the lowest sequence number on; a hole or a conflict fails. */
-  merge(into: ChainEvent[]): void {
-    const lowest = this.#held[0]?.offset ?? 0;
-    for (const { offset, payload, packet } of this.#held) {
-      if (offset - lowest > this.expected) throw new DecodeError('TCP gap detected; capture is incomplete');
-      this.#append(offset - lowest, payload, packet, true, into);
-    }
-    this.#held.length = 0;
-  }
-
-  /** Gives up every hole, and so delivers all that is held. */
-  declareGaps(why: string, into: ChainEvent[]): void {
-    while (this.#held.length > 0) this.#declareFirstGap(why, into);
-  }
-
-  /** Ends the stream, whose holes have been declared. */
-  close(): void {
-    this.#window.close();
-  }
-
-  /** Gives up the holes whose earliest held packet is older than the timeout. */
-  declareOverdueGaps(now: bigint, timeoutSeconds: number, into: ChainEvent[]): void {
-    while (
-      this.#held.length > 0 &&
-      ticksBetween(this.#held[0]!.earliest, now, this.tsResolution) > timeoutSeconds
-    ) {
-      this.#declareFirstGap('hole outlived the gap timeout', into);
-    }
-  }
-
-  #warn(event: StreamWarning, into: ChainEvent[]): void {
-    this.#counters.warnings++;
-    into.push(event);
-  }
-
-  #hold(offset: number, payload: Uint8Array, packet: CapturedPacket): void {
-    const held = this.#held;
-    let at = held.length;
-    // Most segments arrive in order behind the hole, so the search begins at the end.
-    if (at > 0 && held[at - 1]!.offset > offset) at = placeAfter(held, offset);
-    const ticks = packet.timestampTicks;
-    let earliest = held[at]?.earliest ?? ticks;
-    if (ticks < earliest) earliest = ticks;
-    held.splice(at, 0, { offset, payload, packet, earliest });
-    for (let i = at - 1; i >= 0 && held[i]!.earliest > ticks; i--) held[i]!.earliest = ticks;
-    this.heldBytes += payload.length;
-    this.#backlog.bytes += payload.length;
-    this.#backlog.segments++;
-  }
-
-  #drain(into: ChainEvent[]): void {
-    while (this.#held.length > 0 && this.#held[0]!.offset <= this.expected) {
-      const { offset, payload, packet } = this.#held.shift()!;
-      this.heldBytes -= payload.length;
-      this.#backlog.bytes -= payload.length;
-      this.#backlog.segments--;
-      this.#append(offset, payload, packet, false, into);
-    }
-  }
-
-  #declareFirstGap(why: string, into: ChainEvent[]): void {
-    const { offset, packet } = this.#held[0]!;
-    const missing = offset - this.expected;
-    if (missing > 0) {
-      this.#counters.gaps++;
-      const message = `TCP gap detected; ${missing} byte(s) missing at stream offset ${this.expected} (${why})`;
-      this.#warn(streamWarning(this.names, packet, 'gap', message, this.expected, missing), into);
-      if (missing > LONG_HOLE) this.#leftAt ??= this.#sequence;
-      this.#advance(missing);
-      this.#window.restart(offset);
-    }
-    this.#drain(into);
-  }
-
   /** Delivers what a segment that begins at or before `expected` adds. The bytes delivered first win. */
-  #append(
-    offset: number,
-    payload: Uint8Array,
-    packet: CapturedPacket,
-    strict: boolean,
-    into: ChainEvent[],
-  ): void {
+  #append(offset: number, payload: Uint8Array, packet: CapturedPacket, into: StreamEvent[]): void {
     let bytes = payload;
     if (offset < this.expected) {
       const overlap = Math.min(payload.length, this.expected - offset);
@@ -217,7 +108,6 @@ export class FlowStream {
       const conflict =
         payload.length === 1 ? -1 : this.#window.firstDifference(offset, payload.subarray(0, overlap));
       if (conflict >= 0) {
-        if (strict) throw new DecodeError('Conflicting TCP retransmission');
         this.#counters.conflicts++;
         const message = `Conflicting TCP retransmission at stream offset ${conflict}; delivered bytes kept`;
         this.#warn(streamWarning(this.names, packet, 'conflicting-overlap', message, conflict), into);
@@ -231,20 +121,61 @@ export class FlowStream {
     this.delivered += bytes.length;
   }
 
+  #hold(offset: number, payload: Uint8Array, packet: CapturedPacket): void {
+    const held = this.#held;
+    const ticks = packet.timestampTicks;
+    const at = held.findLastIndex((segment) => segment.offset <= offset) + 1;
+    held.splice(at, 0, { offset, payload, packet, earliest: held[at]?.earliest ?? ticks });
+    for (let i = 0; i <= at; i++) if (ticks < held[i]!.earliest) held[i]!.earliest = ticks;
+    this.heldBytes += payload.length;
+  }
+
+  /** Delivers the held segments that have become contiguous. */
+  #drain(into: StreamEvent[]): void {
+    while (this.#held.length > 0 && this.#held[0]!.offset <= this.expected) {
+      const { offset, payload, packet } = this.#held.shift()!;
+      this.heldBytes -= payload.length;
+      this.#append(offset, payload, packet, into);
+    }
+  }
+
+  /** Gives up the holes whose earliest held packet is older than the timeout. */
+  declareOverdueGaps(now: bigint, timeoutSeconds: number, into: StreamEvent[]): void {
+    for (let first = this.#held[0]; first !== undefined; first = this.#held[0]) {
+      if (ticksBetween(first.earliest, now, first.packet.tsResolution) <= timeoutSeconds) return;
+      this.#declareFirstGap('hole outlived the gap timeout', into);
+    }
+  }
+
+  /** Gives up every hole, and so delivers all that is held. */
+  declareGaps(why: string, into: StreamEvent[]): void {
+    while (this.#held.length > 0) this.#declareFirstGap(why, into);
+  }
+
+  #declareFirstGap(why: string, into: StreamEvent[]): void {
+    const { offset, packet } = this.#held[0]!;
+    const missing = offset - this.expected;
+    this.#counters.gaps++;
+    const message = `TCP gap detected; ${missing} byte(s) missing at stream offset ${this.expected} (${why})`;
+    this.#warn(streamWarning(this.names, packet, 'gap', message, this.expected, missing), into);
+    if (missing > LONG_HOLE) this.#leftAt ??= this.#sequence;
+    this.#advance(missing);
+    this.#window.restart(offset);
+    this.#drain(into);
+  }
+
+  /** Ends the stream, whose holes have been declared. */
+  close(): void {
+    this.#window.close();
+  }
+
   #advance(length: number): void {
     this.expected += length;
     this.#sequence = (this.#sequence + length) >>> 0;
   }
-}
 
-/** The first place behind every held segment whose offset is not greater. */
-function placeAfter(held: readonly HeldSegment[], offset: number): number {
-  let low = 0;
-  let high = held.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (held[middle]!.offset <= offset) low = middle + 1;
-    else high = middle;
+  #warn(event: StreamWarning, into: StreamEvent[]): void {
+    this.#counters.warnings++;
+    into.push(event);
   }
-  return low;
 }

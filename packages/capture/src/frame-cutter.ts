@@ -10,7 +10,7 @@ import {
   readFrame,
   TRUNCATED_FRAME,
 } from './frame-format.ts';
-import { HeldRun } from './held-run.ts';
+import { HeldBytes } from './held-bytes.ts';
 import {
   type ChainEvent,
   DecodeError,
@@ -42,6 +42,13 @@ interface Run extends Sighting {
   packetIndex: number | null;
 }
 
+/** A stretch of the stream, and the packet that brought it. */
+interface Carrier {
+  start: number;
+  end: number;
+  packetIndex: number;
+}
+
 /** What a shorter frame with a damaged length swallows soon comes out again. */
 const LONG_FRAME = 256;
 
@@ -56,11 +63,13 @@ export class FrameCutter {
   readonly #options: FramerOptions;
   readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
-  readonly #held = new HeldRun();
+  readonly #held = new HeldBytes();
   /** How many bytes must be held before another look can tell more. */
   #awaited = 0;
   /** The stream offset of the first byte held, or of the next one expected. */
   #position = 0;
+  /** Which packets brought the bytes from `#position` on. */
+  #carriers: Carrier[] = [];
   /** Bytes passed over since the last frame. */
   #skipped = 0;
   /** Whether a bad frame was met since the last good one. */
@@ -76,34 +85,29 @@ export class FrameCutter {
   }
 
   take(run: Run, into: ChainEvent[]): void {
-    const { bytes, streamOffset } = run;
     const held = this.#held;
     this.interfaceId = run.interfaceId;
     this.tsResolution = run.tsResolution;
     this.sectionIndex = run.sectionIndex;
     this.#stats.runs++;
-    this.#stats.bytes += bytes.length;
-    const repeated = streamOffset === null ? 0 : this.#position + held.length - streamOffset;
+    this.#stats.bytes += run.bytes.length;
+    const repeated = run.streamOffset === null ? 0 : this.#position + held.length - run.streamOffset;
     if (repeated < 0) this.#skipGap(run, -repeated, into);
+    const bytes = repeated > 0 ? run.bytes.subarray(repeated) : run.bytes;
+    if (bytes.length === 0) return;
 
-    const start = Math.max(0, repeated);
-    if (held.length > 0 && this.#awaited > LONG_FRAME && isWholeFrame(bytes, start))
-      this.#giveUpHeld(run, into);
-    let from = start;
-    while (held.length > 0 && from < bytes.length) {
-      const to = Math.min(bytes.length, from + this.#awaited - held.length);
-      held.append(bytes.subarray(from, to), this.#awaited, run.packetIndex);
-      from = to;
-      if (held.length === this.#awaited) held.drop(this.#cut(held.bytes, held, run, into));
-      if (held.length > from - start) continue;
-      // All that is held now came with this run, and is read there without a copy.
-      from -= held.length;
-      held.drop(held.length);
+    if (held.length > 0 && this.#awaited > LONG_FRAME && beginsWithFrame(bytes)) this.#giveUpHeld(run, into);
+    const start = this.#position + held.length;
+    if (run.packetIndex !== null)
+      this.#carriers.push({ start, end: start + bytes.length, packetIndex: run.packetIndex });
+    if (held.length === 0) {
+      // Most frames come whole in one run, and are read there without a copy.
+      const kept = this.#cut(bytes, run, into);
+      if (kept < bytes.length) held.append(bytes.subarray(kept), this.#awaited);
+    } else {
+      held.append(bytes, this.#awaited);
+      if (held.length >= this.#awaited) held.drop(this.#cut(held.bytes, run, into));
     }
-    if (from >= bytes.length) return;
-    const rest = from === 0 ? bytes : bytes.subarray(from);
-    const kept = this.#cut(rest, null, run, into);
-    if (kept < rest.length) held.append(rest.subarray(kept), this.#awaited, run.packetIndex);
   }
 
   /** Bytes are missing before the run: a frame that spans them is lost. */
@@ -114,6 +118,7 @@ export class FrameCutter {
       into.push(this.#warn(run, 'gap', message, this.#position, true));
       this.#held.drop(length);
     }
+    this.#carriers = [];
     this.#skipped = 0;
     this.#position += length + missing;
   }
@@ -122,15 +127,14 @@ export class FrameCutter {
   #giveUpHeld(run: Run, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
-    while (held.length > 0) held.drop(this.#cut(held.bytes, held, run, into, 1));
+    while (held.length > 0) held.drop(this.#cut(held.bytes, run, into, 1));
   }
 
   /**
-   * Cuts the frames that are whole in `data`, which begins at the flow's position: what is held, or a part of the
-   * run. Moves the position to the first byte to be held on, answers where in `data` that is, and notes how many
-   * bytes it takes to go on.
+   * Cuts the frames that are whole in `data`, which begins at the flow's position. Moves the position to the first
+   * byte to be held on, answers where in `data` that is, and notes how many bytes it takes to go on.
    */
-  #cut(data: Uint8Array, held: HeldRun | null, run: Run, into: ChainEvent[], from = 0): number {
+  #cut(data: Uint8Array, run: Run, into: ChainEvent[], from = 0): number {
     const base = this.#position;
     let at = from;
     for (;;) {
@@ -141,15 +145,15 @@ export class FrameCutter {
       if (typeof frame === 'number') {
         this.#awaited = frame;
         this.#position = base + next;
+        this.#carriers = this.#carriers.filter(({ end }) => end > this.#position);
         return next;
       }
       if ('code' in frame) {
         this.#refuse(frame, base + start, run, into);
         at = start + 1;
       } else {
+        this.#accept(frame, base + start, run, into);
         at = start + frame.frameLen;
-        const packets = held === null ? packetOf(run) : held.packetsOf(start, at);
-        this.#accept(frame, base + start, packets, run, into);
       }
     }
   }
@@ -160,7 +164,7 @@ export class FrameCutter {
     into.push(this.#warn(run, code, message, offset, true));
   }
 
-  #accept(parts: FrameParts, offset: number, packets: number[], run: Run, into: ChainEvent[]): void {
+  #accept(parts: FrameParts, offset: number, run: Run, into: ChainEvent[]): void {
     const skipped = this.#skipped;
     if (skipped > 0) {
       this.#stats.skippedBytes += skipped;
@@ -170,6 +174,10 @@ export class FrameCutter {
     }
     this.#skipped = 0;
     this.#resyncing = false;
+    const packets: number[] = [];
+    for (const { start, end, packetIndex } of this.#carriers) {
+      if (start < offset + parts.frameLen && end > offset) packets.push(packetIndex);
+    }
     const frame = new Frame(run, offset, parts, packets, this.#options.decodeTransport ?? true);
     // Asking for the error decodes the body, so only a flow that has proved nothing yet is asked.
     this.carriedFrame ||= frame.transportError === null;
@@ -210,14 +218,10 @@ export class FrameCutter {
   }
 }
 
-function isWholeFrame(data: Uint8Array, at: number): boolean {
-  if (!matchesAt(data, START_MAGIC, at, START_MAGIC.length)) return false;
-  const frame = readFrame(data, at);
+function beginsWithFrame(data: Uint8Array): boolean {
+  if (!matchesAt(data, START_MAGIC, 0, START_MAGIC.length)) return false;
+  const frame = readFrame(data, 0);
   return typeof frame === 'object' && 'body' in frame;
-}
-
-function packetOf({ packetIndex }: Run): number[] {
-  return packetIndex === null ? [] : [packetIndex];
 }
 
 /** The length of the longest beginning of a start magic that ends the bytes, looked for from `from` on. */

@@ -174,8 +174,8 @@ test('a gap check runs once at one reading of a clock', () => {
   feed({ seq: 0, data: 'a' });
   feed({ seq: 10, data: 'b' });
   const late = captured(text(''), { at: 9 }).timestampTicks;
-  expect(tcp.declareOverdueGaps(late, 0).map(told)).toEqual(['gap at 1 of 9', '10 b']);
-  expect(tcp.declareOverdueGaps(late, 0)).toEqual([]);
+  expect(tcp.declareOverdueGaps(late, 0, 1_000_000).map(told)).toEqual(['gap at 1 of 9', '10 b']);
+  expect(tcp.declareOverdueGaps(late, 0, 1_000_000)).toEqual([]);
 });
 
 test('a damaged sequence number does not make all that follows it seem old, and a long hole stays one', () => {
@@ -315,54 +315,21 @@ test('a connection ends with its second FIN, and its stray segments open nothing
 
 test('a connection whose FINs came early waits for what is missing before them', () => {
   const { feed, tcp, clock } = listener();
-  const closed = () => {
-    feed({ seq: 0, data: 'ask' });
-    feed({ ...SERVER, seq: 0, data: 'ans' });
-    feed({ seq: 3, flags: TCP_FIN | TCP_ACK });
-    return feed({ ...SERVER, seq: 5, data: 'r', flags: TCP_FIN | TCP_ACK });
+  const close = (at: number) => {
+    feed({ seq: 0, data: 'ask', at });
+    feed({ ...SERVER, seq: 0, data: 'ans', at });
+    feed({ seq: 3, flags: TCP_FIN | TCP_ACK, at });
+    return feed({ ...SERVER, seq: 5, data: 'r', flags: TCP_FIN | TCP_ACK, at });
   };
-  expect(closed()).toEqual([]);
-  expect(feed({ ...SERVER, seq: 3, data: 'we', at: 1 })).toEqual([
-    'server 3 we',
-    'server 5 r',
-    'fin at 3',
-    'server fin at 6',
-  ]);
-  // What never comes is waited for as long as for any hole, also when nothing was held behind it.
-  expect(feed({ ...SYN, seq: 999, at: 2 })).toEqual([]);
-  feed({ seq: 1000, data: 'ask', at: 2 });
-  feed({ ...SERVER, seq: 0, data: 'ans', at: 2 });
-  feed({ seq: 1003, flags: TCP_FIN, at: 2 });
-  expect(feed({ ...SERVER, seq: 9, flags: TCP_FIN, at: 3 })).toEqual([]);
+  expect(close(0)).toEqual([]);
+  expect(feed({ ...SERVER, seq: 3, data: 'we', at: 1 })).toEqual(['server 3 we', 'server 5 r']);
+  expect(clock(1)).toEqual(['fin at 3', 'server fin at 6']);
+  // What never comes is waited for as long as for any hole.
+  feed({ ...SYN, seq: 0xffffffff, at: 2 });
+  expect(close(3)).toEqual([]);
   expect(clock(8)).toEqual([]);
-  expect(clock(8.1)).toEqual(['fin at 6', 'server fin at 9']);
+  expect(clock(8.1)).toEqual(['fin at 6', 'server gap at 9 of 2', 'server 11 r', 'server fin at 12']);
   expect(tcp.retained()).toMatchObject({ flows: 0, connections: 0, tombstones: 1 });
-  // A new connection on the same ports need not wait.
-  expect(feed({ ...SYN, seq: 4999, at: 9 })).toEqual([]);
-  feed({ seq: 5000, data: 'a', at: 9 });
-  feed({ ...SERVER, seq: 5, flags: TCP_FIN, at: 9 });
-  expect(feed({ seq: 5005, flags: TCP_FIN, at: 9 })).toEqual([]);
-  expect(feed({ ...SYN, seq: 7999, at: 10 })).toEqual(['fin at 7']);
-  expect(feed({ seq: 8000, data: 'b', at: 10 })).toEqual(['7 b']);
-});
-
-test('an answer of which nothing had come when both sides closed is waited for, too', () => {
-  const { feed, clock, tcp } = listener();
-  const closed = (isn: number, at: number) => {
-    feed({ ...SYN, seq: isn, at });
-    feed({ ...SYN_ACK, seq: isn, ack: isn + 1, at });
-    feed({ seq: isn + 1, data: 'ask', flags: TCP_FIN | TCP_ACK, at });
-    return feed({ ...SERVER, seq: isn + 7, flags: TCP_FIN | TCP_ACK, at });
-  };
-  expect(closed(9, 0)).toEqual([]);
-  expect(feed({ ...SERVER, seq: 10, data: 'answer' })).toEqual([
-    'server 0 answer',
-    'fin at 3',
-    'server fin at 6',
-  ]);
-  expect(closed(5000, 1)).toEqual([]);
-  expect(clock(6.1)).toEqual(['fin at 6']);
-  expect(tcp.retained()).toMatchObject({ flows: 0, connections: 0, synSequences: 0 });
 });
 
 test("a keep-alive's one old byte is no conflict", () => {

@@ -3,19 +3,14 @@ import type { FlowNames } from './flow-names.ts';
 import type {
   CapturedPacket,
   ExpiryReason,
+  Sighting,
   StreamData,
   StreamExpired,
   StreamWarning,
   StreamWarningCode,
 } from './types.ts';
 
-/** The interface that a flow was last seen on. */
-interface SeenOn {
-  interfaceId: number;
-  tsResolution: number;
-  sectionIndex: number;
-}
-
+/** Written out, as nearly every packet makes one: a spread costs more than all the rest. */
 export function streamData(
   names: FlowNames,
   packet: CapturedPacket,
@@ -45,6 +40,22 @@ export function streamWarning(
   streamOffset: number,
   missingBytes: number | null = null,
 ): StreamWarning {
+  const packetIndex = packet.index;
+  return { ...seen(names, packet), kind: 'warning', code, message, streamOffset, missingBytes, packetIndex };
+}
+
+/** The end of a flow, last seen in `packet`. */
+export function streamExpired(
+  names: FlowNames,
+  packet: CapturedPacket,
+  reason: ExpiryReason,
+  arrivalTicks: bigint,
+  streamOffset: number,
+): StreamExpired {
+  return { ...seen(names, packet), arrivalTicks, kind: 'expired', reason, streamOffset };
+}
+
+function seen(names: FlowNames, packet: CapturedPacket): Sighting {
   return {
     flow: names.flow,
     flowKey: names.key,
@@ -53,32 +64,5 @@ export function streamWarning(
     interfaceId: packet.interfaceId,
     tsResolution: packet.tsResolution,
     sectionIndex: packet.sectionIndex,
-    kind: 'warning',
-    code,
-    message,
-    streamOffset,
-    missingBytes,
-    packetIndex: packet.index,
-  };
-}
-
-export function streamExpired(
-  names: FlowNames,
-  seen: SeenOn,
-  reason: ExpiryReason,
-  arrivalTicks: bigint,
-  streamOffset: number,
-): StreamExpired {
-  return {
-    flow: names.flow,
-    flowKey: names.key,
-    direction: names.direction,
-    arrivalTicks,
-    interfaceId: seen.interfaceId,
-    tsResolution: seen.tsResolution,
-    sectionIndex: seen.sectionIndex,
-    kind: 'expired',
-    reason,
-    streamOffset,
   };
 }

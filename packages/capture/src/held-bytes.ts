@@ -1,0 +1,40 @@
+// The bytes of a flow that wait for the rest of their frame.
+import { newBytes } from './byte-pool.ts';
+
+/** A frame of more than this grows its storage as it arrives: its length alone proves nothing. */
+const TRUSTED_LENGTH = 65_536;
+
+export class HeldBytes {
+  /** Frames keep views of the storage, so no byte of it is written twice. */
+  #storage: Uint8Array = new Uint8Array(0);
+  #start = 0;
+  #end = 0;
+
+  get length(): number {
+    return this.#end - this.#start;
+  }
+
+  get bytes(): Uint8Array {
+    return this.#storage.subarray(this.#start, this.#end);
+  }
+
+  /** Holds more bytes; `awaited` is how many there are to be at last. */
+  append(bytes: Uint8Array, awaited: number): void {
+    const { length } = this;
+    const wanted = Math.max(length + bytes.length, Math.min(awaited, TRUSTED_LENGTH));
+    if (this.#start + wanted > this.#storage.length) {
+      const storage = newBytes(Math.max(wanted, 2 * length));
+      storage.set(this.bytes);
+      this.#storage = storage;
+      this.#start = 0;
+      this.#end = length;
+    }
+    this.#storage.set(bytes, this.#end);
+    this.#end += bytes.length;
+  }
+
+  /** Lets the first bytes go. */
+  drop(count: number): void {
+    this.#start += count;
+  }
+}
