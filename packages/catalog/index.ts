@@ -8,6 +8,7 @@ export {
   catalogIconsDir,
   loadCatalogData,
 } from './src/files.ts';
+export { findTier } from './src/find-tier.ts';
 export { DEFAULT_ICON_BASE_URL, UNIT_CLASSES, UNIT_ELEMENTS } from './src/icons.ts';
 export {
   CATALOG_LOCALES,
@@ -30,6 +31,5 @@ export { PACK_REMOTE } from './src/pack-paths.ts';
 export * from './src/pack-sources.ts';
 export type { RaidLookup } from './src/raids.ts';
 export { loadRaids } from './src/raids.ts';
-export { findTier } from './src/tiers.ts';
 export type * from './src/types.ts';
 export { compareAppVersions } from './src/versions.ts';

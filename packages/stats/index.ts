@@ -40,5 +40,5 @@ export {
   type TierTable,
   tierLabel,
   tierTableFrom,
-} from './src/tiers.ts';
+} from './src/tier-table.ts';
 export type * from './src/types.ts';

@@ -1,4 +1,5 @@
-// Python's text forms and small arithmetic on decoded values: stored records and warnings are worded in them.
+// Python's text forms and small arithmetic on decoded values. The format of stored records is defined in them, and
+// hashes of these texts tell matches apart: every character counts, also where it looks odd.
 
 /** An error of the kind and with the text that Python gives; issue texts copy both. */
 export class PythonError extends Error {

@@ -3,9 +3,9 @@ import { expect, test } from 'vitest';
 import { createCatalog } from './catalog.ts';
 import { idKey } from './file-values.ts';
 import { loadCatalogData } from './files.ts';
+import { findTier } from './find-tier.ts';
 import { ICON_KINDS } from './icons.ts';
 import { CATALOG_LOCALES } from './locale.ts';
-import { findTier } from './tiers.ts';
 import type { CatalogData, JsonObject } from './types.ts';
 
 const catalog = createCatalog('en');

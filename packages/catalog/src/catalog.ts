@@ -8,11 +8,11 @@ import {
   catalogIconsDir,
   loadCatalogData,
 } from './files.ts';
+import { findTier } from './find-tier.ts';
 import { DEFAULT_ICON_BASE_URL, findIcon, iconsOf } from './icons.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
 import * as records from './records.ts';
 import { fileFacts, tablesOf } from './tables.ts';
-import { findTier } from './tiers.ts';
 import type {
   BreakSkillEntry,
   BuildFacts,

@@ -202,6 +202,7 @@ function clamp(value: number, highest = 1): number {
   return Math.min(highest, Math.max(0, value));
 }
 
+/** All that can be told of one hit. The window asks `averageHit` alone, which values gear by many hits. */
 export function computeDamage(input: DamageInput): DamageResult {
   const settled = settle(input);
   const { stats, mults, factor, hitCount, levelBonus, boost, defPen, share } = settled;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { rotationLayer, rotationPenalty } from './rotation-ban.ts';
-import { rotationApplies, type TierTable, tierForRating } from './tiers.ts';
+import { rotationApplies, type TierTable, tierForRating } from './tier-table.ts';
 import type { RankedSheet, StatRecord } from './types.ts';
 
 const sheetWith = (values: StatRecord | null) => ({ result: values && { values } }) as unknown as RankedSheet;

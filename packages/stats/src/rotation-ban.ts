@@ -5,7 +5,7 @@ import {
   type TierBracket,
   type TierTable,
   tierForRating,
-} from './tiers.ts';
+} from './tier-table.ts';
 import type { RankedSheet, SheetStat } from './types.ts';
 
 type PenaltyStat = Exclude<SheetStat, 'crit_rate' | 'crit_dmg'>;

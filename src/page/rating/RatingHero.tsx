@@ -9,8 +9,8 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText } from '../kit/terms.ts';
 import { tipStop } from '../kit/tips.ts';
 import { ladderOf, ladderRecord } from './ladder.ts';
+import { type LadderPosition, ladderPosition } from './ladder-position.ts';
 import { settlementHours, settlementText } from './settlement.ts';
-import { type LadderPosition, ladderPosition } from './tiers.ts';
 
 function tierName({ label }: TierMark) {
   return (

@@ -160,6 +160,10 @@ function itemToSetWithRows(
   return known;
 }
 
+/**
+ * Needs all builds at once. The window sums them up player by player (src/main/reports/champion-builds.ts), and tests
+ * hold it to what this and `keptBuilds` answer.
+ */
 export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: LocalFoldOptions): LocalFold {
   const { catalog, seasonOrder = [LOCAL_SEASON_KEY], topMinRating = RANKED_TOP_BAND_MIN_RATING } = options;
   const { matches, ...counts } = wireMatchesOf(rows, options);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { RANKED_TIER_TABLE, tierForRating, tierLabel, tierTableFrom } from './tiers.ts';
+import { RANKED_TIER_TABLE, tierForRating, tierLabel, tierTableFrom } from './tier-table.ts';
 
 test('the built-in table has 25 brackets', () => {
   const { brackets } = RANKED_TIER_TABLE;

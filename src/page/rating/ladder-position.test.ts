@@ -1,6 +1,6 @@
 import type { TierMark } from '@orvane/shared';
 import { describe, expect, it } from 'vitest';
-import { ladderPosition, tierParts } from './tiers.ts';
+import { ladderPosition, tierParts } from './ladder-position.ts';
 
 const mark = (key: string, scoreMin: number): TierMark => ({ key, scoreMin, label: key, rotationBan: false });
 
