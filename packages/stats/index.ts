@@ -38,6 +38,7 @@ export {
   RANKED_TIER_TABLE,
   type TierBracket,
   type TierTable,
+  tierForRating,
   tierLabel,
   tierTableFrom,
 } from './src/tier-table.ts';

@@ -136,6 +136,30 @@ test('a rating falls in a tier', () => {
   expect(new Set(catalog.seasons('PT_RANK').map((season) => season.pvpType))).toEqual(new Set(['PT_RANK']));
 });
 
+test('an entry that cannot be read costs itself, not its list', () => {
+  const row = { key: 'gold-1', tier: 'gold', division: 1, scoreMin: 800 };
+  const damage = { factor: { atk: 1, hp: 0, def: 0, spd: 0 }, hitCount: 1, cooldown: 0 };
+  const torn = catalogOf({
+    tiers: { rankedGroupId: 9, groups: { 9: { tiers: [{ ...row, scoreMin: '0' }, row] } } },
+    pvp: { seasons: [null, { id: 3, pvpType: 'PT_RANK' }] },
+    skills: {
+      skills: {
+        1: {
+          unitIds: [1001, 'x'],
+          levels: [{ level: 1 }, {}],
+          damage: { ...damage, dmgBonusByLevel: [0, 5] },
+        },
+        2: { damage: { ...damage, dmgBonusByLevel: [null, 5] } },
+      },
+    },
+  });
+  expect(torn.tiers()).toMatchObject([{ key: 'gold-1', rotationBan: null }]);
+  expect(torn.seasons().map(({ id }) => id)).toEqual([3]);
+  expect(torn.skill(1)).toMatchObject({ unitIds: [1001], levels: [{ level: 1 }] });
+  // Here the place counts: without the first bonus, each level would have the next one's.
+  expect([1, 2].map((id) => torn.skill(id)?.damage?.dmgBonusByLevel)).toEqual([[0, 5], undefined]);
+});
+
 test('an icon never lies outside the icons folder', () => {
   const files = [
     'ui/a.webp',

@@ -23,16 +23,9 @@ export function tableOf(value: unknown): JsonObject {
   return isRecord(value) ? value : {};
 }
 
-/** The entries of a list; null when one of them cannot be read, because half a list misleads. */
+/** The entries of a list that can be read; null for what is no list. */
 export function listOf<T>(value: unknown, read: (entry: unknown) => T | null): T[] | null {
-  if (!Array.isArray(value)) return null;
-  const entries: T[] = [];
-  for (const item of value) {
-    const entry = read(item);
-    if (entry === null) return null;
-    entries.push(entry);
-  }
-  return entries;
+  return Array.isArray(value) ? value.map(read).filter((entry) => entry !== null) : null;
 }
 
 /** The decimal text under which a table keeps an id; null for what is no whole number. */

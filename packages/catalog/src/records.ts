@@ -66,8 +66,7 @@ function skillDamage(value: unknown): SkillDamage | null | undefined {
   if (value === null) return null;
   if (!isRecord(value)) return undefined;
   const { atk, hp, def, spd } = tableOf(value.factor);
-  const { hitCount, cooldown } = value;
-  const dmgBonusByLevel = listOf(value.dmgBonusByLevel, numberOf);
+  const { hitCount, cooldown, dmgBonusByLevel } = value;
   const complete =
     typeof atk === 'number' &&
     typeof hp === 'number' &&
@@ -75,7 +74,8 @@ function skillDamage(value: unknown): SkillDamage | null | undefined {
     typeof spd === 'number' &&
     typeof hitCount === 'number' &&
     typeof cooldown === 'number' &&
-    dmgBonusByLevel !== null;
+    Array.isArray(dmgBonusByLevel) &&
+    dmgBonusByLevel.every((bonus) => typeof bonus === 'number');
   if (!complete) return undefined;
   const factor = { atk, hp, def, spd };
   return { ...value, factor, target: textOf(value.target), hitCount, cooldown, dmgBonusByLevel };
@@ -186,9 +186,10 @@ export function tierRow(value: unknown): TierRow | null {
     typeof key === 'string' &&
     typeof tier === 'string' &&
     typeof division === 'number' &&
-    typeof scoreMin === 'number' &&
-    typeof rotationBan === 'boolean';
-  return complete ? { key, tier, division, scoreMin, rotationBan, name: localizedOf(name) } : null;
+    typeof scoreMin === 'number';
+  if (!complete) return null;
+  const flag = typeof rotationBan === 'boolean' ? rotationBan : null;
+  return { key, tier, division, scoreMin, rotationBan: flag, name: localizedOf(name) };
 }
 
 export function banStack(value: unknown): BanStack | null {

@@ -211,7 +211,8 @@ export interface TierRow {
   tier: string;
   division: number;
   scoreMin: number;
-  rotationBan: boolean;
+  /** Null when the file leaves it to the tier. */
+  rotationBan: boolean | null;
   name: LocalizedText | null;
 }
 

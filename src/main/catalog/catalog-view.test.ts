@@ -141,6 +141,17 @@ test('a tier is marked in the words of the language', () => {
   expect(groupless.tierSource).toBe(RANKED_TIER_TABLE.source);
 });
 
+test('tiers that do not say whether the rotation list counts have it from platinum on', () => {
+  const row = (tier: string, scoreMin: number) => ({ key: `${tier}-1`, tier, division: 1, scoreMin });
+  const rows = [row('gold', 800), row('platinum', 1400), row('grandMaster', 3800)];
+  const bans = (tiers: object[]) =>
+    viewOf({ tiers: { rankedGroupId: 9, groups: { 9: { tiers } } } })
+      .tierMarks()
+      .map(({ rotationBan }) => rotationBan);
+  expect(bans(rows)).toEqual([false, true, true]);
+  expect(bans([{ ...rows[0], rotationBan: true }, ...rows.slice(1)])).toEqual([true, false, false]);
+});
+
 test('the game terms stand in the languages in use, without one filling in for another', () => {
   const { data, ui, en } = view.withLocale('ko').terms('ja');
   expect([data.NST_ATK, ui.NST_ATK, en.NST_ATK]).toEqual(['공격력', '攻撃力', 'ATK']);

@@ -28,9 +28,10 @@ export function emptyCatalogView(): CatalogView {
 }
 
 export function createCatalogView(catalog: Catalog | null): CatalogView {
-  const marks = marksOf(catalog);
-  const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
   const tierTable = catalog && rankedTierTable(catalog);
+  const knownTable = tierTable ?? RANKED_TIER_TABLE;
+  const marks = marksOf(catalog, knownTable);
+  const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
   let shared: Set<string> | null = null;
 
   const icon: Catalog['iconUrl'] = (kind, id) => catalog?.iconUrl(kind, id) ?? null;
@@ -72,7 +73,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     locale: catalog?.locale ?? DEFAULT_LOCALE,
     iconsDir: catalog?.iconsDir ?? null,
     tierTable,
-    tierSource: (tierTable ?? RANKED_TIER_TABLE).source,
+    tierSource: knownTable.source,
 
     unit,
     unitRef(templateId) {

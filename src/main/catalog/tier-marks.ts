@@ -1,7 +1,7 @@
 // Labels the ranked tiers in the player's language; without a catalog, the built-in ones in English.
 import { type Catalog, type TierEntry, textIn } from '@orvane/catalog';
 import type { TierMark } from '@orvane/shared';
-import { divisionNumeral, RANKED_TIER_TABLE, type TierBracket, tierLabel } from '@orvane/stats';
+import { divisionNumeral, type TierBracket, type TierTable, tierForRating, tierLabel } from '@orvane/stats';
 
 /** The game's texts for a tier with its division, by tier. */
 const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
@@ -14,13 +14,14 @@ const TIER_NUMBER_TERM: ReadonlyMap<string, string> = new Map([
   ['grandmaster', 'SI_GRANDMASTER_NUMBER'],
 ]);
 
-export function marksOf(catalog: Catalog | null): TierMark[] {
-  if (catalog === null) return RANKED_TIER_TABLE.brackets.map(builtInMark);
+/** The table knows from which tier on the rotation list counts, where the catalog's rows do not say. */
+export function marksOf(catalog: Catalog | null, table: TierTable): TierMark[] {
+  if (catalog === null) return table.brackets.map(builtInMark);
   return catalog.tiers().map((row) => ({
     key: row.key,
     label: tierMarkLabel(catalog, row),
     scoreMin: row.scoreMin,
-    rotationBan: row.rotationBan,
+    rotationBan: row.rotationBan ?? tierForRating(row.scoreMin, table)?.rotationBan ?? false,
   }));
 }
 

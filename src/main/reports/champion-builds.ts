@@ -53,8 +53,9 @@ export class ChampionTallies {
       const folder = new ChampionFolder(this.#catalog);
       return { tally: newTally(build, folder.counts), folder, players: new Set() };
     });
-    // Whoever wears the same gear and potentials is taken for the same player when nobody is named.
-    const player = build.player ?? JSON.stringify([build.equipment, build.potentials]);
+    // Whoever wears the same gear and known potentials is taken for the same player when nobody is named.
+    const player =
+      build.player ?? JSON.stringify([build.equipment, build.potentials.filter(({ id }) => id !== null)]);
     if (players.has(player)) return;
     players.add(player);
     const { counts } = tally;
