@@ -14,7 +14,3 @@ export function concatBytes(list: readonly Uint8Array[]): Uint8Array {
   }
   return joined;
 }
-
-export function toHex(bytes: Uint8Array): string {
-  return bytes.toHex();
-}

@@ -1,6 +1,5 @@
 // Turns a class of the protocol schema into the code that reads it. Written out as source, each class builds its
 // records in one fixed shape, which is several times as fast as filling them field by field.
-import { toHex } from './bytes.ts';
 import {
   enumValues,
   isEnumType,
@@ -153,7 +152,7 @@ function memberOf(names: Readonly<Record<string, string>>): (value: number) => E
 function readHex(reader: Reader): string {
   const length = reader.int32();
   const start = reader.skip(length);
-  return toHex(reader.bytes.subarray(start, start + length));
+  return reader.bytes.subarray(start, start + length).toHex();
 }
 
 function markNonFinite(value: number, { nonFinite }: Pass): number | string {

@@ -1,5 +1,4 @@
 // The bytes of a flow that wait for the rest of their frame.
-import { newBytes } from './byte-pool.ts';
 
 /** A frame of more than this grows its storage as it arrives: its length alone proves nothing. */
 const TRUSTED_LENGTH = 65_536;
@@ -23,7 +22,7 @@ export class HeldBytes {
     const { length } = this;
     const wanted = Math.max(length + bytes.length, Math.min(awaited, TRUSTED_LENGTH));
     if (this.#start + wanted > this.#storage.length) {
-      const storage = newBytes(Math.max(wanted, 2 * length));
+      const storage = new Uint8Array(Math.max(wanted, 2 * length));
       storage.set(this.bytes);
       this.#storage = storage;
       this.#start = 0;

@@ -14,9 +14,6 @@ const LASTLITERALS = 5;
 /** A last sequence ends less than this before the block's end: an offset, a token and the last literals. */
 const END_MARGIN = 2 + 1 + LASTLITERALS;
 
-/** From this length on one call that copies a range is quicker than a loop over its bytes. */
-const RANGE_COPY = 48;
-
 function invalidFrame(): DecodeError {
   return new DecodeError('Oversized or invalid LZ4 frame');
 }
@@ -25,11 +22,8 @@ function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
 
-/** LZ4 data unfolds to no more than this many times its length. */
-const MAX_RATIO = 255;
-
-/** Where frames of unknown size unfold. It is used by one call at a time, and the content leaves it as a copy. */
-const WORKSPACE = new Uint8Array(65_536);
+/** How many times their length most packets unfold to, and a little more. */
+const USUAL_RATIO = 4;
 
 /** A byte buffer that grows as it fills, up to a hard cap. */
 class CappedOutput {
@@ -37,14 +31,12 @@ class CappedOutput {
   length = 0;
   readonly #cap: number;
 
-  /** A size that the data cannot come to is not believed: the room for it would cost more than the data. */
-  constructor(cap: number, contentSize: number | null, dataLength: number) {
-    const isCredible = contentSize !== null && contentSize <= Math.min(cap, dataLength * MAX_RATIO);
-    this.bytes = isCredible ? new Uint8Array(contentSize) : WORKSPACE;
+  constructor(cap: number, room: number) {
+    this.bytes = new Uint8Array(Math.min(cap, room));
     this.#cap = cap;
   }
 
-  reserve(count: number): void {
+  #reserve(count: number): void {
     const needed = this.length + count;
     if (needed > this.#cap) throw invalidFrame();
     if (needed <= this.bytes.length) return;
@@ -54,35 +46,18 @@ class CappedOutput {
   }
 
   append(source: Uint8Array, start: number, end: number): void {
-    this.reserve(end - start);
-    if (end - start >= RANGE_COPY) {
-      this.bytes.set(source.subarray(start, end), this.length);
-      this.length += end - start;
-    } else {
-      const { bytes } = this;
-      let to = this.length;
-      for (let at = start; at < end; ) bytes[to++] = source[at++]!;
-      this.length = to;
-    }
+    this.#reserve(end - start);
+    const { bytes, length } = this;
+    for (let at = start; at < end; at++) bytes[length + at - start] = source[at]!;
+    this.length += end - start;
   }
 
   /** Repeats `count` bytes from `offset` bytes back; what a short offset has just written is repeated too. */
   repeat(offset: number, count: number): void {
-    this.reserve(count);
-    const { bytes } = this;
-    const from = this.length - offset;
-    const end = this.length + count;
-    if (count < RANGE_COPY) {
-      for (let at = this.length, source = from; at < end; ) bytes[at++] = bytes[source++]!;
-    } else {
-      // Every round doubles the stretch that is known to repeat.
-      for (let at = this.length; at < end; ) {
-        const step = Math.min(at - from, end - at);
-        bytes.copyWithin(at, from, from + step);
-        at += step;
-      }
-    }
-    this.length = end;
+    this.#reserve(count);
+    const { bytes, length } = this;
+    for (let at = length; at < length + count; at++) bytes[at] = bytes[at - offset]!;
+    this.length += count;
   }
 }
 
@@ -97,7 +72,7 @@ export function decompressLz4Frame(data: Uint8Array, maxOutput = MAX_BODY_BYTES)
   if (magic !== LZ4_FRAME_MAGIC) throw lz4fError('frameType_unknown');
   const frame = readDescriptor(data);
   const { contentSize } = frame;
-  const output = new CappedOutput(maxOutput, contentSize, data.length);
+  const output = new CappedOutput(maxOutput, USUAL_RATIO * data.length);
   let position = frame.end;
   for (;;) {
     if (data.length - position < 4) throw invalidFrame();
@@ -124,7 +99,7 @@ export function decompressLz4Frame(data: Uint8Array, maxOutput = MAX_BODY_BYTES)
     position += 4;
   }
   if (position !== data.length) throw invalidFrame();
-  return output.bytes === WORKSPACE ? content.slice() : content;
+  return content;
 }
 
 interface FrameDescriptor {

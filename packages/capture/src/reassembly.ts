@@ -1,5 +1,4 @@
 // Turns captured packets into the in-order byte streams of the game's connections, one for each direction.
-import { copyOf } from './byte-pool.ts';
 import { ConnectionBook, type ConnectionRecord, isOlder } from './connection-book.ts';
 import { FlowNameCache, type FlowNames } from './flow-names.ts';
 import { FlowStream, type StreamCounters, signedDistance } from './flow-stream.ts';
@@ -226,7 +225,7 @@ export class TcpFeeder {
     this.stats.segments++;
     const { sport, dport, seq, flags, payloadStart, payloadEnd } = this.#segment;
     if (!isServerPort(sport) && !isServerPort(dport)) return;
-    if (this.#options.ownBytes) packet.bytes = copyOf(packet.bytes);
+    if (this.#options.ownBytes) packet.bytes = packet.bytes.slice();
     const names = this.#names.find(packet.bytes, this.#segment);
     const isSyn = (flags & TCP_SYN) !== 0;
     if (this.#book.isBuried(names.connectionKey, isSyn, packet)) {

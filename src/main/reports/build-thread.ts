@@ -1,5 +1,5 @@
-// A thread of its own that reads the builds of some players, so that the main process goes on answering.
-// The first one starts the others, and joins what they all found.
+// A thread of its own that reads the builds of some players, so that the main process goes on answering. The first one
+// starts the others, and joins what they all found: alone it would read ten thousand matches for seconds.
 import { parentPort, workerData } from 'node:worker_threads';
 import { useStatCatalog } from '@orvane/stats';
 import { openExisting } from '@orvane/store/builds';
