@@ -240,7 +240,7 @@ export class TcpFeeder {
     if (flow === undefined && length > 0) flow = this.#open(names, sequence, packet, into);
     if (flow !== undefined) {
       flow.last = packet;
-      flow.openUntil = packet.timestampTicks + ticksIn(this.#options.idleTimeoutSeconds, packet.tsResolution);
+      flow.openUntil = this.#openUntil(packet);
       if (length > 0) this.#place(flow, sequence, packet, into);
     }
     if (flags & TCP_RST) this.#expireConnection(names, 'rst', packet.timestampTicks, into);
@@ -285,9 +285,13 @@ export class TcpFeeder {
     const fin = connection.fins.get(names.key);
     // A payload behind the FIN belongs to a later life of the flow than the FIN did.
     if (fin !== undefined && signedDistance(sequence, fin) >= 0) connection.fins.delete(names.key);
-    const flow = { names, stream, connection, last: packet, openUntil: packet.timestampTicks };
+    const flow = { names, stream, connection, last: packet, openUntil: this.#openUntil(packet) };
     this.#flows.set(names.key, flow);
     return flow;
+  }
+
+  #openUntil({ timestampTicks, tsResolution }: CapturedPacket): bigint {
+    return timestampTicks + ticksIn(this.#options.idleTimeoutSeconds, tsResolution);
   }
 
   /** A flow whose handshake was seen begins behind its SYN, so that bytes lost before its first payload are missed. */

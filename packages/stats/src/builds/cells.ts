@@ -61,6 +61,7 @@ function eraOf(seasonId: number): Era {
   return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
 }
 
+/** Counts the teams of a whole season. The window has none of them: it counts with `CellTally`, build by build. */
 export function computeCosmoBuilds(
   teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
   context: CellContext,
