@@ -47,6 +47,18 @@ describe('the sightings of one rating', () => {
     expect(ratingMoments(before)).toMatchObject([{ selfWon: true, account: 'me', connection: '49940,9301' }]);
   });
 
+  test('leave out what only the match shows, where the lobby showed the match’s ratings as well', () => {
+    const stranger = seen('30:11', 1650, { ...ofMatch('1'), sequence: '17' });
+    const own = [seen('30:07', 3080), seen('30:11', 3080, ofMatch('1')), stranger];
+    const after = [
+      seen('30:11', 3097, { ...ofMatch('1'), sequence: '59' }),
+      seen('38:41', 3097, { sequence: '59' }),
+    ];
+    const moments = ratingMoments([...own, ...after]);
+    expect(ratingFactsFor(moments, '1', `${EVENING}30:11.000Z`, true).ratingDelta).toBe(17);
+    expect(short([stranger])).toHaveLength(1);
+  });
+
   test('stay apart on two connections, for another frame, and after an hour', () => {
     const apart = [
       seen('00:00', 3000),
