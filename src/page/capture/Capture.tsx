@@ -1,14 +1,14 @@
 // The live capture: its state, its adapter and what stands in its way.
-import type { CaptureInterface, CaptureStatus, CodedMessage } from '@orvane/shared';
+import type { CaptureInterface, CaptureStatus } from '@orvane/shared';
 import { useState } from 'react';
 import { Button, Field, Select } from '../kit/controls.tsx';
 import { adapterText, isCapturing, shownCaptureState } from '../kit/labels.ts';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
-import { codedNode, t } from '../kit/messages.tsx';
+import { t } from '../kit/messages.tsx';
 import { orvane, useAsync } from '../kit/requests.ts';
 import { useAction } from '../kit/use-action.ts';
 import { CaptureNow } from './CaptureNow.tsx';
-import { Preflight } from './Preflight.tsx';
+import { adviceNode, Preflight } from './Preflight.tsx';
 import './Capture.css';
 
 interface CaptureScreenProps {
@@ -66,9 +66,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
         {t('capture.intro')}
       </ScreenHeader>
       {error !== null && <Notice tone="error">{error}</Notice>}
-      {capture !== null && capture.lastError !== null && !isAdvice(capture.lastError) && (
-        <Notice tone="error">{codedNode(capture.lastError)}</Notice>
-      )}
+      {capture?.lastError && <Notice tone="error">{adviceNode(capture.lastError)}</Notice>}
       <CaptureNow capture={capture} />
       <Section title={t('common.adapter')}>
         <Adapter
@@ -92,11 +90,6 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
       <Preflight preflight={{ ...preflight, reload: check }} />
     </>
   );
-}
-
-/** What a failed check advises stands beside that check. */
-function isAdvice({ code }: CodedMessage): boolean {
-  return code.startsWith('preflight.') || code === 'pipeline.preflight-failed';
 }
 
 interface AdapterProps {

@@ -56,13 +56,13 @@ function Check({ check }: { check: PreflightCheck }) {
 }
 
 /** A command to type stands on a line of its own. */
-function adviceNode(advice: CodedMessage) {
+export function adviceNode(advice: CodedMessage) {
   const { code, params } = advice;
   if (typeof params?.command !== 'string' || !has(code)) return codedNode(advice);
   return rich(code, {
     ...params,
     command: (
-      <code key="command" data-verbatim="">
+      <code key="command" className="capture-command" data-verbatim="">
         {params.command}
       </code>
     ),
