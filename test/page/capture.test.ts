@@ -92,6 +92,13 @@ test('without the capture program, what to do is said once, before where it was 
   expect(after).toContain('/usr/bin/dumpcap');
 });
 
+test('why a capture failed is said also when all checks pass by now', async () => {
+  const lastError = coded('preflight.advice.npcap');
+  const failed = await statusWith({ state: 'failed', lastError });
+  const { page } = await open('capture', { 'capture.status': () => failed });
+  expect(await page.locator('main .notice').innerText()).toBe(lastError.text);
+});
+
 test('the notice of a changed game leaves the screen three quarters of the window, open or not', async () => {
   const drift: DriftStatus = {
     active: true,

@@ -87,7 +87,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
           <p>{t('capture.adapter.silent')}</p>
         )}
       </Section>
-      <Preflight preflight={{ ...preflight, reload: check }} />
+      <Preflight preflight={{ ...preflight, reload: check }} told={capture?.lastError?.text ?? ''} />
     </>
   );
 }

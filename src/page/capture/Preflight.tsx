@@ -6,11 +6,13 @@ import { Notice, Section } from '../kit/layout.tsx';
 import { codedNode, englishNode, has, rich, t } from '../kit/messages.tsx';
 import type { AsyncState } from '../kit/requests.ts';
 
-export function Preflight({
-  preflight: { data, error, loading, reload },
-}: {
+interface PreflightProps {
   preflight: AsyncState<CapturePreflight>;
-}) {
+  /** What stands above already, in English: no remedy is named twice. */
+  told: string;
+}
+
+export function Preflight({ preflight: { data, error, loading, reload }, told }: PreflightProps) {
   return (
     <Section
       title={t('capture.checks.title')}
@@ -25,7 +27,7 @@ export function Preflight({
         <>
           <ul className="preflight">
             {data.checks.map((check) => (
-              <Check key={check.id} check={check} />
+              <Check key={check.id} check={check} told={told} />
             ))}
           </ul>
           <p className="small dim">{dumpcapSentence(data)}</p>
@@ -36,7 +38,7 @@ export function Preflight({
 }
 
 /** Only what failed is raised, with its remedy. */
-function Check({ check }: { check: PreflightCheck }) {
+function Check({ check, told }: { check: PreflightCheck; told: string }) {
   const { ok, detail, advice } = check;
   return (
     <li data-failed={!ok || undefined}>
@@ -49,7 +51,7 @@ function Check({ check }: { check: PreflightCheck }) {
         {ok ? '✓' : '✗'}
       </span>
       <span className="preflight__label">{checkLabel(check)}</span>
-      {advice !== null && <p>{adviceNode(advice)}</p>}
+      {advice !== null && !told.includes(advice.text) && <p>{adviceNode(advice)}</p>}
       <span className="preflight__detail small dim">{englishNode(detail)}</span>
     </li>
   );

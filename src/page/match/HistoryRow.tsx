@@ -67,7 +67,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           </span>
           <span>{formatDelta(match.ratingDelta)}</span>
           {surrendered !== null && <span className="dim small">{surrendered}</span>}
-          {match.status !== null && <StatusBadge status={match.status} />}
+          {match.status !== null && verdict !== 'unfinished' && <StatusBadge status={match.status} />}
         </div>
         <div className="history-row__roster" data-side="opponent">
           <RosterStrip roster={opponent.roster} side="opponent" owner={sideRef('opponent', selfTeam)} />
