@@ -168,8 +168,8 @@ export class Application {
   /** In the window, if the player sees one; false when somebody else must tell it. */
   async #tell({ failure, inWindow = false }: End): Promise<boolean> {
     if (failure === null || !inWindow || !this.#options.launch.captureAllowed) return false;
-    const isLeftAlone = this.#leftAlone.promise.then(() => 'left alone' as const);
-    const window = await Promise.race([isLeftAlone, this.#opening]);
+    const leftAlone = this.#leftAlone.promise.then(() => 'left alone' as const);
+    const window = await Promise.race([leftAlone, this.#opening]);
     if (window === null) return false;
     console.error(textOf(failure));
     if (window === 'left alone') return true;

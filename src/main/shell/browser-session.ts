@@ -49,13 +49,7 @@ export async function openBrowserSession(
   options: SessionOptions,
   hear: Hear,
 ): Promise<BrowserSession> {
-  const script = (name: string) => readFile(new URL(name, SCRIPTS), 'utf8');
-  const files = {
-    bridge: await script('bridge.js'),
-    input: await script('input.js'),
-    window: await script('window.js'),
-    windowPage: await readFile(WINDOW_PAGE),
-  };
+  const files = await readOwnFiles();
   const browser = await startBrowser(program, { ...options, hidden: options.hidden ?? false });
   try {
     return await loadDocuments(browser, files, options, hear);
@@ -71,6 +65,21 @@ interface OwnFiles {
   input: string;
   window: string;
   windowPage: Uint8Array;
+}
+
+async function readOwnFiles(): Promise<OwnFiles> {
+  const script = (name: string) => readFile(new URL(name, SCRIPTS), 'utf8');
+  try {
+    return {
+      bridge: await script('bridge.js'),
+      input: await script('input.js'),
+      window: await script('window.js'),
+      windowPage: await readFile(WINDOW_PAGE),
+    };
+  } catch (error) {
+    const problem = `Orvane lacks a file of its own (${(error as Error).message}). Install it again.`;
+    throw new ShellError('browser-failed', problem, { cause: error });
+  }
 }
 
 async function loadDocuments(
