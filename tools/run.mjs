@@ -57,6 +57,7 @@ async function prepare(what, isThere, make) {
     }, 1000);
     const code = isThere() ? 0 : await make();
     clearInterval(alive);
+    if (!process.stdout.isTTY) console.log();
     rmSync(PREPARING, { force: true });
     if (code !== 0) return code;
   }
