@@ -109,13 +109,11 @@ test.each<[string, () => void]>([
     'a fight with ever new units and Nova Force uses',
     () => {
       const log = buildBattleLog(crowdedFight(16_000), schema)!;
-      expect(log.actions.length).toBeLessThan(10_000);
+      expect(log.actions.length).toBeLessThan(40_000);
       expect(log.issues).toContain('More than 256 units fight: the others are left out');
       const fight = buildBattleLogView(log, { matchId: '1', view: emptyCatalogView() });
       expect(fight.units).toHaveLength(256);
-      expect(fight.issues[0]?.params).toEqual({
-        detail: `This fight is longer than any real one: only its first ${fight.steps.length} steps are shown`,
-      });
+      expect(fight.issues[0]?.code).toBe('battlelog.issue.cut');
       expect(JSON.stringify(fight).length).toBeLessThan(100e6);
     },
   ],
@@ -137,7 +135,7 @@ test.each<[string, () => void]>([
         };
         for (let n = 0; n < 30_000; n++) attempt(read(body));
         expect(read(deaths(1))).toThrow('The turns before it are longer than any fight');
-        expect(events.finish().length).toBeLessThan(10_000);
+        expect(events.finish().length).toBeLessThan(40_000);
       }
     },
   ],
@@ -151,9 +149,7 @@ test.each<[string, () => void]>([
         ...frame,
         sequence: BigInt(sequence),
       }));
-      expect(buildBattleLog(frames, schema)!.issues).toEqual([
-        'The fight is longer than any real one: its later packets are left out',
-      ]);
+      expect(buildBattleLog(frames, schema)!.isCut).toBe(true);
     },
   ],
   [
@@ -170,7 +166,7 @@ test.each<[string, () => void]>([
           arrivalTicks: 0n,
         };
       });
-      expect(buildBattleLog(frames, schema)!.undecodable).toHaveLength(33);
+      expect(buildBattleLog(frames, schema)!.undecodable).toHaveLength(9);
     },
   ],
   [
@@ -244,8 +240,8 @@ test('a boss fight with very many hits keeps all that is known besides', () => {
   expect(attempt!.fight).toMatchObject({ state: 'partial', partial: 'truncated' });
   const log = buildBattleLog(attempt!.frames, schema, { mode: 'pve' })!;
   const read = log.actions.flatMap((action) => (action.kind === 'skill' ? action.hits : []));
-  expect(read.length).toBeLessThan(20_000);
-  expect(log.issues.filter((issue) => issue.includes('longer than any real one'))).toHaveLength(1);
+  expect(read.length).toBeLessThan(80_000);
+  expect(log.isCut).toBe(true);
 });
 
 test('a data pack with very many keys or levels is judged like any other', () => {

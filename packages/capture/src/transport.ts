@@ -1,8 +1,7 @@
 // Turns the body of a frame as it was sent, masked or compressed, back into the packet's bytes.
-import { MAX_BODY_BYTES } from './constants.ts';
 import { decompressLz4Frame } from './lz4.ts';
 import { MASKS } from './masks.ts';
-import { DecodeError, type EncodedPacket } from './types.ts';
+import type { EncodedPacket } from './types.ts';
 
 /** The bytes of the four masks one after another, each with its least significant byte first. */
 const MASK_BYTES = new Uint8Array(32);
@@ -10,13 +9,11 @@ MASKS.forEach((mask, index) => {
   new DataView(MASK_BYTES.buffer).setBigUint64(8 * index, mask, true);
 });
 
-export function decodeTransportBody(
-  { compressed, body }: Pick<EncodedPacket, 'compressed' | 'body'>,
-  longest = MAX_BODY_BYTES,
-): Uint8Array {
-  if (compressed) return decompressLz4Frame(body, longest);
-  if (body.length > longest) throw new DecodeError(`The packet is longer than ${longest} bytes`);
-  return xorTransform(body);
+export function decodeTransportBody({
+  compressed,
+  body,
+}: Pick<EncodedPacket, 'compressed' | 'body'>): Uint8Array {
+  return compressed ? decompressLz4Frame(body) : xorTransform(body);
 }
 
 /** Lays the masks over a copy of the bytes, or takes them off: the transform is its own inverse. */

@@ -1,37 +1,24 @@
-// How much a fight can hold, with much to spare. Crafted packets grow to a thousand times what they bring when they are
-// unpacked, and all of it would be read and kept.
+// How much of a fight is read: forty times what a long one holds. Only packets that somebody made up, which grow to a
+// thousand times what they bring when they are unpacked, come to more and would fill the memory.
 import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane/capture';
 
-/** Some ten times what the longest fights hold. */
-export const MAX_FIGHT_BYTES = 8 * 1024 * 1024;
-export const MAX_FIGHT_ACTIONS = 4096;
-/** Four for each of them. */
-export const MAX_FIGHT_HITS = 16_384;
-/** Boss fights are shorter. */
-export const MAX_BOSS_FIGHT_BYTES = 2 * 1024 * 1024;
-/** Each packet of a fight is read in one go. */
-export const MAX_TURN_BYTES = 256 * 1024;
+export const MAX_FIGHT_BYTES = 16 * 1024 * 1024;
+export const MAX_FIGHT_ACTIONS = 16_384;
+export const MAX_FIGHT_HITS = 65_536;
 
 /** Unpacks the packets of one fight, and tells when they have come to more. */
 export class Unpacker {
-  readonly #longest: number;
-  readonly #most: number;
   #bytes = 0;
 
-  constructor(longest = MAX_BODY_BYTES, most = MAX_FIGHT_BYTES) {
-    this.#longest = longest;
-    this.#most = most;
-  }
-
   get isTooLong(): boolean {
-    return this.#bytes > this.#most;
+    return this.#bytes > MAX_FIGHT_BYTES;
   }
 
   bodyOf(packet: EncodedPacket): Uint8Array {
-    // What is too long, or turns out to be damaged at its very end, has taken as much work as the longest.
-    this.#bytes += this.#longest;
-    const body = decodeTransportBody(packet, this.#longest);
-    this.#bytes += body.length - this.#longest;
+    // What turns out to be damaged at its very end has taken as much work as the longest.
+    this.#bytes += MAX_BODY_BYTES;
+    const body = decodeTransportBody(packet);
+    this.#bytes += body.length - MAX_BODY_BYTES;
     return body;
   }
 }

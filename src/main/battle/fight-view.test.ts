@@ -1,5 +1,5 @@
 import { createCatalog } from '@orvane/catalog';
-import type { BattleAction, BattleLogRecord } from '@orvane/engine';
+import type { BattleAction, BattleLogRecord, TeamName } from '@orvane/engine';
 import { describe, expect, it, test } from 'vitest';
 import { createCatalogView, emptyCatalogView } from '../catalog/catalog-view.ts';
 import { type BattleLogContext, buildBattleLogView } from './fight-view.ts';
@@ -54,17 +54,18 @@ describe('the steps of a fight', () => {
     expect(steps.slice(4)).toMatchObject([{ kind: 'other' }, { kind: 'end', index: 5, turn: 3, ...pveEnd }]);
   });
 
-  it('take the boards of the last group of added damage', () => {
-    const group = (hp: number) => ({
+  it('take for each side the last board that added damage shows of it', () => {
+    const group = (team: TeamName, unitId: number, hp: number) => ({
       buffId: 1531,
       hits: [],
-      after: [snapshot('Bteam', [stateOf(6, { hp })])],
+      after: [snapshot(team, [stateOf(unitId, { hp })])],
     });
-    const groups = [group(900), group(700)];
+    const groups = [group('Bteam', 6, 900), group('Bteam', 6, 700), group('Ateam', 1, 300)];
     const after = groups.flatMap((one) => one.after);
     const added: BattleAction = { ...otherOf(''), kind: 'addDamage', groups, after };
     const [step] = show(fightOf([added], { mode: 'pve' })).steps;
     expect(step?.board.opponent.units[0]).toMatchObject({ unitId: 6, hp: 700 });
+    expect(step?.board.self.units[0]).toMatchObject({ unitId: 1, hp: 300 });
   });
 });
 

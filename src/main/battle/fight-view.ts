@@ -69,14 +69,11 @@ export function buildBattleLogView(log: BattleLogRecord, context: BattleLogConte
     sharedHits: log.sharedHits,
     breakdownMismatches: log.breakdownMismatches,
     retargets: log.retargets,
-    issues: [...(told.isCut ? [cutShort(steps.length)] : []), ...issues].map((detail) =>
-      coded('battlelog.issue.engine', { detail }),
-    ),
+    issues: [
+      ...(log.isCut || told.isCut ? [coded('battlelog.issue.cut')] : []),
+      ...issues.map((detail) => coded('battlelog.issue.engine', { detail })),
+    ],
   };
-}
-
-function cutShort(steps: number): string {
-  return `This fight is longer than any real one: only its first ${steps} steps are shown`;
 }
 
 /** The fight's own units, then those that only its boards show. */

@@ -122,8 +122,8 @@ function boardAfter(action: BattleAction, boards: BoardTracker): Board {
     case 'unitDead':
       return boards.fall(action.unitId);
     case 'addDamage':
-      // Each group shows the board anew.
-      return boards.advance(action.groups.at(-1)?.after ?? []);
+      // Each group shows the board anew: a side keeps the last snapshot that shows it.
+      return boards.advance([...new Map(action.after.map((shown) => [shown.team, shown])).values()]);
     default:
       return boards.advance(action.after);
   }

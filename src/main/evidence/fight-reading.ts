@@ -92,7 +92,7 @@ function doubtOf(
   log: BattleLogRecord | null,
   { warnings, frameWarnings }: CaptureFrames,
   matchWarnings: readonly string[],
-): { reason: 'undecodable' | 'gaps' | 'incomplete'; detail: string } | null {
+): { reason: 'undecodable' | 'cut' | 'gaps' | 'incomplete'; detail: string } | null {
   const [first] = log?.undecodable ?? [];
   if (log && first) {
     const parts = counted(log.undecodable.length, 'part');
@@ -100,6 +100,11 @@ function doubtOf(
     const detail = `${parts} of the battle packets in the evidence slice could not be read (first: ${packet}).`;
     return { reason: 'undecodable', detail };
   }
+  if (log?.isCut)
+    return {
+      reason: 'cut',
+      detail: 'The fight was cut: it is longer than Orvane reads, so its end is missing.',
+    };
   if (warnings.length + frameWarnings.length > 0) {
     const gaps = counted(warnings.length, 'TCP gap warning');
     const framing = counted(frameWarnings.length, 'framing warning');

@@ -13,13 +13,7 @@ import {
   pyIsInt,
 } from '@orvane/capture';
 import { addIssue, listOf } from '../decoded-values.ts';
-import {
-  MAX_BOSS_FIGHT_BYTES,
-  MAX_FIGHT_ACTIONS,
-  MAX_FIGHT_BYTES,
-  MAX_TURN_BYTES,
-  Unpacker,
-} from '../fight-limits.ts';
+import { MAX_FIGHT_ACTIONS, Unpacker } from '../fight-limits.ts';
 import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
 import {
   PID_BATTLE_NEXT_TURN_ACK,
@@ -37,7 +31,7 @@ import {
 } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
 import type { Labeller } from './snapshots.ts';
-import type { BattleFrame, BattleMode, UndecodablePacket } from './types.ts';
+import type { BattleFrame, UndecodablePacket } from './types.ts';
 
 /** The field that holds the action list of each packet that has one. */
 const ACTION_LIST_INDEX: ReadonlyMap<number, number> = new Map([
@@ -96,7 +90,6 @@ export function lose(
 export function collectPackets(
   frames: readonly BattleFrame[],
   schema: ProtocolSchema,
-  mode: BattleMode,
   remarks: Remarks,
 ): FightPackets {
   const outside = lobbyBattleFrames(frames);
@@ -104,13 +97,12 @@ export function collectPackets(
   const selections = new Map<string, RawSelection>();
   const novas = new Map<string, NovaUse>();
   const actions = new Map<bigint, KeptAction>();
-  const unpacker = new Unpacker(MAX_TURN_BYTES, mode === 'pve' ? MAX_BOSS_FIGHT_BYTES : MAX_FIGHT_BYTES);
+  const unpacker = new Unpacker();
   let isCut = false;
   for (const frame of frames) {
     if (!isBattleFrame(frame) || outside.has(frame)) continue;
     if (unpacker.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
       isCut = true;
-      addIssue(remarks.issues, 'The fight is longer than any real one: its later packets are left out');
       break;
     }
     const { packetId } = frame;

@@ -261,7 +261,7 @@ export interface BattleLogRecord {
   selections: SkillSelection[];
   retargets: number;
   actionCounts: Map<string, number>;
-  /** It was longer than any real fight, and its end is left out. */
+  /** It was too long to read, and its end is left out. */
   isCut: boolean;
   undecodable: UndecodablePacket[];
   issues: string[];

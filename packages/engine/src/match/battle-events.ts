@@ -16,7 +16,7 @@ import {
   pyTruthy,
   Reader,
 } from '@orvane/capture';
-import { MAX_FIGHT_ACTIONS, MAX_TURN_BYTES, Unpacker } from '../fight-limits.ts';
+import { MAX_FIGHT_ACTIONS, MAX_FIGHT_BYTES, Unpacker } from '../fight-limits.ts';
 import { JsonText, keepListText } from '../json-text.ts';
 import type { BattleEventRecord } from '../types.ts';
 import { NotWritable, objectWriter, type Write } from './numbered-text.ts';
@@ -25,14 +25,14 @@ import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts
 /** Room for the events of most battles. */
 const USUAL_BYTES = 1 << 19;
 
-/** Some ten times what the longest fights come to. */
-const MAX_TEXT_BYTES = 16 * 1024 * 1024;
+/** The text of the longest fight that is read. */
+const MAX_TEXT_BYTES = 4 * MAX_FIGHT_BYTES;
 
 export class BattleEvents {
   readonly #schema: ProtocolSchema;
   readonly #records: BattleEventRecord[] = [];
   readonly #text = new JsonText(USUAL_BYTES);
-  readonly #unpacker = new Unpacker(MAX_TURN_BYTES);
+  readonly #unpacker = new Unpacker();
 
   constructor(schema: ProtocolSchema) {
     this.#schema = schema;

@@ -160,7 +160,7 @@ describe('an attempt', () => {
 
     enter(second, OTHER_UID);
     const frame = turn(second);
-    const long = { ...frame, body: new Uint8Array(8 * 1024 * 1024) };
+    const long = { ...frame, body: new Uint8Array(16 * 1024 * 1024) };
     for (let i = 0; i < 2; i++) traffic.feed({ ...long });
     end(second, OTHER_UID);
     expect(attempts[1]).toMatchObject({ overflow: 1, warnings: ['truncated'] });
