@@ -18,7 +18,6 @@ import { CosmoBoundary, ErrorBoundary, ScreenFailure } from './kit/boundaries.ts
 import { isCapturing } from './kit/labels.ts';
 import { t } from './kit/messages.tsx';
 import { Rail } from './kit/Rail.tsx';
-import { readyPictures } from './kit/ready-pictures.ts';
 import { readyWords } from './kit/ready-words.ts';
 import { errorMessage, orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
@@ -100,8 +99,6 @@ function Inside({ cosmoSection }: AppProps) {
     void orvane().app.rendererReady();
     readyWords();
   }, []);
-  const { matchPictures } = facts;
-  useEffect(() => void readyPictures(matchPictures), [matchPictures]);
 
   const contained = (children: ReactNode, key: string) => (
     <ErrorBoundary
@@ -138,7 +135,6 @@ function Inside({ cosmoSection }: AppProps) {
             <Pane hidden={view.screen !== 'history'}>
               {contained(
                 <HistoryScreen
-                  visible={view.screen === 'history'}
                   onOpen={ways.openMatch}
                   onCapture={isCapturing(facts.capture) ? null : startCapture}
                   onFirstData={onFirstData}
@@ -151,7 +147,7 @@ function Inside({ cosmoSection }: AppProps) {
           {keepsCosmoAttempts(view) && (
             <Pane hidden={view.screen !== 'cosmo-attempts'}>
               <CosmoBoundary>
-                <AttemptsScreen visible={view.screen === 'cosmo-attempts'} onOpen={ways.openCosmoAttempt} />
+                <AttemptsScreen onOpen={ways.openCosmoAttempt} />
               </CosmoBoundary>
             </Pane>
           )}

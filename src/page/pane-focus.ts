@@ -33,7 +33,12 @@ export function useFocusInPanes(
     shown.current = { view, language };
     awaitsChoice.current = before.language !== language;
     const { activeElement, body } = document;
-    if (activeElement !== null && activeElement !== body && activeElement.checkVisibility()) return;
+    if (
+      activeElement !== null &&
+      activeElement !== body &&
+      activeElement.checkVisibility({ visibilityProperty: true })
+    )
+      return;
     const pane = main.current?.querySelector<HTMLElement>(`:scope > ${PANE}:not([hidden])`);
     if (pane) (last.current.get(pane) ?? pane).focus({ preventScroll: true });
   }, [view, language]);

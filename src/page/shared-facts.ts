@@ -1,5 +1,5 @@
 // The few facts of the main process that several screens share, from the first answer on.
-import type { AppInfo, CaptureStatus, CatalogArt, CatalogInfo, DriftStatus } from '@orvane/shared';
+import type { AppInfo, CaptureStatus, CatalogArt, DriftStatus } from '@orvane/shared';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { NO_ART } from './kit/art.ts';
 import { errorLine, orvane, useIpcEvent } from './kit/requests.ts';
@@ -7,14 +7,11 @@ import { errorLine, orvane, useIpcEvent } from './kit/requests.ts';
 export interface SharedFacts {
   info: AppInfo | null;
   art: CatalogArt;
-  matchPictures: readonly string[];
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
   cosmoSection: boolean;
   setCosmoSection(on: boolean): void;
 }
-
-const NO_CATALOG = { art: NO_ART, matchPictures: [] };
 
 /** Makes the failure handler of a start-up request. */
 function startupFailed(what: string): (cause: unknown) => void {
@@ -23,8 +20,7 @@ function startupFailed(what: string): (cause: unknown) => void {
 
 export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   const [info, setInfo] = useState<AppInfo | null>(null);
-  const [{ art, matchPictures }, setCatalog] =
-    useState<Pick<CatalogInfo, 'art' | 'matchPictures'>>(NO_CATALOG);
+  const [art, setArt] = useState<CatalogArt>(NO_ART);
   // An event is newer than any answer that was asked for before it: what the events said stays.
   const [capture, setCapture] = useState<CaptureStatus | null>(null);
   const [drift, setDrift] = useState<DriftStatus | null>(null);
@@ -49,7 +45,7 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
     bridge.app.info().then(setInfo).catch(startupFailed('app.info'));
     bridge.catalog
       .info()
-      .then(({ art, matchPictures }) => setCatalog({ art, matchPictures }))
+      .then(({ art }) => setArt(art))
       .catch(startupFailed('catalog.info'));
     bridge.capture
       .status()
@@ -66,5 +62,5 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   useIpcEvent('drift', setDrift);
   useIpcEvent('cosmo:changed', askCosmoSection);
 
-  return { info, art, matchPictures, capture, drift, cosmoSection, setCosmoSection };
+  return { info, art, capture, drift, cosmoSection, setCosmoSection };
 }

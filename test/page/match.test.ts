@@ -19,8 +19,6 @@ let browser: Browser;
 let window: OpenedPage;
 const complaints: string[] = [];
 const asked: string[] = [];
-/** The pictures that the page asked for, as often as it did. */
-const pictures: string[] = [];
 /** What the page is told in place of the stored match. */
 let told: (match: MatchDetailView) => MatchDetailView | null;
 let compared: (answer: BuildComparison) => BuildComparison;
@@ -40,7 +38,6 @@ beforeAll(async () => {
       return sample.answer(channel, request as never);
     },
   });
-  window.page.on('requestfinished', (request) => pictures.push(request.url()));
   window.page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
   await window.page.locator('.history-row').first().waitFor();
 });
@@ -388,18 +385,4 @@ test('neither a full match nor a barely seen one has an accessibility fault', as
   told = barelySeen;
   await openMatch();
   expect(await accessibilityFaults(page)).toEqual([]);
-});
-
-test('a match shows its pictures at once: the page has loaded them while the player looked at the list', async () => {
-  const { matchPictures } = await sample.answer('catalog.info');
-  await expect
-    .poll(() => new Set(matchPictures).difference(new Set(pictures)).size, { timeout: 30_000 })
-    .toBe(0);
-  pictures.length = 0;
-  await openMatch();
-  const shown = await window.page
-    .locator('.unit-card img')
-    .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).src));
-  expect(matchPictures).toEqual(expect.arrayContaining(shown));
-  expect(pictures.filter((address) => matchPictures.includes(address))).toEqual([]);
 });

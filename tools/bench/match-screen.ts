@@ -3,7 +3,7 @@ import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { fightTimes } from '../page/fight-times.ts';
 import { openPage, startBrowser } from '../page/opened-page.ts';
-import { lookAtList, painted, watchWork } from '../page/page-work.ts';
+import { painted, watchWork } from '../page/page-work.ts';
 import { sampleAnswers } from '../page/sample-answers.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
@@ -41,7 +41,8 @@ function within(work: string, limit: number, times: readonly number[]): Measurem
 
 async function openedMatch(browser: Browser, answer: AnswerRequest): Promise<number> {
   const window = await openPage(browser, { answer });
-  await lookAtList(window, answer);
+  await window.page.locator('.history-row button').first().waitFor();
+  await window.settled();
   const workOf = await watchWork(window.page);
   const time = await workOf(() =>
     window.page.evaluate(painted, { click: '.history-row button', until: '.unit-card' }),

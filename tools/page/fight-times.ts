@@ -3,7 +3,7 @@ import type { BattleLogResult, BattleLogStep } from '@orvane/shared';
 import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
-import { lookAtList, painted, shown, watchWork } from './page-work.ts';
+import { painted, shown, watchWork } from './page-work.ts';
 
 /** Three times as many as the longest fight of the sample has. */
 const STEPS = 300;
@@ -29,7 +29,8 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
     },
   });
   const { page, settled, close } = window;
-  await lookAtList(window, answer);
+  await page.locator(MATCH).first().waitFor();
+  await settled();
   await page.locator(MATCH).first().click();
   await page.locator(TAB).waitFor();
   await settled();

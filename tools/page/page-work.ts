@@ -1,7 +1,5 @@
 // How long the page's own thread works for something: what else runs on the computer does not count.
 import type { Page } from 'playwright-core';
-import type { AnswerRequest } from '../../src/main/shell/shell.ts';
-import type { OpenedPage } from './opened-page.ts';
 
 /** Gives a function that tells for how many ms the thread worked during an act. */
 export async function watchWork(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
@@ -16,17 +14,6 @@ export async function watchWork(page: Page): Promise<(act: () => Promise<unknown
     await act();
     return (await worked()) - before;
   };
-}
-
-/**
- * Looks at the list as a player does who then opens a match: until the page has loaded what matches will show.
- * Has to begin as soon as the page is open.
- */
-export async function lookAtList({ page, settled }: OpenedPage, answer: AnswerRequest): Promise<void> {
-  const { matchPictures } = await answer('catalog.info');
-  const last = matchPictures.at(-1);
-  if (last !== undefined) await page.waitForEvent('requestfinished', (request) => request.url() === last);
-  await settled();
 }
 
 /** Runs in the page: clicks, and is done when what the click leads to has been painted. */

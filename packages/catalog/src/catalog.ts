@@ -9,7 +9,7 @@ import {
   loadCatalogData,
 } from './files.ts';
 import { findTier } from './find-tier.ts';
-import { DEFAULT_ICON_BASE_URL, findIcon, iconsOf } from './icons.ts';
+import { DEFAULT_ICON_BASE_URL, findIcon } from './icons.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
 import * as records from './records.ts';
 import { fileFacts, tablesOf } from './tables.ts';
@@ -192,7 +192,6 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
       const path = iconPath(kind, id);
       return path ? urlOf(path) : null;
     },
-    iconUrls: (kinds) => iconsOf(tables, kinds).map(({ file }) => urlOf(file)),
     iconFile(kind, id) {
       const path = iconPath(kind, id);
       return path && places.iconsDir !== null ? `${places.iconsDir.replace(/[\\/]+$/, '')}/${path}` : null;

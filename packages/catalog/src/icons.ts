@@ -39,16 +39,6 @@ export const UNIT_ELEMENTS = ['order', 'moon', 'star', 'chaos', 'sun'] as const;
 
 export const DEFAULT_ICON_BASE_URL = 'orvane-asset://icons';
 
-/** The icons of some kinds. */
-export function iconsOf({ icons }: Tables, kinds: readonly IconKind[]): IconEntry[] {
-  const wanted: ReadonlySet<string> = new Set(kinds);
-  return Object.keys(icons)
-    .filter((key) => wanted.has(key.split('/', 1)[0]!))
-    .map((key) => entryOf(icons, key))
-    .map((entry) => entry && iconEntry(entry))
-    .filter((entry) => entry !== null);
-}
-
 export function findIcon(tables: Tables, kind: string, id: CatalogId): IconEntry | null {
   const key = KEYS.get(kind)?.(tables, id) ?? null;
   const entry = key === null ? null : entryOf(tables.icons, `${kind}/${key}`);

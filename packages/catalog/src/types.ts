@@ -357,8 +357,6 @@ export interface Catalog {
   iconPath(kind: string, id: CatalogId): string | null;
   iconUrl(kind: string, id: CatalogId): string | null;
   iconFile(kind: string, id: CatalogId): string | null;
-  /** Those of every icon of these kinds. */
-  iconUrls(kinds: readonly IconKind[]): string[];
 
   describeBuild(): BuildFacts;
   /** The same data in another language. */

@@ -164,8 +164,6 @@ export interface CatalogInfo {
   icons: { fileCount: number; totalBytes: number; budgetBytes: number } | null;
   ripper: { head: string | null; bridgesCommit: string; bridgesDirty: boolean } | null;
   art: CatalogArt;
-  /** The addresses of the pictures that a match may show as soon as it is opened, for the page to have them ready. */
-  matchPictures: string[];
 }
 
 export interface RetentionPolicy {

@@ -1,5 +1,5 @@
 // The addresses of the pictures that belong to no single thing: stars, stats, classes and elements.
-import { type Catalog, type IconKind, UNIT_CLASSES, UNIT_ELEMENTS } from '@orvane/catalog';
+import { type Catalog, UNIT_CLASSES, UNIT_ELEMENTS } from '@orvane/catalog';
 import type { CatalogArt, SheetStat } from '@orvane/shared';
 
 const SHEET_STAT_KEYS: Readonly<Record<SheetStat, string>> = {
@@ -12,13 +12,6 @@ const SHEET_STAT_KEYS: Readonly<Record<SheetStat, string>> = {
   eff_rate: 'NST_RATE_EFFECT_HIT',
   eff_resist: 'NST_RATE_EFFECT_EVADE',
 };
-
-/** What is seen of a match as soon as it is opened. */
-const MATCH_PICTURES: readonly IconKind[] = ['ui', 'skill', 'unit-portrait', 'break-skill'];
-
-export function matchPictures(catalog: Catalog | null): string[] {
-  return catalog?.iconUrls(MATCH_PICTURES) ?? [];
-}
 
 /** Without a catalog every address is null, and no class or element is listed. */
 export function catalogArt(catalog: Catalog | null): CatalogArt {

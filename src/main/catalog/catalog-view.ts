@@ -8,7 +8,7 @@ import {
 } from '@orvane/catalog';
 import { type CatalogInfo, NO_TERMS } from '@orvane/shared';
 import { RANKED_TIER_TABLE, tierTableFrom } from '@orvane/stats';
-import { catalogArt, matchPictures } from './art.ts';
+import { catalogArt } from './art.ts';
 import { localeTerms } from './game-terms.ts';
 import { plainText } from './rich-text.ts';
 import { builtInMark, marksOf } from './tier-marks.ts';
@@ -172,7 +172,6 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     info: () => ({
       ...buildInfo(catalog),
       art: catalogArt(catalog),
-      matchPictures: matchPictures(catalog),
     }),
     withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
   };
@@ -208,7 +207,7 @@ function effectAt(
   return summary === null ? null : { text: summary, level: null };
 }
 
-function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art' | 'matchPictures'> {
+function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
   const facts = catalog?.describeBuild();
   const ripper = facts?.ripper;
   const icons = facts?.icons;

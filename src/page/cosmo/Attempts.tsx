@@ -6,13 +6,13 @@ import type {
   CosmoAttemptsRequest,
   CosmoBossSummary,
 } from '@orvane/shared';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Field, Select } from '../kit/controls.tsx';
 import { formatClock, formatDay, formatInteger, formatSpan } from '../kit/formatters.ts';
 import { GhostTable } from '../kit/Ghost.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
-import { useKeptScroll, usePagedRows } from '../kit/lists/paged-rows.ts';
+import { usePagedRows } from '../kit/lists/paged-rows.ts';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { AttemptRow } from './AttemptRow.tsx';
@@ -34,8 +34,6 @@ import './Attempts.css';
 const COSMO_PAGE = 50;
 
 interface AttemptsScreenProps {
-  /** False while an attempt opened from the list stands before it. */
-  visible?: boolean;
   onOpen(battleUid: string): void;
 }
 
@@ -55,7 +53,7 @@ function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemp
   };
 }
 
-export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) {
+export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   const [filters, setFilters] = useState(NO_FILTERS);
   const { raidGroup, exStage, outcome } = filters;
   const { first, rows, older, refresh, restart } = usePagedRows<
@@ -79,13 +77,13 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
   const choose = (part: Partial<AttemptFilters>) => {
     restart();
     setFilters((all) => ({ ...all, ...part }));
-    list.ref.current?.scrollTo(0, 0);
+    list.current?.scrollTo(0, 0);
   };
 
   const now = useNow();
-  const { list, drawn } = useKeptScroll(visible, rows);
+  const list = useRef<HTMLDivElement>(null);
   const [known] = useState(() => new Map<string, string>());
-  const shown = sittings(drawn);
+  const shown = sittings(rows);
   const keys = groupKeys(
     shown.map((sitting) => sitting.rows),
     known,
@@ -104,13 +102,13 @@ export function AttemptsScreen({ visible = true, onOpen }: AttemptsScreenProps) 
           : !unopened && t('cosmo.attempts.summary', { n: first.data.page.total })}
       </ScreenHeader>
       <Filters filters={filters} bosses={all} onChange={choose} />
-      <div className="screen-fixed__list" {...list}>
+      <div className="screen-fixed__list" ref={list}>
         <LocalOnlyLine />
         {health.data !== null && <UnavailableNotice health={health.data} />}
         {first.error !== null && (
           <Notice tone="error">{t('cosmo.loadFailed', { error: first.error })}</Notice>
         )}
-        {first.data !== null && drawn.length === 0 && !unopened && (
+        {first.data !== null && rows.length === 0 && !unopened && (
           <Empty
             title={t(filtered ? 'cosmo.attempts.emptyFiltered' : 'cosmo.empty.title')}
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}

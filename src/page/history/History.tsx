@@ -4,11 +4,11 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
-import { useKeptScroll, usePagedRows } from '../kit/lists/paged-rows.ts';
+import { usePagedRows } from '../kit/lists/paged-rows.ts';
 import { Rows } from '../kit/lists/Rows.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useIpcEvent } from '../kit/requests.ts';
-import { HISTORY_ROW_HEIGHT, MemoHistoryRow } from '../match/HistoryRow.tsx';
+import { historyRowHeight, MemoHistoryRow } from '../match/HistoryRow.tsx';
 import type { CaptureImport } from './capture-import.ts';
 import { GhostRow } from './GhostRow.tsx';
 import type { ImportNotice } from './import-outcome.ts';
@@ -20,8 +20,6 @@ const HISTORY_PAGE = 50;
 const matchIdOf = ({ matchId }: MatchSummaryView) => matchId;
 
 interface HistoryScreenProps {
-  /** False while a match opened from the list stands before it. */
-  visible?: boolean;
   onOpen(matchId: string): void;
   /** Starts a capture; null while one runs. */
   onCapture: (() => void) | null;
@@ -31,7 +29,7 @@ interface HistoryScreenProps {
 }
 
 export function HistoryScreen(props: HistoryScreenProps) {
-  const { visible = true, onOpen, onCapture, onFirstData, captureImport } = props;
+  const { onOpen, onCapture, onFirstData, captureImport } = props;
   const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
     field: 'matches',
     pageSize: HISTORY_PAGE,
@@ -41,7 +39,7 @@ export function HistoryScreen(props: HistoryScreenProps) {
   });
   useIpcEvent('matches:changed', refresh);
   const now = useNow();
-  const { list, drawn } = useKeptScroll(visible, rows);
+  const list = useRef<HTMLDivElement>(null);
   const hasData = first.data !== null;
   const told = useRef(false);
   useEffect(() => {
@@ -51,7 +49,7 @@ export function HistoryScreen(props: HistoryScreenProps) {
   }, [hasData, onFirstData]);
 
   const { running, notice, start } = captureImport;
-  const isEmpty = hasData && drawn.length === 0;
+  const isEmpty = hasData && rows.length === 0;
   const importButton = (
     <Button disabled={running} onClick={start}>
       {t(running ? 'history.import.running' : 'history.import.label')}
@@ -70,9 +68,9 @@ export function HistoryScreen(props: HistoryScreenProps) {
           <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
         )}
       </div>
-      <div className="screen-fixed__list" {...list}>
-        {drawn.length > 0 ? (
-          <Rows items={drawn} itemKey={matchIdOf} height={HISTORY_ROW_HEIGHT} scroller={list.ref}>
+      <div className="screen-fixed__list" ref={list}>
+        {rows.length > 0 ? (
+          <Rows items={rows} itemKey={matchIdOf} height={historyRowHeight()} scroller={list}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
         ) : (

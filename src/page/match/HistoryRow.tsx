@@ -26,8 +26,8 @@ import { RosterStrip, StatusBadge, TagLine } from '../kit/units.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
-/** In px, where there is room for everything beside each other. */
-export const HISTORY_ROW_HEIGHT = 99;
+/** How high a row is in this window, in px: in a narrow one it takes more lines. */
+export const historyRowHeight = () => (innerWidth < 1230 ? 166 : 99);
 
 interface HistoryRowProps {
   match: MatchSummaryView;

@@ -9,7 +9,7 @@ export function useSearched(): boolean {
   return useSyncExternalStore(watchKeys, isSearched);
 }
 
-const isSearched = () => searched?.checkVisibility() ?? false;
+const isSearched = () => searched?.checkVisibility({ visibilityProperty: true }) ?? false;
 
 function watchKeys(onChange: () => void): () => void {
   const keyDown = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) => {

@@ -1,6 +1,6 @@
 // A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
 // whenever something was stored.
-import { useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useReducer, useRef, useState } from 'react';
 import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
 import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
 
@@ -114,24 +114,4 @@ export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row
     },
     restart: () => dispatch({ type: 'reset', shown: 0 }),
   };
-}
-
-/**
- * Remembers how far a list was scrolled, and leaves it as it is while it is hidden. What has come meanwhile is drawn once
- * it stands where it was: only then can the rows that the player sees keep their place.
- */
-export function useKeptScroll<Row>(visible: boolean, rows: Row[]) {
-  const ref = useRef<HTMLDivElement>(null);
-  const top = useRef(0);
-  const [back, setBack] = useState(visible);
-  const drawn = useRef(rows);
-  if (visible && back) drawn.current = rows;
-  useLayoutEffect(() => {
-    if (visible && ref.current !== null) ref.current.scrollTop = top.current;
-    setBack(visible);
-  }, [visible]);
-  const onScroll = () => {
-    if (visible && ref.current !== null) top.current = ref.current.scrollTop;
-  };
-  return { list: { ref, onScroll }, drawn: drawn.current };
 }
