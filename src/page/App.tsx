@@ -116,7 +116,7 @@ function Inside({ cosmoSection }: AppProps) {
     </ErrorBoundary>
   );
 
-  const focus = useFocusInPanes(viewKey(view), version);
+  const focus = useFocusInPanes(`${viewKey(view)} ${version}`);
   const screen = screenOf(view, ways, facts);
   return (
     <ArtContext value={facts.art}>

@@ -88,7 +88,7 @@ test('what is changed while a save runs is kept for the next one', async () => {
   expect(await save.isDisabled()).toBe(false);
 });
 
-test('a saved language is the language of everything at once, and its choice keeps the focus', async () => {
+test('a saved language is the language of everything at once, and leaves the keyboard on its screen', async () => {
   const { page } = window;
   const end = sample.subscribe((event, payload) => void window.push(event, payload));
   await page.locator('.field', { hasText: 'Names and descriptions' }).locator('select').selectOption('ja');
@@ -97,6 +97,6 @@ test('a saved language is the language of everything at once, and its choice kee
   await page.getByText('設定を保存しました。').first().waitFor();
   expect(await page.getByText('Settings saved.').count()).toBe(0);
   expect(await page.locator('[data-rail] [data-screen="settings"]').textContent()).toBe('設定');
-  await page.locator('select:focus', { hasText: '日本語' }).waitFor();
+  expect(await page.locator('.pane:focus', { hasText: '設定' }).count()).toBe(1);
   end();
 });

@@ -102,7 +102,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
           : !unopened && t('cosmo.attempts.summary', { n: first.data.page.total })}
       </ScreenHeader>
       <Filters filters={filters} bosses={all} onChange={choose} />
-      <div className="screen-fixed__list" ref={list}>
+      <div className="screen-fixed__list" ref={list} tabIndex={-1}>
         <LocalOnlyLine />
         {health.data !== null && <UnavailableNotice health={health.data} />}
         {first.error !== null && (

@@ -68,7 +68,7 @@ export function HistoryScreen(props: HistoryScreenProps) {
           <Notice tone="error">{t('history.loadFailed', { error: first.error })}</Notice>
         )}
       </div>
-      <div className="screen-fixed__list" ref={list}>
+      <div className="screen-fixed__list" ref={list} tabIndex={-1}>
         {rows.length > 0 ? (
           <Rows items={rows} itemKey={matchIdOf} height={historyRowHeight()} scroller={list}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}

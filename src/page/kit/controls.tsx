@@ -37,7 +37,7 @@ interface CheckProps {
   disabled?: boolean;
 }
 
-/** A switch with its words beside it. */
+/** A switch with its words beside it. Like a button, it keeps the focus while it is disabled. */
 export function Check({ checked, onChange, children, help, disabled }: CheckProps) {
   const helpId = useId();
   return (
@@ -46,9 +46,9 @@ export function Check({ checked, onChange, children, help, disabled }: CheckProp
         <input
           type="checkbox"
           checked={checked}
-          disabled={disabled}
+          aria-disabled={disabled || undefined}
           aria-describedby={help === undefined ? undefined : helpId}
-          onChange={(event) => onChange(event.target.checked)}
+          onChange={(event) => disabled || onChange(event.target.checked)}
         />
         <span>{children}</span>
       </label>
@@ -88,9 +88,9 @@ export function Radios<K extends string>({ label, options, selected, onSelect, d
               type="radio"
               name={name}
               checked={value === selected}
-              disabled={disabled}
+              aria-disabled={disabled || undefined}
               aria-describedby={help === undefined ? undefined : `${name}-${value}`}
-              onChange={() => onSelect(value)}
+              onChange={() => disabled || onSelect(value)}
             />
             <span>{words}</span>
           </label>

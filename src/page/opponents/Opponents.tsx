@@ -51,7 +51,7 @@ export function OpponentsScreen({ onOpen }: OpponentsScreenProps) {
       <div className="screen-fixed__notices">
         {error !== null && <Notice tone="error">{t('opponents.loadFailed', { error })}</Notice>}
       </div>
-      <div className="screen-fixed__list" ref={list}>
+      <div className="screen-fixed__list" ref={list} tabIndex={-1}>
         {data?.opponents.length === 0 && (
           <Empty title={t('opponents.empty.title')} shape={<GhostOpponents />}>
             {t('opponents.empty.body')}

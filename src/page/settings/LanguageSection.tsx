@@ -51,7 +51,6 @@ export function LanguageSection({ settings, catalog, onEdit }: LanguageSectionPr
         {(control) => (
           <Select
             {...control}
-            data-chooses="language"
             value={locale}
             onChange={({ target }) => onEdit({ locale: target.value as Locale })}
           >

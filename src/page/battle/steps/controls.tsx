@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react';
 import { Button, Check, Slider } from '../../kit/controls.tsx';
 import { t } from '../../kit/messages.tsx';
-import { tipProps, tipStop } from '../../kit/tips.ts';
+import { tipProps } from '../../kit/tips.ts';
 import './controls.css';
 
 interface StepControlsProps {
@@ -50,7 +50,7 @@ export function StepControls(props: StepControlsProps) {
         {props.caption}
       </p>
       <div className="step-controls__filters">
-        <span {...(hasChances ? tipProps(chanceTip) : tipStop(chanceTip))}>
+        <span {...tipProps(chanceTip)}>
           <Check checked={props.chanceOnly} disabled={!hasChances} onChange={props.onChanceOnly}>
             <span className="chance-sign" />
             {t('battle.filter.chance.label')}

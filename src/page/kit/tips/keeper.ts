@@ -37,7 +37,7 @@ const inside = (element: Element | null, target: EventTarget | null): boolean =>
 function operatesControl(target: Element): boolean {
   if (target.closest(TIP_CONTROLS)) return true;
   const control = target.closest('label')?.control;
-  return control !== null && control !== undefined && !control.matches(':disabled');
+  return control !== null && control !== undefined && !control.matches(':disabled, [aria-disabled="true"]');
 }
 
 function overlapsWindow(element: Element): boolean {
