@@ -107,44 +107,6 @@ test('rows in sight stay where they are when new ones come above them, also behi
   expect(await place(43)).toEqual(before);
 });
 
-test('a new match stands on top before the rows far below it have come again', async () => {
-  const long = sampleAnswers({ count: 620, now: new Date(Date.now() - 86_400_000) });
-  const limits: (number | undefined)[] = [];
-  const rest = Promise.withResolvers<void>();
-  const { page, push, settled, close } = await openPage(browser, {
-    answer: async (channel, request) => {
-      if (channel !== 'matches.list') return long.answer(channel, request as never);
-      const { limit, before } = request as MatchesListRequest;
-      limits.push(limit);
-      if (before !== undefined) await rest.promise;
-      const answer = await long.answer('matches.list', limits.length === 1 ? { limit: 500 } : request);
-      if (limits.length > 1) return answer;
-      // As if the player had asked for older matches ten times.
-      const older = await long.answer('matches.list', { limit: 20, before: answer.nextBefore! });
-      return { ...older, matches: [...answer.matches, ...older.matches] };
-    },
-  });
-  const newest = page.locator('li[aria-posinset="1"] button');
-  const seen = await newest.innerText();
-  await newest.focus();
-
-  await long.answer('import.pcapng');
-  for (const reason of ['imported', 'updated'] as const)
-    await push('matches:changed', { reason, matchIds: [] });
-  await page.getByText('621 ranked matches recorded').waitFor();
-  expect(await newest.innerText()).not.toBe(seen);
-  const focused = page.locator('li:focus-within');
-  expect([await focused.innerText(), await focused.getAttribute('aria-setsize')]).toEqual([seen, '520']);
-
-  // The second change ends the first one's load, and nothing is asked for in vain.
-  rest.resolve();
-  await settled();
-  expect(limits).toEqual([50, 500, 500, 20]);
-  expect(await focused.getAttribute('aria-setsize')).toBe('520');
-  await close();
-  long.close();
-});
-
 test('a narrow list knows from the start how long it is, so that its scrollbar stays true', async () => {
   const { page, settled, close } = await openPage(browser, {
     width: 960,

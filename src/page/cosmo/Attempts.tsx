@@ -63,7 +63,6 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   >({
     field: 'attempts',
     pageSize: COSMO_PAGE,
-    rowKey: ({ battleUid }) => battleUid,
     loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,
     list: (page) => orvane().cosmo.attempts({ ...requestOf(filters), ...page }),
   });

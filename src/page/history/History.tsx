@@ -33,7 +33,6 @@ export function HistoryScreen(props: HistoryScreenProps) {
   const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
     field: 'matches',
     pageSize: HISTORY_PAGE,
-    rowKey: matchIdOf,
     loadKey: 'history',
     list: (request) => orvane().matches.list(request),
   });

@@ -95,11 +95,8 @@ export interface AsyncState<T> {
   reload: () => void;
 }
 
-/**
- * Loads what the key names, again whenever the key changes or `reload` is called. Only the newest answer counts.
- * A long load may `show` what it can tell before it ends.
- */
-export function useAsync<T>(load: (show: (data: T) => void) => Promise<T>, key: string): AsyncState<T> {
+/** Loads what the key names, again whenever the key changes or `reload` is called. Only the newest answer counts. */
+export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> {
   const [state, setState] = useState<Omit<AsyncState<T>, 'reload'>>({
     data: null,
     error: null,
@@ -122,10 +119,7 @@ export function useAsync<T>(load: (show: (data: T) => void) => Promise<T>, key: 
     };
     gate.started();
     setState((last) => (last.loading ? last : { ...last, loading: true }));
-    const show = (data: T) => {
-      if (mine === run.current) setState((last) => ({ ...last, data }));
-    };
-    newest.current(show).then(
+    newest.current().then(
       (data) => settle({ data }),
       (cause: unknown) => settle({ error: errorMessage(cause) }),
     );

@@ -1,6 +1,6 @@
 // A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
 // whenever something was stored.
-import { useEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
 import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
 
@@ -12,11 +12,10 @@ interface PageRequest {
   before?: string;
 }
 
-interface PagedRowsOptions<F extends string, Row, Page> {
+interface PagedRowsOptions<F extends string, Page> {
   /** The field of an answer that holds its rows. */
   field: F;
   pageSize: number;
-  rowKey(row: Row): string;
   /** What is listed: another key is another list. */
   loadKey: string;
   list(request: PageRequest): Promise<Page>;
@@ -43,34 +42,17 @@ export interface OlderRows {
 export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row>>({
   field,
   pageSize,
-  rowKey,
   loadKey,
   list,
-}: PagedRowsOptions<F, Row, Page>): PagedRows<Row, Page> {
-  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize, rowKey));
+}: PagedRowsOptions<F, Page>): PagedRows<Row, Page> {
+  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize));
   const [state, dispatch] = useReducer(paging.reducer, paging.initial);
   const [loadingMore, setLoadingMore] = useState(false);
-  const newestLoad = useRef(0);
-  useEffect(
-    () => () => {
-      newestLoad.current += 1;
-    },
-    [],
-  );
-
-  const first = useAsync<FirstLoad<Page>>(async (show) => {
+  const first = useAsync<FirstLoad<Page>>(async () => {
     const { gen, want } = state;
-    newestLoad.current += 1;
-    const mine = newestLoad.current;
-    const known = rows;
     let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
     const newest: Row[] = [...page[field]];
     while (newest.length < want && page.nextBefore !== null) {
-      // A new row has not to wait for all those below it.
-      const begun = (paging.joined(newest, known) ?? known).slice(0, want);
-      const soFar = { page: { ...page, [field]: begun }, gen: null };
-      if (mine !== newestLoad.current) return soFar;
-      show(soFar);
       page = await list({ limit: Math.min(want - newest.length, REQUEST_LIMIT), before: page.nextBefore });
       newest.push(...page[field]);
     }
@@ -107,8 +89,6 @@ export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row
         }
       : null,
     refresh() {
-      // What is still being loaded would be asked for again.
-      newestLoad.current += 1;
       dispatch({ type: 'reset', shown: rows.length });
       first.reload();
     },

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { cursorPaging } from './paging.ts';
 
 const SIZE = 3;
-const { initial, reducer, rows, joined, view } = cursorPaging<'matches', number>('matches', SIZE, String);
+const { initial, reducer, rows, view } = cursorPaging<'matches', number>('matches', SIZE);
 
 const page = (matches: number[], nextBefore: string | null) => ({ matches, nextBefore });
 const loaded = (gen: number, matches: number[], nextBefore: string | null) => ({
@@ -36,17 +36,7 @@ test('older rows are given up once nothing shows them', () => {
   const state = reducer(initial, { type: 'olderLoaded', gen: 0, page: page([6], '6') });
   expect(reducer(state, { type: 'firstShown', gen: 0 })).toBe(state);
   const changed = reducer(state, { type: 'reset', shown: 4 });
-  for (const gen of [null, 1]) expect(reducer(changed, { type: 'firstShown', gen }).older).toBeNull();
-});
-
-test.each([
-  ['a new row comes first', [10, 9, 8], [9, 8, 7, 6], [10, 9, 8, 7, 6]],
-  ['a row that moved up stands there once', [6, 9, 8], [9, 8, 7, 6, 5], [6, 9, 8, 5]],
-  ['a row that has gone is left out', [9, 7], [9, 8, 7, 6], [9, 7, 6]],
-  ['all are new to an empty list', [9, 8], [], [9, 8]],
-  ['nothing is told when others may lie between', [12, 11, 10], [9, 8], null],
-])('the newest rows join those that are known: %s', (_, newest, known, expected) => {
-  expect(joined(newest, known)).toEqual(expected);
+  expect(reducer(changed, { type: 'firstShown', gen: 1 }).older).toBeNull();
 });
 
 test('older rows can be asked for only when their answer would be kept', () => {

@@ -6,8 +6,8 @@ export type ListPage<F extends string, Row> = Record<F, Row[]> & { nextBefore: s
 
 export interface FirstLoad<Page> {
   page: Page;
-  /** The generation for which the load was started; null while it goes on. */
-  gen: number | null;
+  /** The generation for which the load was started. */
+  gen: number;
 }
 
 interface PagingState<Row> {
@@ -22,7 +22,7 @@ interface PagingState<Row> {
 
 type PagingAction<Page> =
   | { type: 'reset'; shown: number }
-  | { type: 'firstShown'; gen: number | null }
+  | { type: 'firstShown'; gen: number }
   | { type: 'olderAsked' }
   | { type: 'olderLoaded'; gen: number; page: Page }
   | { type: 'olderFailed'; gen: number; error: string };
@@ -35,11 +35,7 @@ interface PagingView {
 }
 
 /** The paging of one list, whose pages hold their rows under `field`. */
-export function cursorPaging<F extends string, Row>(
-  field: F,
-  pageSize: number,
-  rowKey: (row: Row) => string,
-) {
+export function cursorPaging<F extends string, Row>(field: F, pageSize: number) {
   type Page = ListPage<F, Row>;
   type First = Pick<AsyncState<FirstLoad<Page>>, 'data' | 'error' | 'loading'>;
   type State = PagingState<Row>;
@@ -87,13 +83,6 @@ export function cursorPaging<F extends string, Row>(
     return older === null ? newest : [...newest, ...older.rows];
   }
 
-  /** The newest rows before those that were known behind them; null when others may lie between. */
-  function joined(newest: readonly Row[], known: readonly Row[]): Row[] | null {
-    const keys = new Set(newest.map(rowKey));
-    const last = known.findLastIndex((row) => keys.has(rowKey(row)));
-    return last === -1 && known.length > 0 ? null : [...newest, ...known.slice(last + 1)];
-  }
-
   function view(state: State, first: First, loadingMore: boolean): PagingView {
     const older = following(state, first);
     const cursor = older === null ? (first.data?.page.nextBefore ?? null) : older.cursor;
@@ -104,5 +93,5 @@ export function cursorPaging<F extends string, Row>(
     };
   }
 
-  return { initial, reducer, rows, joined, view };
+  return { initial, reducer, rows, view };
 }
