@@ -22,6 +22,7 @@ import { readyWords } from './kit/ready-words.ts';
 import { errorMessage, orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
+import { OpponentsScreen } from './opponents/Opponents.tsx';
 import { useFocusInPanes } from './pane-focus.ts';
 import { screenOf, type Ways } from './screens.tsx';
 import { useSharedFacts } from './shared-facts.ts';
@@ -32,6 +33,7 @@ import {
   isCosmoView,
   keepsCosmoAttempts,
   keepsHistory,
+  keepsOpponents,
   matchFrom,
   railScreen,
   START,
@@ -141,6 +143,14 @@ function Inside({ cosmoSection }: AppProps) {
                   captureImport={captureImport}
                 />,
                 'history',
+              )}
+            </Pane>
+          )}
+          {keepsOpponents(view) && (
+            <Pane hidden={view.screen !== 'opponents'}>
+              {contained(
+                <OpponentsScreen visible={view.screen === 'opponents'} onOpen={ways.openOpponent} />,
+                'opponents',
               )}
             </Pane>
           )}

@@ -32,9 +32,13 @@ export function isCosmoView(view: View): boolean {
   return view.screen === 'cosmo-attempt' || COSMO_SCREENS.includes(view.screen as RailScreen);
 }
 
-/** History stays alive behind a match that was opened from it. */
+/** A list stays alive behind what was opened from it. */
 export function keepsHistory(view: View): boolean {
   return view.screen === 'history' || (view.screen === 'match' && view.from === 'history');
+}
+
+export function keepsOpponents(view: View): boolean {
+  return railScreen(view) === 'opponents';
 }
 
 export function keepsCosmoAttempts(view: View): boolean {
