@@ -74,7 +74,7 @@ const STEPS: Readonly<Record<string, Step>> = {
 /** Makes the window as high as what scrolls in it. */
 async function showAll(page: Page, width: number): Promise<void> {
   const height = await page.evaluate(() => {
-    const scrollers = [...document.querySelectorAll('main, main *')].filter(
+    const scrollers = [...document.querySelectorAll('main > :not([hidden]), main > :not([hidden]) *')].filter(
       (element) => getComputedStyle(element).overflowY === 'auto',
     );
     const beyond = scrollers.map(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight);
