@@ -72,10 +72,10 @@ export function buildBattleLog(
     actions.push(nova);
   }
   for (const action of numbered.slice(passed)) actions.push(action);
-  const retargeting = { retargets: 0 };
   reportConnections(packets, reading);
-  const selections = placeSelections(packets.selections, actions, places, retargeting, issues);
-  reportTotals(reading, retargeting.retargets, remarks.nonFinite.nonFiniteFloats);
+  const selections = placeSelections(packets.selections, actions, places, issues);
+  const retargets = actions.filter((action) => action.kind === 'skill' && action.declared?.retargeted).length;
+  reportTotals(reading, retargets, remarks.nonFinite.nonFiniteFloats);
 
   const result = actions.find((action) => action.kind === 'result');
   return {
@@ -89,7 +89,7 @@ export function buildBattleLog(
     sharedHits: reading.counters.shared,
     breakdownMismatches: reading.counters.mismatches,
     selections,
-    retargets: retargeting.retargets,
+    retargets,
     actionCounts,
     isCut: packets.isCut || reading.hits > MAX_FIGHT_HITS,
     undecodable: reading.undecodable,

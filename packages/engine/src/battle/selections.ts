@@ -57,7 +57,6 @@ export function placeSelections(
   selections: readonly RawSelection[],
   actions: readonly BattleAction[],
   places: ReadonlyMap<BattleAction, FramePlace>,
-  counters: { retargets: number },
   issues: string[],
 ): SkillSelection[] {
   const flows = actionFrames(actions, places);
@@ -74,7 +73,7 @@ export function placeSelections(
     if (owner.skill !== null) latest.set(owner, selection);
   }
   for (const [{ skill }, selection] of latest) {
-    if (skill !== null) declare(skill, selection, counters, issues);
+    if (skill !== null) declare(skill, selection, issues);
   }
   return selections
     .toSorted((a, b) => a.packetId - b.packetId || comparePlaces(a.place, b.place))
@@ -125,16 +124,10 @@ function firstAfter(frames: readonly ActionFrame[], sequence: bigint): ActionFra
   return frames[low];
 }
 
-function declare(
-  skill: SkillAction,
-  selection: RawSelection,
-  counters: { retargets: number },
-  issues: string[],
-): void {
+function declare(skill: SkillAction, selection: RawSelection, issues: string[]): void {
   const { packetId, targetUnitId, slot, result } = selection;
   const accepted = packetId === PID_BATTLE_SELECT_SKILL_NOT || result === RESULT_OK;
   const retargeted = accepted && targetUnitId !== pickedOf(skill);
-  if (retargeted) counters.retargets += 1;
   const before = `Action ${skill.actionId} (DoSkill): the selection before it`;
   if (!accepted) {
     addIssue(
