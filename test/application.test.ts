@@ -368,7 +368,7 @@ test.each([
     const total = 'orvane.cosmo.attempts().then((page) => page.total, () => null)';
     expect(await app.evaluate(total)).toBe(table === 'cosmo_attempts' ? 0 : null);
     await click('[data-action="cosmo-erase"]');
-    await says('Press the button again within a minute to erase.');
+    await says('Press “Erase everything” within a minute to erase.');
     await click('[data-action="cosmo-erase"]');
     await says(erased);
     await says('0 attempts kept.');

@@ -5,6 +5,7 @@ import type {
   CosmoAttemptsPage,
   CosmoAttemptsRequest,
   CosmoBossSummary,
+  CosmoHealth,
 } from '@orvane/shared';
 import { useRef, useState } from 'react';
 import { Field, Select } from '../kit/controls.tsx';
@@ -17,7 +18,7 @@ import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { AttemptRow } from './AttemptRow.tsx';
 import { LocalOnlyLine, UnavailableNotice } from './pieces.tsx';
-import { foldGiveUps, groupKeys, type Sitting, sittings } from './sittings.ts';
+import { foldGiveUps, type Sitting, sittings } from './sittings.ts';
 import {
   attemptTime,
   type BossName,
@@ -81,12 +82,6 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
 
   const now = useNow();
   const list = useRef<HTMLDivElement>(null);
-  const [known] = useState(() => new Map<string, string>());
-  const shown = sittings(rows);
-  const keys = groupKeys(
-    shown.map((sitting) => sitting.rows),
-    known,
-  );
   const all = bosses.data ?? [];
   const bossOf = (row: CosmoAttemptRow) =>
     bossName(all.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
@@ -98,7 +93,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
       <ScreenHeader title={t('common.screen.cosmo-attempts')}>
         {first.data === null
           ? first.error === null && t('cosmo.loading')
-          : !unopened && t('cosmo.attempts.summary', { n: first.data.page.total })}
+          : !unopened && summaryText(first.data.page.total, filtered ? health.data : null)}
       </ScreenHeader>
       <Filters filters={filters} bosses={all} onChange={choose} />
       <div className="screen-fixed__list" ref={list} tabIndex={-1}>
@@ -113,8 +108,14 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}
           />
         )}
-        {shown.map((sitting, at) => (
-          <SittingBlock key={keys[at]} sitting={sitting} bossOf={bossOf} now={now} onOpen={onOpen} />
+        {sittings(rows).map((sitting) => (
+          <SittingBlock
+            key={keyOf(sitting.rows)}
+            sitting={sitting}
+            bossOf={bossOf}
+            now={now}
+            onOpen={onOpen}
+          />
         ))}
         {older !== null && (
           <OlderRows
@@ -126,6 +127,13 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
       </div>
     </div>
   );
+}
+
+/** With the number of all attempts, for those that fit the filters. */
+function summaryText(n: number, all: CosmoHealth | null): string {
+  return all === null
+    ? t('cosmo.attempts.summary', { n })
+    : t('cosmo.attempts.summaryOf', { n: formatInteger(n), total: all.attempts });
 }
 
 interface FiltersProps {
@@ -216,24 +224,25 @@ interface ListProps {
   onOpen(battleUid: string): void;
 }
 
+/** The oldest attempt stays in its group, also when newer ones join it: what is open there stays open. */
+function keyOf(rows: readonly CosmoAttemptRow[]): string | undefined {
+  return rows.at(-1)?.battleUid;
+}
+
 function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
-  const [known] = useState(() => new Map<string, string>());
   const lines = foldGiveUps(sitting.rows);
-  const keys = groupKeys(lines, known);
   const runs = lines.filter((rows) => rows.length > 1).length;
   return (
     <section style={{ '--attempts': lines.length - runs, '--runs': runs }}>
       <SittingHead sitting={sitting} now={list.now} />
       <ul>
-        {lines.map((rows, at) => {
-          const [row] = rows;
-          if (row === undefined) return null;
-          return rows.length === 1 ? (
-            <Attempt key={keys[at]} row={row} {...list} />
+        {lines.map((rows) =>
+          rows.length === 1 ? (
+            <Attempt key={keyOf(rows)} row={rows[0]!} {...list} />
           ) : (
-            <GiveUpRun key={keys[at]} rows={rows} {...list} />
-          );
-        })}
+            <GiveUpRun key={keyOf(rows)} rows={rows} {...list} />
+          ),
+        )}
       </ul>
     </section>
   );

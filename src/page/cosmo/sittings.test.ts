@@ -1,6 +1,6 @@
 import type { CosmoAttemptRow } from '@orvane/shared';
 import { expect, test } from 'vitest';
-import { foldGiveUps, groupKeys, sittings } from './sittings.ts';
+import { foldGiveUps, sittings } from './sittings.ts';
 
 const attempt = (at: string | null, parts: Partial<CosmoAttemptRow> = {}) =>
   ({
@@ -36,22 +36,4 @@ test('give-ups count for nothing, and two in a row become one line', () => {
   ];
   expect(ids(foldGiveUps(rows))).toEqual([['10:04', '10:03'], ['10:02'], ['10:01']]);
   expect(sittings(rows.filter((row) => row.gaveUp))[0]).toMatchObject({ scored: 0, best: null });
-});
-
-test('a group keeps its name while attempts come before and behind it, and no two have the same', () => {
-  const known = new Map<string, string>();
-  const keys = (...groups: string[][]) =>
-    groupKeys(
-      groups.map((times) => times.map((at) => attempt(at))),
-      known,
-    );
-  expect(keys(['10:05', '10:04'], ['08:00'])).toEqual(['10:05', '08:00']);
-  expect(keys(['12:00'], ['10:06', '10:05', '10:04'], ['08:00', '07:59'])).toEqual([
-    '12:00',
-    '10:05',
-    '08:00',
-  ]);
-  expect(keys(['10:06', '10:05'], ['10:04'], ['07:59'])).toEqual(['10:05', '10:04', '08:00']);
-  // Its own name went with an attempt that had joined it.
-  expect(keys(['12:00'], ['10:06'], ['10:05'])).toEqual(['12:00', '10:05', '10:05+']);
 });

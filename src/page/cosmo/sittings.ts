@@ -37,26 +37,6 @@ function sittingOf(rows: CosmoAttemptRow[]): Sitting {
   };
 }
 
-/**
- * Names each group by an attempt of it, and goes on to do so while others come before and behind: what the player has
- * opened there stays open. `known` holds the names that were given.
- */
-export function groupKeys(
-  groups: readonly (readonly CosmoAttemptRow[])[],
-  known: Map<string, string>,
-): string[] {
-  const given = new Set<string | undefined>([undefined]);
-  return groups.map((rows) => {
-    const names = rows.map(({ battleUid }) => known.get(battleUid));
-    let key = names.find((name) => !given.has(name)) ?? rows[0]?.battleUid ?? '';
-    // A group that came apart can have left this name to its other half.
-    while (given.has(key)) key += '+';
-    given.add(key);
-    for (const { battleUid } of rows) known.set(battleUid, key);
-    return key;
-  });
-}
-
 /** Each line is one attempt, or two and more give-ups in a row. */
 export function foldGiveUps(rows: readonly CosmoAttemptRow[]): CosmoAttemptRow[][] {
   const lines: CosmoAttemptRow[][] = [];
