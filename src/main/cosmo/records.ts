@@ -1,17 +1,11 @@
 // Shapes what the store holds for the page: with names, portraits and seasons, and without what is the store's own.
 import type { RaidLookup } from '@orvane/catalog';
-import type {
-  CosmoAttemptSummary,
-  CosmoBossLine,
-  CosmoStoredAttempt,
-  CosmoStoreSettings,
-} from '@orvane/cosmo';
+import type { CosmoAttemptSummary, CosmoBossLine, CosmoStoredAttempt } from '@orvane/cosmo';
 import type {
   CosmoAttemptDetail,
   CosmoAttemptRow,
   CosmoBossSummary,
   CosmoSeason,
-  CosmoSettings,
   UnitRef,
 } from '@orvane/shared';
 
@@ -47,10 +41,6 @@ export function attemptInfo(
     units: units.map((unit) => ({ ...unit, ...nameOf(unit.templateId, names) })),
     record: record && { ...record, team: record.templates.map(names) },
   };
-}
-
-export function settingsInfo(settings: CosmoStoreSettings, available: boolean): CosmoSettings {
-  return { available, ...settings };
 }
 
 /** A season of a series that the page has no words for is told by its id alone. */

@@ -6,7 +6,6 @@ import type { RaidLookup } from '@orvane/catalog';
 import {
   type CosmoRederiveResult,
   type CosmoStore,
-  type CosmoStoreHealth,
   type CosmoStoreSettings,
   DEFAULT_COSMO_SETTINGS,
   type RederiveOptions,
@@ -38,7 +37,7 @@ import type { Unsaved } from '../contracts/unsaved.ts';
 import { readCosmoBattleLog } from './fight-from-frames.ts';
 import type { LocalOnlyLog } from './log.ts';
 import type { CosmoOpened } from './open.ts';
-import { attemptInfo, attemptRow, bossInfo, type Names, settingsInfo } from './records.ts';
+import { attemptInfo, attemptRow, bossInfo, type Names } from './records.ts';
 import { CosmoSink, type EraseScope } from './sink.ts';
 
 export interface CosmoSourceOptions {
@@ -52,8 +51,6 @@ export interface CosmoSourceOptions {
   drift: () => boolean;
   /** Milliseconds since 1970. */
   now?: () => number;
-  /** Makes the token that confirms an erase. */
-  token?: () => string;
   catalog?: () => CatalogView | null;
   /** The protocol generation of that version. */
   schema?: (version: string | null) => ProtocolSchema | null;
@@ -79,7 +76,7 @@ type Erased = Extract<CosmoEraseAnswer, { state: 'erased' }>;
 
 const UNKNOWN_COUNTS = { attempts: null, infos: null, orphans: null, copies: null };
 
-const NOTHING_HELD: CosmoStoreHealth = {
+const NOTHING_HELD: Omit<CosmoHealth, 'available' | 'failure' | 'notRecorded'> = {
   attempts: 0,
   byStatus: { complete: 0, unfinished: 0, 'end-only': 0 },
   frames: 0,
@@ -89,7 +86,7 @@ const NOTHING_HELD: CosmoStoreHealth = {
   undecodableFrames: 0,
   checksFailing: 0,
   infos: 0,
-  orphans: { refused: 0, 'tag-mismatch': 0, superseded: 0, truncated: 0, conflict: 0 },
+  orphans: {},
 };
 
 export class CosmoSource {
@@ -158,13 +155,13 @@ export class CosmoSource {
   health(): CosmoHealth {
     const { notRecorded } = this.sink;
     if (this.#store === null) {
-      return { available: false, failure: this.#failure, ...NOTHING_HELD, orphans: {}, notRecorded };
+      return { available: false, failure: this.#failure, ...NOTHING_HELD, notRecorded };
     }
     return { available: true, failure: this.sink.trouble, ...this.#store.health(), notRecorded };
   }
 
   settings(): CosmoSettings {
-    return settingsInfo(this.#store?.settings() ?? DEFAULT_COSMO_SETTINGS, this.#store !== null);
+    return { available: this.#store !== null, ...(this.#store?.settings() ?? DEFAULT_COSMO_SETTINGS) };
   }
 
   setSettings(patch: CosmoSettingsPatch): CosmoSettings {
@@ -172,12 +169,12 @@ export class CosmoSource {
     this.#options.log.log('info', 'cosmo.settings', { recording: saved.recording });
     if (patch.retention !== undefined) this.applyRetention();
     this.#publish({ reason: 'settings', count: 0 });
-    return settingsInfo(saved, true);
+    return { available: true, ...saved };
   }
 
   /** Erases when the same request comes again in time with the token that it was answered with. */
   erase(request: CosmoEraseRequest): CosmoEraseAnswer {
-    const { now = Date.now, token = () => randomBytes(16).toString('hex') } = this.#options;
+    const { now = Date.now } = this.#options;
     const pending = this.#pendingErase;
     const isConfirmed =
       pending !== null &&
@@ -186,8 +183,9 @@ export class CosmoSource {
       request.raidGroup === pending.request.raidGroup &&
       now() <= pending.until;
     if (!isConfirmed) {
-      this.#pendingErase = { token: token(), request, until: now() + ERASE_TOKEN_MS };
-      return { state: 'confirm', token: this.#pendingErase.token };
+      const token = randomBytes(16).toString('hex');
+      this.#pendingErase = { token, request, until: now() + ERASE_TOKEN_MS };
+      return { state: 'confirm', token };
     }
     this.#pendingErase = null;
     return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup);

@@ -272,7 +272,7 @@ export class PveTracker implements Claimer {
     this.#counts.modes[mode.name].attempts += 1;
     const { arrivalTicks: lastTicks, interfaceId, tsResolution } = frame;
     const draft = this.#recording?.attemptDraft(opening, uid, frame, packet, battleType) ?? null;
-    this.#carry(connection, { mode, uid, connection, lastTicks, interfaceId, tsResolution, draft });
+    this.#carry({ mode, uid, connection, lastTicks, interfaceId, tsResolution, draft });
   }
 
   /** From here on the connection's battle frames are a ranked match's. */
@@ -324,7 +324,8 @@ export class PveTracker implements Claimer {
     this.#recording?.ownConnection(connection);
     connection.strays = noStrays();
     this.#release(attempt);
-    this.#carry(connection, attempt);
+    attempt.connection = connection;
+    this.#carry(attempt);
   }
 
   // ---- Its end. ----
@@ -379,9 +380,9 @@ export class PveTracker implements Claimer {
 
   // ---- Open attempts and their connections. ----
 
-  /** Gives a connection an attempt to carry, as the newest of all. */
-  #carry(connection: Connection, attempt: OpenAttempt): void {
-    attempt.connection = connection;
+  /** From here on the attempt's connection carries it, as the newest of all. */
+  #carry(attempt: OpenAttempt): void {
+    const { connection } = attempt;
     connection.battle = attempt;
     this.#attempts.add(attempt);
     const carried = this.#carriedBy(connection);
