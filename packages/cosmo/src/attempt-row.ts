@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
-import type { HeldFrame, PveAttempt, PveChecks, PveOutcome, PveStatus } from '@orvane/engine';
+import type { HeldFrame, PveAttempt, PveOutcome, PveStatus } from '@orvane/engine';
 import { insertRow, type SqlInteger, type SqliteDriver } from '@orvane/store';
 import { exactUid } from './arguments.ts';
 import { canonicalJson } from './canonical.ts';
@@ -88,9 +88,9 @@ export function attemptRow(attempt: PveAttempt, account: string | null, at: stri
     started_at: instant(attempt.startedTicks),
     ended_at: instant(end?.arrivalTicks),
     account,
-    enemy_templates: enemyText(attempt.enemyTemplates),
+    enemy_templates: attempt.enemyTemplates && JSON.stringify(attempt.enemyTemplates),
     other_ids: JSON.stringify(attempt.otherIds),
-    checks: checksText(attempt.checks),
+    checks: JSON.stringify(attempt.checks),
     schema_version: attempt.schemaVersion,
     derived_revision: COSMO_REVISION,
     content_hash: contentHash(attempt, account),
@@ -110,28 +110,6 @@ export function attemptRow(attempt: PveAttempt, account: string | null, at: stri
 
 export function flag(value: boolean | null | undefined): Flag | null {
   return value === null || value === undefined ? null : value ? 1 : 0;
-}
-
-function enemyText(templates: PveAttempt['enemyTemplates']): string | null {
-  return templates && JSON.stringify({ atStart: templates.atStart, joining: templates.joining });
-}
-
-const CHECKS: readonly (keyof PveChecks)[] = [
-  'C1',
-  'C2',
-  'C3',
-  'C4',
-  'C5',
-  'C6',
-  'C7',
-  'C8-turns',
-  'C8-hp',
-  'C8-share',
-];
-
-/** The checks in their fixed order, so that equal checks have equal texts. */
-export function checksText(checks: PveChecks): string {
-  return JSON.stringify(Object.fromEntries(CHECKS.map((name) => [name, checks[name]])));
 }
 
 // ---- What tells copies apart. ----

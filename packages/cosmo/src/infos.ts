@@ -33,7 +33,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
   const after = info.afterBattleUid === null ? null : exactUid(info.afterBattleUid);
   const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
   const contentHash = sha256Hex(canonicalJson(info));
-  const key = recordsKey(records.map(recordValues));
+  const told = JSON.stringify(records.map(recordValues));
 
   return driver.transaction(() => {
     const twin = driver
@@ -44,7 +44,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
          ORDER BY id`,
       )
       .all(...figures, shifted(observedAt, -INFO_TWIN_MS), shifted(observedAt, INFO_TWIN_MS))
-      .find(({ id }) => recordsKey(storedRecords(driver, id).map(Object.values)) === key);
+      .find(({ id }) => JSON.stringify(storedRecords(driver, id).map(Object.values)) === told);
     if (twin !== undefined) {
       if (twin.after_battle_uid === null && after !== null) {
         driver.prepare('UPDATE cosmo_info SET after_battle_uid = ? WHERE id = ?').run(after, twin.id);
@@ -69,11 +69,6 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
 
 function shifted(at: string, milliseconds: number): string {
   return new Date(Date.parse(at) + milliseconds).toISOString();
-}
-
-/** Tells lists of records apart, stored or not. */
-function recordsKey(records: readonly unknown[][]): string {
-  return JSON.stringify(records.map((values) => values.map((value) => (value === null ? null : `${value}`))));
 }
 
 function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {

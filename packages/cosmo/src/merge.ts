@@ -1,7 +1,7 @@
 // Joins the two halves of an attempt: one copy that saw no end, and one that saw nothing but the end.
 import { sha256Hex } from '@orvane/base';
 import type { HeldFrame, PveChecks } from '@orvane/engine';
-import { type AttemptRow, checksText, framesHash } from './attempt-row.ts';
+import { type AttemptRow, framesHash } from './attempt-row.ts';
 import { warningsOf } from './decide.ts';
 
 interface Half {
@@ -80,5 +80,5 @@ function addCounts(a: string, b: string): string {
 function joinChecks(first: string, last: string): string {
   const { C1, C2 }: PveChecks = JSON.parse(first);
   const ofEnd: PveChecks = JSON.parse(last);
-  return checksText({ ...ofEnd, C1, C2, 'C8-turns': null, 'C8-hp': null, 'C8-share': null });
+  return JSON.stringify({ ...ofEnd, C1, C2, 'C8-turns': null, 'C8-hp': null, 'C8-share': null });
 }

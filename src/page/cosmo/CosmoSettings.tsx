@@ -28,32 +28,28 @@ const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
 export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
-  const [saved, setSaved] = useState<CosmoSettings | null>(null);
+  const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
     error: unread,
     reload,
   } = useAsync(async () => {
     const { cosmo } = orvane();
-    const [settings, figures] = await Promise.all([cosmo.settings.get(), cosmo.health()]);
-    setSaved(settings);
+    const [saved, figures] = await Promise.all([cosmo.settings.get(), cosmo.health()]);
+    setSettings(saved);
     return figures;
   }, 'settings-cosmo');
   useIpcEvent('cosmo:changed', reload);
-  /** What was chosen and is still on its way: it is shown as if it were saved. */
-  const [saving, setSaving] = useState<readonly CosmoSettingsPatch[]>([]);
   const { running, error, failed, run } = useAction<keyof typeof FAILED>();
   const erasing = running === 'erase';
   const save = (patch: CosmoSettingsPatch) =>
     run(async () => {
-      setSaving((before) => [...before, patch]);
+      // Shown at once, as if it were saved; a choice that is refused springs back.
+      setSettings((before) => before && { ...before, ...patch });
       try {
-        const settings = await orvane().cosmo.settings.set(patch);
-        setSaved(settings);
-        onSection(settings.sectionEnabled);
-        reload();
+        onSection((await orvane().cosmo.settings.set(patch)).sectionEnabled);
       } finally {
-        setSaving((before) => before.filter((one) => one !== patch));
+        reload();
       }
     }, 'save');
 
@@ -61,7 +57,6 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
   const failure = (name: keyof typeof FAILED) =>
     failed === name && error !== null && <Notice tone="error">{t(FAILED[name], { error })}</Notice>;
 
-  const settings: CosmoSettings | null = saved && Object.assign({}, saved, ...saving);
   const open = health?.available === true && settings !== null;
   const untouched = open && !settings.sectionEnabled && !settings.recording;
   return (
