@@ -119,10 +119,6 @@ export class CosmoStore {
     }
   }
 
-  get isOpen(): boolean {
-    return this.#context !== null;
-  }
-
   close(): void {
     this.#context?.driver.close();
     this.#context = null;

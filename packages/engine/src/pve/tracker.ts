@@ -51,13 +51,13 @@ const PAGE_NAMES = ['PREVIEW', 'TOTAL_RANKING_LIST', 'BOSS_RANKING_LIST', 'PROFI
 const NEC_OK = 'NEC_OK';
 /** How long after its last frame a fight can go on over another connection. */
 const REJOIN_SECONDS = 300;
-/** Of all connections together. One client fights one fight at a time. */
-const MAX_OPEN_ATTEMPTS = 64;
+/** Open attempts of one connection, and of all together. One client fights one fight at a time. */
+const MAX_OF_CONNECTION = 2;
+const MAX_OF_ALL = 64;
 
 export class PveTracker implements Claimer {
   readonly #schema: ProtocolSchema;
   readonly #attemptSeconds: number;
-  readonly #maxOpenAttempts: number;
   readonly #maxAttemptFrames: number;
   readonly #recording: Recording | null;
 
@@ -86,7 +86,6 @@ export class PveTracker implements Claimer {
   constructor({ schema, sink, floods = null, ...limits }: PveTrackerOptions) {
     this.#schema = schema;
     this.#attemptSeconds = limits.attemptSeconds ?? 1800;
-    this.#maxOpenAttempts = limits.maxOpenAttempts ?? 2;
     this.#maxAttemptFrames = limits.maxAttemptFrames ?? 4096;
     this.#recording = sink ? new Recording(sink, schema, this.#maxAttemptFrames, floods) : null;
 
@@ -386,8 +385,8 @@ export class PveTracker implements Claimer {
     connection.battle = attempt;
     this.#attempts.add(attempt);
     const carried = this.#carriedBy(connection);
-    if (carried.length > this.#maxOpenAttempts) this.#closeAttempt(carried[0]!, 'capped');
-    else if (this.#attempts.size > MAX_OPEN_ATTEMPTS) this.#closeAttempt([...this.#attempts][0]!, 'capped');
+    if (carried.length > MAX_OF_CONNECTION) this.#closeAttempt(carried[0]!, 'capped');
+    else if (this.#attempts.size > MAX_OF_ALL) this.#closeAttempt([...this.#attempts][0]!, 'capped');
   }
 
   #release(attempt: OpenAttempt): void {

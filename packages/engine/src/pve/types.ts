@@ -313,8 +313,6 @@ export interface PveTrackerOptions {
   schema: ProtocolSchema;
   /** Capture time without a battle frame after which an attempt is given up. Default 1800. */
   attemptSeconds?: number | null;
-  /** Open attempts of one connection. Default 2. */
-  maxOpenAttempts?: number | null;
   /** Without one, frames are claimed and nothing is recorded. */
   sink?: PveSink | null;
   /** Only for a live capture, as for its session. */
