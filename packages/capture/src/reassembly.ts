@@ -225,7 +225,7 @@ export class TcpFeeder {
     this.stats.segments++;
     const { sport, dport, seq, flags, payloadStart, payloadEnd } = this.#segment;
     if (!isServerPort(sport) && !isServerPort(dport)) return;
-    if (this.#options.ownBytes) packet.bytes = packet.bytes.slice();
+    if (this.#options.ownBytes) packet.bytes = new Uint8Array(packet.bytes);
     const names = this.#names.find(packet.bytes, this.#segment);
     const isSyn = (flags & TCP_SYN) !== 0;
     if (this.#book.isBuried(names.connectionKey, isSyn, packet)) {
