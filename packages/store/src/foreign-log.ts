@@ -1,4 +1,5 @@
-// Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
+// Keeps the write-ahead log of a lost database away from the copy that a player put in its place. SQLite's ordinary journal
+// would need no such care, but with it a match takes twice as long to store.
 import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode, renameRetrying } from '@orvane/base';

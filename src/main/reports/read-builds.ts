@@ -1,7 +1,7 @@
 // Reads what players' newest builds add up to: the part of the builds report that takes long.
 import { addUp, type SetContext } from '@orvane/stats';
 import {
-  countFates,
+  countStandings,
   newestBuilds,
   type PlayerGroup,
   type SqliteDriver,
@@ -18,14 +18,14 @@ import {
 
 export interface BuildReading {
   /** Of all matches. */
-  fates: ReturnType<typeof countFates>;
+  standings: ReturnType<typeof countStandings>;
   reach: BuildReach & { unknownPotentials: number };
   champions: ChampionBuilds[];
 }
 
 /** What one group of players adds to it. */
 export interface GroupReading {
-  fates: BuildReading['fates'];
+  standings: BuildReading['standings'];
   reach: BuildReading['reach'];
   tallies: ChampionTally[];
 }
@@ -40,7 +40,7 @@ export function readGroup(driver: SqliteDriver, catalog: SetContext, group: Play
       if (page.done) {
         const unknown = group.reader === 0 ? unknownPotentials(driver) : 0;
         const reach = { ...page.value, unknownPotentials: unknown };
-        return { fates: countFates(driver), reach, tallies: champions.tallies() };
+        return { standings: countStandings(driver), reach, tallies: champions.tallies() };
       }
       for (const build of page.value) {
         champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
@@ -50,10 +50,10 @@ export function readGroup(driver: SqliteDriver, catalog: SetContext, group: Play
 }
 
 export function joinReadings([first, ...others]: readonly GroupReading[], catalog: SetContext): BuildReading {
-  const { fates, reach, tallies } = first!;
+  const { standings, reach, tallies } = first!;
   for (const other of others) addUp(reach, other.reach);
   return {
-    fates,
+    standings,
     reach,
     champions: championBuilds([tallies, ...others.map((other) => other.tallies)].flat(), catalog),
   };

@@ -2,7 +2,6 @@
 import type { CompositionRow, CompositionStats, SideFilter, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { addedUp } from './add-up.ts';
-import { untilChanged } from './changes.ts';
 import { ofSide } from './fight-tallies.ts';
 import { checkSide, populationOf, rosters, weekOfScope } from './population.ts';
 import { sumsOf } from './statistics.ts';
@@ -13,30 +12,26 @@ export function compositionStats(
   options: StatsScope & { side?: SideFilter } = {},
 ): CompositionStats {
   const side = checkSide(options.side ?? 'self');
-  const weekOf = weekOfScope(options);
-  // The list is long where every match met another team.
-  return untilChanged(context.driver, `compositions ${side} ${weekOf}`, () => {
-    const sums = sumsOf(context, weekOf);
-    const population = populationOf(sums);
-    const teams = addedUp(ofSide(side, sums).flatMap(({ compositions }) => compositions));
-    const rows = Array.from(
-      teams,
-      ([composition, results]): CompositionRow => ({
-        templateIds: JSON.parse(`[${composition}]`),
-        count: results.matches,
-        ...winRecord(results),
-      }),
-    );
-    return {
-      rows: rows.sort((a, b) => b.count - a.count || compareLists(a.templateIds, b.templateIds)),
-      denominators: {
-        ...population,
-        side,
-        rosters: rosters(population, side),
-        complete: rows.reduce((sum, { count }) => sum + count, 0),
-      },
-    };
-  });
+  const sums = sumsOf(context, weekOfScope(options));
+  const population = populationOf(sums);
+  const teams = addedUp(ofSide(side, sums).map(({ compositions }) => compositions));
+  const rows = Array.from(
+    teams,
+    ([composition, results]): CompositionRow => ({
+      templateIds: JSON.parse(`[${composition}]`),
+      count: results.matches,
+      ...winRecord(results),
+    }),
+  );
+  return {
+    rows: rows.sort((a, b) => b.count - a.count || compareLists(a.templateIds, b.templateIds)),
+    denominators: {
+      ...population,
+      side,
+      rosters: rosters(population, side),
+      complete: rows.reduce((sum, { count }) => sum + count, 0),
+    },
+  };
 }
 
 function compareLists(a: readonly number[], b: readonly number[]): number {

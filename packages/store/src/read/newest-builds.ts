@@ -10,8 +10,8 @@ import type {
   StoredUnitDetail,
 } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { QUALIFYING_SQL } from './fates.ts';
 import { type MatchPage, matchPages } from './match-pages.ts';
+import { QUALIFYING_SQL } from './qualifying-matches.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
 

@@ -1,4 +1,4 @@
-// Which matches the statistics count, and why the others are left out.
+// How many matches the statistics are made from, and how many are left out of them.
 import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
@@ -31,9 +31,9 @@ export function statsPopulation(context: StoreContext, scope: StatsScope = {}): 
   return populationOf(sumsOf(context, weekOfScope(scope)));
 }
 
-export function populationOf({ fates }: Pick<WeekSums, 'fates'>): StatsPopulation {
-  const { qualifying, ...excluded } = fates;
-  const matches = Object.values(fates).reduce((sum, count) => sum + count, 0);
+export function populationOf({ standings }: Pick<WeekSums, 'standings'>): StatsPopulation {
+  const { qualifying, ...excluded } = standings;
+  const matches = Object.values(standings).reduce((sum, count) => sum + count, 0);
   return { matches, qualifying, excluded };
 }
 

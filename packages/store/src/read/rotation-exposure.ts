@@ -17,8 +17,8 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
   let withRotation = 0;
   let weeks = 0;
   for (const { weekOf: week, facts } of sumsByWeek(context)) {
-    const { fates, self, opponent } = facts;
-    const matches = fates.qualifying;
+    const { standings, self, opponent } = facts;
+    const matches = standings.qualifying;
     if (matches === 0 || (weekOf !== null && week !== weekOf)) continue;
     const entries = rotationOf(context.driver, week);
     if (entries === null) continue;

@@ -4,8 +4,8 @@ import type { BuildGear, StatRef, StoredUnitBuild, UnitBuildRef, UnitBuilds } fr
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf, idText } from '../ids.ts';
-import { QUALIFYING_SQL } from './fates.ts';
 import { statsPopulation } from './population.ts';
+import { QUALIFYING_SQL } from './qualifying-matches.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, listOf, numbersOf } from './values.ts';
 import { matchWeeks } from './week-readings.ts';

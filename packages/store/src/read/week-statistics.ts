@@ -2,7 +2,6 @@
 import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { addedUp, addName, addNumbers, type Named } from './add-up.ts';
-import { countFates, type Fate, noFates, QUALIFYING_SQL } from './fates.ts';
 import {
   addFight,
   type FightTallies,
@@ -11,10 +10,11 @@ import {
   noTallies,
   type SideTallies,
 } from './fight-tallies.ts';
+import { countStandings, noStandings, QUALIFYING_SQL, type Standing } from './qualifying-matches.ts';
 
 export interface WeekSums {
-  /** How many matches met each. */
-  fates: Record<Fate, number>;
+  /** How many matches have each. */
+  standings: Record<Standing, number>;
   /** The units of the matches that do not count. */
   otherUnits: ReadonlyMap<number, Named>;
   self: SideSums;
@@ -30,8 +30,8 @@ export interface WeekSums {
 /** What the teams of one side did. */
 export interface SideSums {
   units: ReadonlyMap<number, UnitUse>;
-  /** By the team's four units, ascending, with commas in between. A table for each week: only their list joins so many. */
-  compositions: readonly ReadonlyMap<string, Results>[];
+  /** By the team's four units, ascending, with commas in between. */
+  compositions: ReadonlyMap<string, Results>;
   draftObserved: number;
   preBanObserved: number;
   fights: FightTallies;
@@ -80,7 +80,7 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
   const matches = readMatches(driver, weekOf);
   const fights = readFights(driver, matches);
   return {
-    fates: countFates(driver, { weekOf }),
+    standings: countStandings(driver, { weekOf }),
     otherUnits: readOtherUnits(driver, weekOf),
     self: { ...sumUpTeams(matches.map((match) => match.self)), fights: fights.self },
     opponent: { ...sumUpTeams(matches.map((match) => match.opponent)), fights: fights.opponent },
@@ -105,7 +105,7 @@ export function joinSums(weeks: readonly WeekSums[]): WeekSums {
   const side = (who: 'self' | 'opponent'): SideSums => ({
     ...total({ draftObserved: 0, preBanObserved: 0 }, (week) => week[who]),
     units: tables((week) => week[who].units),
-    compositions: weeks.flatMap((week) => week[who].compositions),
+    compositions: tables((week) => week[who].compositions),
     fights: joinTallies(weeks.map((week) => week[who].fights)),
   });
   const bans = (phase: 'preBans' | 'draftBans'): BanSums => ({
@@ -113,7 +113,7 @@ export function joinSums(weeks: readonly WeekSums[]): WeekSums {
     units: tables((week) => week[phase].units),
   });
   return {
-    fates: total(noFates(), (week) => week.fates),
+    standings: total(noStandings(), (week) => week.standings),
     otherUnits: tables((week) => week.otherUnits),
     self: side('self'),
     opponent: side('opponent'),
@@ -251,7 +251,7 @@ function sumUpTeams(teams: readonly Team[]): Omit<SideSums, 'fights'> {
   }
   return {
     units,
-    compositions: [compositions],
+    compositions,
     draftObserved: teams.filter(isDraftObserved).length,
     preBanObserved: teams.filter(({ player }) => (player?.preBan ?? null) !== null).length,
   };

@@ -1,4 +1,4 @@
-// What becomes of a stored match in the statistics: it counts, or there is a reason why not.
+// Tells which stored matches count in the statistics, and why the others do not.
 import type { SqliteDriver } from '../driver.ts';
 import { RANKED_TYPES } from '../stored-record.ts';
 
@@ -8,9 +8,9 @@ const RANKED = `mode IN (${RANKED_TYPES.map((type) => `'${type}'`).join(', ')})`
 export const QUALIFYING_SQL = `(status = 'complete' AND conflict = 0 AND ${RANKED}
   AND issues = '[]' AND holds = '[]' AND self_team IS NOT NULL)`;
 
-export type Fate = 'qualifying' | 'unfinished' | 'held' | 'conflicting' | 'notRanked' | 'qualityIssues';
+export type Standing = 'qualifying' | 'unfinished' | 'held' | 'conflicting' | 'notRanked' | 'qualityIssues';
 
-const FATE_SQL = `CASE
+const STANDING_SQL = `CASE
   WHEN ${QUALIFYING_SQL} THEN 'qualifying'
   WHEN status <> 'complete' THEN status
   WHEN conflict = 1 THEN 'conflicting'
@@ -18,18 +18,21 @@ const FATE_SQL = `CASE
   ELSE 'notRanked'
 END`;
 
-/** How many matches met each fate: those of a week, or all. */
-export function countFates(driver: SqliteDriver, week?: { weekOf: string | null }): Record<Fate, number> {
-  const fates = noFates();
+/** How many matches have each standing: of those of a week, or of all. */
+export function countStandings(
+  driver: SqliteDriver,
+  week?: { weekOf: string | null },
+): Record<Standing, number> {
+  const standings = noStandings();
   const groups = driver
-    .prepare<{ fate: Fate; matches: number }>(
-      `SELECT ${FATE_SQL} AS fate, count(*) AS matches FROM matches ${week ? 'WHERE week_of IS ?' : ''} GROUP BY fate`,
+    .prepare<{ standing: Standing; matches: number }>(
+      `SELECT ${STANDING_SQL} AS standing, count(*) AS matches FROM matches ${week ? 'WHERE week_of IS ?' : ''} GROUP BY standing`,
     )
     .all(...(week ? [week.weekOf] : []));
-  for (const { fate, matches } of groups) fates[fate] = matches;
-  return fates;
+  for (const { standing, matches } of groups) standings[standing] = matches;
+  return standings;
 }
 
-export function noFates(): Record<Fate, number> {
+export function noStandings(): Record<Standing, number> {
   return { qualifying: 0, unfinished: 0, held: 0, conflicting: 0, notRanked: 0, qualityIssues: 0 };
 }
