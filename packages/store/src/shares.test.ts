@@ -112,6 +112,6 @@ test('the slice of a match is told as it was recorded', () => {
   const path = join(store.dataDir, 'evidence', '1.pcapng');
   expect(store.committedSlice('1')).toEqual({ path, bytes: 4096, sha256: null });
   store.driver.exec('DELETE FROM evidence_files');
-  expect(store.committedSlice(1)).toEqual({ path, bytes: null, sha256: null });
+  expect(store.committedSlice('1')).toEqual({ path, bytes: null, sha256: null });
   expect(['2', '3', 'x'].map((id) => store.committedSlice(id))).toEqual([null, null, null]);
 });

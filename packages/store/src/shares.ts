@@ -266,10 +266,7 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
 }
 
 /** A match's evidence slice as it was recorded when the match was stored. */
-export function committedSlice(
-  { driver, dataDir }: StoreContext,
-  matchId: string | SqlInteger,
-): CommittedSlice | null {
+export function committedSlice({ driver, dataDir }: StoreContext, matchId: string): CommittedSlice | null {
   const row = driver
     .prepare<{ evidence_path: string | null; bytes: number | null; sha256: string | null }>(
       `SELECT evidence_path, bytes, sha256 FROM matches

@@ -3,7 +3,9 @@ import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { warningsWithSlice } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
+import type { SqlInteger } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
+import { idOf } from '../ids.ts';
 import { textList } from '../json-columns.ts';
 import { readSlice } from '../slice-files.ts';
 
@@ -52,7 +54,7 @@ export function sliceDigest(dataDir: string, path: string): string | null {
  * Whether a match has yet to get its slice: it is not stored, the slice that it names is gone or was cut short, or none
  * could be written. A slice that was deleted because the player wants no more of them is not waited for.
  */
-export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: bigint): boolean {
+export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: SqlInteger | string): boolean {
   const match = driver
     .prepare<{ evidence_path: string | null; warnings: string; bytes: number | null }>(
       `SELECT evidence_path, warnings, bytes FROM matches
@@ -60,7 +62,7 @@ export function awaitsSlice({ driver, dataDir }: StoreContext, matchId: bigint):
          ON slice.match_id = matches.match_id AND slice.path = matches.evidence_path
        WHERE matches.match_id = ?`,
     )
-    .get(matchId);
+    .get(idOf(matchId));
   if (!match) return true;
   const { evidence_path: path, bytes } = match;
   if (path === null) {
