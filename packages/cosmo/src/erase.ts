@@ -37,7 +37,7 @@ export function finishErase({ driver, databasePath }: CosmoContext): number {
     }
     driver.exec('VACUUM');
     // The log beside the database holds pages as they were before, for as long as another program reads them.
-    if (driver.renewLog('TRUNCATE')) driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED);
+    if (driver.emptyLog()) driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED);
   } catch {
     // On a full disk, for example. The setting stands, so the next start tries again.
   }

@@ -1,9 +1,9 @@
 // One synchronous SQLite connection: exact 64-bit integers, kept statements, nested immediate transactions.
-import { randomInt } from 'node:crypto';
 import { type Stats, statSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { StoreError } from './errors.ts';
+import { WriteAheadLog } from './write-ahead-log.ts';
 
 /** What a column holds when read. An integer beyond 2^53 - 1 is a bigint, any other a number. */
 export type SqlValue = null | number | bigint | string | Uint8Array;
@@ -21,9 +21,6 @@ export interface RunResult {
 
 /** How long a statement waits for a lock that another connection holds, in milliseconds. */
 const BUSY_TIMEOUT_MS = 1000;
-
-/** How many pages the log may hold before they are written into the database. */
-const LOG_PAGES = 1000;
 
 const SQLITE_BUSY = 5;
 
@@ -57,8 +54,7 @@ export class SqliteDriver {
   #isLocked = false;
   /** `withoutWaiting` runs. */
   #isInHurry = false;
-  /** With so many pages in the log, the next write begins another. */
-  #logLimit = Number.POSITIVE_INFINITY;
+  #log: WriteAheadLog | null = null;
 
   constructor(path: string, lookAt: typeof markOf, location: string | URL = path) {
     this.#database = new DatabaseSync(location, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
@@ -185,56 +181,34 @@ export class SqliteDriver {
     return this.#depth > 0;
   }
 
-  /**
-   * Writes what is stored into a log beside the database: a commit then syncs one file once instead of two files and
-   * their folder. Closing folds the log into the database.
-   */
+  /** Writes what is stored into a log from now on. Closing folds it into the database. */
   useLog(): void {
+    const log = new WriteAheadLog(this.#database, (work) => this.#within('BEGIN IMMEDIATE', work));
     try {
-      const { journal_mode } = this.prepare<{ journal_mode: string }>('PRAGMA journal_mode').get()!;
-      // A copy made by `VACUUM INTO` still bears the name of the state that it was made from.
-      if (journal_mode !== 'wal') this.#nameState();
-      this.#database.exec('PRAGMA journal_mode = WAL');
+      log.begin();
     } catch (error) {
       if (!isBusy(error)) throw error;
       // Another process opens the database, too, and does the same: that lock is worth waiting for again.
       this.#noteLock(false);
     }
-    this.#database.exec('PRAGMA wal_autocheckpoint = 0');
-    this.#logLimit = 0;
+    this.#log = log;
   }
 
-  /**
-   * Folds the log into the database, and begins another. The database's state is named before and after: so each log
-   * begins with the name of the state that it continues, which no other state of the file bears. False when others
-   * still read what the log held.
-   */
-  renewLog(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
-    // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
-    this.#database.exec('PRAGMA synchronous = NORMAL');
-    try {
-      this.#nameState();
-      const { busy } = this.prepare<{ busy: number }>(`PRAGMA wal_checkpoint(${checkpoint})`).get()!;
-      this.#nameState();
-      return busy === 0;
-    } finally {
-      this.#database.exec('PRAGMA synchronous = FULL');
-    }
+  /** Leaves nothing of what was deleted in the log. False when others still read it. */
+  emptyLog(): boolean {
+    return this.#log?.renew('TRUNCATE') ?? true;
   }
 
-  /** The first write of a connection begins a log, so that a copy made of the closed database before is told apart. */
   #beforeWrite(): void {
     if (this.#depth > 0) return;
     this.refuseWhenGone();
-    if (this.#logLimit === Number.POSITIVE_INFINITY || this.#pagesInLog() < this.#logLimit) return;
+    if (!this.#log?.isFull) return;
     try {
-      this.renewLog();
+      this.#log.renew();
     } catch (error) {
       if (isBusy(error)) throw error;
       // As with SQLite's own checkpoints: what the database has no room for stays in the log.
     }
-    // More than none when others read: then the next try waits.
-    this.#logLimit = this.#pagesInLog() + LOG_PAGES;
   }
 
   /** Most systems let an open file be moved or deleted: SQLite would write on, and nobody would find it again. */
@@ -256,23 +230,6 @@ export class SqliteDriver {
       // What cannot be looked at may well be there.
       return false;
     }
-  }
-
-  #pagesInLog(): number {
-    const { log, checkpointed } = this.prepare<{ log: number; checkpointed: number }>(
-      'PRAGMA wal_checkpoint(NOOP)',
-    ).get()!;
-    return log - checkpointed;
-  }
-
-  /** Keeps a new name, and the one before it, in the two fields that SQLite leaves to applications. */
-  #nameState(): void {
-    this.#within('BEGIN IMMEDIATE', () => {
-      const { user_version } = this.prepare<{ user_version: number }>('PRAGMA user_version').get()!;
-      this.#database.exec(
-        `PRAGMA application_id = ${user_version}; PRAGMA user_version = ${randomInt(1, 2 ** 31)}`,
-      );
-    });
   }
 
   close(): void {

@@ -1,5 +1,4 @@
-// Keeps the write-ahead log of a lost database away from the copy that a player put in its place. SQLite's ordinary journal
-// would need no such care, but with it a match takes twice as long to store.
+// Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
 import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode, renameRetrying } from '@orvane/base';
@@ -21,7 +20,7 @@ const MAX_PAGE_BYTES = 65_536;
 
 /**
  * A killed process leaves its log beside the database, and SQLite would write it into whatever file lies there next.
- * Each log tells the names of the states that its own file can be in (`SqliteDriver.useLog`): any other file is not the
+ * Each log tells the names of the states that its own file can be in (`WriteAheadLog`): any other file is not the
  * one that it continues. A log without a name, of an earlier version, is left where it is.
  *
  * To be called before this process opens the database: closing the file here would lift the locks that SQLite has on it.

@@ -1,0 +1,70 @@
+// Writes a database through a log beside it. SQLite's ordinary journal would be simpler, but with it a match takes twice as
+// long to store.
+import { randomInt } from 'node:crypto';
+import type { DatabaseSync } from 'node:sqlite';
+
+/** How many pages the log may hold before they are written into the database. */
+const LOG_PAGES = 1000;
+
+/**
+ * Each log begins with the name of the state that it continues, which no other state of the database bears: so the log
+ * of a lost database is told from that of the copy in its place (`setForeignLogAside`).
+ */
+export class WriteAheadLog {
+  readonly #database: DatabaseSync;
+  readonly #transaction: (work: () => void) => void;
+  /** With so many pages in the log, the next write begins another; the first write of a connection always does. */
+  #limit = 0;
+
+  constructor(database: DatabaseSync, transaction: (work: () => void) => void) {
+    this.#database = database;
+    this.#transaction = transaction;
+    database.exec('PRAGMA wal_autocheckpoint = 0');
+  }
+
+  /** Turns the database to a log, if it has none yet. */
+  begin(): void {
+    // A copy made by `VACUUM INTO` still bears the name of the state that it was made from.
+    if (this.#ask('journal_mode').journal_mode !== 'wal') this.#nameState();
+    this.#database.exec('PRAGMA journal_mode = WAL');
+  }
+
+  get isFull(): boolean {
+    return this.#pages() >= this.#limit;
+  }
+
+  /** Folds the log into the database, and begins another. False when others still read what the log held. */
+  renew(checkpoint: 'PASSIVE' | 'TRUNCATE' = 'PASSIVE'): boolean {
+    // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
+    this.#database.exec('PRAGMA synchronous = NORMAL');
+    try {
+      this.#nameState();
+      const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
+      this.#nameState();
+      // More than none when others read: then the next try waits.
+      this.#limit = this.#pages() + LOG_PAGES;
+      return Number(busy) === 0;
+    } finally {
+      this.#database.exec('PRAGMA synchronous = FULL');
+    }
+  }
+
+  #pages(): number {
+    const { log, checkpointed } = this.#ask('wal_checkpoint(NOOP)');
+    return Number(log) - Number(checkpointed);
+  }
+
+  /** Keeps a new name, and the one before it, in the two fields that SQLite leaves to applications. */
+  #nameState(): void {
+    this.#transaction(() => {
+      const { user_version } = this.#ask('user_version');
+      this.#database.exec(
+        `PRAGMA application_id = ${user_version}; PRAGMA user_version = ${randomInt(1, 2 ** 31)}`,
+      );
+    });
+  }
+
+  #ask(pragma: string) {
+    return this.#database.prepare(`PRAGMA ${pragma}`).get()!;
+  }
+}
