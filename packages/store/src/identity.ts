@@ -1,9 +1,9 @@
 // The install's secret identity key, and the pseudonyms that stand for player uids.
 
 import { createHash, createHmac, randomBytes } from 'node:crypto';
-import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { renameRetrying, syncFolder } from '@orvane/base';
+import { errorCode, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 
@@ -41,29 +41,15 @@ export function loadIdentityKey(path: string, { databaseExists }: { databaseExis
   );
 }
 
-/** Creates the key file; false when there is one already. Nobody ever sees one that is still being written. */
+/** Creates the key file; false when there is one already. */
 function createKey(path: string): boolean {
-  if (existsSync(path)) return false;
-  const own = `${path}.${process.pid}`;
   try {
-    writeFileSync(own, randomBytes(IDENTITY_KEY_BYTES), { mode: 0o600, flush: true });
-    if (!takeName(own, path)) return false;
-  } finally {
-    rmSync(own, { force: true });
+    writeFileSync(path, randomBytes(IDENTITY_KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
   }
   syncFolder(dirname(path));
-  return true;
-}
-
-/** False when the name is taken. */
-function takeName(file: string, name: string): boolean {
-  try {
-    linkSync(file, name);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
-    // Some file systems know no links. There the last of two creators would win.
-    renameRetrying(file, name);
-  }
   return true;
 }
 

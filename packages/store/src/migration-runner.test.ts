@@ -1,4 +1,4 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -96,9 +96,8 @@ test('the two newest copies are kept, and always the one just made', () => {
 });
 
 test('what a killed process left of a copy goes with the next one', () => {
-  const { pid } = spawnSync(process.execPath, ['--version']);
   for (const end of ['', '-journal'])
-    writeFileSync(join(folder, `orvane.pre-migration-1.${pid}.partial.sqlite${end}`), '');
+    writeFileSync(join(folder, `orvane.pre-migration-2.partial.sqlite${end}`), 'half of it');
   keepPreMigrationCopy(driver, path, 2);
   expect(readdirSync(folder).filter((name) => name.includes('partial'))).toEqual([]);
 });

@@ -25,7 +25,8 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
   const latest = migrations.at(-1)?.id ?? 0;
   const applied = appliedMigrations(driver);
   const current = applied.at(-1) ?? 0;
-  if (pendingMigrations(migrations, applied).length === 0) return { applied: [], current };
+  const pending = pendingMigrations(migrations, applied);
+  if (pending.length === 0) return { applied: [], current };
   if (driver.inTransaction()) {
     throw new StoreError(
       'Migrations must run outside a transaction (foreign keys cannot be suspended inside one)',
@@ -34,8 +35,6 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
   beforeApply?.(current);
   return withoutForeignKeys(driver, () =>
     driver.transaction(() => {
-      // Another process may have run some of them since.
-      const pending = pendingMigrations(migrations, appliedMigrations(driver));
       const record = driver.prepare('INSERT INTO migrations (id, applied_at) VALUES (?, ?)');
       for (const { id, sql } of pending) {
         driver.exec(sql);

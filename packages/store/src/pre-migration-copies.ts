@@ -5,7 +5,6 @@ import { dirname, join, parse } from 'node:path';
 import { errorMessage, renameRetrying, syncFile, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { appliedMigrations } from './migration-runner.ts';
 
 interface PreMigrationCopy {
   path: string;
@@ -20,21 +19,17 @@ export function keepPreMigrationCopy(driver: SqliteDriver, databasePath: string,
   const folder = dirname(databasePath);
   const name = `${stemOf(databasePath)}.pre-migration-${current}`;
   const copy = join(folder, `${name}.sqlite`);
-  // Another process may be making the same copy.
-  const partial = join(folder, `${name}.${process.pid}.partial.sqlite`);
-  removeAbandoned(databasePath);
+  const partial = join(folder, `${name}.partial.sqlite`);
+  const unfinished = [partial, `${partial}-journal`];
   try {
-    rmSync(partial, { force: true });
+    for (const left of unfinished) rmSync(left, { force: true });
     driver.prepare('VACUUM INTO ?').run(partial);
     restrictToOwner(partial);
     syncFile(partial);
-    // When another process has migrated the database meanwhile, its copy is the one to keep.
-    if ((appliedMigrations(driver).at(-1) ?? 0) > current) rmSync(partial);
-    else renameRetrying(partial, copy);
+    renameRetrying(partial, copy);
     syncFolder(folder);
   } catch (error) {
-    removeQuietly(partial);
-    removeQuietly(`${partial}-journal`);
+    unfinished.forEach(removeQuietly);
     const reason = errorMessage(error);
     throw new StoreError(
       `Could not keep a copy of the database before migrating it from migration ${current} (${reason}); nothing was migrated`,
@@ -59,26 +54,6 @@ export function listPreMigrationCopies(databasePath: string): PreMigrationCopy[]
     if (migration) copies.push({ path: join(folder, name), migration: Number(migration) });
   }
   return copies.sort((a, b) => b.migration - a.migration);
-}
-
-/** Removes what processes that are gone did not finish. */
-function removeAbandoned(databasePath: string): void {
-  const folder = dirname(databasePath);
-  const prefix = `${stemOf(databasePath)}.pre-migration-`;
-  for (const name of namesIn(folder)) {
-    const maker =
-      name.startsWith(prefix) &&
-      /^[0-9]+\.([0-9]+)\.partial\.sqlite(-journal)?$/.exec(name.slice(prefix.length))?.[1];
-    if (maker && !isRunning(Number(maker))) removeQuietly(join(folder, name));
-  }
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }
 
 /** The name of a database file without its extension. */

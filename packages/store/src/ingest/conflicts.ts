@@ -14,11 +14,8 @@ const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
 /** Clears the flag of every match whose conflicts are all explained. It runs once in a database's life. */
 export function repairVisibilityConflicts(context: StoreContext): string[] {
   const { driver } = context;
-  const hasRun = () => getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null;
-  // Looked at before the transaction too, so that an ordinary start waits for no other writer.
-  if (hasRun()) return [];
+  if (getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null) return [];
   return driver.transaction(() => {
-    if (hasRun()) return [];
     // Found by way of the orphans: a match without one stays in conflict, and the matches are many.
     const flagged = driver
       .prepare<{ match_id: SqlInteger }>(
