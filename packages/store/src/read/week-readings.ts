@@ -36,7 +36,7 @@ export class WeekReading<Facts> {
 }
 
 /** The oldest first; null stands before all for the matches without a week. */
-export function matchWeeks(driver: SqliteDriver): (string | null)[] {
+function matchWeeks(driver: SqliteDriver): (string | null)[] {
   return driver
     .prepare<{ weekOf: string | null }>('SELECT DISTINCT week_of AS weekOf FROM matches ORDER BY week_of')
     .all()
