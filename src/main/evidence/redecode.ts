@@ -45,7 +45,10 @@ export async function redecodeStored(context: PassContext): Promise<void> {
     setting: REDECODE_SETTING,
     marks: { revision },
     // First what is not in the history at all.
-    slices: [...waiting, ...matches.map(storedSlice)],
+    slices: [
+      ...waiting,
+      ...matches.map((match) => ({ ...storedSlice(match), key: `match:${match.matchId}` })),
+    ],
     report,
     judge: (match, slice) =>
       slice.stored === null ? storePending(context, match, slice) : replace(context, match, slice.stored),
