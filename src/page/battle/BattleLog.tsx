@@ -9,7 +9,7 @@ import { type BattleNames, namesOf } from './names.ts';
 import { Luck } from './results/luck.tsx';
 import { SpeedRoll } from './results/speed-roll.tsx';
 import { FightSummary } from './results/summary.tsx';
-import { dockBoard, holdSelected, showSelected } from './sight.ts';
+import { dockBoard, followSelected, holdSelected, showSelected } from './sight.ts';
 import { focusOf, unitsOf } from './step-focus.ts';
 import { captionNode, captionOf } from './steps/captions.ts';
 import { StepControls } from './steps/controls.tsx';
@@ -43,11 +43,15 @@ function Fight({ log }: { log: BattleLogView }) {
   const position = Math.max(0, shown.indexOf(selected));
   const step = log.steps[selected]!;
 
-  const go = useCallback((index: number | undefined) => {
-    if (index === undefined) return;
+  const select = useCallback((index: number) => {
     flushSync(() => setSelected(index));
     showSelected(fight.current!);
   }, []);
+  function go(index: number | undefined): void {
+    if (index === undefined) return;
+    flushSync(() => setSelected(index));
+    followSelected(fight.current!);
+  }
   const move = (delta: number) => go(shown[Math.max(0, Math.min(shown.length - 1, position + delta))]);
 
   function filterChances(on: boolean): void {
@@ -123,7 +127,7 @@ function Fight({ log }: { log: BattleLogView }) {
           selected={selected}
           names={names}
           showHidden={showHidden}
-          onSelect={go}
+          onSelect={select}
         />
       </ol>
     </div>

@@ -27,13 +27,18 @@ export const dockBoard: RefCallback<HTMLElement> = (board: HTMLElement) => {
   return () => pane.removeEventListener('scroll', follow);
 };
 
-/** Brings the selected step into sight. Where the whole board has no room beside it, the board docks at once. */
+/** Scrolls only as far as it has to: a step that was clicked stays under the pointer. */
 export function showSelected(fight: Element): void {
-  const step = selectedIn(fight);
+  selectedIn(fight).scrollIntoView({ block: 'nearest' });
+}
+
+/** The same on the way from step to step. Where the whole board has no room beside them, it docks at once. */
+export function followSelected(fight: Element): void {
   const isBoardWhole = topOf(fight.querySelector('.battle-board')!) >= topOf(paneOf(fight));
-  const isStepWhole = step.getBoundingClientRect().bottom <= topOf(fight.querySelector('.step-controls')!);
+  const isStepWhole =
+    selectedIn(fight).getBoundingClientRect().bottom <= topOf(fight.querySelector('.step-controls')!);
   if (!isBoardWhole || !isStepWhole) paneOf(fight).scrollBy(0, Math.max(0, wayToDock(fight)));
-  step.scrollIntoView({ block: 'nearest' });
+  showSelected(fight);
 }
 
 /** What a change lists or leaves out above the selected step moves it nowhere, where it is in sight. */
