@@ -1,11 +1,10 @@
 // The file that keeps what the capture program complains of, under one header line for each start.
 
-import { appendFileSync, closeSync, fstatSync, openSync, readSync, statSync, truncateSync } from 'node:fs';
+import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { captureFailure, LOG_HEADER } from './errors.ts';
 
 const TAIL_BYTES = 2048;
-const MOST_BYTES = 4 * 1024 * 1024;
 
 /** Writes the header and opens the file for the child. Fails with a `CaptureError`. */
 export function openChildLog(path: string, header: string): number {
@@ -14,15 +13,6 @@ export function openChildLog(path: string, header: string): number {
     return openSync(path, 'a');
   } catch (error) {
     throw captureFailure('spawn-failed', 'log-unopenable', { path, error: errorMessage(error) });
-  }
-}
-
-/** Empties a file that has grown too long: a program that never stops complaining would fill the disk. */
-export function boundChildLog(path: string): void {
-  try {
-    if (statSync(path).size > MOST_BYTES) truncateSync(path);
-  } catch {
-    // The next round tries again.
   }
 }
 

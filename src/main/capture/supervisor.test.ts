@@ -80,6 +80,7 @@ async function faked(heeds: Record<string, number> = {}, options: Partial<Superv
   const failAfter = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
     children.at(-1)!.end(1);
+    await vi.advanceTimersByTimeAsync(0);
     await vi.advanceTimersByTimeAsync(supervisor.status().nextRestartInMs ?? 0);
   };
   return { supervisor, children, delays, failAfter };
@@ -287,17 +288,4 @@ test('an exit is told with what the capture program complained of in that run', 
     'code 0: dumpcap: The network adapter en0 is no longer attached',
     'code 1',
   ]);
-});
-
-test('a program that complains without end does not fill the disk', async () => {
-  const supervisor = scripted(
-    "process.stderr.write(Buffer.alloc(5e6), () => console.log('done')); setInterval(() => {}, 1000);",
-  );
-  await supervisor.start();
-  const log = join(dir, 'capture.log');
-  for await (const _ of supervisor.bytes()) {
-    await expect.poll(() => statSync(log).size, { timeout: 5_000 }).toBe(0);
-    break;
-  }
-  await supervisor.stop();
 });

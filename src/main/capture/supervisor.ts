@@ -3,9 +3,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pid as ownPid } from 'node:process';
 import { errorMessage } from '@orvane/base';
 import { Listeners } from '../contracts/listeners.ts';
-import { boundChildLog, childLogTail, openChildLog } from './child-log.ts';
+import { childLogTail, openChildLog } from './child-log.ts';
 import { CAPTURE_FILTER, dumpcapArgv } from './dumpcap.ts';
 import { CaptureError, captureFailure, captureText, describeExit } from './errors.ts';
 import { JoinedOutput } from './joined-output.ts';
@@ -52,7 +53,6 @@ const DEFAULT_RESTART_POLICY: RestartPolicy = {
   giveUpAfter: 10,
   healthyRunMs: 60_000,
 };
-const LOG_CHECK_MS = 1_000;
 const DEFAULT_STOP_TIMEOUTS: StopTimeouts = { sigintMs: 5_000, sigtermMs: 5_000, sigkillMs: 5_000 };
 
 export interface SupervisorOptions extends SupervisorSpec {
@@ -65,13 +65,17 @@ export interface SupervisorOptions extends SupervisorSpec {
   system?: Partial<LeftoverEnv>;
 }
 
-interface ChildRun {
-  generation: number;
-  child: ChildProcess;
+interface Child {
+  process: ChildProcess;
   startedAtMs: number;
-  /** Settles when the exit is handled. */
   exit: Promise<ExitInfo>;
-  noteExit: (exit: ExitInfo) => void;
+}
+
+/** How a child ended, or why it could not begin. */
+interface Ending {
+  code?: number | null;
+  signal?: string | null;
+  failure?: CaptureError;
 }
 
 export class DumpcapSupervisor implements CaptureSupervisor {
@@ -86,15 +90,13 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #listeners = new Listeners<SupervisorEvents>(() => {});
 
   #state: SupervisorState = 'idle';
-  #live: ChildRun | null = null;
-  #generation = 0;
-  #failure: CaptureError | null = null;
-  #stopped: Promise<StopResult> | null = null;
+  #live: Child | null = null;
   #restarts = 0;
   #consecutiveFailures = 0;
   #lastExit: ExitInfo | null = null;
-  #pendingRestart: { timer: NodeJS.Timeout; at: number } | null = null;
-  #logCheck: NodeJS.Timeout | undefined;
+  #failure: CaptureError | null = null;
+  #pause: { until: number; end: () => void } | null = null;
+  #stopped: Promise<StopResult> | null = null;
 
   /** Leaving the stream ends the capture. */
   readonly #output = new JoinedOutput(() => {
@@ -114,49 +116,19 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     this.#startProcess = options.startProcess ?? spawn;
   }
 
-  get deliveringGeneration(): number {
-    return this.#output.generation;
-  }
-
-  async start(): Promise<void> {
-    if (this.#state !== 'idle') {
-      throw new CaptureError('already-started', `Capture supervisor already ${this.#state}.`);
-    }
-    this.#state = 'starting';
-    this.#logCheck = setInterval(boundChildLog, LOG_CHECK_MS, this.#spec.logPath).unref();
-    if (this.#pidPath !== null) {
-      const leftover = await endLeftoverDumpcap(this.#pidPath, this.#system);
-      if (leftover) this.#listeners.emit('leftover', leftover);
-      if (this.#isOver()) return;
-    }
-    try {
-      await this.#spawn(false);
-    } catch (error) {
-      this.#failure = asCaptureError(error);
-      this.#finish('failed');
-      throw this.#failure;
-    }
-  }
-
-  stop(): Promise<StopResult> {
-    this.#stopped ??= this.#stop();
-    return this.#stopped;
-  }
-
   status(): SupervisorStatus {
-    const live = this.#live;
     return {
       state: this.#state,
-      pid: live?.child.pid ?? null,
+      pid: this.#live?.process.pid ?? null,
       ...this.#spec,
       argv: [...this.#argv],
-      startedAt: live && isoTime(live.startedAtMs),
+      startedAt: this.#live && isoTime(this.#live.startedAtMs),
       bytes: this.#output.bytes,
       chunks: this.#output.chunks,
       restarts: this.#restarts,
       consecutiveFailures: this.#consecutiveFailures,
       lastExit: this.#lastExit,
-      nextRestartInMs: this.#pendingRestart && Math.max(0, this.#pendingRestart.at - Date.now()),
+      nextRestartInMs: this.#pause && Math.max(0, this.#pause.until - Date.now()),
       error: this.#failure?.message ?? null,
     };
   }
@@ -169,47 +141,135 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     return this.#output.read();
   }
 
+  get deliveringGeneration(): number {
+    return this.#output.generation;
+  }
+
+  // ---- The life of a capture. ----
+
+  async start(): Promise<void> {
+    if (this.#state !== 'idle') {
+      throw new CaptureError('already-started', `Capture supervisor already ${this.#state}.`);
+    }
+    this.#state = 'starting';
+    if (this.#pidPath !== null) {
+      const leftover = await endLeftoverDumpcap(this.#pidPath, this.#system);
+      if (leftover) this.#listeners.emit('leftover', leftover);
+      if (this.#isOver()) return;
+    }
+    try {
+      const { exit } = await this.#startChild(false);
+      void this.#keepRunning(exit);
+    } catch (error) {
+      this.#finish('failed', error as CaptureError);
+      throw error;
+    }
+  }
+
+  /** Starts the program again after every exit that nobody asked for, until it gives up. */
+  async #keepRunning(firstExit: Promise<ExitInfo>): Promise<void> {
+    for (let exit = await firstExit; ; exit = await this.#restartChild()) {
+      this.#lastExit = exit;
+      if (this.#state === 'stopping' || this.#isOver()) {
+        this.#listeners.emit('exited', { exit, expected: true, willRestart: false });
+        return;
+      }
+      const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
+      this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
+      const consecutiveFailures = this.#consecutiveFailures;
+      if (consecutiveFailures >= giveUpAfter) {
+        this.#giveUp(exit);
+        return;
+      }
+      this.#listeners.emit('exited', { exit, expected: false, willRestart: true });
+      // A listener may have stopped the capture, and anybody may while it pauses.
+      if (this.#isOver()) return;
+      const delayMs = Math.min(maxDelayMs, initialDelayMs * 2 ** (consecutiveFailures - 1));
+      const pause = this.#pauseFor(delayMs);
+      this.#state = 'restarting';
+      this.#listeners.emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
+      await pause;
+      if (this.#isOver()) return;
+    }
+  }
+
+  #pauseFor(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const end = () => {
+        clearTimeout(timer);
+        this.#pause = null;
+        resolve();
+      };
+      const timer = setTimeout(end, ms);
+      this.#pause = { until: Date.now() + ms, end };
+    });
+  }
+
+  /** The exit of the next child. One that cannot be started has failed like any other. */
+  async #restartChild(): Promise<ExitInfo> {
+    this.#restarts += 1;
+    const startedAtMs = Date.now();
+    try {
+      const { exit } = await this.#startChild(true);
+      return await exit;
+    } catch (error) {
+      return this.#exitInfo(startedAtMs, { failure: error as CaptureError });
+    }
+  }
+
+  #giveUp(exit: ExitInfo): void {
+    const n = this.#consecutiveFailures;
+    const log = this.#spec.logPath;
+    const failure = exit.failure
+      ? captureFailure('gave-up', 'gave-up-unstartable', { n, failure: exit.failure, log })
+      : captureFailure('gave-up', 'gave-up', { n, exit: describeExit(exit), log });
+    this.#finish('failed', failure);
+    this.#listeners.emit('exited', { exit, expected: false, willRestart: false });
+    this.#listeners.emit('failed', { message: failure.message, consecutiveFailures: n, exit });
+  }
+
   #isOver(): boolean {
     return this.#state === 'stopped' || this.#state === 'failed';
   }
 
-  #finish(state: 'stopped' | 'failed'): void {
+  #finish(state: 'stopped' | 'failed', failure: CaptureError | null = null): void {
     if (this.#isOver()) return;
     this.#state = state;
-    this.#cancelRestart();
-    clearInterval(this.#logCheck);
-    this.#output.end(this.#failure);
+    this.#failure = failure;
+    this.#pause?.end();
+    this.#output.end(failure);
   }
 
-  /** Starts a child. Resolves once it runs, and fails when it cannot. */
-  async #spawn(restart: boolean): Promise<void> {
-    const startedAtMs = Date.now();
-    const child = this.#launch(restart, startedAtMs);
-    this.#output.hold(child);
-    const { promise: exit, resolve: noteExit } = Promise.withResolvers<ExitInfo>();
-    this.#generation += 1;
-    const run: ChildRun = { generation: this.#generation, child, startedAtMs, exit, noteExit };
-    this.#live = run;
+  // ---- One child. ----
 
-    const { promise: confirmed, resolve, reject } = Promise.withResolvers<void>();
-    let running = false;
-    child.once('spawn', () => {
-      running = true;
-      this.#started(run, restart);
-      resolve();
+  /** Resolves once the child runs, and fails with a `CaptureError` when it cannot. */
+  async #startChild(restart: boolean): Promise<Child> {
+    const startedAtMs = Date.now();
+    const process = this.#launch(restart, startedAtMs);
+    this.#output.hold(process);
+    const exited = Promise.withResolvers<ExitInfo>();
+    const running = Promise.withResolvers<void>();
+    const child = { process, startedAtMs, exit: exited.promise };
+    this.#live = child;
+    const end = (ending: Ending) => {
+      this.#live = null;
+      if (this.#pidPath !== null && process.pid !== undefined) clearChildPid(this.#pidPath, process.pid);
+      exited.resolve(this.#exitInfo(startedAtMs, ending));
+    };
+    process.once('exit', (code, signal) => end({ code, signal }));
+    process.once('spawn', () => {
+      this.#noteRunning(child, restart);
+      running.resolve();
     });
-    child.on('error', (error) => {
-      // Of a running child it only says that a signal could not be sent.
-      if (running) return;
-      const failure = unstartable(error);
-      this.#leave(run, null, null, failure);
-      reject(failure);
-    });
-    child.once('exit', (code, signal) => {
-      const exit = this.#leave(run, code, signal, null);
-      if (exit) this.#afterExit(exit);
-    });
-    return confirmed;
+    // Of a running child it only says that a signal could not be sent.
+    process.on('error', (error) => running.reject(unstartable(error)));
+    try {
+      await running.promise;
+    } catch (failure) {
+      end({ failure: failure as CaptureError });
+      throw failure;
+    }
+    return child;
   }
 
   #launch(restart: boolean, startedAtMs: number): ChildProcess {
@@ -239,131 +299,66 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     return [this.#spec.dumpcapPath, ...this.#argv].join(' ');
   }
 
-  #started(run: ChildRun, restart: boolean): void {
-    const pid = run.child.pid ?? null;
+  #noteRunning({ process, startedAtMs }: Child, restart: boolean): void {
+    const pid = process.pid ?? null;
     if (this.#state !== 'stopping' && !this.#isOver()) this.#state = 'running';
     if (this.#pidPath !== null && pid !== null) {
-      const startedAt = isoTime(run.startedAtMs);
-      writeChildPid(this.#pidPath, { pid, ownerPid: process.pid, command: this.#command(), startedAt });
+      const record = { pid, ownerPid: ownPid, command: this.#command(), startedAt: isoTime(startedAtMs) };
+      writeChildPid(this.#pidPath, record);
     }
-    this.#output.add(run.child, run.generation);
+    this.#output.add(process, this.#restarts + 1);
     this.#listeners.emit('started', { pid, argv: [...this.#argv], attempt: this.#restarts + 1, restart });
   }
 
-  /** Takes leave of a child that ended or never ran; null when that was done before. */
-  #leave(
-    run: ChildRun,
-    code: number | null,
-    signal: string | null,
-    failure: CaptureError | null,
-  ): ExitInfo | null {
-    if (this.#live !== run) return null;
-    this.#live = null;
-    const { pid } = run.child;
-    if (this.#pidPath !== null && pid !== undefined) clearChildPid(this.#pidPath, pid);
-    const exit = this.#exitInfo(run.startedAtMs, code, signal, failure);
-    run.noteExit(exit);
-    return exit;
-  }
-
-  #exitInfo(
-    startedAtMs: number,
-    code: number | null,
-    signal: string | null,
-    failure: CaptureError | null,
-  ): ExitInfo {
+  #exitInfo(startedAtMs: number, { code = null, signal = null, failure }: Ending): ExitInfo {
     const now = Date.now();
     const words = failure && captureText(failure);
     return {
       code,
       signal,
       error: failure?.message ?? null,
-      failure: typeof words === 'string' ? null : words,
+      failure: typeof words === 'object' ? words : null,
       at: isoTime(now),
       ranMs: Math.max(0, now - startedAtMs),
       stderrTail: childLogTail(this.#spec.logPath),
     };
   }
 
-  /** Restarts after an exit that nobody asked for, or gives up. */
-  #afterExit(exit: ExitInfo): void {
-    this.#lastExit = exit;
-    if (this.#state === 'stopping' || this.#isOver()) {
-      this.#listeners.emit('exited', { exit, expected: true, willRestart: false });
-      return;
-    }
-    const { initialDelayMs, maxDelayMs, giveUpAfter, healthyRunMs } = this.#restart;
-    this.#consecutiveFailures = exit.ranMs >= healthyRunMs ? 1 : this.#consecutiveFailures + 1;
-    const consecutiveFailures = this.#consecutiveFailures;
-    if (consecutiveFailures >= giveUpAfter) {
-      this.#giveUp(exit);
-      return;
-    }
-    this.#listeners.emit('exited', { exit, expected: false, willRestart: true });
-    // A listener may have stopped the capture.
-    if (this.#isOver()) return;
-    const delayMs = Math.min(maxDelayMs, initialDelayMs * 2 ** (consecutiveFailures - 1));
-    const timer = setTimeout(() => this.#respawn(), delayMs);
-    this.#pendingRestart = { timer, at: Date.now() + delayMs };
-    this.#state = 'restarting';
-    this.#listeners.emit('restarting', { attempt: this.#restarts + 1, delayMs, consecutiveFailures, exit });
-  }
+  // ---- The end. ----
 
-  /** A restart that fails counts as an exit. */
-  #respawn(): void {
-    this.#pendingRestart = null;
-    this.#restarts += 1;
-    const startedAtMs = Date.now();
-    this.#spawn(true).catch((error) =>
-      this.#afterExit(this.#exitInfo(startedAtMs, null, null, asCaptureError(error))),
-    );
-  }
-
-  #cancelRestart(): void {
-    clearTimeout(this.#pendingRestart?.timer);
-    this.#pendingRestart = null;
-  }
-
-  #giveUp(exit: ExitInfo): void {
-    const n = this.#consecutiveFailures;
-    const log = this.#spec.logPath;
-    const failure = exit.failure
-      ? captureFailure('gave-up', 'gave-up-unstartable', { n, failure: exit.failure, log })
-      : captureFailure('gave-up', 'gave-up', { n, exit: describeExit(exit), log });
-    this.#failure = failure;
-    this.#finish('failed');
-    this.#listeners.emit('exited', { exit, expected: false, willRestart: false });
-    this.#listeners.emit('failed', { message: failure.message, consecutiveFailures: n, exit });
+  stop(): Promise<StopResult> {
+    this.#stopped ??= this.#stop();
+    return this.#stopped;
   }
 
   async #stop(): Promise<StopResult> {
-    const run = this.#live;
-    if (this.#isOver() || !run) {
+    const child = this.#live;
+    if (this.#isOver() || !child) {
       this.#finish('stopped');
       return { graceful: this.#state !== 'failed', escalation: 'none', exit: this.#lastExit };
     }
     this.#state = 'stopping';
-    const result = await this.#end(run);
+    const result = await this.#end(child);
     this.#finish('stopped');
     // The consumer would wait for ever for the end of what a child that will not die may still write.
-    if (result.exit === null) run.child.stdout?.destroy();
+    if (result.exit === null) child.process.stdout?.destroy();
     return result;
   }
 
   /** Ends a child by ever harder means. */
-  async #end({ child, exit }: ChildRun): Promise<StopResult> {
+  async #end({ process, exit }: Child): Promise<StopResult> {
     const { sigintMs, sigtermMs, sigkillMs } = this.#stopTimeouts;
     if (this.#system.platform === 'win32') {
-      child.kill();
+      process.kill();
       return { graceful: false, escalation: 'kill', exit: await within(sigkillMs, exit) };
     }
-    child.kill('SIGINT');
+    process.kill('SIGINT');
     const interrupted = await within(sigintMs, exit);
     if (interrupted) return { graceful: interrupted.code === 0, escalation: 'sigint', exit: interrupted };
-    child.kill('SIGTERM');
+    process.kill('SIGTERM');
     const terminated = await within(sigtermMs, exit);
     if (terminated) return { graceful: false, escalation: 'sigterm', exit: terminated };
-    child.kill('SIGKILL');
+    process.kill('SIGKILL');
     return { graceful: false, escalation: 'sigkill', exit: await within(sigkillMs, exit) };
   }
 }
@@ -374,10 +369,6 @@ function isoTime(ms: number): string {
 
 function unstartable(error: unknown): CaptureError {
   return captureFailure('spawn-failed', 'unstartable', { error: errorMessage(error) });
-}
-
-function asCaptureError(error: unknown): CaptureError {
-  return error instanceof CaptureError ? error : new CaptureError('spawn-failed', errorMessage(error));
 }
 
 /** What the promise gives within the time, else null. */
