@@ -1,7 +1,7 @@
 // Finds and ends a capture that a crashed application left running, by the record kept of each running child.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type CommandResult, type CommandRunner, errorMessage, runCommand } from '@orvane/base';
+import { type CommandRunner, errorMessage, runCommand } from '@orvane/base';
 import type { LeftoverResult } from './types.ts';
 
 export const DUMPCAP_PID_FILE = 'dumpcap.pid';
@@ -101,13 +101,8 @@ type Listing = { trouble: string } | { process: { parent: number; command: strin
 
 async function listProcess(pid: number, platform: NodeJS.Platform, run: CommandRunner): Promise<Listing> {
   const ps = platform === 'darwin' ? '/bin/ps' : 'ps';
-  let result: CommandResult;
-  try {
-    result = await run(ps, ['-ww', '-o', 'ppid=', '-o', 'command=', '-p', String(pid)], PS_TIMEOUT_MS);
-  } catch (error) {
-    return { trouble: errorMessage(error) };
-  }
-  const { code, signal, stdout, stderr, timedOut, error } = result;
+  const args = ['-ww', '-o', 'ppid=', '-o', 'command=', '-p', String(pid)];
+  const { code, signal, stdout, stderr, timedOut, error } = await run(ps, args, PS_TIMEOUT_MS);
   if (error !== null) return { trouble: error };
   if (timedOut) return { trouble: 'timed out' };
   const complaint = firstLine(stderr).trim().replace(/\.$/, '');

@@ -49,13 +49,6 @@ test('a missing program fails with the advice of the system', async () => {
     params: { platform: 'linux' },
     text: message,
   });
-
-  const broken = await check('freebsd', {
-    isExecutable: async () => {
-      throw new Error('no file system');
-    },
-  });
-  expect(broken.checks[0]?.detail).toBe('not found; tried nothing; discovery failed: no file system');
 });
 
 test('the version check names what is wrong with the program', async () => {
@@ -152,12 +145,6 @@ test('macOS wants access to the capture device and its group', async () => {
     ['bpf-device', false, '/dev/bpf0 not accessible; owner group wheel'],
     ['bpf-group', true, 'user is in access_bpf'],
   ]);
-  const blind = await check('darwin', {
-    userGroups: async () => {
-      throw new Error('no groups');
-    },
-  });
-  expect(blind.checks[3]?.detail).toBe('user groups: unknown (no groups)');
 });
 
 const NPCAP = 'HKLM\\SOFTWARE\\Npcap';

@@ -3,20 +3,19 @@
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { type CommandRunner, errorMessage, type RegistryRead, regKeyExists, regQuery } from '@orvane/base';
+import { type CommandRunner, regKeyExists, regQuery } from '@orvane/base';
 import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
 import { type AdviceKey, adviceWords, complaintOf } from './errors.ts';
 import type {
   CaptureParams,
   CaptureWords,
-  DiscoveryResult,
   MacosAccess,
   PreflightCheck,
   PreflightReport,
   WindowsAccess,
 } from './types.ts';
 
-/** What the preflight reads of the system. */
+/** What the preflight reads of the system. None of it fails. */
 export interface PreflightEnv extends DiscoveryEnv {
   /** Whether this user may read and write the path. */
   accessible: (path: string) => Promise<boolean>;
@@ -100,29 +99,12 @@ function check(id: AdviceKey, ok: boolean, detail: string, params?: CaptureParam
   return { id, ok, detail, message: advice?.text ?? null, advice };
 }
 
-interface Guarded<T> {
-  value: T;
-  error: string | null;
-}
-
-/** The operation's result, or the fallback and why the operation failed. */
-async function guarded<T>(fallback: T, operation: () => Promise<T>): Promise<Guarded<T>> {
-  try {
-    return { value: await operation(), error: null };
-  } catch (error) {
-    return { value: fallback, error: errorMessage(error) };
-  }
-}
-
 async function checkProgram(env: PreflightEnv): Promise<Checked<PreflightReport['dumpcap']>> {
-  const nothing: DiscoveryResult = { platform: env.platform, found: null, tried: [] };
-  const discovery = await guarded(nothing, () => discoverDumpcap(env));
-  const { found, tried } = discovery.value;
+  const { found, tried } = await discoverDumpcap(env);
   if (!found) {
     const barred = env.platform === 'linux' ? await findBarredProgram(env, tried) : null;
     if (barred) return barred;
-    const failed = discovery.error === null ? '' : `; discovery failed: ${discovery.error}`;
-    const detail = `not found; tried ${tried.join(', ') || 'nothing'}${failed}`;
+    const detail = `not found; tried ${tried.join(', ') || 'nothing'}`;
     return {
       facts: { path: null, source: null, version: null, tried },
       checks: [check('dumpcap', false, detail, { platform: env.platform })],
@@ -145,9 +127,8 @@ async function readVersion(
   run: CommandRunner,
   path: string,
 ): Promise<{ version: string | null; problem: string }> {
-  const { value: result, error } = await guarded(null, () => run(path, ['--version'], VERSION_TIMEOUT_MS));
+  const result = await run(path, ['--version'], VERSION_TIMEOUT_MS);
   const failed = (problem: string) => ({ version: null, problem });
-  if (!result) return failed(error ?? 'no answer');
   if (result.error !== null) return failed(`start failed: ${result.error}`);
   if (result.timedOut) return failed('timed out');
   if (result.code !== 0) return failed(`exit ${result.code ?? 'signal'}`);
@@ -167,8 +148,8 @@ async function findBarredProgram(
   tried: string[],
 ): Promise<Checked<PreflightReport['dumpcap']> | null> {
   for (const path of tried) {
-    if (!(await guarded(false, () => env.fileExists(path))).value) continue;
-    const { value: group } = await guarded(null, () => env.fileGroup(path));
+    if (!(await env.fileExists(path))) continue;
+    const group = await env.fileGroup(path);
     if (group === null || group === 'root') continue;
     const params = { way: 'group', command: `sudo usermod -aG ${group} $USER` };
     return {
@@ -184,12 +165,11 @@ async function findBarredProgram(
 
 /** Whether the program may open the adapters, which it tells when asked what they speak. */
 async function checkLinuxAccess(env: PreflightEnv, path: string): Promise<PreflightCheck> {
-  const { value: result } = await guarded(null, () => env.run(path, ['-i', 'any', '-L'], COMMAND_TIMEOUT_MS));
-  if (result?.code === 0) return check('capture-access', true, 'this user may capture');
-  const complaint = complaintOf(result?.stderr ?? '') ?? 'no answer';
+  const { code, stderr } = await env.run(path, ['-i', 'any', '-L'], COMMAND_TIMEOUT_MS);
+  if (code === 0) return check('capture-access', true, 'this user may capture');
+  const complaint = complaintOf(stderr) ?? 'no answer';
   // Any other trouble says nothing about the adapter that will be captured on.
-  if (!/permi(ssion|tted)/i.test(result?.stderr ?? ''))
-    return check('capture-access', true, `unknown (${complaint})`);
+  if (!/permi(ssion|tted)/i.test(stderr)) return check('capture-access', true, `unknown (${complaint})`);
   const isPackaged = path === DEBIAN_PROGRAM && (await env.fileExists(DEBIAN_RECONFIGURE));
   const params = isPackaged
     ? {
@@ -202,28 +182,27 @@ async function checkLinuxAccess(env: PreflightEnv, path: string): Promise<Prefli
 
 async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {
   const device = MAC_BPF_DEVICE;
-  const readable = await guarded(false, () => env.accessible(device));
-  const { value: owner } = await guarded(null, () => env.fileGroup(device));
-  const groups = await guarded<string[]>([], env.userGroups);
-  const accessGroup = groups.value.find((group) => MAC_BPF_GROUPS.includes(group));
-  const why = ({ error }: Guarded<unknown>) => (error === null ? '' : ` (${error})`);
+  const isReadable = await env.accessible(device);
+  const owner = await env.fileGroup(device);
+  const groups = await env.userGroups();
+  const accessGroup = groups.find((group) => MAC_BPF_GROUPS.includes(group));
 
-  const deviceDetail = readable.value
+  const deviceDetail = isReadable
     ? `${device} readable and writable by this user`
-    : `${device} not accessible${why(readable)}; owner group ${owner ?? 'unknown'}`;
+    : `${device} not accessible; owner group ${owner ?? 'unknown'}`;
   const groupDetail = accessGroup
     ? `user is in ${accessGroup}`
-    : `user groups: ${groups.value.join(' ') || 'unknown'}${why(groups)}`;
+    : `user groups: ${groups.join(' ') || 'unknown'}`;
   return {
     facts: {
       bpfDevice: device,
-      bpfReadable: readable.value,
+      bpfReadable: isReadable,
       bpfGroup: owner,
-      groups: groups.value,
+      groups,
       inAccessBpfGroup: accessGroup !== undefined,
     },
     checks: [
-      check('bpf-device', readable.value, deviceDetail),
+      check('bpf-device', isReadable, deviceDetail),
       check('bpf-group', accessGroup !== undefined, groupDetail),
     ],
   };
@@ -232,7 +211,7 @@ async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {
 async function checkWindows(env: PreflightEnv): Promise<Checked<WindowsAccess>> {
   const key = await firstNpcapKey(env.run);
   const library = npcapLibrary(env.env);
-  const { value: hasLibrary } = await guarded(false, () => env.fileExists(library));
+  const hasLibrary = await env.fileExists(library);
   if (key === null && !hasLibrary) {
     const detail = `no Npcap registry key (${WINDOWS_NPCAP_KEYS.join(', ')}) and no ${library}`;
     return {
@@ -258,7 +237,7 @@ async function checkWindows(env: PreflightEnv): Promise<Checked<WindowsAccess>> 
 
 async function firstNpcapKey(run: CommandRunner): Promise<string | null> {
   for (const key of WINDOWS_NPCAP_KEYS) {
-    if ((await guarded(false, () => regKeyExists(run, key))).value) return key;
+    if (await regKeyExists(run, key)) return key;
   }
   return null;
 }
@@ -277,21 +256,14 @@ async function readAdminOnly(run: CommandRunner): Promise<AdminOnlyReading> {
   const keys = [WINDOWS_NPCAP_PARAMETERS_KEY, ...WINDOWS_NPCAP_KEYS];
   const notes: string[] = [];
   for (const key of keys) {
-    const read = await readValue(run, key, WINDOWS_NPCAP_ADMIN_ONLY_VALUE);
+    const read = await regQuery(run, key, WINDOWS_NPCAP_ADMIN_ONLY_VALUE);
     if (read.state === 'found') return dwordReading(key, read.value);
     if (read.state === 'failed') notes.push(`${key}: ${read.reason}`);
-    else if (key === WINDOWS_NPCAP_PARAMETERS_KEY) {
-      const { value: exists } = await guarded(false, () => regKeyExists(run, key));
-      if (exists) return { value: false, detail: `AdminOnly not set under ${key}, which Npcap reads as 0` };
-    }
+    else if (key === WINDOWS_NPCAP_PARAMETERS_KEY && (await regKeyExists(run, key)))
+      return { value: false, detail: `AdminOnly not set under ${key}, which Npcap reads as 0` };
   }
   const why = notes.length > 0 ? notes.join('; ') : `not set under ${keys.join(', ')}`;
   return { value: null, detail: `AdminOnly unknown (${why})` };
-}
-
-async function readValue(run: CommandRunner, key: string, name: string): Promise<RegistryRead> {
-  const { value, error } = await guarded(null, () => regQuery(run, key, name));
-  return value ?? { state: 'failed', reason: error ?? 'no answer' };
 }
 
 function dwordReading(key: string, value: string): AdminOnlyReading {
