@@ -50,7 +50,6 @@ export class PipelineRun {
     context: PipelineContext,
     kind: 'live' | 'file',
     source: string,
-    schema: ProtocolSchema = context.schemas.latest,
     cosmoSink: PveSink | null = null,
   ) {
     this.#context = context;
@@ -62,7 +61,7 @@ export class PipelineRun {
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
     );
-    this.#schema = schema;
+    this.#schema = context.schemas.latest;
     this.#session = this.#newSession();
     context.log('info', 'run.started', { kind, source });
   }
