@@ -19,7 +19,7 @@ import {
   HEIGHT,
   LABEL_PX,
   MARGIN,
-  nearestIndex,
+  nearestTo,
   opensSession,
   PLOT_HEIGHT,
   type Plotted,
@@ -55,14 +55,14 @@ export function RatingChart({ several, ...props }: RatingChartProps) {
 type DrawingProps = Omit<RatingChartProps, 'several'> & { width: number };
 
 function Drawing({ points, tiers, focus = null, onOpenMatch, width }: DrawingProps) {
-  const { layout, xs } = useChartLayout(points, tiers, width, focus);
-  const [hover, setHover] = useState<number | null>(null);
-  const hovered = hover === null ? undefined : layout.plotted[hover];
+  const layout = useMemo(() => chartLayout(points, tiers, width, focus), [points, tiers, width, focus]);
+  /** Where the mouse is, from the left. */
+  const [mouse, setMouse] = useState<number | null>(null);
+  const hovered = mouse === null ? null : nearestTo(layout.plotted, mouse);
   const matchId = hovered?.point.matchId ?? null;
 
-  const follow = ({ clientX, currentTarget }: MouseEvent) => {
-    if (xs.length > 0) setHover(nearestIndex(xs, clientX - currentTarget.getBoundingClientRect().left));
-  };
+  const follow = ({ clientX, currentTarget }: MouseEvent) =>
+    setMouse(clientX - currentTarget.getBoundingClientRect().left);
   return (
     <>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the table beside the chart opens every match by keyboard */}
@@ -74,18 +74,18 @@ function Drawing({ points, tiers, focus = null, onOpenMatch, width }: DrawingPro
         aria-label={t('rating.chart.aria', { sessions: layout.bands.length, points: layout.plotted.length })}
         data-opens={matchId !== null || undefined}
         onMouseMove={follow}
-        onMouseLeave={() => setHover(null)}
+        onMouseLeave={() => setMouse(null)}
         onClick={() => matchId !== null && onOpenMatch?.(matchId)}
       >
         <ChartBody layout={layout} width={width} />
-        {hovered !== undefined && (
+        {hovered !== null && (
           <g className="rating-chart__hover">
             <line x1={hovered.x} x2={hovered.x} y1={MARGIN.top} y2={HEIGHT - MARGIN.bottom} />
             <circle cx={hovered.x} cy={hovered.y} r={7} />
           </g>
         )}
       </svg>
-      {hovered !== undefined && <HoverTip layout={layout} hovered={hovered} width={width} />}
+      {hovered !== null && <HoverTip layout={layout} hovered={hovered} width={width} />}
     </>
   );
 }
@@ -105,18 +105,6 @@ function useWidth(frame: RefObject<HTMLDivElement | null>): number | null {
     return () => observer.disconnect();
   }, [frame]);
   return width;
-}
-
-function useChartLayout(
-  points: readonly RatingPoint[],
-  tiers: readonly TierMark[],
-  width: number,
-  focus: number | null,
-) {
-  return useMemo(() => {
-    const layout = chartLayout(points, tiers, width, focus);
-    return { layout, xs: layout.plotted.map(({ x }) => x) };
-  }, [points, tiers, width, focus]);
 }
 
 const isWin = ({ result, point }: Plotted) => result && point.selfWon === true;

@@ -1,6 +1,6 @@
 import type { RatingPoint } from '@orvane/shared';
 import { expect, test } from 'vitest';
-import { chartLayout, nearestIndex, niceStep } from './chart-layout.ts';
+import { chartLayout, nearestTo, niceStep, type Plotted } from './chart-layout.ts';
 
 const MINUTE = 60_000;
 const START = Date.parse('2026-11-15T19:00:00Z');
@@ -68,5 +68,6 @@ test.each([
   [25, 1],
   [99, 3],
 ])('the pointer at %i finds point %i', (px, index) => {
-  expect(nearestIndex([10, 20, 30, 40], px)).toBe(index);
+  const places = [10, 20, 30, 40].map((x) => ({ x }) as Plotted);
+  expect(nearestTo(places, px)).toBe(places[index]);
 });

@@ -214,19 +214,12 @@ function spread<T>(items: readonly T[], count: number): T[] {
   return places.map((place) => items[place] as T);
 }
 
-/** The index of the value nearest to a place in an ascending list; a tie goes to the left. */
-export function nearestIndex(xs: readonly number[], px: number): number {
-  let from = 0;
-  let to = xs.length;
-  while (from < to) {
-    const middle = (from + to) >> 1;
-    if ((xs[middle] as number) < px) from = middle + 1;
-    else to = middle;
-  }
-  if (from === 0) return 0;
-  const left = xs[from - 1] as number;
-  if (from === xs.length || px - left <= (xs[from] as number) - px) return xs.indexOf(left);
-  return from;
+/** The point nearest to a place; a tie goes to the left. */
+export function nearestTo(plotted: readonly Plotted[], px: number): Plotted | null {
+  const distance = ({ x }: Plotted) => Math.abs(x - px);
+  let nearest = plotted[0] ?? null;
+  for (const place of plotted) if (nearest && distance(place) < distance(nearest)) nearest = place;
+  return nearest;
 }
 
 /** True when no point of a session is drawn before this one. */
