@@ -12,7 +12,7 @@ import './OpponentNotes.css';
 interface OpponentNotesProps {
   pseudonym: string;
   note: OpponentNote | null;
-  onSaved(note: OpponentNote | null): void;
+  onSaved(): void;
 }
 
 interface Typed {
@@ -27,35 +27,14 @@ const storedForm = (note: OpponentNote | null): Typed => ({
   tags: note?.tags.join(', ') ?? '',
 });
 
-/** Changes when another note stands in the store, also one that reads the same. */
-const noteKey = (pseudonym: string, note: OpponentNote | null) => {
-  const { text, tags } = storedForm(note);
-  return [pseudonym, note?.updatedAt ?? '', text, tags].join('\n');
-};
-
 /** What was typed and not saved, by pseudonym: the player may look at a match meanwhile. */
 const unsaved = new Map<string, Typed>();
 
-export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) {
+export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
+  const [note, setNote] = useState(loaded);
   const stored = storedForm(note);
-  const key = noteKey(pseudonym, note);
   const [typed, setTyped] = useState(unsaved.get(pseudonym) ?? stored);
-  /** What the fields were last set to, or what was last sent: only such text gives way to the stored form. */
-  const [settled, setSettled] = useState({ key, pseudonym, ...stored });
   const { busy: saving, error, run } = useAction();
-
-  if (settled.key !== key) {
-    const other = settled.pseudonym !== pseudonym;
-    setSettled({ key, pseudonym, ...stored });
-    setTyped(
-      other
-        ? (unsaved.get(pseudonym) ?? stored)
-        : {
-            text: typed.text === settled.text ? stored.text : typed.text,
-            tags: typed.tags === settled.tags ? stored.tags : typed.tags,
-          },
-    );
-  }
 
   const tags = splitTags(typed.tags);
   const dirty = typed.text !== stored.text || tags.join('\n') !== (note?.tags ?? []).join('\n');
@@ -70,8 +49,14 @@ export function OpponentNotes({ pseudonym, note, onSaved }: OpponentNotesProps) 
     if (saving || tooLong || badTags) return;
     run(async () => {
       const answer = await orvane().opponents.setNote(pseudonym, typed.text, tags);
-      setSettled((last) => ({ ...last, ...typed }));
-      onSaved(answer);
+      const saved = storedForm(answer);
+      setNote(answer);
+      // What was typed meanwhile stays.
+      setTyped((now) => ({
+        text: now.text === typed.text ? saved.text : now.text,
+        tags: now.tags === typed.tags ? saved.tags : now.tags,
+      }));
+      onSaved();
     });
   }
 
