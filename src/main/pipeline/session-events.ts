@@ -1,10 +1,9 @@
-// Handles what a run's session tells: the course of its matches, what the lobby showed, drift and warnings.
-import type { DriftReport, LobbyObservation, SessionEvent, SessionWarning } from '@orvane/engine';
-import { type CodedMessage, coded } from '@orvane/shared';
-import type { LogFields } from '../log/json-lines.ts';
-import { knownTrouble, troubleInShort } from '../words/record-trouble.ts';
+// Handles what a run's session tells: the course of its matches, drift and warnings.
+import type { DriftReport, SessionEvent, SessionWarning } from '@orvane/engine';
+import { coded } from '@orvane/shared';
 import { saveClosedMatch } from './closed-match.ts';
 import type { PipelineContext } from './context.ts';
+import { recordObservation } from './lobby-observations.ts';
 import type { RunRecord } from './run-record.ts';
 
 /** A run without end of ends that no match took would fill the database. */
@@ -32,7 +31,7 @@ export function onSessionEvent(context: PipelineContext, run: RunRecord, event: 
       run.flush();
       break;
     case 'lobby-observation':
-      onObservation(context, run, event.observation);
+      recordObservation(context, run, event.observation);
       break;
     case 'drift':
       onDrift(context, run, event.drift);
@@ -41,83 +40,6 @@ export function onSessionEvent(context: PipelineContext, run: RunRecord, event: 
       onWarning(context, run, event.warning);
       break;
   }
-}
-
-// ---- What the lobby showed. ----
-
-function onObservation(
-  { log, store, unsaved }: PipelineContext,
-  run: RunRecord,
-  { kind, at, matchKey, matchId, serverPort, packetId, ...seen }: LobbyObservation,
-): void {
-  const fields = { source: run.source, kind, at, matchKey, matchId, serverPort, packetId };
-  const source = run.kind === 'live' ? 'live-lobby' : 'import-lobby';
-  const record = (event: string, write: () => LogFields, more: LogFields = {}) => {
-    const waiting = {
-      isSettled: false,
-      isOnlyHere: false,
-      reason: null as CodedMessage | null,
-      retry: () =>
-        run.store({
-          write,
-          done(answer) {
-            waiting.isSettled = true;
-            log('info', event, { ...fields, ...more, ...answer });
-          },
-          failed(error, cause) {
-            if (waiting.reason === null) log('error', 'lobby.record-failed', { ...fields, error });
-            waiting.reason = troubleInShort(cause);
-            // What the store refuses for what it says, it always will.
-            waiting.isSettled = knownTrouble(cause) === null;
-          },
-        }),
-      giveUp() {},
-    };
-    waiting.retry();
-    if (run.kind === 'live' && !waiting.isSettled) unsaved.add(waiting);
-  };
-
-  if (kind === 'rotation-list') {
-    if (seen.entries === null) return;
-    const entries = seen.entries.map(({ game_id: gameId, level }) => ({ gameId, level }));
-    const observation = { observedAt: at, entries, source, matchId, serverPort };
-    record('lobby.rotation', () => ({ ...store.recordRotationObservation(observation) }), {
-      entries: entries.length,
-    });
-  } else if (kind === 'rating') {
-    const rating = safeInteger(seen.rating);
-    if (rating === null) {
-      log('warn', 'lobby.rating-skipped', { ...fields, rating: String(seen.rating) });
-      return;
-    }
-    const observation = {
-      observedAt: at,
-      rating,
-      sourcePacket: packetId,
-      matchId,
-      sequence: seen.sequence,
-      lobbyClientPort: seen.flow.dport,
-      lobbyServerPort: serverPort,
-    };
-    record('lobby.rating', () => ({ ...store.recordRatingObservation(observation) }), { rating });
-  } else {
-    const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
-      uid: null,
-      capturedAt,
-      matchId: named,
-      raw,
-      source,
-      capturedMatchId: matchId,
-    }));
-    const none = { inserted: 0, merged: 0, nullEntries: 0 };
-    const write = () => (entries.length === 0 ? none : { ...store.recordHistoryEntries(entries) });
-    record('lobby.rank-history', write, { entriesInAck: seen.entriesInAck });
-  }
-}
-
-function safeInteger(value: unknown): number | null {
-  const number = typeof value === 'bigint' ? Number(value) : value;
-  return Number.isSafeInteger(number) ? (number as number) : null;
 }
 
 // ---- Drift. ----
