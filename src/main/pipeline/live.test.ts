@@ -284,6 +284,8 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   pipeline.on('matches-changed', ({ matchIds }) => {
     for (const id of matchIds) changed.add(id);
   });
+  const told: CaptureStatus[] = [];
+  pipeline.on('status', (status) => told.push(status));
   pages(1_000_000);
   if (full.includes('slices')) {
     rmSync(slices);
@@ -300,6 +302,7 @@ test.each<[string, ('store' | 'slices')[], object, (pipeline: Pipeline) => unkno
   const { counters, lastError } = pipeline.status();
   expect(lastError).toBeNull();
   expect(counters).toMatchObject({ matchesWaiting: 0, matchesImported: 5, matchesNotStored: 0 });
+  expect(told.at(-1)).toEqual(pipeline.status());
 });
 
 test('of matches that stay refused, the log tells once, and again when the reason changes', async () => {

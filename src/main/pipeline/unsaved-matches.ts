@@ -61,8 +61,9 @@ export class UnsavedMatches {
     // Another round may have had it meanwhile.
     if (!this.#waiting.has(write)) return;
     write.retry();
-    if (write.isSettled) this.#waiting.delete(write);
-    this.#status.refresh();
+    if (!write.isSettled) return;
+    this.#waiting.delete(write);
+    this.#status.publish();
   }
 
   #giveUp(write: WaitingWrite): void {
