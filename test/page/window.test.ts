@@ -186,7 +186,7 @@ test('the keyboard stays where the player is while its control waits, breaks or 
   await again.waitFor();
   await page.evaluate(() => Object.assign(orvane!, { opponents: Reflect.get(globalThis, 'kept') }));
   await again.press('Enter');
-  await again.waitFor({ state: 'detached' });
+  await page.locator('.opponent-row').first().waitFor();
   await page.keyboard.press('Tab');
   expect(await page.evaluate(() => document.activeElement?.closest('.pane') !== null)).toBe(true);
 });
