@@ -9,24 +9,24 @@ import { fileURLToPath } from 'node:url';
 import { CosmoStore } from '@orvane/cosmo';
 import { SHARE_ACCEPT_LABEL } from '@orvane/shared';
 import { Store } from '@orvane/store';
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seedAttempts } from '../src/main/fixture/attempt-plans.ts';
 import { Rng } from '../src/main/fixture/rng.ts';
 import { startIntake } from '../tools/intake/service.ts';
 import { hearingOnlyThis, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { needs, needsBrowser, needsRoot } from './this-computer.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
 vi.setConfig({ testTimeout: 120_000 });
 
 const PROGRAM = fileURLToPath(new URL('./application.ts', import.meta.url));
-const BUILD = fileURLToPath(new URL('../tools/run.mjs', import.meta.url));
 const running = new Set<ChildProcess>();
 let top: string;
 
-beforeAll(() => execFileSync(process.execPath, [BUILD, 'build']), PATIENCE.timeout);
 beforeEach(() => {
   top = mkdtempSync(join(tmpdir(), 'orvane-application-'));
+  needsBrowser();
 });
 afterEach(() => {
   for (const child of running) child.kill('SIGKILL');
@@ -100,6 +100,7 @@ function launch(dataDir: string, { args = [], answers = [], through }: LaunchPla
 
 /** Every program that works on this folder, but for those of this test. */
 function processesOf(dataDir: string): string[] {
+  needs('ps');
   const all = execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n');
   return all.filter((args) => args.includes(dataDir));
 }
@@ -243,6 +244,7 @@ test('a fault that nobody caught ends the application in good order, and is told
 });
 
 test('a browser that fails is replaced, and the log tells of it', async () => {
+  needs('ps');
   const dataDir = join(top, 'replaced');
   const app = launch(dataDir);
   await app.hear('page');
@@ -396,15 +398,12 @@ function damageAttempts(dataDir: string, table: string): void {
   writeFileSync(path, file);
 }
 
-test('a capture and a long import end within five seconds when the application is asked to quit, and the next start finds all in order', async ({
-  skip,
-}) => {
-  if (process.getuid?.() !== 0) skip('capturing needs root');
+test('a capture and a long import end within five seconds when the application is asked to quit, and the next start finds all in order', async () => {
+  needsRoot();
   const dataDir = join(top, 'live');
   const app = launch(dataDir);
   await app.hear('page');
   const played = await captureMatch(app);
-  if (played === null) return skip('capturing needs dumpcap');
 
   const long = join(top, 'long.pcapng');
   const earlier = playEvening({ activities: [{ kind: 'match' }] });
@@ -427,10 +426,8 @@ test('a capture and a long import end within five seconds when the application i
   expect(await launch(dataDir, { args: ['--smoke'] }).ended).toBe(0);
 });
 
-test('who quits while a match cannot be stored is asked, and can still make room for it', async ({
-  skip,
-}) => {
-  if (process.getuid?.() !== 0) skip('capturing needs root');
+test('who quits while a match cannot be stored is asked, and can still make room for it', async () => {
+  needsRoot();
   const dataDir = join(top, 'asked');
   const evidence = join(dataDir, 'evidence');
   const app = launch(dataDir);
@@ -441,7 +438,6 @@ test('who quits while a match cannot be stored is asked, and can still make room
     renameSync(evidence, `${evidence}-away`);
     writeFileSync(evidence, '');
   });
-  if (played === null) return skip('capturing needs dumpcap');
   app.child.send({ kind: 'close' });
   const unsaved = () =>
     app.questions().filter(({ question }) => JSON.stringify(question).includes('not stored'));
@@ -459,12 +455,11 @@ test('who quits while a match cannot be stored is asked, and can still make room
   store.close();
 });
 
-/** Plays a match before the capturing application; null where nothing can capture. */
+/** Plays a match before the capturing application. */
 async function captureMatch(app: ReturnType<typeof launch>, beforePlay = () => {}) {
   const { state, lastError } = await app.evaluate<{ state: string; lastError: unknown }>(
     "orvane.capture.start('lo')",
   );
-  if (state === 'unavailable') return null;
   expect([state, lastError]).toEqual(['capturing', null]);
   const counters = async () =>
     (await app.evaluate<{ counters: Record<'bytes' | 'frames', number> }>('orvane.capture.status()'))

@@ -12,6 +12,7 @@ import { CosmoSource } from '../src/main/cosmo/source.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
 import { PLAYED_HERE, playEvening, playLive, writeCapture } from '../tools/traffic/index.ts';
+import { needsRoot } from './this-computer.ts';
 
 /** How long the capture program may take for anything on a busy computer. */
 const PATIENCE_MS = 20_000;
@@ -110,9 +111,8 @@ test('a boss that is erased during an import does not come back with it', async 
   expect(source.bosses().map(({ raidGroup, attempts }) => [raidGroup, attempts])).toEqual([[10544, 20]]);
 });
 
-test('an attempt played live and imported later is one row', async ({ skip }) => {
-  if (process.getuid?.() !== 0) skip('capturing needs root');
-  if ((await captureFactory.discover()) === null) skip('capturing needs dumpcap');
+test('an attempt played live and imported later is one row', async () => {
+  needsRoot();
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'attempt' }] });
   const counters = () => pipeline.status().counters;
   await pipeline.runLive('lo');

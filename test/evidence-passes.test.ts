@@ -15,6 +15,7 @@ import {
   playScenario,
   writeCapture,
 } from '../tools/traffic/index.ts';
+import { windowsCannot } from './this-computer.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
@@ -157,6 +158,7 @@ test('after the database was lost, every match is read from its slice again befo
 });
 
 test('what is no slice in the folder holds up no start', async () => {
+  windowsCannot('keep a pipe in a folder');
   {
     await using first = home.start();
     await take(first, playScenario('match'));

@@ -10,10 +10,11 @@ const PACKAGES: Readonly<Record<string, keyof typeof project.optionalDependencie
 };
 const name = PACKAGES[`${process.platform}-${process.arch}`];
 
-// Intel Macs stay on an older version: nothing newer is packaged for them.
-test.skipIf(name === undefined)('the pinned Node runs, and takes no JSON key for another one', () => {
+test('the pinned Node runs, and takes no JSON key for another one', ({ skip }) => {
+  // Intel Macs stay on an older version.
+  if (name === undefined) return skip('nothing newer is packaged for this system');
   // It happened after a key that only the one before had followed.
   const keys = ['k\\\\', 'k\\u0080'].map((key) => Object.keys(JSON.parse(`{"a first key":0,"${key}":0}`))[1]);
   expect(keys).toEqual(['k\\', 'k\u0080']);
-  expect(process.versions.node).toBe(project.optionalDependencies[name!]);
+  expect(process.versions.node).toBe(project.optionalDependencies[name]);
 });

@@ -7,8 +7,9 @@ import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { CosmoStore } from '@orvane/cosmo';
 import { DATABASE_FILE, openDriver, Store } from '@orvane/store';
-import { afterAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
+import { needs, needsRoot } from '../test/this-computer.ts';
 import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
 import { OPPONENTS, opponentAccount } from './traffic/players.ts';
 
@@ -91,6 +92,7 @@ test('a file that was not read whole makes the command fail', () => {
 });
 
 test('no history comes to lie among the sources', () => {
+  needs('git');
   const { status, stderr } = run('--data-dir=tools/history');
   expect([status, stderr]).toEqual([2, expect.stringContaining('your matches could end up in a commit')]);
   // As a shell writes it for a variable that is not set.
@@ -172,7 +174,9 @@ async function startCapture(name: string) {
   return { folder, capture, ended, line, logged, killProgram };
 }
 
-describe.skipIf(process.getuid?.() !== 0)('a live capture', () => {
+describe('a live capture', () => {
+  beforeEach(needsRoot);
+
   test('tells when it is interrupted and goes on, and of a match that it cannot store', async () => {
     const { capture, ended, line, killProgram } = await startCapture('told');
     killProgram();

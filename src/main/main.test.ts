@@ -7,10 +7,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
+import { needsBrowser } from '../../test/this-computer.ts';
 
 const MAIN = fileURLToPath(new URL('./main.ts', import.meta.url));
 
 test('a smoke run takes the page from the development server that is named, and leaves the record of the player alone', async () => {
+  needsBrowser();
   const ofPlayer = mkdtempSync(join(tmpdir(), 'orvane-development-'));
   onTestFinished(() => rmSync(ofPlayer, { recursive: true, force: true, maxRetries: 5 }));
   const files: Record<string, [type: string, body: string]> = {

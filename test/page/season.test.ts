@@ -18,6 +18,7 @@ import { buildStatsReport } from '../../src/main/reports/statistics.ts';
 import { storeSeason } from '../../tools/bench/season-history.ts';
 import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { needs, needsBrowser } from '../this-computer.ts';
 
 /** The matches at these places, by start. */
 const at = (...places: number[]) =>
@@ -89,6 +90,7 @@ afterAll(() => {
 });
 
 function shell(sql: string): Record<string, unknown>[] {
+  needs('sqlite3');
   const file = join(folder, 'orvane.sqlite');
   const output = execFileSync('sqlite3', ['-json', '-readonly', file, VIEWS + sql], { encoding: 'utf8' });
   return output === '' ? [] : JSON.parse(output);
@@ -345,6 +347,7 @@ test('the statistics report names units by the catalog, else as they were record
 });
 
 test('the Stats screen shows what SQL counts, for either side', async () => {
+  needsBrowser();
   const view = createCatalogView(createCatalog('en'));
   const sample = sampleAnswers();
   const browser = await startBrowser();

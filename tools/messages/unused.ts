@@ -1,6 +1,5 @@
 // Finds the English messages that nothing in the sources asks for. Run it with a namespace to see only its keys.
-import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { MESSAGES, NAMESPACES } from '@orvane/shared';
 
@@ -15,12 +14,10 @@ const ENUM_GROUP = /\benum(?:Word|Value)\('([\w-]+)'/g;
 const HOLE = /\$\{.*?\}/;
 
 export function unusedMessages(): string[] {
-  const sources = execFileSync('git', ['ls-files', '--', 'src', 'shared/src', 'packages'], {
+  const sources = globSync('{src,shared/src,packages}/**/*.{ts,tsx}', {
     cwd: ROOT,
-    encoding: 'utf8',
-  })
-    .split('\n')
-    .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path));
+    exclude: ['**/node_modules', '**/*.test.{ts,tsx}'],
+  });
   const literals = new Set<string>();
   const patterns = new Set<string>();
   const endings = new Set<string>();

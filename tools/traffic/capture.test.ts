@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { needs } from '../../test/this-computer.ts';
 import {
   type CaptureOptions,
   captureBytes,
@@ -21,6 +22,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const CHECKSUMS = ['-o', 'tcp.check_checksum:TRUE', '-o', 'ip.check_checksum:TRUE'];
 
 function tshark(path: string, ...args: string[]): { out: string; complaints: string } {
+  needs('tshark');
   const { stdout, stderr } = spawnSync('tshark', ['-r', path, ...args], {
     encoding: 'utf8',
     maxBuffer: 1 << 28,
@@ -132,6 +134,7 @@ test('a cut file ends within its last packet', () => {
 });
 
 test('one stretch after another, and the same bytes in memory as on disk', () => {
+  needs('capinfos');
   const evenings = [
     playScenario('match', { seed: 4 }),
     playScenario('surrender', { seed: 5, start: Date.UTC(2026, 10, 25) }),

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { MASKS } from '../../packages/capture/src/masks.ts';
 import { Rng } from '../../src/main/fixture/rng.ts';
+import { needs } from '../../test/this-computer.ts';
 import { frameBytes, frameOf, maskBody } from './frame.ts';
 import { lz4Frame, xxHash32 } from './lz4.ts';
 
@@ -32,6 +33,7 @@ test('xxHash32 agrees with its published values', () => {
 });
 
 test('the lz4 tool reads the compressed bodies', () => {
+  needs('lz4');
   const random = new Rng(5);
   const noise = Uint8Array.from({ length: 70_000 }, () => random.int(0, 255));
   const words = Uint8Array.from({ length: 200_000 }, () => random.pick([65, 66, 67]));

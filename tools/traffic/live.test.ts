@@ -4,9 +4,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { needsRoot } from '../../test/this-computer.ts';
 import { PLAYED_HERE, playLive, playScenario } from './index.ts';
 
-test.skipIf(process.getuid?.() !== 0)('a running capture sees the frames as they were played', async () => {
+test('a running capture sees the frames as they were played', async () => {
+  needsRoot();
   const folder = mkdtempSync(join(tmpdir(), 'live-'));
   const path = join(folder, 'live.pcapng');
   const dumpcap = spawn('dumpcap', ['-i', 'lo', '-f', PLAYED_HERE, '-w', '-'], {

@@ -1,16 +1,8 @@
-import {
-  linkSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expectPrivate } from '../../../test/this-computer.ts';
 import { renameRetrying, writeFileAtomic } from './write-file.ts';
 
 let dir: string;
@@ -24,7 +16,7 @@ test('a file is replaced whole, and for its owner alone', () => {
   writeFileSync(path, 'a longer text that stood here before');
   writeFileAtomic(path, Buffer.from('new'));
   expect(readFileSync(path, 'utf8')).toBe('new');
-  if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
+  expectPrivate(path);
   expect(readdirSync(dir)).toEqual(['slice']);
 });
 

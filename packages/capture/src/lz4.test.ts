@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import { MAX_BODY_BYTES } from './constants.ts';
 import { decompressLz4Frame } from './lz4.ts';
 import { randomNumbers } from './test-random.ts';
@@ -59,6 +60,7 @@ test('a fixed frame decodes', () => {
 });
 
 test('everything that the lz4 tool writes decodes', () => {
+  needs('lz4');
   const folder = mkdtempSync(join(tmpdir(), 'orvane-lz4-'));
   try {
     const contents = [0, 1, 12, 13, 14, 300, 65_536, 200_000, 1_500_000].map((length, index) =>
@@ -164,6 +166,7 @@ test('output stops at the cap', () => {
 });
 
 test('damage only ever gives a decode error', () => {
+  needs('lz4');
   const random = randomNumbers(3);
   const { stdout: whole } = spawnSync('lz4', ['-c', '-B4', '-BD', '--no-frame-crc'], {
     input: compressible(5000, 8),

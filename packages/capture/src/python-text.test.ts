@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import {
   pyEq,
   pyFloatRepr,
@@ -17,6 +18,7 @@ import {
 
 /** Runs a Python program that reads one JSON value and writes another. */
 function python<T>(program: string, input: unknown): T {
+  needs('python3');
   const { stdout, stderr, status } = spawnSync('python3', ['-c', program], {
     input: JSON.stringify(input),
     encoding: 'utf8',

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { needs } from '../../../test/this-computer.ts';
 import { concatBytes, viewOf } from './bytes.ts';
 import type { CapturedPacket, InterfaceDescription } from './types.ts';
 
@@ -106,6 +107,7 @@ export function captured(
 
 /** Gives a capture to a command line tool as the file IN; answers the file OUT when the tool names one, else its output. */
 export function runTool(tool: string, args: readonly string[], capture: Uint8Array): Buffer {
+  needs(tool);
   const folder = mkdtempSync(join(tmpdir(), 'capture-'));
   try {
     const paths: Record<string, string> = { IN: join(folder, 'in'), OUT: join(folder, 'out') };

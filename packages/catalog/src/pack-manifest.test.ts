@@ -4,6 +4,7 @@ import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import { catalogDataDir } from './files.ts';
 import { PACK_CONTENT_FORMATS, packIncompatibility } from './pack-compatibility.ts';
 import {
@@ -53,6 +54,7 @@ describe('the built-in data as a pack', () => {
   afterAll(() => rmSync(dir, { recursive: true }));
 
   test('makes a manifest that this build accepts, with the digests that Python computes', () => {
+    needs('python3');
     const sources = paths.map((path) => packSourceFile(builtIn, path));
     const digests: string[] = JSON.parse(
       execFileSync(

@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { keepPreMigrationCopy, openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { removeLocalOnly } from './folder.ts';
 import { openTestStore } from './test-store.ts';
@@ -97,17 +98,15 @@ test('removing everything leaves no folder', () => {
   expect(existsSync(at.store.directory)).toBe(false);
 });
 
-test.skipIf(process.platform === 'win32')(
-  'behind a link, removing everything leaves what is not of it',
-  () => {
-    using at = filledStore();
-    const { directory } = at.store;
-    const elsewhere = join(at.dataDir, 'elsewhere');
-    at.store.close();
-    renameSync(directory, elsewhere);
-    symlinkSync(elsewhere, directory);
-    mkdirSync(join(elsewhere, 'thesis'));
-    removeLocalOnly(at.dataDir);
-    expect(readdirSync(elsewhere)).toEqual(['thesis']);
-  },
-);
+test('behind a link, removing everything leaves what is not of it', () => {
+  windowsCannot('make a link without an administrator');
+  using at = filledStore();
+  const { directory } = at.store;
+  const elsewhere = join(at.dataDir, 'elsewhere');
+  at.store.close();
+  renameSync(directory, elsewhere);
+  symlinkSync(elsewhere, directory);
+  mkdirSync(join(elsewhere, 'thesis'));
+  removeLocalOnly(at.dataDir);
+  expect(readdirSync(elsewhere)).toEqual(['thesis']);
+});

@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { serialize } from 'node:v8';
+import { openDriver } from '@orvane/store';
 import { expect, test } from 'vitest';
 import { playAttempts, recordAttempts } from '../../../tools/traffic/attempts.ts';
 import { killedRun } from '../../base/src/test-killed-run.ts';
@@ -17,26 +17,29 @@ test('a killed process leaves every attempt whole or absent, and loses none that
   const frames = whole!.frames.slice(0, 20);
   const file = join(at.dataDir, 'attempts');
   writeFileSync(file, serialize([{ ...whole, status: 'unfinished', end: null, frames }, whole]));
-  const shell = (sql: string) =>
-    execFileSync('sqlite3', [at.store.databasePath, sql], { encoding: 'utf8' }).trim().split('\n');
   const told = new Map<string, string>();
   for (let run = 0; run < KILLS; run++) {
     const firstUid = `${9107199254740993000n + BigInt(run) * 10_000n}`;
     for (const [uid, status] of await killedRun(SCRIPT, at.dataDir, file, firstUid)) told.set(uid, status);
-    expect(shell('PRAGMA integrity_check; PRAGMA foreign_key_check')).toEqual(['ok']);
-    const rows = shell(
-      `SELECT battle_uid, status, 
-         (SELECT count(*) FROM cosmo_attempt_frames AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
-         (SELECT count(*) FROM cosmo_attempt_units AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
-         (SELECT count(*) FROM cosmo_fights AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
-         (SELECT count(*) FROM cosmo_orphans AS part WHERE part.battle_uid = attempt.battle_uid)
-       FROM cosmo_attempts AS attempt`,
-    ).map((row) => row.split('|') as [string, string, string]);
-    for (const [, status, parts] of rows) {
+    const database = openDriver(at.store.databasePath);
+    expect(database.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
+    expect(database.prepare('PRAGMA foreign_key_check').all()).toEqual([]);
+    const rows = database
+      .prepare<{ uid: string; status: string; parts: string }>(
+        `SELECT CAST(battle_uid AS TEXT) AS uid, status,
+           (SELECT count(*) FROM cosmo_attempt_frames AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+           (SELECT count(*) FROM cosmo_attempt_units AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+           (SELECT count(*) FROM cosmo_fights AS part WHERE part.battle_uid = attempt.battle_uid) || ' ' ||
+           (SELECT count(*) FROM cosmo_orphans AS part WHERE part.battle_uid = attempt.battle_uid) AS parts
+         FROM cosmo_attempts AS attempt`,
+      )
+      .all();
+    database.close();
+    for (const { status, parts } of rows) {
       const { length } = whole!.frames;
       expect(parts).toBe(status === 'complete' ? `${length} ${whole!.end!.units.length} 1 1` : '20 0 1 0');
     }
-    const found = new Map(rows.map(([uid, status]) => [uid, status]));
+    const found = new Map(rows.map(({ uid, status }) => [uid, status]));
     // The last attempt may have got one step further than it could tell.
     for (const [uid, status] of told) expect([status, 'complete']).toContain(found.get(uid));
   }

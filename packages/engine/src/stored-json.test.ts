@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './stored-json.ts';
 
 const compact = (value: unknown) => pyJsonDumps(value, { compact: true });
@@ -89,6 +90,7 @@ test('the sorted form is that of Python, and the other one for all but numbers',
 for v in json.load(sys.stdin):
     print(json.dumps([json.dumps(v, sort_keys=True, separators=(',', ':')), json.dumps(v, sort_keys=True),
                       json.dumps(v, ensure_ascii=False)]))`;
+  needs('python3');
   const { stdout } = spawnSync('python3', ['-c', program], {
     input: JSON.stringify(values),
     encoding: 'utf8',

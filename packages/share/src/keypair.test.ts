@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { expectPrivate, needs } from '../../../test/this-computer.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { generateShareKeypair, loadShareKeypair, signBytes, verifyBytes } from './keypair.ts';
 import { TEST_KEYPAIR } from './test-key.ts';
@@ -16,7 +17,8 @@ test('the key is made once, for its owner alone, and another program reads it', 
   const { publicKey, path } = loadShareKeypair(dataDir);
   expect(loadShareKeypair(dataDir).publicKey).toBe(publicKey);
   expect(path).toBe(join(dataDir, 'share.key'));
-  if (process.platform !== 'win32') expect(statSync(path!).mode & 0o777).toBe(0o600);
+  expectPrivate(path!);
+  needs('openssl', ['version']);
   const der = execFileSync('openssl', ['pkey', '-in', path!, '-pubout', '-outform', 'DER']);
   expect(der.subarray(-32).toString('base64')).toBe(publicKey);
 });

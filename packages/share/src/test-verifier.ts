@@ -1,6 +1,7 @@
 // Asks other programs about what this one has signed and written.
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { needs } from '../../../test/this-computer.ts';
 
 const VERIFIER = fileURLToPath(new URL('./test-verifier.py', import.meta.url));
 
@@ -18,5 +19,6 @@ export function followSchema(
 }
 
 function ask(task: object): boolean[] {
+  needs('python3', ['-c', 'import jsonschema']);
   return JSON.parse(execFileSync('python3', [VERIFIER], { input: JSON.stringify(task), encoding: 'utf8' }));
 }

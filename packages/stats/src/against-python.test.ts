@@ -4,6 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { sha256Hex } from '@orvane/base';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import { canonicalJson } from './builds/ranked.ts';
 import { computeDamage, type DamageInput } from './damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
@@ -182,6 +183,7 @@ test('every whole number of 400 random builds and hits agrees, and so does every
   const units = Array.from({ length: 400 }, randomUnit);
   const hits = Array.from({ length: 400 }, randomHit);
   const pieces = units.map(({ equipment, potentials }) => ({ equipment, potentials, name: 'é/"\u2028' }));
+  needs('python3');
   const { stdout, stderr } = spawnSync('python3', ['-c', PROGRAM], {
     input: JSON.stringify({ catalog, units, hits, gear: pieces }),
     encoding: 'utf8',

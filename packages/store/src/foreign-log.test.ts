@@ -3,6 +3,7 @@ import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from '
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { needs } from '../../../test/this-computer.ts';
 import { openDriver } from './driver.ts';
 import { listForeignLogs } from './foreign-log.ts';
 import { Store } from './store.ts';
@@ -151,6 +152,7 @@ test('another program that reads the database never takes the log from under an 
   write(store, 1);
   // As each thread of the application does that reads builds or makes contributions.
   openDriver(path).close();
+  needs('sqlite3');
   execFileSync('sqlite3', [path, 'SELECT count(*) FROM settings']);
   write(store, 1);
   const place = join(dataDir, 'killed.sqlite');

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expectPrivate, needs } from '../../../test/this-computer.ts';
 import { openDriver, type SqliteDriver } from './driver.ts';
 import { appliedMigrations, applyMigrations, foreignKeysEnabled } from './migration-runner.ts';
 import { MIGRATIONS } from './migrations.ts';
@@ -48,6 +49,7 @@ test('a fresh database and one migrated step by step have the same sound schema'
   expect(schemaOf(stepwise)).toEqual(schemaOf(driver));
   stepwise.close();
   const checks = 'PRAGMA integrity_check; PRAGMA foreign_key_check; SELECT max(id) FROM migrations;';
+  needs('sqlite3');
   expect(execFileSync('sqlite3', [path, checks], { encoding: 'utf8' })).toBe('ok\n24\n');
 });
 
@@ -91,8 +93,10 @@ test('the two newest copies are kept, and always the one just made', () => {
   // A player who restored the copy of migration 12 migrates again.
   const copy = keepPreMigrationCopy(driver, path, 10);
   expect(listPreMigrationCopies(path).map(({ migration }) => migration)).toEqual([22, 10]);
-  if (process.platform !== 'win32') expect(statSync(copy).mode & 0o777).toBe(0o600);
-  expect(execFileSync('sqlite3', [copy, 'SELECT a FROM kept'], { encoding: 'utf8' })).toBe('row\n');
+  expectPrivate(copy);
+  const kept = openDriver(copy);
+  expect(kept.prepare('SELECT a FROM kept').all()).toEqual([{ a: 'row' }]);
+  kept.close();
 });
 
 test('what a killed process left of a copy goes with the next one', () => {

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, truncateSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { matchOfSliceName, readSlice } from './slice-files.ts';
 
 test.each([
@@ -20,6 +21,7 @@ test.each([
 });
 
 test('only regular files of a plausible size are read', () => {
+  windowsCannot('keep a pipe in a folder');
   const folder = mkdtempSync(join(tmpdir(), 'slices-'));
   const path = (name: string) => join(folder, name);
   writeFileSync(path('slice'), 'slice');

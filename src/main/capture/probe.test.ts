@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { parseInterfaceList } from './adapters.ts';
 import { countPacketBlocks, createDumpcapProbe, type ProbeOptions, probeFailure } from './probe.ts';
 import { scriptProgram } from './test-program.ts';
@@ -88,7 +89,8 @@ test('a probe that sees nothing ends at the program’s end, at the time limit, 
   expect(cancelled.children).toHaveLength(1);
 });
 
-test.skipIf(IS_WINDOWS)('a program that ignores the interrupt is killed after two seconds', async () => {
+test('a program that ignores the interrupt is killed after two seconds', async () => {
+  windowsCannot('interrupt a program');
   const { probe, children } = scripted(
     `process.on('SIGINT', () => {}); process.stdout.write(Buffer.alloc(1048577)); ${FOR_EVER}`,
   );

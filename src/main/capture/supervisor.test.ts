@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expectPrivate } from '../../../test/this-computer.ts';
 import { captureCoded, captureText, describeExit } from './errors.ts';
 import { DumpcapSupervisor, type SupervisorOptions } from './supervisor.ts';
 import { scriptProgram } from './test-program.ts';
@@ -254,7 +255,7 @@ test('a program that vanishes counts as failing, and its words tell so', async (
     `orvane capture restart: ${command}`,
     '',
   ]);
-  if (!IS_WINDOWS) expect(statSync(log).mode & 0o777).toBe(0o600);
+  expectPrivate(log);
 });
 
 test('a first child that cannot start is the caller’s failure', async () => {

@@ -18,6 +18,7 @@ import type { UploadStatus } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStore } from '../../../packages/store/src/test-matches.ts';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { type Fault, type Intake, startIntake } from '../../../tools/intake/service.ts';
 import { uploadUnavailableReason } from './create-upload.ts';
 import { openUploader, storeMatches } from './test-uploads.ts';
@@ -280,12 +281,13 @@ test('a lost answer is asked for again, and sharing switched off lists what may 
 });
 
 test('an upload waits also in a folder that the system calls a link, as in a synced one', async () => {
+  windowsCannot('make a link without an administrator');
   const matchIds = storeMatches(store, 3);
   intake.faults.push(null, 'drop-answer');
   await open().uploader.run('manual');
   const waiting = join(store.dataDir, 'uploads', staged()[0]!);
   renameSync(waiting, join(folder, 'elsewhere'));
-  symlinkSync(join(folder, 'elsewhere'), waiting, 'junction');
+  symlinkSync(join(folder, 'elsewhere'), waiting);
   expect(await open().uploader.run('manual')).toMatchObject({ state: 'up-to-date', sent: { bundles: 1 } });
   expect(intake.requests).toEqual(['POST manifest', 'PUT bundle', 'POST manifest']);
   expect(intake.matchIds()).toEqual(matchIds);

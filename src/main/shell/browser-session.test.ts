@@ -2,8 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { findBrowsers, isFile } from './find-browser.ts';
-import { thisUser } from './user-system.ts';
+import { BROWSERS, needsBrowser } from '../../../test/this-computer.ts';
 import { openWindow } from './window.ts';
 
 /** What the browser had not done yet when it was asked for the window's document. */
@@ -26,6 +25,7 @@ vi.mock('./tab.ts', async (importOriginal) => {
 
 // A busy browser would else begin the document without the channel to this process, and no window would ever open.
 test('the document of the window is asked for when all that it needs is there', async () => {
+  needsBrowser();
   const folder = mkdtempSync(join(tmpdir(), 'orvane-slow-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const options = {
@@ -36,7 +36,7 @@ test('the document of the window is asked for when all that it needs is there', 
     onConsoleError: () => undefined,
     onFailure: () => undefined,
   };
-  const window = await openWindow(options, findBrowsers({ ...thisUser, isFile }, null));
+  const window = await openWindow(options, BROWSERS);
   await window.close();
   expect(undone).toEqual([]);
 });

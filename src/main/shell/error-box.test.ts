@@ -1,13 +1,12 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { BROWSERS, needsBrowser } from '../../../test/this-computer.ts';
 import { askInBrowser, systemBoxes } from './error-box.ts';
-import { findBrowsers, isFile } from './find-browser.ts';
-import { thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
 
 test('a message before there is a window is shown until it is read, and leaves nothing behind', async () => {
-  const programs = findBrowsers({ ...thisUser, isFile }, null);
+  needsBrowser();
   const shown: unknown[] = [];
   const folders: string[] = [];
   const read: typeof openWindow = async (options, found) => {
@@ -35,7 +34,7 @@ test('a message before there is a window is shown until it is read, and leaves n
     default: 0,
     cancel: 1,
   };
-  expect(await askInBrowser(programs, question, 'ko', undefined, read)).toBe(1);
+  expect(await askInBrowser(BROWSERS, question, 'ko', undefined, read)).toBe(1);
   expect(shown).toEqual([['ko', expect.stringContaining(message)]]);
   expect([folders.length, folders.filter((folder) => existsSync(folder))]).toEqual([2, []]);
   const end = new AbortController();
@@ -43,7 +42,7 @@ test('a message before there is a window is shown until it is read, and leaves n
     setTimeout(() => end.abort(), 200);
     return openWindow({ ...options, hidden: true }, found);
   };
-  expect(await askInBrowser(programs, question, 'ko', end.signal, takenBack)).toBe(null);
+  expect(await askInBrowser(BROWSERS, question, 'ko', end.signal, takenBack)).toBe(null);
   expect(await askInBrowser([], question, 'ko')).toBe(null);
   expect(await askInBrowser(['/gone'], question, 'ko')).toBe(null);
 });

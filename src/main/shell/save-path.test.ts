@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import type { SaveChoice, SaveStep } from '../../window/window-calls.ts';
 import { chooseSavePath } from './save-path.ts';
 
@@ -15,8 +16,8 @@ const words = {
   characters: (characters: string) => `none of ${characters}`,
 };
 
-test('a file is offered to be replaced also where the system calls it a link', async ({ skip }) => {
-  skip(IS_WINDOWS, 'only an administrator makes links there');
+test('a file is offered to be replaced also where the system calls it a link', async () => {
+  windowsCannot('make a link without an administrator');
   const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));
   onTestFinished(() => rmSync(start, { recursive: true }));
   writeFileSync(join(start, 'data'), '{}');

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { serveAddress } from './served-address.ts';
 import { serveFolder } from './served-folder.ts';
 
@@ -13,20 +14,21 @@ test('files of a known kind are served, and nothing outside the folder', async (
   mkdirSync(join(top, 'page', 'a b'), { recursive: true });
   for (const file of ['secret.json', 'page/index.html', 'page/a b/é.svg', 'page/key'])
     writeFileSync(join(top, file), file);
-  symlinkSync(join(top, 'secret.json'), join(top, 'page', 'link.json'));
   const serve = serveFolder(join(top, 'page'));
   expect(await serve('/')).toEqual({ type: 'text/html', body: Buffer.from('page/index.html') });
   expect(await serve('/a%20b/%C3%A9.svg?t=1.js')).toMatchObject({ type: 'image/svg+xml' });
-  for (const path of [
-    '/key',
-    '/none.js',
-    '/%E0.js',
-    '/../secret.json',
-    '/%2e%2e%2fsecret.json',
-    '/link.json',
-    '/%00.js',
-  ])
+  for (const path of ['/key', '/none.js', '/%E0.js', '/../secret.json', '/%2e%2e%2fsecret.json', '/%00.js'])
     expect(await serve(path), path).toBeNull();
+  rmSync(top, { recursive: true });
+});
+
+test('a link leads to nothing outside the folder', async () => {
+  windowsCannot('make a link without an administrator');
+  const top = mkdtempSync(join(tmpdir(), 'orvane-files-'));
+  mkdirSync(join(top, 'page'));
+  writeFileSync(join(top, 'secret.json'), '{}');
+  symlinkSync(join(top, 'secret.json'), join(top, 'page', 'link.json'));
+  expect(await serveFolder(join(top, 'page'))('/link.json')).toBeNull();
   rmSync(top, { recursive: true });
 });
 

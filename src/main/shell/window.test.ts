@@ -15,11 +15,10 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { EventContract, EventName } from '@orvane/shared';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, expect, expectTypeOf, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, expectTypeOf, test, vi } from 'vitest';
+import { BROWSERS, beforeAllInBrowser } from '../../../test/this-computer.ts';
 import type { SessionOptions } from './browser-session.ts';
-import { findBrowsers, isFile } from './find-browser.ts';
 import type { AppWindow, ConsoleLine, Menu, Question, ServedFile } from './shell.ts';
-import { thisUser } from './user-system.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 
 const PAGE = `<!doctype html><title>Page</title>
@@ -41,7 +40,6 @@ const files: Record<string, { type: string; body: string }> = {
   '/page.js': { type: 'text/javascript', body: SCRIPT },
 };
 const folder = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
-const programs = findBrowsers({ ...thisUser, isFile }, null);
 const requests: unknown[][] = [];
 const lines: ConsoleLine[] = [];
 
@@ -75,8 +73,8 @@ function optionsFor(profile: string): SessionOptions {
 
 let window: BrowserWindow;
 
-beforeAll(async () => {
-  window = await openWindow(optionsFor('shared'), programs);
+beforeAllInBrowser(async () => {
+  window = await openWindow(optionsFor('shared'), BROWSERS);
   await pageReady();
 });
 
@@ -87,7 +85,7 @@ beforeEach(async () => {
 });
 
 afterAll(async () => {
-  await window.close();
+  await window?.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -339,7 +337,7 @@ test('the browser keeps nothing that the player types', async () => {
   const fields = '<textarea id="note"></textarea><input id="tags" name="tags"><button>Save</button>';
   const page = { type: 'text/html', body: `<!doctype html><form>${fields}</form>` };
   const options = optionsFor('typing');
-  const other = await openWindow({ ...options, page: (path) => (path === '/' ? page : null) }, programs);
+  const other = await openWindow({ ...options, page: (path) => (path === '/' ? page : null) }, BROWSERS);
   for (const field of ['#note', '#tags']) {
     await soon(() => other.page.click(field));
     await other.page.type('bans Juniper');
@@ -360,7 +358,7 @@ test('a folder that cannot hold the files of the window is named', async () => {
   const file = join(folder, 'file');
   writeFileSync(file, '');
   const options = { ...optionsFor('none'), profile: join(file, 'profile') };
-  await expect(openWindow(options, programs)).rejects.toMatchObject({
+  await expect(openWindow(options, BROWSERS)).rejects.toMatchObject({
     name: 'ShellError',
     code: 'browser-failed',
     message: expect.stringMatching(
@@ -481,7 +479,7 @@ test('a question that loses its window is answered by its cancel', async () => {
     default: 0,
     cancel: 1,
   };
-  const other = await openWindow(optionsFor('asking'), programs);
+  const other = await openWindow(optionsFor('asking'), BROWSERS);
   const answer = other.ask(question);
   await other.close();
   expect(await answer).toBe(1);
@@ -495,7 +493,7 @@ test('a picture that comes after its window has gone is no error', async () => {
     asked.resolve();
     return picture.promise;
   };
-  const other = await openWindow({ ...optionsFor('late'), assets }, programs);
+  const other = await openWindow({ ...optionsFor('late'), assets }, BROWSERS);
   await asked.promise;
   await other.close();
   picture.resolve({ type: 'image/svg+xml', body: DOT });
@@ -618,7 +616,7 @@ test('the window has its title and comes forward', async () => {
 });
 
 test('a window that is lost while it comes forward is no failure', async () => {
-  const other = await openWindow(optionsFor('lost'), programs);
+  const other = await openWindow(optionsFor('lost'), BROWSERS);
   const closed = other.close();
   await other.bringForward();
   await closed;

@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { GearRecord, SessionMatch, SideRecord, StatRecord, UnitRecord } from '@orvane/engine';
@@ -120,7 +120,7 @@ describe('a new match', () => {
       { snapshot: '[1301]' },
       { snapshot: '{"packet_id": 1636, "result": "NEC_OK"}' },
     ]);
-    const sum = execFileSync('sha256sum', [path], { encoding: 'utf8' }).slice(0, 64);
+    const sum = createHash('sha256').update(readFileSync(path)).digest('hex');
     expect(rows('SELECT path, sha256 FROM evidence_files')).toEqual([
       { path: 'evidence/1.pcapng', sha256: sum },
     ]);
