@@ -1,14 +1,14 @@
 // The build analyses in a real browser, over a report in which some Champions have a card.
 import type { BuildCard, BuildsReport, UnitRef } from '@orvane/shared';
 import { coded } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { accessibilityFaults } from './accessibility.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 
 const pattern: BuildCard['patterns'][number] = {
@@ -114,20 +114,15 @@ async function report(): Promise<BuildsReport> {
   };
 }
 
-beforeAll(async () => {
-  browser = await startBrowser();
+withBrowser(async () => {
   const answer = await report();
-  window = await openPage(browser, {
+  window = await openPage({
     answer: (channel, request) =>
       channel === 'builds.get' ? answer : sample.answer(channel, request as never),
   });
   await window.page.click('[data-rail] [data-screen="stats"]');
   await window.page.getByRole('tab', { name: 'Builds' }).click();
   await window.page.locator('[data-table="builds"]').waitFor();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 test('a Champion with enough players opens its card, one without says how far it is', async () => {

@@ -1,30 +1,23 @@
 // What the player is told of the capture and of a changed game, wherever they look.
 import { type CaptureStatus, type Channel, coded, type DriftStatus } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { captureInterfaces, capturePreflight } from '../../src/main/answers/capture.ts';
 import { createCaptureFactory } from '../../src/main/capture/factory.ts';
 import { preflight } from '../../src/main/capture/preflight.ts';
-import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen } from '../../tools/page/ways.ts';
 import { accessibilityFaults } from './accessibility.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const WINDOW = { width: 1280, height: 800 };
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
-});
+withBrowser();
 
 /** Opens a screen where some requests have answers of their own. */
 async function open(screen: string, own: Partial<Record<Channel, () => unknown>>) {
-  const window = await openPage(browser, {
+  const window = await openPage({
     ...WINDOW,
     answer: (channel, request) => (own[channel]?.() as never) ?? sample.answer(channel, request as never),
   });

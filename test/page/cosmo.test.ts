@@ -1,12 +1,13 @@
 // The Cosmo Gate in a real browser: attempts by filter, a number that is not typed yet, and erasing for good.
 import type { CosmoHealth } from '@orvane/shared';
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 /** What the attempts' store is said to suffer from. */
 let trouble: Partial<CosmoHealth> = {};
@@ -14,9 +15,8 @@ let trouble: Partial<CosmoHealth> = {};
 let saving: Promise<void> | undefined;
 const asked: [channel: string, request: unknown][] = [];
 
-beforeAll(async () => {
-  browser = await startBrowser();
-  window = await openPage(browser, {
+withBrowser(async () => {
+  window = await openPage({
     answer: async (channel, request) => {
       asked.push([channel, request]);
       if (channel === 'cosmo.settings.set') await saving;
@@ -26,10 +26,6 @@ beforeAll(async () => {
   });
   sample.subscribe((event, payload) => void window.push(event, payload).catch(() => undefined));
   await window.page.locator('[data-rail] [data-screen="cosmo-attempts"]').waitFor();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 const KEEP_EVERY = "Keep every attempt's battle frames";

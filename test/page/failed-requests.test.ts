@@ -1,27 +1,23 @@
 // What a player reads when a button's request fails: the reason, and which of the screen's requests it was.
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const REFUSED = new Set(['settings.set', 'cosmo.settings.set', 'cosmo.erase', 'diagnostics.copy']);
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 
-beforeAll(async () => {
-  browser = await startBrowser();
-  window = await openPage(browser, {
+withBrowser(async () => {
+  window = await openPage({
     answer: async (channel, request) => {
       if (REFUSED.has(channel)) throw new Error('the disk is full');
       return sample.answer(channel, request as never);
     },
   });
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 test.each<[string, string, (page: Page) => Promise<unknown>]>([

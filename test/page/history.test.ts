@@ -1,12 +1,12 @@
 // The history in a real browser: its pages, its length after a change, and the way back from a match.
 import type { MatchesListRequest } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers({ count: 120 });
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 const asked: (MatchesListRequest | undefined)[] = [];
 let failing = false;
@@ -15,9 +15,8 @@ let toCome = 0;
 /** The end of the import that runs. */
 const importEnd = Promise.withResolvers<void>();
 
-beforeAll(async () => {
-  browser = await startBrowser();
-  window = await openPage(browser, {
+withBrowser(async () => {
+  window = await openPage({
     answer: async (channel, request) => {
       if (channel === 'import.pcapng') {
         await importEnd.promise;
@@ -34,10 +33,6 @@ beforeAll(async () => {
   });
   await window.page.locator('.history-row').first().waitFor();
   await window.settled();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 /** How long the list is; only the rows near the eye are drawn. */
@@ -108,7 +103,7 @@ test('rows in sight stay where they are when new ones come above them, also behi
 });
 
 test('a narrow list knows from the start how long it is, so that its scrollbar stays true', async () => {
-  const { page, settled, close } = await openPage(browser, {
+  const { page, settled, close } = await openPage({
     width: 960,
     answer: (channel, request) => sample.answer(channel, request as never),
   });

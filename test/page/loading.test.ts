@@ -1,19 +1,17 @@
 // The loading state of a screen, in a real browser and against answers that come in any order.
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { beforeEach, expect, test } from 'vitest';
 import { browserScript } from '../../tools/page/browser-script.ts';
-import { startBrowser } from '../../tools/page/opened-page.ts';
+import { withBrowser } from './browser.ts';
 
 const PROBE = new URL('./loading-probe.tsx', import.meta.url);
-let browser: Browser;
 let page: Page;
 let script: string;
 
-beforeAll(async () => {
-  [browser, script] = await Promise.all([startBrowser(), browserScript(PROBE)]);
+withBrowser(async (browser) => {
+  script = await browserScript(PROBE);
   page = await browser.newPage();
 });
-afterAll(() => browser.close());
 
 beforeEach(async () => {
   await page.goto('about:blank');

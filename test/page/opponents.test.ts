@@ -1,12 +1,12 @@
 // The opponents in a real browser: a list of thousands, and a note that is written while the last one is saved.
 import type { OpponentNote, OpponentSummary } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 const held: (() => void)[] = [];
 
@@ -20,10 +20,9 @@ async function thousands() {
   return { opponents: many, total: many.length };
 }
 
-beforeAll(async () => {
-  browser = await startBrowser();
+withBrowser(async () => {
   const many = await thousands();
-  window = await openPage(browser, {
+  window = await openPage({
     answer: async (channel, request) => {
       if (channel === 'opponents.list') return many;
       if (channel === 'opponents.setNote') await new Promise<void>((resolve) => held.push(resolve));
@@ -32,10 +31,6 @@ beforeAll(async () => {
   });
   await window.page.click('[data-rail] [data-screen="opponents"]');
   await window.page.locator('.opponent-row').first().waitFor();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 test('thousands of opponents scroll to the last one, with only some of them drawn', async () => {

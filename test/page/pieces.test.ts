@@ -1,32 +1,26 @@
 // The pieces of the kit in a real browser: tips by mouse and keyboard, tabs, and an automatic accessibility check.
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { AnswerRequest, Serve } from '../../src/main/shell/shell.ts';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { galleryFiles } from '../../tools/page/gallery/files.ts';
-import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { accessibilityFaults } from './accessibility.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers();
+afterAll(sample.close);
 const asked: string[] = [];
-let browser: Browser;
-let files: Serve;
 let page: Page;
 
-beforeAll(async () => {
-  [browser, files] = await Promise.all([startBrowser(), galleryFiles()]);
+withBrowser(async () => {
   const answer: AnswerRequest = (channel, request) => {
     asked.push(channel);
     return sample.answer(channel, request as never);
   };
-  const opened = await openPage(browser, { answer, files });
+  const opened = await openPage({ answer, files: await galleryFiles() });
   page = opened.page;
   await page.locator('.unit-tile').first().waitFor();
   await opened.settled();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 /** What the open tip says and whether it is pinned; null while there is none. */

@@ -1,12 +1,13 @@
 // Every screen over the sample data: it complains of nothing, everyone can use it, and no word escapes translation
 // or is cut off.
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
 import { ESCAPED_TEXT } from '../../src/main/shots/escaped-text.ts';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen, SCREENS } from '../../tools/page/ways.ts';
 import { accessibilityFaults } from './accessibility.ts';
+import { openPage, withBrowser } from './browser.ts';
 import { cutTexts } from './cut-texts.ts';
 
 const SIZE = { width: 1280, height: 860 };
@@ -15,25 +16,20 @@ const NARROW = { width: 960, height: 4000 };
 const TWICE_ENLARGED = { width: 640, height: 430 };
 
 const sample = sampleAnswers({ localeOverride: { data: 'en', ui: 'en-XA' } });
+afterAll(sample.close);
 const lines: string[] = [];
-let browser: Browser;
 let window: OpenedPage;
 let page: Page;
 
-beforeAll(async () => {
-  browser = await startBrowser();
+withBrowser(async () => {
   const cosmo = { ...(await sample.answer('cosmo.settings.get')), sectionEnabled: true };
-  window = await openPage(browser, {
+  window = await openPage({
     answer: (channel, request) =>
       channel === 'cosmo.settings.get' ? cosmo : sample.answer(channel, request as never),
   });
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
   page.on('pageerror', (error) => lines.push(error.message));
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 test.each(SCREENS)('%s', async (screen) => {
@@ -98,7 +94,7 @@ test.concurrent.each(['en', 'ko'] as const)(
     /** Its answer waits until the page has drawn all others. */
     let last: string | undefined;
     let others = 0;
-    const slow = await openPage(browser, {
+    const slow = await openPage({
       width: NARROW.width,
       answer: async (channel, request) => {
         asked.add(channel);

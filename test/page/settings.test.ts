@@ -1,20 +1,19 @@
 // The settings in a real browser: a refused value stands beside its field, and nothing typed is lost.
 import { coded, type SettingsPatch } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { afterAll, expect, test } from 'vitest';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 let window: OpenedPage;
 const patches: SettingsPatch[] = [];
 /** What holds up the next save. */
 let saving: Promise<void> | undefined;
 
-beforeAll(async () => {
-  browser = await startBrowser();
-  window = await openPage(browser, {
+withBrowser(async () => {
+  window = await openPage({
     answer: async (channel, request) => {
       if (channel === 'settings.set') {
         await saving;
@@ -31,10 +30,6 @@ beforeAll(async () => {
   await window.page.click('[data-rail] [data-screen="settings"]');
   await window.page.getByText('Evidence retention').first().waitFor();
   await window.settled();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 test('a refused number is told beside its field, stays as typed, and can be mended', async () => {

@@ -1,10 +1,9 @@
 // The Share screen: what it asks the player, and what it says of matches that have left this computer.
 import type { ShareLogEntry, UploadStatus } from '@orvane/shared';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
 import { goToScreen } from '../../tools/page/ways.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 const REFUSED: ShareLogEntry = {
   id: '1',
@@ -19,18 +18,12 @@ const REFUSED: ShareLogEntry = {
 };
 
 const sample = sampleAnswers();
-let browser: Browser;
+afterAll(sample.close);
 
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
-});
+withBrowser();
 
 test('a player who has answered where they live can turn sharing on, and off again, also without a service', async () => {
-  const window = await openPage(browser, { answer: sample.answer });
+  const window = await openPage({ answer: sample.answer });
   onTestFinished(() => window.close());
   const { page } = window;
   const sharing = page.getByLabel('Share my ranked matches');
@@ -49,7 +42,7 @@ test('a player who has answered where they live can turn sharing on, and off aga
 test('the share log shows a refused bundle as soon as its upload has ended, with all that is known of it', async () => {
   const entries: ShareLogEntry[] = [];
   const waiting: UploadStatus = { ...(await sample.answer('upload.status')), state: 'waiting-for-batch' };
-  const window = await openPage(browser, {
+  const window = await openPage({
     width: 960,
     answer: (channel, request) => {
       if (channel === 'share.log') return { entries, total: entries.length } as never;

@@ -1,26 +1,26 @@
 // The built page in a real browser, behind the real bridge script: start, ways between screens, events, languages.
 import { type Channel, coded } from '@orvane/shared';
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
 import { serveFolder } from '../../src/main/shell/served-folder.ts';
 import { builtPage } from '../../tools/page/built-page.ts';
-import { type OpenedPage, openPage, startBrowser } from '../../tools/page/opened-page.ts';
+import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
+import { openPage, withBrowser } from './browser.ts';
 
 type Answers = { [C in Channel]?: (request: unknown) => unknown };
 
 const sample = sampleAnswers();
+afterAll(sample.close);
 /** Answers that a test gives in place of the sample's. */
 let own: Answers = {};
 const asked: string[] = [];
 const lines: string[] = [];
-let browser: Browser;
 let window: OpenedPage;
 let page: Page;
 
-beforeAll(async () => {
-  browser = await startBrowser();
-  window = await openPage(browser, {
+withBrowser(async () => {
+  window = await openPage({
     answer: (channel, request) => {
       asked.push(channel);
       const answer = own[channel];
@@ -29,10 +29,6 @@ beforeAll(async () => {
   });
   page = window.page;
   page.on('console', (line) => line.type() === 'error' && lines.push(line.text()));
-});
-afterAll(async () => {
-  await browser.close();
-  sample.close();
 });
 
 /** Loads the page anew, with other answers for some channels. */
@@ -49,7 +45,7 @@ const current = () => page.getAttribute('[data-rail] [aria-current="page"]', 'da
 const title = () => page.locator('main > :not([hidden]) h1').innerText();
 
 test('a plain browser tab is told that it is not the window', async () => {
-  const tab = await openPage(browser, { answer: () => null, bridge: false });
+  const tab = await openPage({ answer: () => null, bridge: false });
   await tab.page.getByText('This page is not running inside Orvane.').waitFor();
   expect(await tab.page.locator('nav').count()).toBe(0);
   await tab.close();
@@ -57,7 +53,7 @@ test('a plain browser tab is told that it is not the window', async () => {
 
 test('a page that does not start says what to do, in time', async () => {
   const files = serveFolder(await builtPage());
-  const tab = await openPage(browser, {
+  const tab = await openPage({
     answer: () => null,
     files: (path) => (path.endsWith('.js') ? null : files(path)),
   });

@@ -50,7 +50,7 @@ export interface OpenedPage {
   close(): Promise<void>;
 }
 
-interface PageOptions {
+export interface PageOptions {
   answer: AnswerRequest;
   width?: number;
   height?: number;

@@ -1,24 +1,21 @@
 // What only the browser's own language data tells: the clocks, ranges and characters that players will see.
 import { ENGLISH_STATE, type InterfaceLocale } from '@orvane/shared';
-import type { Browser, CDPSession, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { CDPSession, Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { withBrowser } from '../../../test/page/browser.ts';
 import { browserScript } from '../../../tools/page/browser-script.ts';
-import { startBrowser } from '../../../tools/page/opened-page.ts';
 
 declare const kit: typeof import('./test-formatters.ts').kit;
 
-let browser: Browser;
 let page: Page;
 let devtools: CDPSession;
 
-beforeAll(async () => {
-  browser = await startBrowser();
+withBrowser(async (browser) => {
   page = await browser.newPage();
   devtools = await page.context().newCDPSession(page);
   const content = await browserScript(new URL('./test-formatters.ts', import.meta.url));
   await page.addScriptTag({ content });
 });
-afterAll(() => browser?.close());
 
 function speak(ui: InterfaceLocale): Promise<boolean> {
   return page.evaluate((state) => kit.enterLocale(state), { ...ENGLISH_STATE, ui });
