@@ -196,7 +196,7 @@ function sendAtOnce(played: Played, from: number, to: number): void {
 function expectNothingClaimed(played: Played, claimerFor: (schema: ProtocolSchema) => Claimer): void {
   const capture = captureBytes(played);
   const claimer = claimerFor(schemas.forCapture(capture));
-  const decoded = decode(capture, { claimer, strictClaims: true });
+  const decoded = decode(capture, { claimer });
   expect(decoded.matches).toMatchObject([
     { status: 'complete', holds: [], extras: { selfAttribution: 'verify' } },
   ]);
@@ -237,8 +237,15 @@ test('a boss attempt between two matches, before the lobby shows a rating, tears
   );
   const capture = captureBytes(played);
   const claimer = new PveTracker({ schema: schemas.forCapture(capture) });
-  const { slices } = decode(capture, { claimer, strictClaims: true });
+  const { slices } = decode(capture, { claimer });
   expect(slices.map((slice) => collectCaptureFrames(slice, { strict: false }).warnings)).toEqual([[], []]);
+});
+
+test('a packet that ends one match and begins the next leaves to each what is its own', () => {
+  const played = evening(match, match);
+  const [first, second] = played.matches;
+  sendAtOnce(played, first!.endedAt! + 1, second!.queuedAt);
+  expectSameRecord(decode(captureBytes(played)));
 });
 
 test('a match has neither its start nor a surrender from a boss fight before it on the same connection', () => {
@@ -249,7 +256,7 @@ test('a match has neither its start nor a surrender from a boss fight before it 
   expect(Math.abs(Date.parse(matches[0]!.timing.startedAt!) - queuedMs)).toBeLessThan(1000);
 });
 
-test('a slice waits for the frame that its last packet only begins', () => {
+test('a slice ends with its last frame, also where the same packet begins a boss fight', () => {
   const played = evening(match, attempt);
   sendAtOnce(played, played.matches[0]!.endedAt! + 1, played.attempts[0]!.startedAt + 5e6);
   const lobbyPort = played.connections[0]!.clientPort;

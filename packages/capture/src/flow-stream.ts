@@ -115,7 +115,7 @@ export class FlowStream {
       bytes = payload.subarray(overlap);
     }
     if (bytes.length === 0) return;
-    into.push(streamData(this.names, packet, bytes, this.expected));
+    into.push(streamData(this.names, packet, bytes, this.expected, this.#sequence));
     this.#window.append(bytes);
     this.#advance(bytes.length);
     this.delivered += bytes.length;

@@ -86,6 +86,7 @@ test('bytes are told as soon as they are contiguous, each with its own packet', 
     kind: 'data',
     bytes: text('ef'),
     streamOffset: 4,
+    sequence: 104,
     packetIndex: 1,
   });
   expect(events[2]!.kind === 'data' && events[2]!.bytes.buffer).toBe(packets[1]!.bytes.buffer);

@@ -16,6 +16,7 @@ export function streamData(
   packet: CapturedPacket,
   bytes: Uint8Array,
   streamOffset: number,
+  sequence: number,
 ): StreamData {
   return {
     flow: names.flow,
@@ -28,6 +29,7 @@ export function streamData(
     kind: 'data',
     bytes,
     streamOffset,
+    sequence,
     packetIndex: packet.index,
   };
 }

@@ -69,6 +69,8 @@ export interface StreamData extends Sighting {
   kind: 'data';
   bytes: Uint8Array;
   streamOffset: number;
+  /** The TCP sequence number of the first byte. */
+  sequence: number;
   packetIndex: number;
 }
 

@@ -456,7 +456,7 @@ export interface RankedView {
   busy(): boolean;
 }
 
-/** The tracker of other game modes, as the session asks it. A claim is never withdrawn. */
+/** The tracker of other game modes, as the session asks it. A claim is never withdrawn; an end that it takes is `claimed`. */
 export interface Claimer {
   lost?(frame: FrameEvent): void;
   observe(frame: FrameEvent, ranked: RankedView): void;
@@ -474,7 +474,6 @@ export interface SessionOptions {
   source?: string | null;
   writeEvidence?: ((slice: EvidenceSliceWrite) => string) | null;
   parkSeconds?: number | null;
-  sliceWaitSeconds?: number | null;
   unfinishedSeconds?: number | null;
   settleSeconds?: number | null;
   lobbyLookbackSeconds?: number | null;
@@ -488,7 +487,6 @@ export interface SessionOptions {
   claimer?: Claimer | null;
   /** For live captures only: where a file's clock stands still, a whole evening seems to come at once. */
   floods?: ServerFloods | null;
-  strictClaims?: boolean | null;
 }
 
 export interface SessionStats {

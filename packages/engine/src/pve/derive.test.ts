@@ -31,7 +31,6 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
     schema,
     lookups,
     claimer: tracker,
-    strictClaims: true,
     writeEvidence: ({ bytes }) => `slice-${slices.push(Buffer.from(bytes))}`,
   });
   const chain = new FeederChain();

@@ -1,25 +1,25 @@
 // Brings each battle end to the match it belongs to, whichever connection carried it.
-import { type FrameEvent, ticksToIsoString } from '@orvane/capture';
+import { type FrameEvent, ticksBetween, ticksToIsoString } from '@orvane/capture';
 import { battleEndMatchId } from '../match/readers.ts';
 import type { Integer } from '../types.ts';
-import { decode, decodeQuiet } from './decoding.ts';
-import { liveOwner } from './lobby.ts';
-import { emitUpdated } from './match-status.ts';
-import { awaitsEnd } from './matches.ts';
-import type { Attributed, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
-import { chargeNotes, emitWarning, isFlood, warn } from './warnings.ts';
-
-/** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */
-const MAX_PARKED = 64;
+import type { Attributed } from './attributed.ts';
+import { decode } from './decoding.ts';
+import { chargeNotes } from './flow-notes.ts';
+import { emitUpdated } from './snapshot.ts';
+import type { Clock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
+import { emitWarning, isFlood, warn } from './warnings.ts';
 
 type Misfit = 'interface' | 'address';
 
+export function awaitsEnd(match: TrackedMatch): boolean {
+  return match.battleTicks !== null && match.end === null;
+}
+
 /** Two ids of any width are the same when they read the same. */
-function sameId(a: Integer | null, b: Integer | null): boolean {
+export function sameId(a: Integer | null, b: Integer | null): boolean {
   return a !== null && b !== null && String(a) === String(b);
 }
 
-/** Routes an end that is no other game mode's. */
 export function routeEnd(session: SessionState, att: Attributed): void {
   const endId = battleEndMatchId(decode(session, att, null), session.settings.schema);
   const awaiting = session.matches.filter(awaitsEnd);
@@ -28,7 +28,7 @@ export function routeEnd(session: SessionState, att: Attributed): void {
     if (only === undefined || awaiting.length > 1) {
       orphan(session, att, null, `no single match awaiting an end (${awaiting.length} candidates)`);
     } else {
-      takeOrRefuse(session, only, att, null, endMisfit(only, att, false));
+      takeOrRefuse(session, only, att, null);
     }
     return;
   }
@@ -37,84 +37,76 @@ export function routeEnd(session: SessionState, att: Attributed): void {
   if (named.length > 0) {
     const open = named.filter((match) => match.end === null);
     const target =
-      open.find((match) => endMisfit(match, att, false) === null) ??
-      open.find((match) => endMisfit(match, att, true) === null) ??
+      open.find((match) => misfitOf(match, att, null) === null) ??
+      open.find((match) => misfitOf(match, att, endId) === null) ??
       open[0];
     if (target === undefined) duplicateEnd(session, named[0]!, att, endId);
-    else takeOrRefuse(session, target, att, endId, endMisfit(target, att, true));
+    else takeOrRefuse(session, target, att, endId);
     return;
   }
 
+  // A match whose start is lost or does not decode has no id yet.
   const nameless = awaiting.filter(
-    (match) => match.matchId === null && match.closeReason === null && endMisfit(match, att, false) === null,
+    (match) => match.matchId === null && match.closeReason === null && misfitOf(match, att, null) === null,
   );
   const [adopting] = nameless;
   if (adopting !== undefined && nameless.length === 1) {
     adopting.matchId = endId;
-    const how = adopting.battleTicks === null ? 'was not captured' : 'did not decode';
+    const how = adopting.hasStart ? 'did not decode' : 'was not captured';
     adopting.warnings.push(`match id taken from its BATTLE_END_NOT: its PVP_START_BATTLE_NOT (1609) ${how}`);
     attachEnd(session, adopting, att);
     return;
   }
-  park(session, { att, matchId: endId, claimed: false });
+  park(session, { att, matchId: endId });
 }
 
-/** An end of another game mode: no match takes it, and only its notes are still to be placed. */
-export function claimedEnd(session: SessionState, att: Attributed): void {
-  // The match whose window holds it is charged with its notes when it is finalised.
-  if (att.windowEnd) return;
-  const endId = battleEndMatchId(decodeQuiet(session, att), session.settings.schema);
-  if (endId === null) chargeOwner(session, att);
-  else park(session, { att, matchId: endId, claimed: true });
-}
-
-/** An end that no match takes leaves its notes with the match that owns the lobby. */
-function chargeOwner(session: SessionState, att: Attributed): void {
-  const owner = liveOwner(session);
-  if (owner !== null) chargeNotes(owner, att.notes);
+/** An end that no match takes leaves its notes with the match that owns the lobby, if that does not hold it anyway. */
+export function chargeOwner(session: SessionState, att: Attributed): void {
+  if (!att.windowEnd && session.owner !== null) chargeNotes(session.owner, att.notes);
 }
 
 // ---- Parked ends: the battle they name has not started yet, as far as the capture shows. ----
 
+/** A battle's end comes soon after its start, or before it by a moment: no more than one or two ever wait. */
+const MAX_PARKED = 64;
+
 function park(session: SessionState, end: ParkedEnd): void {
-  if (session.parked.length >= MAX_PARKED) {
-    giveUpParked(session, end, `while ${MAX_PARKED} other ends waited for theirs`);
-    return;
-  }
-  session.parked.push(end);
-  const { arrivalTicks, interfaceId } = end.att.frame;
-  const clock = session.clocks.get(interfaceId);
-  if (clock === undefined) return;
-  if (clock.oldestParked === null || arrivalTicks < clock.oldestParked.att.frame.arrivalTicks) {
-    clock.oldestParked = end;
-  }
+  if (session.parked.length < MAX_PARKED) session.parked.push(end);
+  else giveUpParked(session, end, `while ${MAX_PARKED} other ends waited for theirs`);
 }
 
 /** Gives a match whose battle has just started the end that was waiting for it. */
 export function takeParkedEnd(session: SessionState, match: TrackedMatch): void {
-  const end = session.parked.find((parked) => !parked.claimed && sameId(parked.matchId, match.matchId));
+  const end = session.parked.find(({ matchId }) => sameId(matchId, match.matchId));
   if (end === undefined) return;
   session.parked = session.parked.filter((parked) => parked !== end);
-  takeOrRefuse(session, match, end.att, end.matchId, endMisfit(match, end.att, true));
+  takeOrRefuse(session, match, end.att, end.matchId);
+}
+
+export function giveUpOverdueEnds(session: SessionState, { ticks, interfaceId, tsResolution }: Clock): void {
+  const { parkSeconds } = session.settings;
+  const isOverdue = ({ att: { frame } }: ParkedEnd) =>
+    frame.interfaceId === interfaceId &&
+    frame.tsResolution === tsResolution &&
+    ticksBetween(frame.arrivalTicks, ticks, tsResolution) > parkSeconds;
+  const overdue = session.parked.filter(isOverdue);
+  if (overdue.length === 0) return;
+  session.parked = session.parked.filter((end) => !overdue.includes(end));
+  for (const end of overdue) giveUpParked(session, end, `within ${parkSeconds} s`);
 }
 
 /** Lets go of a parked end that no battle start came for. */
-export function giveUpParked(
-  session: SessionState,
-  { att, matchId, claimed }: ParkedEnd,
-  when: string,
-): void {
-  if (claimed) chargeOwner(session, att);
-  else orphan(session, att, matchId, `no match with this id opened ${when}`);
+export function giveUpParked(session: SessionState, { att, matchId }: ParkedEnd, when: string): void {
+  orphan(session, att, matchId, `no match with this id opened ${when}`);
 }
 
 // ---- Taking an end, or not. ----
 
 /** Why an end cannot be the match's. Its id proves it on any client address, but never across interfaces. */
-function endMisfit(match: TrackedMatch, att: Attributed, byId: boolean): Misfit | null {
-  if (att.connKey === match.connKey) return null;
-  if (att.frame.interfaceId !== match.interfaceId) return 'interface';
-  return !byId && att.frame.dst !== match.flow.dst ? 'address' : null;
+function misfitOf(match: TrackedMatch, { connKey, frame }: Attributed, endId: Integer | null): Misfit | null {
+  if (connKey === match.connKey) return null;
+  if (frame.interfaceId !== match.interfaceId) return 'interface';
+  return endId === null && frame.dst !== match.flow.dst ? 'address' : null;
 }
 
 function takeOrRefuse(
@@ -122,8 +114,8 @@ function takeOrRefuse(
   match: TrackedMatch,
   att: Attributed,
   endId: Integer | null,
-  misfit: Misfit | null,
 ): void {
+  const misfit = misfitOf(match, att, endId);
   if (misfit === null) attachEnd(session, match, att);
   else refuseEnd(session, match, att, endId, misfit);
 }
@@ -151,17 +143,19 @@ function refuseEnd(
   misfit: Misfit,
 ): void {
   const { frame } = att;
-  const message =
+  const [message, why] =
     misfit === 'interface'
-      ? `BATTLE_END_NOT ${whichEnd(endId)} arrived on capture interface ${frame.interfaceId}, not the match's interface ` +
-        `${match.interfaceId}: an end cannot be ordered across capture interfaces`
-      : `BATTLE_END_NOT ${whichEnd(endId)} is addressed to another client address than the match's battle connection, ` +
-        'and names no match id to be taken by';
+      ? [
+          `BATTLE_END_NOT ${whichEnd(endId)} arrived on capture interface ${frame.interfaceId}, not the match's ` +
+            `interface ${match.interfaceId}: an end cannot be ordered across capture interfaces`,
+          'it arrived on another capture interface',
+        ]
+      : [
+          `BATTLE_END_NOT ${whichEnd(endId)} is addressed to another client address than the match's battle ` +
+            'connection, and names no match id to be taken by',
+          'it is addressed to another client address',
+        ];
   warn(session, 'match', message, frame, match);
-  const why =
-    misfit === 'interface'
-      ? 'it arrived on another capture interface'
-      : 'it is addressed to another client address';
   const by = endId === null ? 'the one match awaiting an end' : 'the match it names';
   orphan(session, att, endId, why, `was refused by ${by} (${match.key})`);
 }
@@ -179,7 +173,7 @@ function orphan(
   why: string,
   outcome = 'matched no open match',
 ): void {
-  if (!att.windowEnd) chargeOwner(session, att);
+  chargeOwner(session, att);
   session.stats.orphanEnds += 1;
   const message = `BATTLE_END_NOT ${whichEnd(endId)} ${outcome}: ${why}`;
   warnOfEnd(session, 'orphan-end', message, att.frame, null, endId);

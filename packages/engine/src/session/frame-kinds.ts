@@ -11,29 +11,6 @@ import {
   PID_VERIFY_REQ,
 } from '@orvane/capture';
 import { PID_ARENA_MATCHING_START_NOT } from '../packet-ids.ts';
-import type { Claimer } from '../types.ts';
-
-/** A frame that the session keeps. */
-export interface KeptFrame {
-  readonly frame: FrameEvent;
-  /** The warnings that ride on it. */
-  readonly notes: readonly unknown[];
-  /** A battle end of another game mode. */
-  claimedEnd: boolean;
-}
-
-const RECORD_BYTES = 1024;
-const NOTE_BYTES = 256;
-
-/** About how much memory a kept frame takes. */
-export function weightOf({ frame, notes }: KeptFrame): number {
-  return RECORD_BYTES + frame.frameLen + notes.length * NOTE_BYTES;
-}
-
-/** Whether the claimer has taken a frame. A claim can come after the frame went by; it is never withdrawn. */
-export function isClaimed(claimer: Claimer | null, { claimedEnd, frame }: KeptFrame): boolean {
-  return claimer !== null && (claimedEnd || claimer.claimed(frame));
-}
 
 /** Anything that the client did not send counts as the server's. */
 export function isServerFrame(frame: FrameEvent): boolean {

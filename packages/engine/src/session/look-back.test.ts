@@ -1,19 +1,37 @@
+import type { FrameEvent } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import type { Claimer } from '../types.ts';
-import type { KeptFrame } from './frame-kinds.ts';
+import type { Attributed } from './attributed.ts';
 import { LookBack } from './look-back.ts';
 
-test('asking how many frames were dropped drops none, since another mode may still claim some', () => {
-  const claimed = new Set<unknown>();
-  const claimer = { claimed: (frame: unknown) => claimed.has(frame) } as Claimer;
-  const frames = new LookBack({ maxLobbyFrames: 1, lobbyLookbackSeconds: 1, claimer });
-  const [first, second] = [1, 2].map(
-    (sequence) => ({ frame: { sequence }, notes: [] }) as unknown as KeptFrame,
-  );
-  frames.add(first!);
-  frames.add(second!);
-  expect(frames.dropped).toBe(1);
-  claimed.add(first!.frame);
+const SECOND = 1_000_000n;
+let places = 0n;
+
+function frameAt(seconds: number, ticks = 0n, interfaceId = 0): Attributed {
+  const arrivalTicks = BigInt(seconds) * SECOND + ticks;
+  const frame = { sequence: places++, arrivalTicks, interfaceId, tsResolution: 1_000_000, frameLen: 20 };
+  return { frame, notes: [] } as unknown as Attributed;
+}
+
+test('frames are kept for their time to the tick, each on its own interface', () => {
+  const frames = new LookBack({ maxLobbyFrames: 4096, lobbyLookbackSeconds: 600, claimer: null });
+  const [first, second] = [frameAt(0), frameAt(1)];
+  frames.add(first);
+  frames.add(second);
+  frames.add(frameAt(600));
+  frames.add(frameAt(900, 0n, 1));
   expect(frames.dropped).toBe(0);
-  expect(frames.take()).toEqual([first, second]);
+  expect(frames.take(frameAt(600, 1n).frame)[0]).toBe(second);
+  expect(frames.dropped).toBe(1);
+});
+
+test("the oldest frames go when there are too many, but another mode's do not count, whenever they are claimed", () => {
+  const claimed = new Set<FrameEvent>();
+  const claimer = { claimed: (frame: FrameEvent) => claimed.has(frame) } as Claimer;
+  const frames = new LookBack({ maxLobbyFrames: 10, lobbyLookbackSeconds: 600, claimer });
+  const fight = Array.from({ length: 200 }, () => frameAt(0));
+  const lobby = Array.from({ length: 15 }, () => frameAt(1));
+  for (const att of [...fight, ...lobby]) frames.add(att);
+  for (const { frame } of fight) claimed.add(frame);
+  expect(frames.take(frameAt(2).frame)).toEqual(lobby.slice(5));
 });

@@ -7,8 +7,9 @@ import {
 } from '@orvane/capture';
 import { normalizeRankPvpDataAck, rotationList } from '../match/readers.ts';
 import type { LobbyObservation, RotationEntry } from '../types.ts';
+import type { Attributed } from './attributed.ts';
 import { decode, firstList, rankHistory } from './decoding.ts';
-import type { Attributed, SessionState, TrackedMatch } from './state.ts';
+import type { SessionState, TrackedMatch } from './state.ts';
 import { isFlood, matchIdText } from './warnings.ts';
 
 /** Tells what a server's rank data or rank history shows; the match given is the one it belongs to. */

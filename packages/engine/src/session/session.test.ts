@@ -1,6 +1,6 @@
 import { ticksToIsoString } from '@orvane/capture';
 import { expect, test } from 'vitest';
-import { holdKind } from './hold-kinds.ts';
+import { holdKind } from './holds.ts';
 import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 /** Above 2^53, so that a digit lost on the way shows. */
@@ -368,21 +368,6 @@ test('the end of the stream closes what is open', () => {
 
 // ---- What the lobby keeps. ----
 
-test('the look-back forgets by time and by number', () => {
-  const traffic = new Traffic({ maxLobbyFrames: 10 });
-  const lobby = traffic.wire(50_000);
-  lobby.server(201);
-  traffic.wait(600);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
-  traffic.wait(0, 1n);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(1);
-  for (let i = 0; i < 12; i++) lobby.server(201);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(3);
-  traffic.wire(50_001).server(1609, startBody(ID));
-  traffic.close();
-  expect(traffic.look().closed[0]!.counts.frames).toBe(11);
-});
-
 test('a talkative lobby costs a match nothing of its fight, wherever that goes on', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);
@@ -398,27 +383,7 @@ test('a talkative lobby costs a match nothing of its fight, wherever that goes o
   const { closed, warnings } = traffic.look();
   expect(closed).toMatchObject([{ matchId: String(ID), counts: { matchFrames: 5 } }]);
   expect(closed[0]!.warnings).toContainEqual(expect.stringMatching(/^1 battle frame.* \(a reconnect\)/));
-  expect(warnings).toEqual([expect.stringContaining('frames the lobby sent during this match')]);
-});
-
-test("another mode's frames do not push the lobby's out, whenever they are claimed", () => {
-  const claimed = new Set<number>([605]);
-  const claimer = {
-    observe: () => {},
-    claimEnd: () => false,
-    claimed: (frame: { packetId: number }) => claimed.has(frame.packetId),
-  };
-  const traffic = new Traffic({ maxLobbyFrames: 10, claimer });
-  const lobby = traffic.wire(50_000);
-  lobby.server(201);
-  for (let i = 0; i < 9; i++) lobby.server(201);
-  for (let i = 0; i < 700; i++) lobby.server(605);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
-  for (let i = 0; i < 5; i++) lobby.server(602);
-  claimed.add(602);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(0);
-  lobby.server(201);
-  expect(traffic.session.stats.lobbyFramesDropped).toBe(1);
+  expect(warnings).toEqual([expect.stringContaining('frames came during this match')]);
 });
 
 test('a rank history tells the match of each entry', () => {

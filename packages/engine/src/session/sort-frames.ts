@@ -1,9 +1,8 @@
 // Sorts what a match gathered, on its own connection and in its lobby window, into its own frames and the others.
 import { type FrameEvent, PID_BATTLE_END_NOT, pyRepr } from '@orvane/capture';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
-import { isClaimed } from './frame-kinds.ts';
-import type { Attributed, FlowGaps, SessionState, TrackedMatch } from './state.ts';
-import { addGap } from './warnings.ts';
+import { type Attributed, isClaimed } from './attributed.ts';
+import type { SessionState, TrackedMatch } from './state.ts';
 
 /** The frames that are left out of a match's record, by the reason. */
 export interface LeftOut {
@@ -44,11 +43,10 @@ export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
   return left;
 }
 
-function duringBattle(match: TrackedMatch, frame: FrameEvent): boolean {
-  const started = match.battleTicks ?? match.startMissingTicks;
-  if (started === null || frame.interfaceId !== match.interfaceId || frame.arrivalTicks < started)
-    return false;
-  return match.battleOverTicks === null || frame.arrivalTicks < match.battleOverTicks;
+function duringBattle(match: TrackedMatch, { interfaceId, arrivalTicks }: FrameEvent): boolean {
+  const { battleTicks, battleOverTicks } = match;
+  if (battleTicks === null || interfaceId !== match.interfaceId || arrivalTicks < battleTicks) return false;
+  return battleOverTicks === null || arrivalTicks < battleOverTicks;
 }
 
 /** The frames that the match's record is built from, in arrival order. */
@@ -63,9 +61,6 @@ export function attributed(
     if (att !== match.end && !others.has(att)) all.push(att);
   }
   if (match.end !== null) all.push(match.end);
-  if (session.settings.strictClaims && all.some((att) => isClaimed(session.settings.claimer, att))) {
-    throw new Error("strictClaims: a claimed frame reached a match's build set");
-  }
   return all.sort(byArrival);
 }
 
@@ -76,15 +71,9 @@ function byArrival({ frame: a }: Attributed, { frame: b }: Attributed): number {
 
 /** One text for each flow that lacks bytes: first what its frames tell, then what was charged to the match. */
 export function gapWarnings(match: TrackedMatch, all: readonly Attributed[]): string[] {
-  const gaps: FlowGaps = new Map();
-  for (const { notes } of all) {
-    for (const { gap } of notes) if (gap !== null) addGap(gaps, gap);
-  }
-  for (const [flowKey, { flow, texts }] of match.gaps) {
-    for (const text of texts) addGap(gaps, { flow, flowKey, text });
-  }
-  return [...gaps.values()].map(
-    ({ flow, texts }) =>
-      `TCP gaps in ${flow.src}:${flow.sport} -> ${flow.dst}:${flow.dport}: ${pyRepr(texts)}`,
-  );
+  const gaps = [...all.flatMap((att) => att.notes), ...match.gaps].filter(({ gap }) => gap !== null);
+  return Array.from(Map.groupBy(gaps, ({ flowKey }) => flowKey).values(), (notes) => {
+    const { src, sport, dst, dport } = notes[0]!.flow;
+    return `TCP gaps in ${src}:${sport} -> ${dst}:${dport}: ${pyRepr(notes.map(({ gap }) => gap))}`;
+  });
 }

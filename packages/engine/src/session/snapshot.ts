@@ -1,32 +1,36 @@
 // The match as the session tells the world of it, at any moment of its course.
-import { PID_BATTLE_GIVEUP_ACK, PID_RANK_HISTORY_ACK, PID_VERIFY_REQ } from '@orvane/capture';
+import {
+  PID_BATTLE_GIVEUP_ACK,
+  PID_RANK_HISTORY_ACK,
+  PID_VERIFY_REQ,
+  schemaVersionOf,
+} from '@orvane/capture';
 import { assembleExtras } from '../match/extras.ts';
 import type {
+  DecodedMatch,
   EndTransport,
-  Integer,
   MatchExtras,
   MatchState,
   RankHistoryEntry,
   SessionMatch,
   StartDigest,
 } from '../types.ts';
-import { endDigest, MAX_HISTORY_ENTRIES, rankHistory, startDigest, verifyUid } from './decoding.ts';
-import { isBattleStart, isClaimed, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
+import { type Attributed, isClaimed } from './attributed.ts';
+import { endDigest, rankHistory, startDigest, verifyUid } from './decoding.ts';
+import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { attributed } from './sort-frames.ts';
-import type { Attributed, SessionState, TrackedMatch } from './state.ts';
-import { schemaVersion } from './unknown-bursts.ts';
+import type { SessionState, TrackedMatch } from './state.ts';
 import { isoOf, matchIdText } from './warnings.ts';
 
 /** A copy: what happens to the match later does not reach it. `all` are the frames its record is built from. */
-export function snapshot(
+function snapshot(
   session: SessionState,
   match: TrackedMatch,
   all: readonly Attributed[] = attributed(session, match),
 ): SessionMatch {
   const { end, flow, tsResolution, holds } = match;
-  const unknown = new Set<number>();
-  for (const { frame } of all) if (!session.knownIds.has(frame.packetId)) unknown.add(frame.packetId);
-  const { claimer } = session.settings;
+  const { claimer, schema } = session.settings;
+  const ids = new Set(all.map((att) => att.frame.packetId));
   const own = match.frames.filter(
     (att) => att.frame.packetId !== PID_VERIFY_REQ && !isClaimed(claimer, att),
   ).length;
@@ -38,7 +42,7 @@ export function snapshot(
     warnings: [...all.flatMap((att) => att.notes.map((note) => note.text)), ...match.warnings],
     timing: {
       startedAt: isoOf(match.startedTicks, tsResolution),
-      battleStartedAt: isoOf(match.battleTicks, tsResolution),
+      battleStartedAt: match.hasStart ? isoOf(match.battleTicks, tsResolution) : null,
       endedAt: isoOf(match.endedTicks, tsResolution),
       closedAt: isoOf(match.closedTicks, tsResolution),
     },
@@ -48,8 +52,12 @@ export function snapshot(
       endTransport: endTransport(match),
     },
     evidence: { path: null, bytes: 0, packets: 0 },
-    schemaVersion: schemaVersion(session),
-    counts: { frames: all.length, unknownPacketIds: unknown.size, matchFrames: own + (end === null ? 0 : 1) },
+    schemaVersion: schemaVersionOf(schema),
+    counts: {
+      frames: all.length,
+      unknownPacketIds: ids.difference(session.knownIds).size,
+      matchFrames: own + (end === null ? 0 : 1),
+    },
     extras: extras(session, match, all),
   };
 }
@@ -70,38 +78,39 @@ function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
 // ---- What is known of a match besides its record. ----
 
 /** Players look at their history again and again, though not for so long. */
-const MAX_MATCH_HISTORY = 10 * MAX_HISTORY_ENTRIES;
+const MAX_HISTORY_ENTRIES = 10_000;
 
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
-  let selfUid: Integer | null = null;
-  let giveUpAckSeen = false;
-  for (const att of match.frames) {
-    if (selfUid === null && isClientVerify(att.frame)) selfUid = verifyUid(session, att);
-    // What was given up before is a boss fight on the same connection.
-    if (isBattleStart(att.frame)) giveUpAckSeen = false;
-    giveUpAckSeen ||= isGiveUpAck(att);
-  }
+  // What was given up before the start is a boss fight on the same connection.
+  const fight = match.frames.slice(match.frames.findLastIndex((att) => isBattleStart(att.frame)) + 1);
+  const resumed = all.filter((att) => att.connKey === match.reconnectKey);
   let history: RankHistoryEntry[] | null = null;
   for (const att of all) {
-    if (att.connKey === match.reconnectKey) giveUpAckSeen ||= isGiveUpAck(att);
     if (att.frame.packetId !== PID_RANK_HISTORY_ACK || !isServerFrame(att.frame)) continue;
-    if (history !== null && history.length >= MAX_MATCH_HISTORY) continue;
+    if (history !== null && history.length >= MAX_HISTORY_ENTRIES) break;
     const entries = rankHistory(session, att);
-    if (entries === null) continue;
-    history = history === null ? [...entries] : history.concat(entries);
+    if (entries !== null) history = [...(history ?? []), ...entries];
   }
   return assembleExtras({
     start: appliedStart(session, match),
-    selfUid: match.placed ? match.placed.selfUid : selfUid,
+    selfUid: match.placed ? match.placed.selfUid : namedUid(session, match),
     selfAttribution: match.placed?.attribution ?? null,
     end: match.end && endDigest(session, match.end),
-    giveUpAckSeen,
+    giveUpAckSeen: [...fight, ...resumed].some(isGiveUpAck),
     rankHistory: history,
   });
 }
 
 function isGiveUpAck({ frame }: Attributed): boolean {
   return frame.packetId === PID_BATTLE_GIVEUP_ACK && isServerFrame(frame);
+}
+
+function namedUid(session: SessionState, match: TrackedMatch) {
+  for (const att of match.frames) {
+    const uid = isClientVerify(att.frame) ? verifyUid(session, att) : null;
+    if (uid !== null) return uid;
+  }
+  return null;
 }
 
 /** The digest of the first battle start on the match's own connection that decodes. */
@@ -138,5 +147,25 @@ export function emitUpdated(
     state: match.state,
     reason,
     at: isoOf(ticks, match.tsResolution),
+  });
+}
+
+export function emitClosed(
+  session: SessionState,
+  match: TrackedMatch,
+  all: readonly Attributed[],
+  decoded: DecodedMatch | null,
+  evidence: SessionMatch['evidence'],
+): void {
+  const closed: SessionMatch = { ...snapshot(session, match, all), decoded, evidence };
+  session.stats.matchesClosed += 1;
+  session.stats[closed.status] += 1;
+  session.events.push({
+    kind: 'match-closed',
+    key: match.key,
+    match: closed,
+    state: 'closed',
+    closeReason: match.closeReason,
+    at: isoOf(match.closedTicks, match.tsResolution),
   });
 }

@@ -1,0 +1,83 @@
+// The warnings of the capture stages, on their way to the match they concern: they ride on the next frame of their flow.
+import {
+  connectionKey,
+  type Flow,
+  type FrameWarning,
+  type StreamWarning,
+  ticksToIsoString,
+} from '@orvane/capture';
+import type { FlowNote } from './attributed.ts';
+import type { SessionState, TrackedConnection, TrackedFlow, TrackedMatch } from './state.ts';
+import { addWarning, emitWarning, matchIdText } from './warnings.ts';
+
+/** A flow keeps no more notes than this; each was told of when it came. */
+const MAX_FLOW_NOTES = 1024;
+
+const NO_NOTES: readonly FlowNote[] = [];
+
+export function flowOf(
+  session: SessionState,
+  { flow, flowKey }: { flow: Flow; flowKey: string },
+): TrackedFlow {
+  let tracked = session.flows.get(flowKey);
+  if (tracked === undefined) {
+    tracked = { connKey: connectionKey(flow), firstSequence: 0, notes: NO_NOTES, unknown: [] };
+    session.flows.set(flowKey, tracked);
+  }
+  return tracked;
+}
+
+export function onWarning(session: SessionState, event: StreamWarning | FrameWarning): void {
+  const { flow, flowKey, code } = event;
+  const tracked = flowOf(session, event);
+  const match = session.connections.get(tracked.connKey)?.match ?? null;
+  const isOfFrames = 'resync' in event;
+  const kind = isOfFrames ? 'frame' : 'stream';
+  const text = `${kind} ${code} on ${flowKey}: ${event.message}`;
+  const gap =
+    isOfFrames || code !== 'gap'
+      ? null
+      : `${event.missingBytes ?? 0} byte(s) missing at offset ${event.streamOffset}`;
+  const lost = isOfFrames ? event.resync || code === 'skipped-bytes' : gap !== null;
+  tracked.notes = [...tracked.notes, { text, gap, flow, flowKey, lost }].slice(-MAX_FLOW_NOTES);
+  // Nothing more comes of a flow that was cut off.
+  if (code === 'truncated') endFlow(session, flowKey);
+  emitWarning(session, {
+    kind,
+    message: text,
+    at: ticksToIsoString(event.arrivalTicks, event.tsResolution),
+    flowKey,
+    matchKey: match?.key ?? null,
+    matchId: matchIdText(match),
+    frame: null,
+  });
+}
+
+/** What was declared since the flow's last frame: it rides on the next one. */
+export function takeNotes(flow: TrackedFlow): readonly FlowNote[] {
+  const { notes } = flow;
+  flow.notes = NO_NOTES;
+  return notes;
+}
+
+/** Forgets a flow. What was declared since its last frame goes to the match that it concerned. */
+export function endFlow(session: SessionState, flowKey: string): void {
+  const flow = session.flows.get(flowKey);
+  if (flow === undefined) return;
+  session.flows.delete(flowKey);
+  const match = matchOf(session, session.connections.get(flow.connKey));
+  if (match !== null) chargeNotes(match, flow.notes);
+}
+
+function matchOf(session: SessionState, conn: TrackedConnection | undefined): TrackedMatch | null {
+  if (conn?.kind === 'headless') return null;
+  return conn?.match ?? session.owner;
+}
+
+/** Makes notes the match's own warnings and gaps. */
+export function chargeNotes(match: TrackedMatch, notes: readonly FlowNote[]): void {
+  for (const note of notes) {
+    addWarning(match, note.text);
+    if (note.gap !== null) match.gaps.push(note);
+  }
+}

@@ -1,0 +1,165 @@
+// Holds a match back when its traffic does not fit the protocol schema, and tells of that: the game may have changed.
+import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
+import { chanceStatLayout } from '../chance-stats.ts';
+import { battleEndPositions } from '../match/readers.ts';
+import type {
+  DecodedMatch,
+  DriftDetails,
+  DriftKind,
+  RawRecord,
+  SideRecord,
+  UnnamedEnumValue,
+} from '../types.ts';
+import type { Attributed } from './attributed.ts';
+import { endDigest } from './decoding.ts';
+import { flowOf } from './flow-notes.ts';
+import { appliedStart } from './snapshot.ts';
+import type { SessionState, TrackedMatch } from './state.ts';
+import { isoOf, matchIdText } from './warnings.ts';
+
+/** What the text of a hold begins with. */
+const HOLD_KINDS = [
+  'start-not-captured',
+  'build-failure',
+  'decode-failure',
+  'unknown-burst',
+  'shape-gate',
+  'unknown-enum',
+] as const;
+
+export type HoldKind = (typeof HOLD_KINDS)[number];
+
+/** The kind that a hold's text begins with, or null. */
+export function holdKind(text: string): HoldKind | null {
+  return HOLD_KINDS.find((kind) => text.startsWith(`${kind}:`)) ?? null;
+}
+
+/** Holds the match, if there is one, for these reasons, and tells of them. */
+function hold(
+  session: SessionState,
+  match: TrackedMatch | null,
+  kind: DriftKind,
+  reasons: string[],
+  details: DriftDetails,
+  { flowKey, at }: { flowKey: string; at: string | null },
+): void {
+  match?.holds.push(...reasons);
+  session.stats.drift += 1;
+  const matchKey = match?.key ?? null;
+  session.events.push({
+    kind: 'drift',
+    drift: { kind, at, matchKey, matchId: matchIdText(match), flowKey, reasons, details },
+  });
+}
+
+// ---- While frames arrive: packets that nobody knows. ----
+
+/** Counts a frame whose packet id the schema lacks: many at once on a flow hold the match given. */
+export function noteUnknown(session: SessionState, att: Attributed, match: TrackedMatch | null): void {
+  const { frame } = att;
+  if (session.knownIds.has(frame.packetId)) return;
+  const { unknownBurstSeconds, unknownBurstThreshold, schema } = session.settings;
+  const { flowKey, arrivalTicks, tsResolution, packetId } = frame;
+  const flow = flowOf(session, frame);
+  flow.unknown.push(arrivalTicks);
+  while (ticksBetween(flow.unknown[0]!, arrivalTicks, tsResolution) > unknownBurstSeconds) {
+    flow.unknown.shift();
+  }
+  const count = flow.unknown.length;
+  if (count <= unknownBurstThreshold) return;
+  flow.unknown = [];
+  const reason =
+    `unknown-burst: ${count} frames with packet ids unknown to schema ${schemaVersionOf(schema)} ` +
+    `on ${flowKey} within ${unknownBurstSeconds} s`;
+  const details = { flow: flowKey, count, last_packet_id: packetId };
+  const at = ticksToIsoString(arrivalTicks, tsResolution);
+  hold(session, match, 'unknown-burst', [reason], details, { flowKey, at });
+}
+
+// ---- When a match is finalised: its record, its start and its end. ----
+
+/** More findings than this are counted in the last hold, not listed. */
+const LISTED = 20;
+
+const START_LABELS = new Map([
+  ['f0.f4.f2', 'battle type'],
+  ['f0.f4.f5.f0', "Ateam side's team"],
+  ['f0.f4.f6.f0', "Bteam side's team"],
+]);
+
+export function holdFinalised(
+  session: SessionState,
+  match: TrackedMatch,
+  kind: DriftKind,
+  reasons: string[],
+  details: DriftDetails,
+): void {
+  const { flowKey, closedTicks, tsResolution } = match;
+  hold(session, match, kind, reasons, details, { flowKey, at: isoOf(closedTicks, tsResolution) });
+}
+
+export function checkRecord(session: SessionState, match: TrackedMatch, decoded: DecodedMatch): void {
+  const failures = decoded.capture.decode_failures;
+  if (failures.length > 0) {
+    const reasons = listed(
+      failures,
+      ({ packet_id, sequence, error }) =>
+        `decode-failure: packet ${packet_id} sequence ${sequence}: ${error}`,
+      (more) => `decode-failure: ${more} more decode failure(s)`,
+    );
+    holdFinalised(session, match, 'decode-failure', reasons, [...failures]);
+  }
+  const { size } = chanceStatLayout(session.settings.schema);
+  const gates = [
+    ...decoded.draft_evidence.issues.map((issue) => `shape-gate: draft evidence: ${issue}`),
+    ...decoded.rotation_evidence.issues.map((issue) => `shape-gate: rotation evidence: ${issue}`),
+    ...sideGates('Ateam', decoded.sides.Ateam, size),
+    ...sideGates('Bteam', decoded.sides.Bteam, size),
+  ];
+  if (gates.length > 0) holdFinalised(session, match, 'shape-gate', gates, [...gates]);
+}
+
+function sideGates(team: string, side: SideRecord | RawRecord, enumSize: number | null): string[] {
+  if (!('units' in side)) return [`shape-gate: side ${team} did not normalize`];
+  return side.units.flatMap((unit, index) => {
+    const which = `shape-gate: side ${team} unit ${index}`;
+    if (!('template_id' in unit)) return [`${which} did not normalize`];
+    // A stat vector carries its own length, so a stat added by a patch decodes well and shows only here.
+    const length = unit.derived_stat_vector?.raw.length ?? enumSize;
+    if (enumSize === null || length === enumSize) return [];
+    return [`${which} stat vector of ${length} ints, schema stat enum has ${enumSize}`];
+  });
+}
+
+/** Holds a match whose start or end carries enum values that the schema does not name. */
+export function checkEnums(session: SessionState, match: TrackedMatch): void {
+  const { schema } = session.settings;
+  const start = appliedStart(session, match);
+  const end = match.end && endDigest(session, match.end);
+  const unnamed = [...(start?.unnamed ?? []), ...(end?.unnamed ?? [])];
+  if (unnamed.length === 0) return;
+  const endPositions = battleEndPositions(schema);
+  const endLabels = new Map([
+    [`f1.f${endPositions.winner}`, 'winner'],
+    [`f1.f${endPositions.reason}`, 'end reason'],
+  ]);
+  const wordOf = ({ packetId, field, value, count }: UnnamedEnumValue) => {
+    const label = (packetId === 1609 ? START_LABELS : endLabels).get(field);
+    const where = label === undefined ? field : `${label} (${field})`;
+    const times = count > 1 ? ` (${count} times)` : '';
+    return `unknown-enum: packet ${packetId} ${where} carries value ${value}${times}, which schema ${schemaVersionOf(schema)} does not name`;
+  };
+  const reasons = listed(unnamed, wordOf, (more) => `unknown-enum: ${more} more unnamed enum value(s)`);
+  const details = unnamed.map((entry) => ({ ...entry }));
+  holdFinalised(session, match, 'unknown-enum', reasons, details);
+}
+
+function listed<Item>(
+  items: readonly Item[],
+  wordOf: (item: Item) => string,
+  rest: (more: number) => string,
+): string[] {
+  const texts = items.slice(0, LISTED).map(wordOf);
+  if (items.length > LISTED) texts.push(rest(items.length - LISTED));
+  return texts;
+}

@@ -1,0 +1,102 @@
+// Writes the evidence slice of a finalised match: the packets that carried its frames, without what is not its own.
+import { errorMessage } from '@orvane/base';
+import {
+  type CapturedPacket,
+  cutsWithin,
+  encodeEvidenceSlice,
+  evidencePacketIndexes,
+  type PayloadCut,
+  selectEvidencePackets,
+  uncutBytes,
+} from '@orvane/capture';
+import type { SessionMatch } from '../types.ts';
+import type { Attributed } from './attributed.ts';
+import type { SessionState, TrackedMatch } from './state.ts';
+import { matchIdText, warn } from './warnings.ts';
+
+/** How the warning of a slice that lacks packets begins. */
+export const EVIDENCE_SLICE_INCOMPLETE = 'evidence slice incomplete';
+const NOT_WRITTEN = /^evidence slice for \S+ not written: /;
+
+/** The warnings about a match that hold on once it has got a slice after all. */
+export function warningsWithSlice(warnings: readonly string[]): string[] {
+  return warnings.filter((text) => !NOT_WRITTEN.test(text));
+}
+
+/** `own` are the frames that the slice is to hold, `others` those of other game modes around them. */
+export function writeSlice(
+  session: SessionState,
+  match: TrackedMatch,
+  own: readonly Attributed[],
+  others: readonly Attributed[],
+): SessionMatch['evidence'] {
+  const pinned = new Map(own.flatMap((att) => att.packets.map((packet) => [packet.index, packet])));
+  const wanted = evidencePacketIndexes(own.map((att) => att.frame));
+  const { packets, missing } = selectEvidencePackets(wanted, (index) => pinned.get(index));
+  if (missing.length > 0 || own.some((att) => att.missing > 0)) {
+    match.warnings.push(`${EVIDENCE_SLICE_INCOMPLETE}: ${missing.length} packet(s) no longer buffered`);
+  }
+  const { writeEvidence } = session.settings;
+  const notWritten = { path: null, bytes: 0, packets: packets.length };
+  if (writeEvidence === null) return notWritten;
+  const warnNotWritten = (why: string) =>
+    warn(session, 'evidence', `evidence slice for ${match.key} not written: ${why}`, null, match);
+
+  const slice = encodeEvidenceSlice(packets, { cut: foreignBytes(packets, own, others) });
+  const { bytes, interfaces, splitInterfaceIds } = slice;
+  if (slice.uncuttable > 0) {
+    warnNotWritten('a packet it holds could not be rewritten');
+    return notWritten;
+  }
+  if (splitInterfaceIds.length > 0) {
+    match.warnings.push(
+      `evidence slice: capture interface ${splitInterfaceIds.join(', ')} was declared again with another ` +
+        'description after a capture restart, so the slice gives its packets separate interfaces and a re-decode ' +
+        'of it may not reproduce this match',
+    );
+  }
+  const written = { ...notWritten, bytes: bytes.length };
+  try {
+    const path = writeEvidence({
+      matchKey: match.key,
+      matchId: matchIdText(match),
+      bytes,
+      packets: slice.packets,
+      interfaces,
+      missingPackets: missing.length,
+    });
+    return { ...written, path };
+  } catch (error) {
+    warnNotWritten(errorMessage(error));
+    return written;
+  }
+}
+
+/** More than one packet carries. */
+const LONGEST_PAYLOAD = 0xffff;
+
+/**
+ * The bytes of other game modes between the slice's frames, and whatever its packets hold before the first and behind the
+ * last frame of a flow: that is another match's, or nobody knows yet whose it is.
+ */
+function foreignBytes(
+  packets: readonly CapturedPacket[],
+  own: readonly Attributed[],
+  others: readonly Attributed[],
+): PayloadCut[] {
+  const between = cutsWithin(packets, others.map(bytesOf));
+  const around = Array.from(Map.groupBy(own.map(bytesOf), ({ flowKey }) => flowKey).values(), (frames) => {
+    // The distance of two sequence numbers is right also where they wrap around.
+    const inOrder = frames.toSorted((a, b) => (a.seq - b.seq) | 0);
+    const [first, last] = [inOrder[0]!, inOrder.at(-1)!];
+    return [
+      { ...first, seq: (first.seq - LONGEST_PAYLOAD) >>> 0, length: LONGEST_PAYLOAD },
+      { ...last, seq: (last.seq + last.length) >>> 0, length: LONGEST_PAYLOAD },
+    ];
+  });
+  return [...between, ...uncutBytes(packets, around.flat(), between)];
+}
+
+function bytesOf({ frame, sequence }: Attributed): PayloadCut {
+  return { flowKey: frame.flowKey, seq: sequence, length: frame.frameLen };
+}
