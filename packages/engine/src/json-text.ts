@@ -4,8 +4,6 @@ import { PythonError, pyFloatRepr } from '@orvane/capture';
 const SPACE = 0x20;
 const QUOTE = 0x22;
 const COMMA = 0x2c;
-const MINUS = 0x2d;
-const ZERO = 0x30;
 const COLON = 0x3a;
 const LIST = 0x5b;
 const BACKSLASH = 0x5c;
@@ -13,12 +11,6 @@ const LIST_END = 0x5d;
 const RECORD = 0x7b;
 const RECORD_END = 0x7d;
 const TILDE = 0x7e;
-
-/** From this length on one call that copies a piece is quicker than a loop over its bytes. */
-const RANGE_COPY = 48;
-
-/** From this length on the text of a list is worth remembering. */
-const LONG_LIST = 4096;
 
 /** The text of lists that was written while they were read, so that nobody walks through them again. */
 const WRITTEN_LISTS = new WeakMap<readonly unknown[], Uint8Array>();
@@ -32,8 +24,6 @@ export class JsonText {
   /** May be set back, which takes back what was written since. */
   length = 0;
   #bytes: Buffer;
-  /** Where long lists stand: a match document holds the units of each side twice. */
-  readonly #places = new Map<readonly unknown[], { start: number; end: number }>();
 
   constructor(capacity: number) {
     this.#bytes = Buffer.allocUnsafeSlow(capacity);
@@ -41,11 +31,6 @@ export class JsonText {
 
   get capacity(): number {
     return this.#bytes.length;
-  }
-
-  clear(): void {
-    this.length = 0;
-    if (this.#places.size > 0) this.#places.clear();
   }
 
   /** A view, which stands until more is written. */
@@ -117,10 +102,7 @@ export class JsonText {
   /** Adds a piece of text that is written already. */
   piece(text: Uint8Array): void {
     this.#reserve(text.length);
-    const bytes = this.#bytes;
-    const start = this.length;
-    if (text.length >= RANGE_COPY) bytes.set(text, start);
-    else for (let at = 0; at < text.length; at++) bytes[start + at] = text[at]!;
+    this.#bytes.set(text, this.length);
     this.length += text.length;
   }
 
@@ -132,32 +114,8 @@ export class JsonText {
     this.length += text.length;
   }
 
-  /** An integer of at most 32 bits. */
-  int32(value: number): void {
-    this.#reserve(11);
-    const bytes = this.#bytes;
-    if (value >= 0 && value < 10) {
-      bytes[this.length++] = ZERO + value;
-      return;
-    }
-    if (value < 0) {
-      bytes[this.length++] = MINUS;
-      value = -value;
-    }
-    let end = this.length + 1;
-    for (let power = 10; value >= power; power *= 10) end++;
-    this.length = end;
-    do {
-      const tens = (value / 10) | 0;
-      bytes[--end] = ZERO + value - 10 * tens;
-      value = tens;
-    } while (value > 0);
-  }
-
   number(value: number): void {
-    // `Object.is` tells the negative zero from the integer.
-    if (Object.is(value | 0, value)) this.int32(value);
-    else this.#ascii(numberText(value));
+    this.#ascii(numberText(value));
   }
 
   string(text: string): void {
@@ -187,20 +145,17 @@ export class JsonText {
   }
 
   #list(list: readonly unknown[]): void {
-    const place = this.#places.get(list);
-    const written = place ? this.#bytes.subarray(place.start, place.end) : WRITTEN_LISTS.get(list);
+    const written = WRITTEN_LISTS.get(list);
     if (written !== undefined) {
       this.piece(written);
       return;
     }
-    const start = this.length;
     this.openList();
     for (const item of list) {
       this.value(item);
       this.separator();
     }
     this.closeList(list.length === 0);
-    if (this.length - start >= LONG_LIST) this.#places.set(list, { start, end: this.length });
   }
 
   #record(value: unknown): void {

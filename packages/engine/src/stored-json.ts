@@ -21,7 +21,7 @@ function withText<Result>(value: unknown, use: (text: JsonText) => Result): Resu
     return use(workspace);
   } finally {
     if (workspace.capacity > 8 * USUAL_BYTES) workspace = new JsonText(USUAL_BYTES);
-    else workspace.clear();
+    else workspace.length = 0;
   }
 }
 
