@@ -1,7 +1,7 @@
 // The board of a fight: who still stands on it, what the teams have gathered, and how the server shows it.
 import { breakSkills } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
-import { alive, changed, type Fighter, stateOf } from './fighter.ts';
+import { alive, type Fighter, stateOf } from './fighter.ts';
 import type { TeamName } from './types.ts';
 
 const BREAK_POINTS = 3;
@@ -60,7 +60,6 @@ export class Board {
       .sort((a, b) => b.gauge - a.gauge);
     for (const fighter of this.#standing) {
       fighter.gaugeRank = waiting.indexOf(fighter) + 1;
-      changed(fighter);
     }
   }
 
@@ -102,7 +101,6 @@ export class Board {
     for (const fighter of this.#standing) {
       if (fighter.events.length === 0) continue;
       fighter.events = [];
-      changed(fighter);
     }
     const fallen = this.#standing.filter((fighter) => !alive(fighter));
     this.#standing = this.all();

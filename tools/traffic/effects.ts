@@ -1,7 +1,7 @@
 // What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
 import type { Outcome } from './damage.ts';
 import type { Value } from './encode.ts';
-import { BUFF, carries, changed, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
+import { BUFF, carries, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
 import type { PlayedHeal, PlayedHit } from './types.ts';
 
 /** Part of a single hit's damage that a sworn teammate takes. */
@@ -29,7 +29,6 @@ export class Tale {
     if (sharer !== null) hurt(sharer, shared);
     if (attacker !== null) {
       attacker.dealt += damage + shared;
-      changed(attacker);
     }
     // Damage that an effect adds comes from a unit without an id.
     const from = attacker === null ? (context === null ? {} : null) : stateOf(attacker);
@@ -53,7 +52,6 @@ export class Tale {
     const gained = Math.min(target.maxHp - target.hp, full);
     target.hp += gained;
     if (source !== null) source.healed += gained;
-    changed(target);
     this.healRecords.push([this.healRecords.length + 1, source && stateOf(source), stateOf(target), full]);
     this.heals.push({ target: target.id, amount: full, hpAfter: target.hp });
   }
@@ -71,7 +69,6 @@ function hurt(target: Fighter, damage: number): void {
   const lost = Math.min(target.hp, left);
   target.hp -= lost;
   target.taken += lost;
-  changed(target);
 }
 
 export function giveBuff(
@@ -107,5 +104,4 @@ export function tell(
   life: number,
 ): void {
   target.events.push([event, buffId, 1, life]);
-  changed(target, true);
 }

@@ -15,18 +15,7 @@ export type Value =
   | undefined
   | Uint8Array
   | readonly Value[]
-  | Shared
   | { readonly [position: number]: Value };
-
-/** Fields that stand in several packets unchanged, and are serialised only once. */
-export class Shared {
-  readonly fields: Value;
-  bytes: Uint8Array | null = null;
-
-  constructor(fields: Value) {
-    this.fields = fields;
-  }
-}
 
 type Encode = (out: Output, value: Value) => void;
 
@@ -84,8 +73,7 @@ export function createProtocol(file: ProtocolFile): Protocol {
     const fields = classFields(type);
     return (target, value) => {
       target.byte(value === null || value === undefined ? 0 : 1);
-      if (value instanceof Shared) encodeShared(target, fields, value);
-      else if (value !== null && value !== undefined) encodeFields(target, fields, value);
+      if (value !== null && value !== undefined) encodeFields(target, fields, value);
     };
   };
 
@@ -105,16 +93,6 @@ function encodeFields(out: Output, encoders: Encode[], value: Value): void {
   const fields = value as { readonly [position: number]: Value };
   for (let position = 0; position < encoders.length; position += 1)
     encoders[position]!(out, fields[position]);
-}
-
-function encodeShared(out: Output, encoders: Encode[], value: Shared): void {
-  if (value.bytes === null) {
-    const start = out.length;
-    encodeFields(out, encoders, value.fields);
-    value.bytes = out.bytes.slice(start, out.length);
-  } else {
-    out.append(value.bytes);
-  }
 }
 
 function enumEncoder(type: string, members: Record<string, string>): Encode {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Rng } from '../../src/main/fixture/rng.ts';
-import { Shared, type Value } from './encode.ts';
+import type { Value } from './encode.ts';
 import { playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
 import { buildOf, opponentAccount, selfAccount } from './players.ts';
@@ -9,10 +9,7 @@ import { raidSheet, rankedSheet } from './sheet.ts';
 // What follows reads a fight only from what the server tells of it.
 
 const at = (value: Value, ...path: number[]): Value =>
-  path.reduce<Value>((from, position) => {
-    const fields = from instanceof Shared ? from.fields : from;
-    return (fields as { readonly [position: number]: Value })[position];
-  }, value);
+  path.reduce<Value>((from, position) => (from as { readonly [position: number]: Value })[position], value);
 const number = (value: Value, ...path: number[]) => at(value, ...path) as number;
 const list = (value: Value, ...path: number[]) => (at(value, ...path) ?? []) as readonly Value[];
 

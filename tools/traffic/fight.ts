@@ -14,7 +14,6 @@ import {
   CERTAIN,
   canAct,
   carries,
-  changed,
   type Fighter,
   GAUGE_FULL,
   HURTING,
@@ -217,7 +216,6 @@ class Battle {
     }
     // A barrier that ran out goes only now, since the hits above still count from the last board shown.
     actor.buffs = actor.buffs.filter(({ turns }) => turns > 0);
-    changed(actor, true);
     const { hitRecords, healRecords, hits, heals } = tale;
     const boards = this.#board.shown('TURN_START');
     const id = this.#action('SelectTurnUnit', 3, [
@@ -229,7 +227,6 @@ class Battle {
     ]);
     this.#played.push({ kind: 'turn', id, turn: this.#turn, unitId: actor.id, hits, heals });
     if (actor.extraTurn === this.#turn) actor.extraTurn = 0;
-    changed(actor);
     this.#clearBoard();
   }
 
@@ -238,7 +235,6 @@ class Battle {
     for (const buff of actor.buffs) buff.turns -= 1;
     actor.buffs = actor.buffs.filter(({ id, turns }) => turns > 0 || id === BUFF.barrier);
     actor.cooldowns = [Math.max(0, actor.cooldowns[0] - 1), Math.max(0, actor.cooldowns[1] - 1)];
-    changed(actor, true);
     this.#board.countDown(actor.team);
   }
 
@@ -248,7 +244,6 @@ class Battle {
     if (this.#board.nova[actor.team] < NOVA_COST || !this.#random.chance(0.5)) return;
     this.#board.nova[actor.team] -= NOVA_COST;
     actor.nova += 1;
-    changed(actor);
     this.#played.push({ kind: 'nova', id: null, unitId: actor.id, level: actor.nova });
     const nova = [actor.id, actor.nova, ...this.#board.shown('SKILL_START')];
     this.#steps.push({ team: actor.team, command: null, actions: [], nova, turn: this.#turn });
@@ -313,7 +308,6 @@ class Battle {
     actor.lastSlot = slot;
     if (slot === 2) actor.cooldowns = [3, actor.cooldowns[1]];
     if (slot === 3) actor.cooldowns = [actor.cooldowns[0], 4];
-    changed(actor);
     const single = skill.aim === 'enemy_one';
     const guard = single && attack === 'NormalAttack' ? this.#guardOf(picked) : null;
     const focus = single ? (guard ?? picked) : null;
@@ -330,7 +324,6 @@ class Battle {
     this.#board.gainNova(actor.team);
     if (slot === 3 && actor.champion !== null && alive(actor) && this.#rolls(1200)) {
       actor.extraTurn = this.#turn + 1;
-      changed(actor);
     }
 
     const use: Use = {
@@ -438,7 +431,6 @@ class Battle {
   #wear(actor: Fighter, target: Fighter, amount: number): void {
     if (target.toughness === 0) return;
     target.toughness = Math.max(0, target.toughness - amount);
-    changed(target);
     if (target.toughness > 0) return;
     giveBuff(actor, target, BUFF.broken, 1, this.#turn);
     this.#board.gainBreakPoint(actor.team);

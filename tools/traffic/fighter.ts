@@ -7,7 +7,7 @@ import {
   type Skill,
   skillIds,
 } from '../gamedata/world.ts';
-import { Shared, type Value } from './encode.ts';
+import type { Value } from './encode.ts';
 import type { Sheet } from './sheet.ts';
 import type { TeamName } from './types.ts';
 
@@ -79,9 +79,6 @@ export interface Fighter {
   dealt: number;
   taken: number;
   healed: number;
-  /** The state as last shown, until something about it changes. */
-  shown: Shared | null;
-  statsShown: Shared | null;
 }
 
 export function championFighter(
@@ -187,8 +184,6 @@ function blank(id: number, team: TeamName, slot: number, templateId: number, hp:
     dealt: 0,
     taken: 0,
     healed: 0,
-    shown: null,
-    statsShown: null,
   };
 }
 
@@ -253,16 +248,9 @@ function statVector(fighter: Fighter): number[] {
   return vector;
 }
 
-/** To call after any change of a unit; `stats` when a buff came or went. */
-export function changed(fighter: Fighter, stats = false): void {
-  fighter.shown = null;
-  if (stats) fighter.statsShown = null;
-}
-
 /** The unit's state as packets carry it. */
-export function stateOf(fighter: Fighter): Shared {
-  fighter.statsShown ??= new Shared([statVector(fighter)]);
-  fighter.shown ??= new Shared([
+export function stateOf(fighter: Fighter): Value {
+  return [
     fighter.hp > 0 ? 'NUPS_PLAY' : 'NUPS_DIE',
     fighter.id,
     fighter.slot,
@@ -290,9 +278,8 @@ export function stateOf(fighter: Fighter): Shared {
     ]),
     [...fighter.events],
     fighter.extraTurn > 0 ? [fighter.id, fighter.extraTurn] : [0, 0],
-    fighter.statsShown,
+    [statVector(fighter)],
     fighter.toughness,
     fighter.nova,
-  ]);
-  return fighter.shown;
+  ];
 }

@@ -9,9 +9,8 @@ const MATCH_LIMIT = 12;
 const MAX_OFFSET = 0xffff;
 const BLOCK_SIZE = 65_536;
 const HASH_BITS = 12;
-/** Places by hash, as offsets from `tableBase`, so that the table is never cleared between blocks. */
+/** Where in the block each hash was last met, or -1. */
 const table = new Int32Array(1 << HASH_BITS);
-let tableBase = 0;
 const out = new Output();
 
 /** One frame that holds `data`; `checksum` adds a checksum to each block and one of the content. */
@@ -49,19 +48,14 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
 
 function compressBlock(block: Uint8Array): void {
   const matchEnd = block.length - LAST_LITERALS;
-  if (tableBase > 0x7fffffff - 2 * BLOCK_SIZE) {
-    table.fill(0);
-    tableBase = 0;
-  }
-  const base = tableBase + 1;
-  tableBase += block.length + 1;
+  table.fill(-1);
   let anchor = 0;
   let at = 0;
   while (at < block.length - MATCH_LIMIT) {
     const word = read32(block, at);
     const hash = Math.imul(word, 2654435761) >>> (32 - HASH_BITS);
-    const candidate = table[hash]! - base;
-    table[hash] = at + base;
+    const candidate = table[hash]!;
+    table[hash] = at;
     if (candidate < 0 || at - candidate > MAX_OFFSET || read32(block, candidate) !== word) {
       // The longer nothing repeats, the larger the steps.
       at += 1 + ((at - anchor) >> 6);

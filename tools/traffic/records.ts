@@ -1,6 +1,6 @@
 // The records that several packets carry: players, their Champions, and the state of a battle's end.
 import { breakSkills, champions, type Element, type UnitClass } from '../gamedata/world.ts';
-import { Shared, type Value } from './encode.ts';
+import type { Value } from './encode.ts';
 import type { Fight } from './fight.ts';
 import type { Fighter } from './fighter.ts';
 import type { Account } from './players.ts';
@@ -43,9 +43,9 @@ export function playerRecord(account: Account): Value {
   return [profileRecord(account), account.guild === null ? null : [7001n, account.guild, 12, 4]];
 }
 
-export function unitRecord(fighter: Fighter, build: Build | null): Shared {
+export function unitRecord(fighter: Fighter, build: Build | null): Value {
   const champion = champions.find(({ id }) => id === fighter.templateId);
-  return new Shared({
+  return {
     0: fighter.kind,
     1: fighter.templateId,
     2: fighter.level,
@@ -75,7 +75,7 @@ export function unitRecord(fighter: Fighter, build: Build | null): Shared {
     19: fighter.slot,
     20: champion && ADJUST[champion.class],
     24: champion?.bloom ?? false,
-  });
+  };
 }
 
 const statRecord = ({ statId, raw }: StatLine): Value => [statId, raw];
