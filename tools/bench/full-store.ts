@@ -6,8 +6,6 @@ import { storeSeason } from './season-history.ts';
 const SEASON_MATCHES = 300;
 /** Whole weeks that hold a season, so that a copied match keeps its place in the week. */
 const SEASON_DAYS = 8 * 7;
-/** The seasons go back this far; each holds as many copies as it takes. */
-const SEASONS = 24;
 /** How far the game's match ids rise in a season: they carry the seconds in their upper half. */
 const SEASON_IDS = BigInt(SEASON_DAYS * 24 * 60 * 60) << 32n;
 
@@ -26,6 +24,7 @@ const TABLES = [
   'evidence_files',
 ];
 
+/** Stores at least so many matches. */
 export function fillStore(dataDir: string, protocol: Protocol, matches: number): void {
   const store = Store.open({ dataDir, unitName: protocol.unitName });
   const { driver } = store;
@@ -35,13 +34,9 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
     for (const table of ['players', 'rotation_weeks', ...TABLES]) {
       driver.exec(`CREATE TEMP TABLE original_${table} AS SELECT * FROM ${table}`);
     }
-    driver.exec(
-      `CREATE TEMP TABLE copies AS WITH RECURSIVE numbers(copy) AS (
-         SELECT 1 UNION ALL SELECT copy + 1 FROM numbers WHERE copy < ${matches / SEASON_MATCHES / SEASONS}
-       ) SELECT copy FROM numbers`,
-    );
     const [self] = store.knownSelfUids();
-    for (let season = SEASONS; season > 0; season--) addSeason(driver, season, self!);
+    const earlier = Math.ceil(matches / SEASON_MATCHES) - 1;
+    for (let season = earlier; season > 0; season--) addSeason(driver, season, self!);
   });
   store.close();
 }
@@ -49,16 +44,14 @@ export function fillStore(dataDir: string, protocol: Protocol, matches: number):
 /** Adds an earlier season, its matches in the order in which they were played. */
 function addSeason(driver: Driver, season: number, selfUid: string): void {
   const days = season * SEASON_DAYS;
-  const week = `strftime('%Y-%m-%dT%H:%M:%fZ', week_of, '-${days} days')`;
-  const moment = (column: string) =>
-    `strftime('%Y-%m-%dT%H:%M:%fZ', ${column}, '-${days} days', '-' || copy || ' seconds')`;
+  const moment = (column: string) => `strftime('%Y-%m-%dT%H:%M:%fZ', ${column}, '-${days} days')`;
   const ofOthers = (value: string, column: string) => `iif(uid = ${selfUid}, ${column}, ${value})`;
   const changes: Record<string, string> = {
     id: 'NULL',
-    match_id: `match_id - ${BigInt(season) * SEASON_IDS} - copy`,
-    uid: ofOthers(`uid - ${season * 1000} - copy`, 'uid'),
+    match_id: `match_id - ${BigInt(season) * SEASON_IDS}`,
+    uid: ofOthers(`uid - ${season * 1000}`, 'uid'),
     pseudonym: ofOthers('lower(hex(randomblob(32)))', 'pseudonym'),
-    week_of: week,
+    week_of: moment('week_of'),
     started_at: moment('started_at'),
     battle_started_at: moment('battle_started_at'),
     ended_at: moment('ended_at'),
@@ -71,7 +64,7 @@ function addSeason(driver: Driver, season: number, selfUid: string): void {
     const order = TABLES.includes(table) ? `ORDER BY ${changes.match_id}` : '';
     driver.exec(
       `INSERT OR IGNORE INTO ${table} SELECT ${values.join(', ')}
-       FROM original_${table}, copies ${order}`,
+       FROM original_${table} ${order}`,
     );
   }
 }

@@ -4,7 +4,7 @@ export interface Measurement {
   /** What was done, in a few words. */
   work: string;
   measured: number;
-  unit: 'ms' | 'kB' | 'MB' | '%';
+  unit: 'ms' | 'MB' | '%';
   /** Another program that did the same input in the same run, or "limit". */
   against: string;
   /** The other program's figure, or the limit itself, in the same unit. */

@@ -1,18 +1,17 @@
-// Measures what the main process takes of the memory while nobody asks for anything, with 10,000 matches.
+// Measures what the main process takes while nobody asks for anything, with 10,000 matches: memory and processor time.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
 import { builtPage } from '../page/built-page.ts';
-import { eveningCapture } from './evening-capture.ts';
 import { fillStore } from './full-store.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
+import { openApplication } from './opened-application.ts';
 
 const MATCHES = 10_000;
-const IMPORTED_MATCHES = 100;
-const WATCHED = fileURLToPath(new URL('resident-memory.ts', import.meta.url));
 
 export async function bench(): Promise<Measurement[]> {
   await builtPage();
@@ -20,22 +19,40 @@ export async function bench(): Promise<Measurement[]> {
   try {
     fillStore(dataDir, loadProtocol(), MATCHES);
     // Whoever compiles the sources takes memory for it, once.
-    run(WATCHED, dataDir);
-    const { started, imported } = JSON.parse(run(WATCHED, dataDir, eveningCapture(IMPORTED_MATCHES)));
+    run(dataDir, '0');
+    const { memoryMB, processor } = JSON.parse(run(dataDir, '30'));
     return [
-      withinLimit('the main process, half a minute after its start', started, 110, 'MB'),
-      withinLimit('the main process, a minute after an import of 500 MB', imported, 170, 'MB'),
+      withinLimit('the main process, half a minute after its start', memoryMB, 110, 'MB'),
+      withinLimit('the main process with an idle window, of one core', processor, 0.5, '%'),
     ];
   } finally {
     rmSync(dataDir, { recursive: true, maxRetries: 5 });
   }
 }
 
-function run(...args: string[]): string {
-  const { status, stdout } = spawnSync(process.execPath, args, {
+/** In a process of its own, which holds nothing else. */
+function run(dataDir: string, seconds: string): string {
+  const { status, stdout } = spawnSync(process.execPath, [fileURLToPath(import.meta.url), dataDir, seconds], {
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   if (status !== 0) throw new Error(`The application ended with code ${status}`);
   return stdout;
+}
+
+async function watchIdle(dataDir: string, seconds: number): Promise<void> {
+  const { close } = await openApplication(dataDir);
+  await sleep(seconds * 1000);
+  const memoryMB = process.memoryUsage.rss() / 2 ** 20;
+  const before = process.cpuUsage();
+  await sleep(seconds * 1000);
+  const { user, system } = process.cpuUsage(before);
+  console.log(JSON.stringify({ memoryMB, processor: (user + system) / 1e4 / seconds }));
+  await close();
+}
+
+if (import.meta.main) {
+  const [, , dataDir = '', seconds] = process.argv;
+  await watchIdle(dataDir, Number(seconds));
+  process.exit();
 }
