@@ -4,7 +4,6 @@ export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-fi
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
-export { threadAnswer } from './src/thread-answer.ts';
 export {
   POWERSHELL_EXE,
   powerShellArgs,

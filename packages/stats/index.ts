@@ -1,8 +1,6 @@
 export {
-  type ChampionCounts,
   type ChampionFold,
   ChampionFolder,
-  foldChampion,
 } from './src/builds/champion-fold.ts';
 export { addUp, type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';

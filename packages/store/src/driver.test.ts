@@ -37,28 +37,16 @@ test('every value comes back as it was given, with all digits of an integer', ()
   expect(edges).toEqual({ safe: 2 ** 53 - 1, beyond: 2n ** 53n, lowest: -(2n ** 63n) });
 });
 
-test('a statement hands its rows to a visitor, whose answers it can use', () => {
+test('a long answer can come as lists of its columns', () => {
   driver.exec("INSERT INTO notes VALUES (1, 'one', 0.5, NULL), (2, NULL, 2, x'07')");
-  const seen: unknown[][] = [];
-  driver.visit(
-    'INSERT INTO notes (text) SELECT visit(id, text, real, bytes) FROM notes WHERE id < ?',
-    (...values: unknown[]) => {
-      seen.push(values);
-      // Another one inside takes nothing from this one.
-      driver.visit('SELECT visit(1)', () => {});
-      return values[0] === 1 ? 'first' : undefined;
-    },
-    3,
-  );
-  expect(seen).toEqual([
-    [1, 'one', 0.5, null],
-    [2, null, 2, new Uint8Array([7])],
-  ]);
-  expect(driver.prepare('SELECT text FROM notes WHERE id > 2').all()).toEqual([
-    { text: 'first' },
-    { text: null },
-  ]);
-  expect(() => driver.visit('SELECT visit(?)', () => {}, 2n ** 53n)).toThrow(RangeError);
+  for (const last of [2, 3])
+    expect(driver.lists('SELECT id, text, real, bytes FROM notes WHERE id < ?', last)).toEqual(
+      [
+        [1, 'one', 0.5, null],
+        [2, null, 2, new Uint8Array([7])],
+      ].slice(0, last - 1),
+    );
+  expect(() => driver.lists('SELECT ?', 2n ** 53n)).toThrow(RangeError);
 });
 
 test('a transaction is whole or nothing, and one inside another joins it', () => {

@@ -11,9 +11,6 @@ export type SqlRow = Record<string, SqlValue>;
 /** An INTEGER column as the driver reads it: a number when that is exact, else a bigint. */
 export type SqlInteger = number | bigint;
 
-/** Takes what a statement passes to its function `visit`, and may answer with a value for the statement. */
-type Visitor = (...values: never[]) => unknown;
-
 export interface RunResult {
   changes: number;
   lastInsertRowid: SqlInteger;
@@ -48,7 +45,8 @@ export class SqliteDriver {
   readonly #look: () => FileMark;
   readonly #mark: FileMark;
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
-  #visitor: Visitor = () => null;
+  /** The statements of `lists`. */
+  readonly #lists = new Map<string, StatementSync>();
   #depth = 0;
   /** A write has waited in vain for another program's lock, and none has succeeded since. */
   #isLocked = false;
@@ -60,9 +58,6 @@ export class SqliteDriver {
     this.#database = new DatabaseSync(location, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     // What a question sorts or gathers on its way never reaches the disk.
     this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
-    this.#database.function('visit', { varargs: true }, (...values) => {
-      return (this.#visitor(...(values as never[])) as SqlValue | undefined) ?? null;
-    });
     this.#look = () => lookAt(path);
     this.#mark = this.#look();
   }
@@ -85,18 +80,18 @@ export class SqliteDriver {
   }
 
   /**
-   * Runs a statement that calls `visitor` as the SQL function `visit`: long lists of rows arrive that way several times
-   * as fast as in records. An integer beyond 2^53 - 1 is refused; pass its text. What was passed stays in memory until
-   * the statement ends, so a pass over millions of rows takes several.
+   * The rows of a query as lists of their columns: a long answer comes twice as fast as in records. An integer beyond
+   * 2^53 - 1 is refused; ask for its text.
    */
-  visit(sql: string, visitor: Visitor, ...params: SqlValue[]): void {
-    const outer = this.#visitor;
-    this.#visitor = visitor;
-    try {
-      this.prepare(sql).get(...params);
-    } finally {
-      this.#visitor = outer;
+  lists<Row extends readonly SqlValue[]>(sql: string, ...params: SqlValue[]): Row[] {
+    let statement = this.#lists.get(sql);
+    if (!statement) {
+      statement = this.#database.prepare(sql);
+      statement.setReadBigInts(false);
+      statement.setReturnArrays(true);
+      this.#lists.set(sql, statement);
     }
+    return statement.all(...bound(params)) as unknown[] as Row[];
   }
 
   /**
@@ -234,6 +229,7 @@ export class SqliteDriver {
 
   close(): void {
     this.#statements.clear();
+    this.#lists.clear();
     this.#database.close();
   }
 }

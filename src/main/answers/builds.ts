@@ -1,22 +1,14 @@
-// The builds report over the player's own record, read on threads of their own.
-import { availableParallelism } from 'node:os';
+// The builds report over the player's own record, read on a thread of its own.
 import type { Worker } from 'node:worker_threads';
 import { type BuildsReport, coded } from '@orvane/shared';
 import { equipSetContext, statCatalog } from '@orvane/stats';
 import { populationOf } from '@orvane/store';
-import { ALL_PLAYERS } from '@orvane/store/builds';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
-import { type BuildReading, joinReadings, readGroup } from '../reports/read-builds.ts';
+import { type BuildReading, readBuilds } from '../reports/read-builds.ts';
 import { startReader } from '../reports/start-build-thread.ts';
 import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
-
-/** So many matches are read before a second thread would have started. */
-const MATCHES_PER_READER = 2_000;
-const READERS_MAX = 6;
-/** For this process and the game. */
-const SPARED_CORES = 2;
 
 export class BuildReports {
   readonly #context: RecordContext;
@@ -51,13 +43,9 @@ export class BuildReports {
     const { store } = this.#context;
     const { databasePath } = store;
     const { context: catalog } = this.#catalog;
-    if (databasePath === ':memory:')
-      return joinReadings([readGroup(store.driver, catalog, ALL_PLAYERS)], catalog);
-    const useful = Math.floor(store.matchCount() / MATCHES_PER_READER);
-    const readers = Math.max(1, Math.min(useful, availableParallelism() - SPARED_CORES, READERS_MAX));
-    const group = { reader: 0, readers };
+    if (databasePath === ':memory:') return readBuilds(store.driver, catalog);
     store.driver.refuseWhenGone();
-    const { thread, answer } = startReader<BuildReading>({ databasePath, catalog, statCatalog, group });
+    const { thread, answer } = startReader({ databasePath, catalog, statCatalog });
     this.#thread = thread;
     return answer;
   }

@@ -22,7 +22,7 @@ import {
 } from '@orvane/stats';
 import type { BuildDenominators, LinedUpBuild, StoredUnitBuild } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { type ChampionBuilds, ChampionTallies, championBuilds } from './champion-builds.ts';
+import { type ChampionBuilds, ChampionTallies } from './champion-builds.ts';
 import type { BuildQueries } from './queries.ts';
 
 /** What is known of gear sets, and from where. */
@@ -53,7 +53,7 @@ export function buildBuildsReport(
     knownPlayers: new Set(rows.flatMap(({ player }) => player ?? [])).size,
     unknownPotentials: rows.flatMap(({ potentials }) => potentials).filter(({ id }) => id === null).length,
   };
-  return reportOf(championBuilds(champions.tallies(), catalog.context), counts, view, catalog);
+  return reportOf(champions.sumUp(), counts, view, catalog);
 }
 
 function withLineups(rows: readonly StoredUnitBuild[]): LinedUpBuild[] {

@@ -9,5 +9,5 @@ test('nameless players are told apart by their gear and the potentials that are 
   for (const potentials of [[known], [known, unknown], [{ ...known, level: 4 }]]) {
     champions.add({ ...buildRow({ player: null, potentials }), lineup: [1001] }, () => null);
   }
-  expect(champions.tallies().map(({ counts }) => counts.unknownPlayers)).toEqual([2]);
+  expect(champions.sumUp().map(({ unknownPlayers }) => unknownPlayers)).toEqual([2]);
 });

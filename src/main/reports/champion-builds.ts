@@ -1,13 +1,10 @@
 // Sums up the builds of one Champion, and the ranked stat sheets behind them.
 import type { BuildCard, SheetStat } from '@orvane/shared';
 import {
-  addUp,
   type Band,
   bandOf,
-  type ChampionCounts,
   type ChampionFold,
   ChampionFolder,
-  foldChampion,
   PERCENTILE_MIN_N,
   percentile,
   RANKED_TOP_BAND_MIN_RATING,
@@ -16,17 +13,15 @@ import {
 import type { LinedUpBuild } from '@orvane/store/types';
 import type { RankedFigure } from '../catalog/ranked-figures.ts';
 
-/** What some players' builds of a Champion add up to. Plain data, so that it can come from another thread. */
-export interface ChampionTally {
-  templateId: number;
-  /** As recorded with its newest build. */
-  newest: { playedAt: string; name: string | null };
-  counts: {
-    builds: ChampionCounts;
-    /** Builds of players who are not known: each counts as one more player. */
-    unknownPlayers: number;
-    sheets: Record<Band, Sheets>;
-  };
+/** What the builds of a Champion add up to. */
+interface Tally {
+  /** As recorded with the newest build. */
+  name: string | null;
+  players: Set<string>;
+  /** Builds of players who are not known: each counts as one more player. */
+  unknownPlayers: number;
+  folder: ChampionFolder;
+  sheets: Record<Band, Sheets>;
 }
 
 /** The ranked figures of many builds. */
@@ -36,45 +31,50 @@ interface Sheets {
   figures: Map<SheetStat, { percent: boolean; values: number[] }>;
 }
 
+/** A Champion's builds summed up. */
+export interface ChampionBuilds extends ChampionFold {
+  templateId: number;
+  name: string | null;
+  unknownPlayers: number;
+  stats: BuildCard['stats'];
+}
+
 /** Takes builds of all Champions, the newest first. Each player counts with the first one of a Champion. */
 export class ChampionTallies {
   readonly #catalog: SetContext;
-  readonly #champions = new Map<
-    number,
-    { tally: ChampionTally; folder: ChampionFolder; players: Set<string> }
-  >();
+  readonly #champions = new Map<number, Tally>();
 
   constructor(catalog: SetContext) {
     this.#catalog = catalog;
   }
 
   add(build: LinedUpBuild, figures: () => RankedFigure[] | null): void {
-    const { tally, folder, players } = this.#champions.getOrInsertComputed(build.templateId, () => {
-      const folder = new ChampionFolder(this.#catalog);
-      return { tally: newTally(build, folder.counts), folder, players: new Set() };
-    });
+    const tally = this.#champions.getOrInsertComputed(build.templateId, () => ({
+      name: build.name,
+      players: new Set(),
+      unknownPlayers: 0,
+      folder: new ChampionFolder(this.#catalog),
+      sheets: { top: noSheets(), field: noSheets() },
+    }));
     // Whoever wears the same gear and known potentials is taken for the same player when nobody is named.
     const player =
       build.player ?? JSON.stringify([build.equipment, build.potentials.filter(({ id }) => id !== null)]);
-    if (players.has(player)) return;
-    players.add(player);
-    const { counts } = tally;
-    if (build.player === null) counts.unknownPlayers++;
+    if (tally.players.has(player)) return;
+    tally.players.add(player);
+    if (build.player === null) tally.unknownPlayers++;
     const band = bandOf(build.rating, RANKED_TOP_BAND_MIN_RATING);
-    folder.add(build, band);
+    tally.folder.add(build, band);
     // The field's sheets count only while the top band has too few.
-    const { sheets } = counts;
+    const { sheets } = tally;
     if (band === 'top' || sheets.top.read < PERCENTILE_MIN_N) addSheet(sheets[band], figures());
   }
 
-  tallies(): ChampionTally[] {
-    return Array.from(this.#champions.values(), ({ tally }) => tally);
+  sumUp(): ChampionBuilds[] {
+    return Array.from(this.#champions, ([templateId, { name, unknownPlayers, folder, sheets }]) => {
+      const fold = folder.fold();
+      return { templateId, name, unknownPlayers, ...fold, stats: fold.card && statsOf(sheets) };
+    });
   }
-}
-
-function newTally({ templateId, playedAt, name }: LinedUpBuild, builds: ChampionCounts): ChampionTally {
-  const sheets = { top: noSheets(), field: noSheets() };
-  return { templateId, newest: { playedAt, name }, counts: { builds, unknownPlayers: 0, sheets } };
 }
 
 function noSheets(): Sheets {
@@ -90,32 +90,6 @@ function addSheet(sheets: Sheets, figures: readonly RankedFigure[] | null): void
   for (const { stat, ranked, percent } of figures) {
     sheets.figures.getOrInsertComputed(stat, () => ({ percent, values: [] })).values.push(ranked);
   }
-}
-
-/** A Champion's builds summed up. */
-export interface ChampionBuilds extends ChampionFold, Omit<ChampionCounts, 'bosses'> {
-  templateId: number;
-  name: string | null;
-  unknownPlayers: number;
-  stats: BuildCard['stats'];
-}
-
-/** Joins the tallies of different players, and sums up each Champion. */
-export function championBuilds(tallies: readonly ChampionTally[], catalog: SetContext): ChampionBuilds[] {
-  const joined = new Map<number, ChampionTally>();
-  for (const tally of tallies) {
-    const other = joined.get(tally.templateId);
-    if (other) {
-      addUp(other.counts, tally.counts);
-      if (tally.newest.playedAt > other.newest.playedAt) other.newest = tally.newest;
-    } else joined.set(tally.templateId, tally);
-  }
-  return Array.from(joined.values(), ({ templateId, newest: { name }, counts }) => {
-    const { unknownPlayers, sheets } = counts;
-    const { bosses: _, ...builds } = counts.builds;
-    const fold = foldChampion(counts.builds, catalog);
-    return { templateId, name, unknownPlayers, ...builds, ...fold, stats: fold.card && statsOf(sheets) };
-  });
 }
 
 /** The top band alone when it has sheets enough, else all. */

@@ -37,7 +37,7 @@ const STAGE_ERA_FROM_SEASON_ID = 1017;
 type BandName = 'all' | 'top' | 'field';
 
 /** What was seen of one boss. */
-export interface BossAcc {
+interface BossAcc {
   teamCount: number;
   scores: Record<BandName, number[]>;
   challenges: Record<BandName, number[]>;
@@ -74,12 +74,10 @@ export function computeCosmoBuilds(
 /** Counts teams one by one, so that their builds need not be in memory together. */
 export class CellTally {
   readonly #context: CellContext;
-  readonly #bosses: Map<number, BossAcc>;
+  readonly #bosses = new Map<number, BossAcc>();
 
-  /** Goes on with what was counted before, when it is given. */
-  constructor(context: CellContext, bosses = new Map<number, BossAcc>()) {
+  constructor(context: CellContext) {
     this.#context = context;
-    this.#bosses = bosses;
   }
 
   add(team: UsableTeam): void {

@@ -2,15 +2,12 @@
 import type { LinedUpBuild } from '@orvane/store/types';
 import { computeCharacterBuilds } from './cards.ts';
 import { LOCAL_SEASON_KEY, wireUnitOf } from './local.ts';
-import { noCounts, type SeasonCounts, SeasonTally, signed, toBuildUnit } from './ranked.ts';
+import { type SeasonCounts, SeasonTally, signed, toBuildUnit } from './ranked.ts';
 import type { Band, ChampionBuildCard, ItemToSet, SetContext, SkipRecord } from './types.ts';
 
-/** What the builds of a Champion add up to. Plain data: `addUp` joins the counts of different players. */
-export interface ChampionCounts extends SeasonCounts {
+export interface ChampionFold extends SeasonCounts {
+  /** The builds of all players. */
   rows: number;
-}
-
-export interface ChampionFold {
   /** Null when there are too few builds for one. */
   card: ChampionBuildCard | null;
   /** Null with a card, and when no build can be used. */
@@ -21,18 +18,20 @@ export interface ChampionFold {
 const UNTOLD = { stat: null, value: 0 };
 
 export class ChampionFolder {
-  readonly counts: ChampionCounts = { rows: 0, ...noCounts() };
+  readonly #sets: SetContext['sets'];
   readonly #itemToSet: ItemToSet;
   readonly #season: SeasonTally;
+  #rows = 0;
 
-  constructor({ itemToSet, itemInfo }: SetContext) {
+  constructor({ sets, itemToSet, itemInfo }: SetContext) {
+    this.#sets = sets;
     this.#itemToSet = { ...itemToSet };
-    this.#season = new SeasonTally(0, { itemToSet: this.#itemToSet, itemInfo }, this.counts);
+    this.#season = new SeasonTally(0, { itemToSet: this.#itemToSet, itemInfo });
   }
 
   /** Takes one build of each player. */
   add(build: LinedUpBuild, band: Band): void {
-    this.counts.rows++;
+    this.#rows++;
     for (const { templateId, setId } of build.equipment) {
       if (templateId !== null && setId !== null) this.#itemToSet[templateId] ??= setId;
     }
@@ -53,12 +52,14 @@ export class ChampionFolder {
       },
     ]);
   }
-}
 
-export function foldChampion(counts: ChampionCounts, { sets }: SetContext): ChampionFold {
-  const { docs, skipped } = computeCharacterBuilds(
-    new SeasonTally(0, {}, counts).cells(LOCAL_SEASON_KEY, null),
-    { sets, liveSeasonKey: LOCAL_SEASON_KEY },
-  );
-  return { card: docs[0] ?? null, skipped: skipped[0] ?? null };
+  fold(): ChampionFold {
+    const { dropped, invariants } = this.#season.counts;
+    const cells = this.#season.cells(LOCAL_SEASON_KEY, null);
+    const { docs, skipped } = computeCharacterBuilds(cells, {
+      sets: this.#sets,
+      liveSeasonKey: LOCAL_SEASON_KEY,
+    });
+    return { rows: this.#rows, dropped, invariants, card: docs[0] ?? null, skipped: skipped[0] ?? null };
+  }
 }

@@ -23,23 +23,10 @@ export function addCounts(counts: Counts, added: Readonly<CountRecord>, factor =
   for (const [key, count] of Object.entries(added)) inc(counts, key, count * factor);
 }
 
-/** Adds counts to others of the same form, at any depth of records, maps and lists. Only numbers change. */
+/** Adds counts to others of the same names. */
 export function addUp<Sums extends object>(sums: Sums, counts: Sums): void {
-  if (Array.isArray(sums)) {
-    for (const value of counts as unknown[]) sums.push(value);
-  } else if (sums instanceof Map) {
-    for (const [key, value] of counts as Map<unknown, unknown>) sums.set(key, sumOfTwo(sums.get(key), value));
-  } else {
-    for (const key of Object.keys(counts) as (keyof Sums)[]) {
-      sums[key] = sumOfTwo(sums[key], counts[key]) as Sums[typeof key];
-    }
-  }
-}
-
-function sumOfTwo(sum: unknown, value: unknown): unknown {
-  if (typeof sum === 'number') return sum + (value as number);
-  if (typeof sum === 'object' && sum !== null) addUp(sum, value as object);
-  return sum ?? value;
+  const total = sums as Record<string, number>;
+  for (const [key, count] of Object.entries(counts)) total[key] = (total[key] ?? 0) + count;
 }
 
 export function sumOf(counts: ReadonlyMap<string, number>): number {

@@ -2,7 +2,7 @@
 import { canonicalText, sha256Hex } from '@orvane/base';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { type BossAcc, CellTally } from './cells.ts';
+import { CellTally } from './cells.ts';
 import { addUp, textAsc } from './counts.ts';
 import type {
   Band,
@@ -280,10 +280,8 @@ export function computeRankedBuilds(
       report.unknownSeasons.push(seasonKey);
       continue;
     }
-    const season = new SeasonTally(place, context);
+    const season = new SeasonTally(place, context, report);
     season.add(rows);
-    addUp(report.dropped, season.counts.dropped);
-    addUp(report.invariants, { ...season.counts.invariants, fuse: false });
     cells.push(...season.cells(seasonKey, newestPlayedAt));
   }
   const { total, hard } = report.invariants;
@@ -291,18 +289,10 @@ export function computeRankedBuilds(
   return { ...computeCharacterBuilds(cells, context), report };
 }
 
-/** What the rows of one season add up to, as plain data. */
-export interface SeasonCounts {
-  dropped: DroppedCounts;
+/** What became of one season's rows. */
+export type SeasonCounts = Pick<RankedFoldReport, 'dropped'> & {
   invariants: Omit<RankedFoldReport['invariants'], 'fuse'>;
-  bosses: Map<number, BossAcc>;
-}
-
-export function noCounts(): SeasonCounts {
-  const { dropped, invariants } = emptyReport();
-  const { fuse: _, ...found } = invariants;
-  return { dropped, invariants: found, bosses: new Map() };
-}
+};
 
 /** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
 export class SeasonTally {
@@ -310,12 +300,16 @@ export class SeasonTally {
   readonly #seasonId: number;
   readonly #tally: CellTally;
 
-  /** Goes on with what was counted before, when it is given. */
-  constructor(place: number, { itemToSet = {}, itemInfo = null }: RankedContext, counts = noCounts()) {
+  /** Adds what becomes of the rows to `counts`. */
+  constructor(
+    place: number,
+    { itemToSet = {}, itemInfo = null }: RankedContext,
+    counts: SeasonCounts = emptyReport(),
+  ) {
     this.counts = counts;
     this.#seasonId = RANKED_SEASON_ID_BASE + place;
     const context = { seasonId: this.#seasonId, view: 'overall', itemToSet, itemInfo, unitsOnly: true };
-    this.#tally = new CellTally(context, counts.bosses);
+    this.#tally = new CellTally(context);
   }
 
   add(rows: readonly BuildRow[]): void {

@@ -37,35 +37,20 @@ const MATCHES_AT_ONCE = 50;
 /** Few enough to stay in the processor's cache. */
 const BUILDS_AT_ONCE = 100;
 
-/** Several readers can work at once, each on players of its own. */
-export interface PlayerGroup {
-  /** From 0. */
-  reader: number;
-  readers: number;
-}
-
-export const ALL_PLAYERS: PlayerGroup = { reader: 0, readers: 1 };
-
-/** Spreads the players evenly, whatever their ids have in common. The first reader takes those who are not known. */
-const GROUP_SQL = 'coalesce(player.uid, 0) % 1000003 % ? = ?';
-
 /**
  * Goes through the counted matches from the newest back, and gives each player's newest build of each unit template, and
  * every build of players who are not known.
  */
-export function* newestBuilds(
-  driver: SqliteDriver,
-  group = ALL_PLAYERS,
-): Generator<NewestBuild[], BuildReach> {
+export function* newestBuilds(driver: SqliteDriver): Generator<NewestBuild[], BuildReach> {
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
   /** The templates that each player was seen with. */
   const seen = new Map<string, Set<number>>();
   for (const page of matchPages(driver, MATCHES_AT_ONCE)) {
     const found: FoundUnit[] = [];
-    visitSides(driver, page, group, (side, rows) => {
+    for (const { side, rows } of readSides(driver, page)) {
       if (side.side === 'self') reach.counted++;
       const { player, lineup } = side;
-      if (lineup.length === 0) return;
+      if (lineup.length === 0) continue;
       reach.sides++;
       reach.units += lineup.length;
       if (player !== null) reach.sidesWithPlayer++;
@@ -75,7 +60,7 @@ export function* newestBuilds(
         known?.add(templateId);
         found.push({ templateId, row: rows[place]!, side });
       }
-    });
+    }
     for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
       yield readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE));
     }
@@ -83,34 +68,10 @@ export function* newestBuilds(
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** Visits the sides of a page's counted matches, with the rows of their fielded units. */
-function visitSides(
-  driver: SqliteDriver,
-  { where, params }: MatchPage,
-  { reader, readers }: PlayerGroup,
-  visit: (side: Side, rows: number[]) => void,
-): void {
-  driver.visit(
-    `SELECT count(visit(CAST(match_id AS TEXT), started_at, team, is_self, mode, pseudonym, rating, units)) FROM (
-       SELECT counted.match_id, started_at, team, team = self_team AS is_self, mode, pseudonym,
-              iif(team = self_team,
-                  (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = counted.match_id
-                   ORDER BY observed_at DESC, id DESC LIMIT 1),
-                  coalesce(rating_candidate, opponent_rating_candidate)) AS rating,
-              (SELECT group_concat(unit) FROM (
-                 SELECT rowid || ',' || template_id AS unit FROM match_units AS fought
-                 WHERE fought.match_id = counted.match_id AND fought.side = team
-                   AND fielded = 1 AND template_id IS NOT NULL
-                 ORDER BY slot)) AS units
-       FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
-             WHERE ${where} AND ${QUALIFYING_SQL} AND started_at IS NOT NULL) AS counted
-       CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
-       LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
-       LEFT JOIN players USING (uid)
-       WHERE ${GROUP_SQL}
-       ORDER BY started_at DESC, counted.match_id DESC LIMIT -1
-     )`,
-    (
+/** The sides of a page's counted matches, with the rows of their fielded units. */
+function readSides(driver: SqliteDriver, { where, params }: MatchPage): { side: Side; rows: number[] }[] {
+  const sides = driver.lists<
+    [
       matchId: string,
       playedAt: string,
       team: TeamName,
@@ -119,28 +80,41 @@ function visitSides(
       player: string | null,
       rating: number | null,
       units: string | null,
-    ) => {
-      const numbers = units === null ? [] : units.split(',').map(Number);
-      const side: Side = {
-        matchId,
-        playedAt,
-        team,
-        side: isSelf ? 'self' : 'opponent',
-        player,
-        rating,
-        ratingSource: rating === null ? null : isSelf ? 'observed' : 'candidate',
-        lineup: numbers.filter((_, place) => place % 2 === 1),
-        mode,
-      };
-      visit(
-        side,
-        numbers.filter((_, place) => place % 2 === 0),
-      );
-    },
+    ]
+  >(
+    `SELECT CAST(counted.match_id AS TEXT), started_at, team, team = self_team, mode, pseudonym,
+            iif(team = self_team,
+                (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = counted.match_id
+                 ORDER BY observed_at DESC, id DESC LIMIT 1),
+                coalesce(rating_candidate, opponent_rating_candidate)),
+            (SELECT group_concat(unit) FROM (
+               SELECT rowid || ',' || template_id AS unit FROM match_units AS fought
+               WHERE fought.match_id = counted.match_id AND fought.side = team
+                 AND fielded = 1 AND template_id IS NOT NULL
+               ORDER BY slot))
+     FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
+           WHERE ${where} AND ${QUALIFYING_SQL} AND started_at IS NOT NULL) AS counted
+     CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
+     LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
+     LEFT JOIN players USING (uid)
+     ORDER BY started_at DESC, counted.match_id DESC`,
     ...params,
-    readers,
-    reader,
   );
+  return sides.map(([matchId, playedAt, team, isSelf, mode, player, rating, units]) => {
+    const numbers = units === null ? [] : units.split(',').map(Number);
+    const side: Side = {
+      matchId,
+      playedAt,
+      team,
+      side: isSelf ? 'self' : 'opponent',
+      player,
+      rating,
+      ratingSource: rating === null ? null : isSelf ? 'observed' : 'candidate',
+      lineup: numbers.filter((_, place) => place % 2 === 1),
+      mode,
+    };
+    return { side, rows: numbers.filter((_, place) => place % 2 === 0) };
+  });
 }
 
 /** How many potentials of the counted units have an id that was not decoded. */
@@ -167,24 +141,8 @@ type StoredPiece = [
 ];
 
 function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBuild[] {
-  const builds: NewestBuild[] = [];
-  driver.visit(
-    `SELECT count(visit(place, name, level, limit_break, sigil, resonance, favor, skill_levels, journey, stat_vector,
-                        gear, potentials)) FROM (
-       SELECT json_each.key AS place, unit.*,
-              (SELECT group_concat(piece) FROM (
-                 SELECT json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw)
-                          || ',' || substats AS piece
-                 FROM match_equipment WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
-                 ORDER BY gear_slot)) AS gear,
-              (SELECT group_concat(potential) FROM (
-                 SELECT json_array(potential_id, level) AS potential
-                 FROM match_potentials WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
-                 ORDER BY ordinal)) AS potentials
-       FROM json_each(?) CROSS JOIN match_units AS unit ON unit.rowid = value
-       LIMIT -1
-     )`,
-    (
+  const rows = driver.lists<
+    [
       place: number,
       name: string | null,
       level: number | null,
@@ -192,56 +150,69 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
       sigil: number | null,
       resonance: number | null,
       favor: number | null,
-      skillLevelsText: string | null,
-      journeyText: string | null,
+      skillLevels: string | null,
+      journey: string | null,
       statVector: string | null,
-      gearText: string | null,
-      potentialsText: string | null,
-    ) => {
-      const { templateId, side } = units[place]!;
-      const skillLevels = numbersOf(skillLevelsText);
-      const journey = journeyOf(journeyText);
-      const gear = gearOf(JSON.parse(`[${gearText ?? ''}]`));
-      const potentials = (
-        JSON.parse(`[${potentialsText ?? ''}]`) as [id: number | null, level: number | null][]
-      ).map(([id, level]) => ({ id, level }));
-      builds.push({
-        ...side,
-        templateId,
-        name,
-        level,
-        limitBreak: limitBreak ?? 0,
-        sigil: sigil ?? 0,
-        skillLevels,
-        journey: Object.keys(journey).length > 0 ? journey : null,
-        potentials,
-        equipment: gear.map(rawGear),
-        sheet: () => {
-          const vector = numbersOf(statVector);
-          return {
-            templateId,
-            name,
-            level: level ?? 0,
-            levelObserved: level !== null,
-            limitBreak,
-            sigil,
-            fielded: true,
-            bannedInDraft: false,
-            resonance,
-            favor,
-            skillLevels,
-            journey,
-            equipment: gear,
-            potentials: potentials.map(({ id: potentialId, level }) => ({ potentialId, level })),
-            isLeader: null,
-            statVector: vector.length > 0 ? vector : null,
-          };
-        },
-      });
-    },
+      gear: string | null,
+      potentials: string | null,
+    ]
+  >(
+    `SELECT json_each.key, name, level, limit_break, sigil, resonance, favor, skill_levels, journey, stat_vector,
+            (SELECT group_concat(piece) FROM (
+               SELECT json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw)
+                        || ',' || substats AS piece
+               FROM match_equipment WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
+               ORDER BY gear_slot)),
+            (SELECT group_concat(potential) FROM (
+               SELECT json_array(potential_id, level) AS potential
+               FROM match_potentials WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
+               ORDER BY ordinal))
+     FROM json_each(?) CROSS JOIN match_units AS unit ON unit.rowid = value`,
     JSON.stringify(units.map(({ row }) => row)),
   );
-  return builds;
+  return rows.map(([place, name, level, limitBreak, sigil, resonance, favor, ...texts]) => {
+    const [skillLevelsText, journeyText, statVector, gearText, potentialsText] = texts;
+    const { templateId, side } = units[place]!;
+    const skillLevels = numbersOf(skillLevelsText);
+    const journey = journeyOf(journeyText);
+    const gear = gearOf(JSON.parse(`[${gearText ?? ''}]`));
+    const potentials = (
+      JSON.parse(`[${potentialsText ?? ''}]`) as [id: number | null, level: number | null][]
+    ).map(([id, level]) => ({ id, level }));
+    return {
+      ...side,
+      templateId,
+      name,
+      level,
+      limitBreak: limitBreak ?? 0,
+      sigil: sigil ?? 0,
+      skillLevels,
+      journey: Object.keys(journey).length > 0 ? journey : null,
+      potentials,
+      equipment: gear.map(rawGear),
+      sheet: () => {
+        const vector = numbersOf(statVector);
+        return {
+          templateId,
+          name,
+          level: level ?? 0,
+          levelObserved: level !== null,
+          limitBreak,
+          sigil,
+          fielded: true,
+          bannedInDraft: false,
+          resonance,
+          favor,
+          skillLevels,
+          journey,
+          equipment: gear,
+          potentials: potentials.map(({ id: potentialId, level }) => ({ potentialId, level })),
+          isLeader: null,
+          statVector: vector.length > 0 ? vector : null,
+        };
+      },
+    };
+  });
 }
 
 function gearOf(stored: StoredGear): GearLine[] {

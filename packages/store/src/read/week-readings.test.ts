@@ -104,10 +104,10 @@ test.each<[string, () => unknown]>([
 test('a stored match has no other week than its own read again', () => {
   answers(store);
   play('201', '2026-10-01');
-  const visit = vi.spyOn(store.driver, 'visit');
+  const lists = vi.spyOn(store.driver, 'lists');
   answers(store);
   const weeks = new Set(
-    visit.mock.calls.flatMap(([, , ...params]) => params).filter((param) => `${param}`.endsWith('Z')),
+    lists.mock.calls.flatMap(([, ...params]) => params).filter((param) => `${param}`.endsWith('Z')),
   );
   expect([...weeks]).toEqual([NEWEST_WEEK]);
 });
@@ -119,15 +119,15 @@ test('an answer shows one state of the store, whatever another process stores wh
   const storeAnother = () => void other.ingest(sessionMatch({ matchId: `${++matchId}` }));
   storeAnother();
   const { driver } = store;
-  const { prepare, visit } = driver;
+  const { prepare, lists } = driver;
   // Between any two queries.
   vi.spyOn(driver, 'prepare').mockImplementation((sql) => {
     storeAnother();
     return prepare.call(driver, sql) as never;
   });
-  vi.spyOn(driver, 'visit').mockImplementation((...question) => {
+  vi.spyOn(driver, 'lists').mockImplementation((...question) => {
     storeAnother();
-    visit.apply(driver, question);
+    return lists.apply(driver, question) as never;
   });
   const units = store.unitStats({ side: 'self' });
   expect(units.denominators.draftObserved).toBe(units.denominators.qualifying);

@@ -150,49 +150,50 @@ interface Unit extends Named {
 }
 
 function readMatches(driver: SqliteDriver, weekOf: string | null): Match[] {
-  const matches: Match[] = [];
-  // Without a limit, SQLite would drop the order.
-  driver.visit(
-    `SELECT count(visit(CAST(match_id AS TEXT), self_team = 'Ateam', winner_team = self_team)) FROM (
-       SELECT match_id, self_team, winner_team FROM matches
-       WHERE week_of IS ? AND ${QUALIFYING_SQL} ORDER BY match_id LIMIT -1
-     )`,
-    (matchId: string, selfIsAteam: 0 | 1, selfWon: 0 | 1 | null) => {
+  const matches = driver
+    .lists<[matchId: string, selfIsAteam: 0 | 1, selfWon: 0 | 1 | null]>(
+      `SELECT CAST(match_id AS TEXT), self_team = 'Ateam', winner_team = self_team FROM matches
+       WHERE week_of IS ? AND ${QUALIFYING_SQL} ORDER BY match_id`,
+      weekOf,
+    )
+    .map(([matchId, selfIsAteam, selfWon]): Match => {
       const team = (won: 0 | 1): Team => ({
         won: selfWon === null ? null : selfWon === won,
         player: null,
         units: [],
       });
-      matches.push({ matchId, selfIsAteam, self: team(1), opponent: team(0) });
-    },
-    weekOf,
-  );
-  driver.visit(
-    `SELECT count(visit(key, side = 'Ateam', first_pick, pre_ban_template_id))
+      return { matchId, selfIsAteam, self: team(1), opponent: team(0) };
+    });
+  const players = driver.lists<
+    [place: number, isAteam: 0 | 1, firstPick: 0 | 1 | null, preBan: number | null]
+  >(
+    `SELECT key, side = 'Ateam', first_pick, pre_ban_template_id
      FROM json_each(?) CROSS JOIN match_players ON match_id = value`,
-    (number: number, isAteam: 0 | 1, firstPick: 0 | 1 | null, preBan: number | null) => {
-      const match = matches[number]!;
-      match[sideOf(match, isAteam)].player = { firstPick, preBan };
-    },
     idsOf(matches),
   );
-  driver.visit(
-    `SELECT count(visit(key, side = 'Ateam', template_id, name, fielded, banned_in_draft, roster_index))
-     FROM json_each(?) CROSS JOIN match_units ON match_id = value`,
-    (
-      number: number,
+  for (const [place, isAteam, firstPick, preBan] of players) {
+    const match = matches[place]!;
+    match[sideOf(match, isAteam)].player = { firstPick, preBan };
+  }
+  const units = driver.lists<
+    [
+      place: number,
       isAteam: 0 | 1,
       templateId: number | null,
       name: string | null,
       isFielded: 0 | 1,
       isBanned: 0 | 1,
-      place: number | null,
-    ) => {
-      const match = matches[number]!;
-      match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, place });
-    },
+      pick: number | null,
+    ]
+  >(
+    `SELECT key, side = 'Ateam', template_id, name, fielded, banned_in_draft, roster_index
+     FROM json_each(?) CROSS JOIN match_units ON match_id = value`,
     idsOf(matches),
   );
+  for (const [place, isAteam, templateId, name, isFielded, isBanned, pick] of units) {
+    const match = matches[place]!;
+    match[sideOf(match, isAteam)].units.push({ templateId, name, isFielded, isBanned, place: pick });
+  }
   return matches;
 }
 
@@ -351,12 +352,9 @@ function countResult(results: Pick<Results, 'wins' | 'losses'>, won: boolean | n
 function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallies {
   const tallies = noTallies();
   let fight: FightUnitOf[] = [];
-  driver.visit(
-    `SELECT count(visit(key, side = 'Ateam', battle_unit_id, template_id, damage, effective, taken, healing_given,
-       unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit, biggest_target, biggest_skill_id))
-     FROM json_each(?) CROSS JOIN match_fight_units ON match_id = value`,
-    (
-      number: number,
+  const units = driver.lists<
+    [
+      place: number,
       isAteam: 0 | 1,
       battleUnitId: number,
       templateId: number | null,
@@ -371,35 +369,42 @@ function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallie
       hits: number,
       crits: number,
       biggest: number | null,
-      targetUnitId: number,
-      skillId: number | null,
-    ) => {
-      const match = matches[number]!;
-      const { matchId } = match;
-      if (fight[0]?.matchId !== matchId) {
-        addFight(tallies, fight);
-        fight = [];
-      }
-      fight.push({
-        who: sideOf(match, isAteam),
-        matchId,
-        battleUnitId,
-        templateId,
-        damage,
-        effective,
-        taken,
-        healingGiven,
-        unknownHealsGiven,
-        turns,
-        kills,
-        falls,
-        hits,
-        crits,
-        biggestHit: biggest === null ? null : { damage: biggest, targetUnitId, skillId },
-      });
-    },
+      biggestTarget: number,
+      biggestSkill: number | null,
+    ]
+  >(
+    `SELECT key, side = 'Ateam', battle_unit_id, template_id, damage, effective, taken, healing_given,
+            unknown_heals_given, turns, kills, falls, hits, crits, biggest_hit, biggest_target, biggest_skill_id
+     FROM json_each(?) CROSS JOIN match_fight_units ON match_id = value`,
     idsOf(matches),
   );
+  for (const [place, isAteam, battleUnitId, templateId, damage, effective, taken, ...others] of units) {
+    const [healingGiven, unknownHealsGiven, turns, kills, falls, hits, crits, biggest, target, skill] =
+      others;
+    const match = matches[place]!;
+    const { matchId } = match;
+    if (fight[0]?.matchId !== matchId) {
+      addFight(tallies, fight);
+      fight = [];
+    }
+    fight.push({
+      who: sideOf(match, isAteam),
+      matchId,
+      battleUnitId,
+      templateId,
+      damage,
+      effective,
+      taken,
+      healingGiven,
+      unknownHealsGiven,
+      turns,
+      kills,
+      falls,
+      hits,
+      crits,
+      biggestHit: biggest === null ? null : { damage: biggest, targetUnitId: target, skillId: skill },
+    });
+  }
   addFight(tallies, fight);
   return tallies;
 }
