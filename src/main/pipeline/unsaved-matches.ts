@@ -35,8 +35,12 @@ export class UnsavedMatches {
 
   add(write: WaitingWrite): void {
     this.#waiting.add(write);
-    const [oldest] = this.#waiting;
-    if (this.#waiting.size > MOST) this.#giveUp(oldest!);
+    if (this.#waiting.size > MOST) {
+      const [oldest] = this.#waiting;
+      // Each match brings several sightings of the lobby, and they are worth less.
+      const leastLoss = this.#waiting.values().find(({ isOnlyHere }) => !isOnlyHere);
+      this.#giveUp(leastLoss ?? oldest!);
+    }
     this.#status.publish();
   }
 
