@@ -50,7 +50,7 @@ export async function uploadAll(
     const staged = await staging.stage(matches, file, signal);
     if (staged !== null && 'tooLarge' in staged) {
       if (matches.length === 1) refuseTooLarge(context, matches[0]!, staged.tooLarge);
-      maxContributions = Math.ceil(matches.length / 2);
+      else maxContributions = Math.ceil(matches.length / 2);
       continue;
     }
     bundles++;
