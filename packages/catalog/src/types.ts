@@ -291,6 +291,7 @@ export interface CapabilityNeedEntry extends CapabilityNeed {
 
 // ---- Where the data comes from. ----
 
+/** The state of the tools that took the catalog out of the game's files: "bridges" is one of them. */
 export interface RipperRecord {
   head: string | null;
   bridgesCommit: string;

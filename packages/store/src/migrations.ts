@@ -1,7 +1,7 @@
-// The schema history of the ranked store. An entry never changes once a build has shipped with it:
+// The schema history of the ranked store. An entry never changes once it has landed:
 // a database of any age runs the ones it lacks and comes out the same as a new one.
 
-/** One step of a schema's history. Once a build has shipped with it, it never changes. */
+/** One step of a schema's history. */
 export interface Migration {
   id: number;
   name: string;

@@ -98,6 +98,7 @@ function readPayload(
     return readTurn(fields, where, kept, reading);
   if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return readSkill(fields, where, kept, reading);
   if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT) return readResult(fields, reading);
+  // Of ranked fights these two stay out: the summaries that players have stored were made without them.
   if (pve && type === 'UnitDead' && slot === SLOT_UNIT_DEAD) {
     const state = readUnitState(at(fields, 1), reading);
     return { kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
