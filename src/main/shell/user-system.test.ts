@@ -1,6 +1,9 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import {
   applicationData,
   cacheFolder,
@@ -41,6 +44,20 @@ test('what is soon gone lies in memory where the system has a folder there', () 
   const folder = import.meta.dirname;
   expect(passingFolder(system('linux', { env: { XDG_RUNTIME_DIR: folder } }))).toBe(folder);
   expect(passingFolder(system('linux', { env: { XDG_RUNTIME_DIR: join(folder, 'gone') } }))).toBe(tmpdir());
+});
+
+test('what is soon gone lies in no folder of somebody else', () => {
+  windowsCannot('become another user');
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-memory-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  chmodSync(folder, 0o500);
+  // Nobody keeps the system's own user from writing.
+  const script = `
+    import { passingFolder } from ${JSON.stringify(new URL('./user-system.ts', import.meta.url))};
+    if (process.getuid() === 0) process.setuid(65534);
+    console.log(passingFolder({ platform: 'linux', env: { XDG_RUNTIME_DIR: process.argv[1] } }));`;
+  const args = ['--input-type=module', '-e', script, folder];
+  expect(execFileSync(process.execPath, args, { encoding: 'utf8' }).trim()).toBe(tmpdir());
 });
 
 test.each([

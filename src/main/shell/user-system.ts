@@ -1,5 +1,5 @@
 // What the system knows of its user: where their files are kept and which languages they read.
-import { existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { posix, win32 } from 'node:path';
 import { type CommandRunner, regQueryValue, regReadString, runCommand } from '@orvane/base';
@@ -51,7 +51,17 @@ export function cacheFolder({ platform, env, home }: UserSystem): string {
  */
 export function passingFolder({ platform, env }: UserSystem): string {
   const inMemory = platform === 'linux' ? env.XDG_RUNTIME_DIR : undefined;
-  return inMemory && existsSync(inMemory) ? inMemory : tmpdir();
+  return inMemory && mayWriteIn(inMemory) ? inMemory : tmpdir();
+}
+
+/** After `su`, the folder is still named and belongs to somebody else. */
+function mayWriteIn(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 export async function documentsFolder(user: UserSystem): Promise<string> {
