@@ -70,14 +70,15 @@ test('a boss is erased without a trace, and the others stay', () => {
   expect(store.infos().filter(({ afterBattleUid }) => gone.has(afterBattleUid!))).toEqual([]);
 });
 
-test('what another program kept an erase from clearing away goes at the next start', () => {
+test('an erase fails while another program keeps its traces, which go at the next start', () => {
   using at = filledStore();
   const { store, dataDir } = at;
   const copy = join(store.directory, 'cosmo.pre-migration-3.sqlite');
   const reader = openDriver(store.databasePath);
   reader.exec('BEGIN');
   reader.prepare('SELECT count(*) FROM cosmo_attempts').get();
-  expect(store.eraseBoss(10543)).toMatchObject({ attempts: 2 });
+  expect(() => store.eraseBoss(10543)).toThrow('Another program still reads');
+  expect(store.bosses().map(({ raidGroup }) => raidGroup)).toEqual([10544]);
   expect(existsSync(copy)).toBe(false);
   expect(traces(store.directory)).not.toEqual([]);
   store.close();

@@ -1,7 +1,7 @@
-// Erases a boss so that nothing of its attempts is left on the disk.
+// Erases a boss so that nothing of its attempts is left on the disk. What can't go at once makes it fail, and goes at the next start.
 import { readdirSync, rmSync } from 'node:fs';
 import { join, parse } from 'node:path';
-import { listForeignLogs, type SqliteDriver } from '@orvane/store';
+import { listForeignLogs, type SqliteDriver, StoreError } from '@orvane/store';
 import { wholeNumber } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
@@ -19,29 +19,32 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
       driver.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(UNFINISHED);
       return deleteBoss(driver, raidGroup);
     });
-    return { ...deleted, copies: finishErase(context) };
+    return { ...deleted, copies: clearTraces(context) };
   } finally {
     applySecureDelete(context, readSettings(context).secureDelete);
   }
 }
 
-/** Clears away what may still hold erased rows, and answers how many copies of the database that was. */
-export function finishErase({ driver, databasePath }: CosmoContext): number {
-  let copies = 0;
-  if (driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) === undefined) return copies;
+/** Clears away what an earlier erase had to leave, on a full disk for example. */
+export function finishErase(context: CosmoContext): void {
+  if (context.driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) === undefined) return;
   try {
-    for (const log of listForeignLogs(databasePath)) rmSync(log, { force: true });
-    for (const copy of listCopies(databasePath)) {
-      rmSync(copy, { force: true });
-      copies += 1;
-    }
-    driver.exec('VACUUM');
-    // The log beside the database holds pages as they were before, for as long as another program reads them.
-    if (driver.emptyLog()) driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED);
+    clearTraces(context);
   } catch {
-    // On a full disk, for example. The setting stands, so the next start tries again.
+    // The setting stands, so the next start tries again.
   }
-  return copies;
+}
+
+/** Removes all that may still hold erased rows, and answers how many copies of the database that was. */
+function clearTraces({ driver, databasePath }: CosmoContext): number {
+  for (const log of listForeignLogs(databasePath)) rmSync(log, { force: true });
+  const copies = listCopies(databasePath);
+  for (const copy of copies) rmSync(copy, { force: true });
+  driver.exec('VACUUM');
+  // The log beside the database holds pages as they were before, for as long as another program reads them.
+  if (!driver.emptyLog()) throw new StoreError('Another program still reads what was erased');
+  driver.prepare('DELETE FROM settings WHERE key = ?').run(UNFINISHED);
+  return copies.length;
 }
 
 /** Finished copies, and those that a killed process left, whoever has its id by now. */
