@@ -1,5 +1,5 @@
 // The history in a real browser: its pages, its length after a change, and the way back from a match.
-import type { MatchesListRequest } from '@orvane/shared';
+import type { MatchesListRequest, MatchesPage } from '@orvane/shared';
 import { afterAll, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
@@ -102,9 +102,9 @@ test('rows in sight stay where they are when new ones come above them, also behi
   expect(await place(43)).toEqual(before);
 });
 
-test('a narrow list knows from the start how long it is, so that its scrollbar stays true', async () => {
+test.each([960, 1920])('%d px wide, a list knows from the start how long it is', async (width) => {
   const { page, settled, close } = await openPage({
-    width: 960,
+    width,
     answer: (channel, request) => sample.answer(channel, request as never),
   });
   await page.locator('.history-row').first().waitFor();
@@ -117,6 +117,33 @@ test('a narrow list knows from the start how long it is, so that its scrollbar s
     await settled();
   }
   expect(Math.abs((await length()) / guessed - 1)).toBeLessThan(0.03);
+  await close();
+});
+
+test('the keys reach either end of the list, also past a row that is higher than the others', async () => {
+  const { page, settled, close } = await openPage({
+    answer: async (channel, request) => {
+      const answer = await sample.answer(channel, request as never);
+      if (channel !== 'matches.list') return answer;
+      const { matches, ...page } = answer as MatchesPage;
+      const long = 'The Wandering Lanterns of the Northern Coast and of all its Islands';
+      return {
+        ...page,
+        matches: matches.map((match, at) =>
+          at % 20 === 10 ? { ...match, opponent: { ...match.opponent, guild: long } } : match,
+        ),
+      };
+    },
+  });
+  await page.locator('.history-row').first().waitFor();
+  await settled();
+  const list = page.locator('.history .screen-fixed__list');
+  await list.focus();
+  const top = () => list.evaluate((element) => element.scrollTop);
+  await page.keyboard.press('End');
+  await expect.poll(() => page.locator('[aria-posinset="50"]').isVisible()).toBe(true);
+  await page.keyboard.press('Home');
+  await expect.poll(top).toBe(0);
   await close();
 });
 

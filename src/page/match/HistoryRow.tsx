@@ -26,8 +26,11 @@ import { RosterStrip, StatusBadge, TagLine } from '../kit/units.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
-/** How high a row is in this window, in px: in a narrow one it takes more lines. */
-export const historyRowHeight = () => (innerWidth < 1230 ? 166 : 99);
+/** How high a row is in this window, in px: a narrow one has the rosters below, a wide one larger pictures. */
+export function historyRowHeight(): number {
+  if (innerWidth < 1224) return 166;
+  return innerWidth < 1564 ? 99 : 115;
+}
 
 interface HistoryRowProps {
   match: MatchSummaryView;

@@ -24,6 +24,9 @@ export function Rows<Item>({ items, itemKey, height, scroller, className, childr
     // New rows come on top. Who has scrolled down goes on to see the same ones.
     anchorTo: scroller.current?.scrollTop ? 'end' : 'start',
   });
+  // A row that is higher than expected keeps those below it in place, but never on the way: that would end the way there.
+  view.shouldAdjustScrollPositionOnItemSizeChange = ({ start }, _, { isScrolling, scrollOffset }) =>
+    !isScrolling && start < (scrollOffset ?? 0);
   const drawn = view.getVirtualItems();
   const above = drawn[0]?.start ?? 0;
   const below = view.getTotalSize() - (drawn.at(-1)?.end ?? 0);
