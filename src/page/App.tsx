@@ -22,6 +22,7 @@ import { readyWords } from './kit/ready-words.ts';
 import { errorMessage, orvane } from './kit/requests.ts';
 import { TipLayer } from './kit/tips.ts';
 import { localeVersion } from './locale.ts';
+import { OpponentScreen } from './opponents/Opponent.tsx';
 import { OpponentsScreen } from './opponents/Opponents.tsx';
 import { useFocusInPanes } from './pane-focus.ts';
 import { screenOf, type Ways } from './screens.tsx';
@@ -35,6 +36,7 @@ import {
   keepsHistory,
   keepsOpponents,
   matchFrom,
+  opponentOf,
   railScreen,
   START,
   type View,
@@ -120,6 +122,7 @@ function Inside({ cosmoSection }: AppProps) {
 
   const focus = useFocusInPanes(`${viewKey(view)} ${version}`);
   const screen = screenOf(view, ways, facts);
+  const opponent = opponentOf(view);
   return (
     <ArtContext value={facts.art}>
       <div className="window">
@@ -151,6 +154,14 @@ function Inside({ cosmoSection }: AppProps) {
               {contained(
                 <OpponentsScreen visible={view.screen === 'opponents'} onOpen={ways.openOpponent} />,
                 'opponents',
+              )}
+            </Pane>
+          )}
+          {opponent !== null && (
+            <Pane key={opponent} hidden={view.screen !== 'opponent'}>
+              {contained(
+                <OpponentScreen pseudonym={opponent} onBack={ways.back} onOpenMatch={ways.openMatch} />,
+                'opponent',
               )}
             </Pane>
           )}

@@ -9,7 +9,6 @@ import { DiagnosticsScreen } from './diagnostics/Diagnostics.tsx';
 import { CosmoBoundary } from './kit/boundaries.tsx';
 import type { RailScreen } from './kit/Rail.tsx';
 import { MatchScreen } from './match/MatchScreen.tsx';
-import { OpponentScreen } from './opponents/Opponent.tsx';
 import { RatingScreen } from './rating/Rating.tsx';
 import { SettingsScreen } from './settings/Settings.tsx';
 import { ShareScreen } from './share/Share.tsx';
@@ -33,6 +32,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
   switch (view.screen) {
     case 'history':
     case 'opponents':
+    case 'opponent':
     case 'cosmo-attempts':
       return null;
     case 'match':
@@ -41,8 +41,6 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
       return <StatsScreen builds={(oneWeek) => <BuildsSection everyWeek={oneWeek} />} />;
     case 'rating':
       return <RatingScreen onOpenMatch={ways.openMatch} />;
-    case 'opponent':
-      return <OpponentScreen pseudonym={view.pseudonym} onBack={ways.back} onOpenMatch={ways.openMatch} />;
     case 'share':
       return <ShareScreen onExported={ways.toast} />;
     case 'capture':

@@ -41,6 +41,11 @@ export function keepsOpponents(view: View): boolean {
   return railScreen(view) === 'opponents';
 }
 
+/** The opponent who is shown, or who stays alive behind a match that was opened from there. */
+export function opponentOf(view: View): string | null {
+  return 'pseudonym' in view ? (view.pseudonym ?? null) : null;
+}
+
 export function keepsCosmoAttempts(view: View): boolean {
   return (
     view.screen === 'cosmo-attempts' || (view.screen === 'cosmo-attempt' && view.from === 'cosmo-attempts')

@@ -112,14 +112,17 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
 });
 
-test('a note that was not saved outlasts a look at a match', async () => {
+test('Back from a match finds the opponent as it was, with a note that was not saved', async () => {
   const { page } = window;
   const note = page.getByLabel('Your note');
   await note.fill('Bans Hazel');
-  await page.locator('.opponent-matches button').first().click();
+  const match = page.locator('.opponent-matches button').last();
+  await match.scrollIntoViewIfNeeded();
+  const place = await match.boundingBox();
+  await match.click();
   await page.locator('.duel').waitFor();
   await page.getByRole('button', { name: 'Back' }).click();
-  await note.waitFor();
+  expect(await match.boundingBox()).toEqual(place);
   expect(await note.inputValue()).toBe('Bans Hazel');
 });
 

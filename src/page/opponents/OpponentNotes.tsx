@@ -27,7 +27,7 @@ const storedForm = (note: OpponentNote | null): Typed => ({
   tags: note?.tags.join(', ') ?? '',
 });
 
-/** What was typed and not saved, by pseudonym: the player may look at a match meanwhile. */
+/** What was typed and not saved, by pseudonym: the player may look at other screens meanwhile. */
 const unsaved = new Map<string, Typed>();
 
 export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
