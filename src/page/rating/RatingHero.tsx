@@ -97,9 +97,13 @@ function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }
           {nextValue(position)}
         </Readout>
         <Readout
-          // The figure names it.
-          label={<span className="spoken">{t('rating.hero.settlement')}</span>}
-          note={wholeTimes(settlementHours())}
+          label={
+            <>
+              {/* For the eye, the figure names it. */}
+              <span className="spoken">{t('rating.hero.settlement')} </span>
+              {wholeTimes(settlementHours())}
+            </>
+          }
           {...mark('figure', 'settlement')}
           {...tipStop({ title: t('rating.hero.weeklySettlement'), body: settlement.note })}
         >
