@@ -27,7 +27,7 @@ const ROW_HEIGHT = 91;
 export function OpponentsScreen({ visible, onOpen }: OpponentsScreenProps) {
   const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
   useIpcEvent('matches:changed', reload);
-  // Whoever comes back from an opponent may have written a note there.
+  // An effect's answer runs when the effect ends: on the way back from an opponent, who may have got a note.
   useEffect(() => (visible ? undefined : reload), [visible, reload]);
   const list = useRef<HTMLDivElement>(null);
   const now = useNow();
