@@ -1,5 +1,6 @@
+import type { FrameEvent } from '@orvane/capture';
 import { expect, test } from 'vitest';
-import { endBody, startBody, Traffic } from './test-traffic.ts';
+import { endBody, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 const ID = 9_007_199_254_740_993n;
 
@@ -36,6 +37,21 @@ test('a match keeps its own frames and tells which others lay in its window', ()
   // The lobby's two, the arena's five and the silent client's request.
   expect(match!.counts.frames).toBe(8);
   expect(match!.evidence.packets).toBe(12);
+});
+
+test('a boss fight that is the first thing seen of the lobby takes nothing else of the lobby from the match', () => {
+  const isBossFight = ({ packetId, dport }: FrameEvent) => packetId === 608 && dport === 50_000;
+  const traffic = new Traffic({
+    claimer: { observe: () => {}, claimEnd: () => false, claimed: isBossFight },
+  });
+  const lobby = traffic.wire(50_000);
+  lobby.server(608);
+  lobby.server(1673, ratingBody(1500));
+  traffic.wait(60);
+  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.close();
+  const [match] = traffic.look().closed;
+  expect(match!.decoded!.ranked_rating.observations).toMatchObject([{ rating: 1500 }]);
 });
 
 test("a connection that fights outside the match's battle stays out of its evidence", () => {

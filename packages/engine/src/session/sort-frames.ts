@@ -28,7 +28,8 @@ export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
     att !== match.end &&
     BATTLE_ACTION_IDS.has(att.frame.packetId) &&
     !att.outsideRanked &&
-    att.connKey !== match.connKey;
+    att.connKey !== match.connKey &&
+    !isClaimed(claimer, att);
   const strays = new Set<string>();
   for (const att of match.lobby) {
     if (isForeignBattle(att) && !duringBattle(match, att.frame)) strays.add(att.connKey);
