@@ -259,19 +259,19 @@ function mayResume(match: TrackedMatch): boolean {
 /** Closes or finalises a match whose time has come. */
 export function onTime(session: SessionState, match: TrackedMatch, now: bigint): void {
   const { unfinishedSeconds, settleSeconds } = session.settings;
-  const isPast = (since: bigint | null, seconds: number) =>
-    since !== null && ticksBetween(since, now, match.tsResolution) > seconds;
+  const isPast = (since: bigint | null, seconds: number, until = now) =>
+    since !== null && ticksBetween(since, until, match.tsResolution) > seconds;
   if (match.state === 'in-battle' && isPast(match.battleTicks, unfinishedSeconds)) {
     closeMatch(session, match, 'unfinished-timeout', now);
   }
   if (match.state !== 'closed') return;
-  const { reconnectKey, connKey } = match;
+  const { reconnectKey, connKey, battleTicks, closedTicks } = match;
   if (reconnectKey !== null && mayResume(match) && session.connections.has(reconnectKey)) {
     // It settles only from when the other connection ends.
     if (now > match.settleTicks!) match.settleTicks = now;
-    // A fight goes on over its own connection, after that had gone silent, only where the capture's clock leapt.
-    const since = reconnectKey === connKey ? match.closedTicks : match.battleTicks;
-    if (isPast(since, unfinishedSeconds)) finish(session, match);
+    // A fight that goes on over its own connection, or after its time, does so because the capture's clock leapt.
+    const leapt = reconnectKey === connKey || isPast(battleTicks, unfinishedSeconds, closedTicks!);
+    if (isPast(leapt ? closedTicks : battleTicks, unfinishedSeconds)) finish(session, match);
   } else if (isPast(match.settleTicks, settleSeconds)) {
     finish(session, match);
   }

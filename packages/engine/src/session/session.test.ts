@@ -339,6 +339,17 @@ test('a fight whose end never comes is given up half an hour after its start, al
   expect(traffic.look().course).toEqual(['match-1 done connection-expired']);
 });
 
+test('a fight that seems too long because the clock leapt is waited for, also where it goes on elsewhere', () => {
+  const traffic = new Traffic();
+  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wait(36_000);
+  const again = traffic.wire(50_002);
+  again.server(608);
+  traffic.wait(500);
+  again.server(612, endBody(ID));
+  expect(traffic.look().course).toEqual(['match-1 opened in-battle', 'match-1 closed', 'match-1 ended']);
+});
+
 test('other matches never end one that is being fought, however many they are', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
