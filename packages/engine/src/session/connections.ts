@@ -89,7 +89,7 @@ function route(session: SessionState, att: Attributed): void {
   att.outsideRanked = conn.lobbyTraffic && BATTLE_ACTION_IDS.has(packetId);
   if (conn.kind === 'headless') {
     if (!conn.lobbyTraffic) {
-      leaveOut(session, conn, att);
+      countUntaken(session, conn, att);
       return;
     }
     tellUntaken(session, conn);
@@ -168,7 +168,7 @@ function battlesBeside(session: SessionState, { interfaceId }: FrameEvent): Trac
 function onStrayFight(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   if (conn.lobbyTraffic) {
     toWindow(session, att);
-    leaveOut(session, conn, att);
+    countUntaken(session, conn, att);
     return;
   }
   const { claimer } = session.settings;
@@ -177,10 +177,10 @@ function onStrayFight(session: SessionState, conn: TrackedConnection, att: Attri
   conn.held = [];
   conn.kind = 'headless';
   conn.untaken = { frames: reclaimed.length, first: att.frame };
-  for (const own of [...held, att]) leaveOut(session, conn, own);
+  for (const own of [...held, att]) countUntaken(session, conn, own);
 }
 
-function leaveOut(session: SessionState, conn: TrackedConnection, att: Attributed): void {
+function countUntaken(session: SessionState, conn: TrackedConnection, att: Attributed): void {
   conn.untaken ??= { frames: 0, first: att.frame };
   if (!isClaimed(session.settings.claimer, att)) conn.untaken.frames += 1;
   noteUnknown(session, att, null);

@@ -18,26 +18,30 @@ export function toWindow(session: SessionState, att: Attributed): void {
   owner.lastTicks = att.frame.arrivalTicks;
   // The turns of a fight that goes on over another connection come this way, too.
   const isFight = att.connKey === owner.reconnectKey;
-  if (hasRoom(session, owner, att, isFight ? MAX_MATCH_BYTES : MAX_LOBBY_BYTES)) owner.lobby.push(att);
+  keepFrame(session, owner, 'lobby', att, isFight ? MAX_MATCH_BYTES : MAX_LOBBY_BYTES);
 }
 
 /** No match brings nearly as much. The lobby has a share of it, so that a talkative one costs nothing of the fight. */
 export const MAX_MATCH_BYTES = 64 * 1024 * 1024;
 const MAX_LOBBY_BYTES = 32 * 1024 * 1024;
 
-/** Whether a match can keep another frame. What would fill the memory is passed over, with one warning. */
-export function hasRoom(session: SessionState, match: TrackedMatch, att: Attributed, most: number): boolean {
+/** Adds a frame to one of a match's lists. What would fill the memory is passed over, with one warning. */
+export function keepFrame(
+  session: SessionState,
+  match: TrackedMatch,
+  list: 'frames' | 'lobby',
+  att: Attributed,
+  most: number,
+): void {
   if (match.bytes < most) {
     match.bytes += weightOf(att);
-    return true;
-  }
-  if (!match.isFull) {
+    match[list].push(att);
+  } else if (!match.isFull) {
     match.isFull = true;
     const count = match.frames.length + match.lobby.length;
     const message = `more than ${count} frames came during this match: the others were passed over`;
     warn(session, 'match', message, att.frame, match);
   }
-  return false;
 }
 
 /** Takes a frame of a lobby connection. */

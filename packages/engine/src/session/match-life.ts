@@ -22,7 +22,7 @@ import { finalize } from './finalize.ts';
 import { chargeNotes } from './flow-notes.ts';
 import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { noteUnknown } from './holds.ts';
-import { hasRoom, MAX_MATCH_BYTES, sealWindow, takeLobbyFrame } from './lobby.ts';
+import { keepFrame, MAX_MATCH_BYTES, sealWindow, takeLobbyFrame } from './lobby.ts';
 import { observe } from './observations.ts';
 import { emitOpened, emitUpdated } from './snapshot.ts';
 import type { SessionState, TrackedConnection, TrackedMatch } from './state.ts';
@@ -30,7 +30,10 @@ import { isFlood, warn } from './warnings.ts';
 
 // ---- It opens when the server lets the player queue, or, in a capture that begins later, with the battle's start. ----
 
-/** More than the clients of one computer play at once. Each packet is held against every match. */
+/**
+ * More than the clients of one computer play at once. Each packet is held against every match: the capture bounds how
+ * many connections are open, and this how many matches settle after theirs.
+ */
 const MAX_MATCHES = 64;
 
 /** `reclaimed` is what the connection had given the lobby before this frame showed that it is a match's. */
@@ -130,7 +133,7 @@ export function onMatchFrame(session: SessionState, match: TrackedMatch, att: At
     onSecondStart(session, match, att);
     return;
   }
-  if (hasRoom(session, match, att, MAX_MATCH_BYTES)) match.frames.push(att);
+  keepFrame(session, match, 'frames', att, MAX_MATCH_BYTES);
   noteUnknown(session, att, match);
   if (!isServerFrame(frame)) return;
   if (isObservable(frame)) {
