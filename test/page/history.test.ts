@@ -157,8 +157,13 @@ test('an import that fails says so, also to a player who went to another screen'
   await page.click('[data-rail] [data-screen="history"]');
   expect(await page.getByRole('button', { name: 'Importing' }).isDisabled()).toBe(true);
   await page.click('[data-rail] [data-screen="opponents"]');
+  await page.locator('.opponent-row').first().click();
+  await page.locator('.opponent-matches button').first().click();
+  await page.click('[role="tab"][id$="-tab-battle"]');
+  await page.locator('.step-controls').waitFor();
   importEnd.resolve();
-  await page.getByText(words).waitFor();
+  // The mouse reaches only what nothing covers.
+  await page.locator('.toasts').getByText(words).hover();
 
   await page.click('[data-rail] [data-screen="history"]');
   await page.getByRole('button', { name: 'Import a capture' }).click();
