@@ -54,7 +54,7 @@ export interface AttemptDraft extends PveAttemptInput {
 }
 
 /** Battle frames outside any attempt: they may explain the next end, and no later one. */
-export interface Strays {
+interface Strays {
   count: number;
   load: UnconfirmedLoad | null;
   /** The latest give-up acknowledgement among them. */
@@ -62,7 +62,7 @@ export interface Strays {
 }
 
 /** A load whose start the capture never saw accepted: only its end can tell what it was. */
-export interface UnconfirmedLoad {
+interface UnconfirmedLoad {
   mode: PveMode;
   /** Null until the server has acknowledged it. */
   uid: bigint | null;
