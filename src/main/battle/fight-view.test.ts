@@ -54,6 +54,18 @@ describe('the steps of a fight', () => {
     expect(steps.slice(4)).toMatchObject([{ kind: 'other' }, { kind: 'end', index: 5, turn: 3, ...pveEnd }]);
   });
 
+  it('are all shown, also thousands with many effects on every unit', () => {
+    const buffs = Array.from({ length: 8 }, (_, at) => buff(1501 + at));
+    const team = (name: TeamName, ids: number[]) =>
+      snapshot(
+        name,
+        ids.map((id) => stateOf(id, { buffs })),
+      );
+    const start = spawnOf(team('Ateam', [1, 2, 3, 4]), team('Bteam', [6, 7, 8, 9]));
+    const { steps, issues } = show(fightOf([start, ...Array(4000).fill(turnOf(1, null))]));
+    expect([steps.length, issues]).toEqual([4001, []]);
+  });
+
   it('take for each side the last board that added damage shows of it', () => {
     const group = (team: TeamName, unitId: number, hp: number) => ({
       buffId: 1531,

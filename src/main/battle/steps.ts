@@ -52,10 +52,10 @@ const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
 const SILENT_ACTIONS: ReadonlySet<string> = new Set(['WaveStart']);
 
 /**
- * What the boards and events of all steps may list: some thirty times what a long fight does. Each step shows the whole
- * board, so a few crafted packets could make the page a message of any length.
+ * What the boards and events of all steps may list: as much as in a fight of 5,000 steps. Each shows the whole board, so
+ * a few crafted packets could make the page a message of any length.
  */
-const MAX_LISTED = 200_000;
+const MAX_LISTED = 500_000;
 
 const CHANCE_ORDER: readonly ChanceKind[] = [
   'breakSkill',
