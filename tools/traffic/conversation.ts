@@ -67,7 +67,7 @@ export class Conversation {
   close(): void {
     this.#sendLate();
     const { closedAt, closedBy } = this.#connection;
-    const at = closedAt ?? 0;
+    const at = closedAt!;
     if (closedBy === 'rst') {
       this.#signal('client', at, RST | ACK);
     } else {

@@ -55,6 +55,7 @@ export interface Fighter {
   critDmg: number;
   effectHit: number;
   effectResist: number;
+  /** A fraction, unlike the others. */
   penetration: number;
   evasion: number;
   critResist: number;
@@ -197,7 +198,8 @@ export const canAct = (fighter: Fighter) => !carries(fighter, ...HOLDING);
 
 const ifCarried = (fighter: Fighter, id: number, value: number) => (carries(fighter, id) ? value : 0);
 
-// The stats as buffs and debuffs leave them
+// The stats as buffs and debuffs leave them. Their ids are those of `needs` in tools/gamedata/world.ts; a fight gives
+// each its usual size, whatever a skill says.
 
 export function paceOf(fighter: Fighter): number {
   return Math.round(fighter.speed * (1 + ifCarried(fighter, 1005, 0.3) - ifCarried(fighter, 1505, 0.3)));

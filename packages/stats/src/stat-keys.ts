@@ -35,7 +35,7 @@ export const JOURNEY_KEYS: readonly JourneyKey[] = [
 export const JOURNEY_MAX = 1500;
 
 export function isBaseStat(stat: string): stat is BaseStat {
-  return stat === 'atk' || stat === 'hp' || stat === 'def';
+  return (BASE_STAT_KEYS as readonly string[]).includes(stat);
 }
 
 export function isSheetStat(stat: string): stat is SheetStat {

@@ -48,6 +48,7 @@ export async function pushUpload(
   for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
     const answer = await intake.postManifest(manifest.bytes, sha256, signal);
     let action = responseAction('manifest', answer, share.now());
+    // Whether the intake still waits or has forgotten what was announced: the bundle never came there.
     if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
       const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
       return putAway(context, staged, 'upload.expired', { intake: said });
@@ -92,6 +93,7 @@ async function act(
       share.log('warn', 'upload.stopped', { file, reason: action.message.text });
       throw failedAttempt(context, staged, action.message);
     case 'bundle':
+      // The intake asks for the bundle in answer to the bundle.
       throw new UploadStop('error', stopMessage('protocol'));
   }
 }

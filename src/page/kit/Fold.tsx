@@ -7,19 +7,15 @@ interface FoldProps {
   /** What can be known without opening it, dimmer after the title. */
   readout?: ReactNode;
   children: ReactNode;
+  /** Whether it is open at first. */
   open?: boolean;
-  onToggle?(open: boolean): void;
   className?: string;
+  [mark: `data-${string}`]: string | undefined;
 }
 
-export function Fold({ title, readout, children, open, onToggle, className = '', ...marks }: FoldProps) {
+export function Fold({ title, readout, children, open, className = '', ...marks }: FoldProps) {
   return (
-    <details
-      {...marks}
-      className={`fold ${className}`}
-      open={open}
-      onToggle={onToggle && ((event) => onToggle(event.currentTarget.open))}
-    >
+    <details {...marks} className={`fold ${className}`} open={open}>
       <summary>
         <span className="fold__title">{title}</span>
         {readout !== undefined && <span className="fold__readout">{readout}</span>}

@@ -1,7 +1,6 @@
 // What stands behind a unit's figures, to open one by one: gear, potentials and Journey.
 import type { UnitDetail } from '@orvane/shared';
-import { type ReactNode, useState } from 'react';
-import { Fold as KitFold } from '../../kit/Fold.tsx';
+import { Fold } from '../../kit/Fold.tsx';
 import { formatInteger } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { Equipment } from './Equipment.tsx';
@@ -13,33 +12,16 @@ import { isOnBoard } from './potential-words.ts';
 export function BuildFolds({ unit }: { unit: UnitDetail }) {
   return (
     <>
-      <Fold title={t('unit.fold.equipment')} count={gearCount(unit)} open={false}>
+      <Fold title={t('unit.fold.equipment')} readout={gearCount(unit)}>
         <Equipment gear={unit.equipment} damage={unit.gearDamage} />
       </Fold>
-      <Fold title={t('unit.fold.potentials')} count={potentialCount(unit)} open>
+      <Fold title={t('unit.fold.potentials')} readout={potentialCount(unit)} open>
         <Potentials unit={unit} />
       </Fold>
-      <Fold title={t('unit.fold.journey')} open={false}>
+      <Fold title={t('unit.fold.journey')}>
         <Journey unit={unit} />
       </Fold>
     </>
-  );
-}
-
-interface FoldProps {
-  title: string;
-  count?: string | undefined;
-  /** Whether it is open at first. */
-  open: boolean;
-  children: ReactNode;
-}
-
-function Fold({ title, count, open: atFirst, children }: FoldProps) {
-  const [open, setOpen] = useState(atFirst);
-  return (
-    <KitFold title={title} readout={count} open={open} onToggle={setOpen}>
-      {children}
-    </KitFold>
   );
 }
 
