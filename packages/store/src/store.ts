@@ -31,6 +31,7 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
+import { readWeeks } from './read/statistics.ts';
 import { buildUnits, latestUnitBuild } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
 import { markFightChecked, recordFight } from './record-fight.ts';
@@ -186,6 +187,7 @@ export class Store {
   // ---- Statistics. ----
 
   readonly statsPopulation = this.#on(statsPopulation);
+  readonly readWeeks = this.#on(readWeeks);
   readonly statsWeeks = this.#on(statsWeeks);
   readonly unitStats = this.#on(unitStats);
   readonly compositionStats = this.#on(compositionStats);

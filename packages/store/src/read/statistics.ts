@@ -7,6 +7,11 @@ import { joinSums, sumUpWeek, type WeekSums } from './week-statistics.ts';
 
 const WEEKS = new WeekReading(sumUpWeek);
 
+/** Reads the weeks that statistics need and nobody has read yet, one a step. */
+export function readWeeks({ driver }: StoreContext): Generator<void, void> {
+  return WEEKS.readAhead(driver);
+}
+
 /** The oldest week first. */
 export function sumsByWeek({ driver }: StoreContext): readonly WeekFacts<WeekSums>[] {
   return untilChanged(driver, 'weeks', () => WEEKS.ofAll(driver));
