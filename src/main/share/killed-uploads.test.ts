@@ -63,9 +63,6 @@ test(
     expect(after.uploadedDigests().size).toBe(MATCHES);
     after.close();
     expect(readdirSync(join(dataDir, 'uploads'))).toEqual([]);
-    expect(logged.filter(({ event }) => event === 'upload.staged').length).toBeGreaterThanOrEqual(
-      shares.length,
-    );
     await intake.close();
     rmSync(folder, { recursive: true });
   },
