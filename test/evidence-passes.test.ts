@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { outdatedSchemas, type Started, TestHome } from '../src/main/evidence/test-starts.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
 import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import type { ImportOptions } from '../src/main/pipeline/types.ts';
 import {
   type CaptureOptions,
   type Played,
@@ -30,12 +31,12 @@ afterEach(() => home[Symbol.dispose]());
 async function take(
   { pipeline, passes, store }: Started,
   played: Played,
-  options: CaptureOptions = {},
+  options: CaptureOptions & ImportOptions = {},
 ): Promise<string[]> {
   await passes.mended;
   const path = join(home.dataDir, 'played.pcapng');
   writeCapture(played, path, options);
-  const matchIds = (await pipeline.runFile(path)).matches.map(({ matchId }) => matchId);
+  const matchIds = (await pipeline.runFile(path, options)).matches.map(({ matchId }) => matchId);
   // Their fights are read after the import.
   const isRead = (matchId: string) => store.fightState(matchId) !== null;
   await vi.waitFor(() => expect(matchIds.every(isRead)).toBe(true), PATIENCE_MS);
@@ -187,7 +188,7 @@ test.each([
       first.store.driver.exec('PRAGMA busy_timeout = 0');
       const other = openDriver(join(home.dataDir, DATABASE_FILE));
       other.exec('BEGIN EXCLUSIVE');
-      await take(first, playScenario('match'));
+      await take(first, playScenario('match'), { lockPatienceMs: 0 });
       other.close();
     }
     expect(first.store.listPendingSlices()).toHaveLength(listed);

@@ -44,6 +44,8 @@ export interface ImportOptions {
   cosmoSink?: PveSink;
   /** Ends the import before the next piece of the file; what it has read until then is stored. */
   signal?: AbortSignal;
+  /** How long, all in all, the import waits for a database that another program holds. */
+  lockPatienceMs?: number;
   /** Told about once for each mebibyte. */
   onProgress?: (bytesRead: number, fileBytes: number) => void;
 }
