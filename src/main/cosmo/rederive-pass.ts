@@ -36,7 +36,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
   const schema = (version: string | null) => generationNamed(schemas, version);
   const totals: CosmoRederiveTotals = { changed: 0, unchanged: 0, pruned: 0, failed: 0, stale: 0 };
 
-  /** Whether there is more to do. */
+  /** Whether there is more to do, and this step has brought it nearer. */
   const step = (): boolean => {
     const result = source.rederive({ schema, limit: batch, ...(revision !== undefined && { revision }) });
     if (result === null) return false;
@@ -59,6 +59,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
     if (Object.values(totals).some((count) => count > 0)) {
       log.log(totals.failed > 0 ? 'warn' : 'info', 'cosmo.rederived', { ...totals });
     }
+    // Frames that have yet to be read again are kept until then.
     source.applyRetention();
     return totals;
   };

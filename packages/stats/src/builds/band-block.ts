@@ -17,7 +17,10 @@ import type {
 } from './types.ts';
 import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
 
-/** The journey stats by their names in a build row and in a document, in the order in which they are written. */
+/**
+ * The journey stats by their names in a build row and in a document, in the order in which they are written. Both are
+ * forms of their own, as boards of boss fights have them.
+ */
 export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [
   ['power', 'strength'],
   ['health', 'vitality'],
@@ -147,6 +150,7 @@ function addPotentials(acc: BandAcc, { potens }: BuildUnit): void {
   for (const { potenId, level } of potens) {
     if (level === null || level < 1) continue;
     if (isTrajectoryId(potenId)) {
+      // A unit has one; of a row that says otherwise, the lowest counts.
       trajectory = Math.min(trajectory, potenId);
       continue;
     }

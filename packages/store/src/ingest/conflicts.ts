@@ -11,7 +11,10 @@ import { selfTeamOf } from './write-match.ts';
 /** Present once the repair has run, with what it cleared. */
 const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';
 
-/** Clears the flag of every match whose conflicts are all explained. It runs once in a database's life. */
+/**
+ * Clears the flag of every match whose conflicts are all explained. It runs once in a database's life: at first, every
+ * copy that saw less of a match was a conflict.
+ */
 export function repairVisibilityConflicts(context: StoreContext): string[] {
   const { driver } = context;
   if (getSetting(context, CONFLICT_VISIBILITY_REPAIR_SETTING) !== null) return [];
