@@ -60,8 +60,10 @@ export function installPrograms() {
   if (!installDebian(packages)) stop('The tests cannot run without these programs.');
 }
 
-/** Whether there is a browser that can show the window. */
-const hasBrowser = async () => (await node('tools/find-browser.ts', [])) === 0;
+const USUAL_BROWSERS = ['chromium', 'google-chrome', 'microsoft-edge'];
+
+/** Whether there is a browser that can show the window. The application knows every place to look, but asking it takes time. */
+const hasBrowser = async () => USUAL_BROWSERS.some(onPath) || (await node('tools/find-browser.ts', [])) === 0;
 
 /** Why this computer can show no window; null when it can. */
 export async function windowProblem() {

@@ -22,10 +22,10 @@ export function storeSeason(store: Store, protocol: Protocol, plan: SeasonPlan):
 }
 
 /** The matches as the session hands them over; their slices go to the given map instead of the disk. */
-export function* seasonMatches(
+function* seasonMatches(
   { schemas, lookups }: Protocol,
   plan: SeasonPlan,
-  slices = new Map<string, Uint8Array>(),
+  slices: Map<string, Uint8Array>,
 ): Generator<SessionMatch> {
   const writeEvidence = ({ matchId, bytes }: { matchId: string | null; bytes: Uint8Array }) => {
     const path = `evidence/${matchId}.pcapng`;

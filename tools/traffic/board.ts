@@ -98,10 +98,7 @@ export class Board {
 
   /** Ends an action: what happened to buffs has been told, and the fallen leave. Gives those who do. */
   clear(): Fighter[] {
-    for (const fighter of this.#standing) {
-      if (fighter.events.length === 0) continue;
-      fighter.events = [];
-    }
+    for (const fighter of this.#standing) fighter.events = [];
     const fallen = this.#standing.filter((fighter) => !alive(fighter));
     this.#standing = this.all();
     return fallen;

@@ -90,8 +90,6 @@ export function uncutBytes(
     const payload = payloads.get(flowKey);
     if (payload === undefined || length <= 0) continue;
     const flow = cutsOf.get(flowKey);
-    // Most runs are cut whole, and need no look at thousands of packets.
-    if (flow !== undefined && keptPieces(flow, seq, length).length === 0) continue;
     const run = rangeAt(payload.anchor, seq, length);
     for (const { start, end } of payload.ranges) {
       const from = Math.max(run.start, start);

@@ -170,7 +170,7 @@ test('a hole is as old as the earliest packet behind it, wherever that lies', ()
   expect(before.clock(6.000001)).toEqual(['gap at 1 of 9', '10 b']);
 });
 
-test('a gap check runs once at one reading of a clock', () => {
+test('a hole that is too old is given up once', () => {
   const { tcp, feed } = listener();
   feed({ seq: 0, data: 'a' });
   feed({ seq: 10, data: 'b' });

@@ -35,6 +35,9 @@ export interface EvidencePasses {
   stop(): void;
 }
 
+/** So many mended matches are told at once: each telling makes the screens read the store again. */
+const TOLD_TOGETHER = 20;
+
 /**
  * Mends what earlier starts left, one slice at a time in the background. Whoever listens to the pipeline hears of a
  * changed match when its fight is stored and the retention setting applied.
@@ -44,13 +47,20 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
   const { log } = pipeline.logger;
   const { schemas, lookups } = pipeline;
   let resting: NodeJS.Timeout;
+  const untold = { imported: [] as string[], updated: [] as string[] };
+  const tell = () => {
+    for (const how of ['imported', 'updated'] as const)
+      if (untold[how].length > 0) pipeline.announce(how, untold[how].splice(0));
+  };
   const context: PassContext & FightContext = {
     store,
     schemas,
     lookups,
     buffPositive,
     log,
-    changed: (how, matchId) => pipeline.announce(how, [matchId]),
+    changed: (how, matchId) => {
+      if (untold[how].push(matchId) === TOLD_TOGETHER) tell();
+    },
     pause: () =>
       new Promise((resolve) => {
         resting = setTimeout(resolve, pauseMs).unref();
@@ -98,6 +108,7 @@ export function startEvidencePasses(options: EvidencePassesOptions): EvidencePas
       } catch (error) {
         log('warn', failedEvent, { error: fileErrorText(error) });
       }
+      tell();
     }
     mayDelete = true;
     await retain();

@@ -11,7 +11,7 @@ export const RUN_WARNINGS_CAP = 100;
  * What has become of a closed match: "known" before, "waiting" in memory for the disk, "not-stored" but read from its
  * slice by the next start, or lost.
  */
-export type Fate = 'imported' | 'known' | 'unidentified' | 'waiting' | 'not-stored' | 'lost';
+type Fate = 'imported' | 'known' | 'unidentified' | 'waiting' | 'not-stored' | 'lost';
 
 export class RunRecord {
   readonly kind: 'live' | 'file';

@@ -11,7 +11,7 @@ export const ESCAPED_TEXT = `(() => {
   let all = '';
   while (texts.nextNode()) {
     const { parentElement, data } = texts.currentNode;
-    if (!parentElement?.checkVisibility() || names.has(data.trim())) continue;
+    if (!parentElement?.checkVisibility({ visibilityProperty: true }) || names.has(data.trim())) continue;
     if (!parentElement.closest('[data-verbatim], .spoken, textarea')) all += data + '\\n';
   }
   const message = /[⟦⟪][^⟦⟧⟪⟫]*[⟧⟫]/g;

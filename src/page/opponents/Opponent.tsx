@@ -59,7 +59,7 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
       )}
       <Record opponent={data} />
       <Section title={t('opponents.opponent.notes')}>
-        <OpponentNotes key={data.pseudonym} pseudonym={data.pseudonym} note={data.note} onSaved={reload} />
+        <OpponentNotes pseudonym={data.pseudonym} note={data.note} onSaved={reload} />
       </Section>
       <Matches opponent={data} onOpenMatch={onOpenMatch} />
     </>

@@ -1,8 +1,7 @@
 // A fight's steps in turns, and the way from one shown step to the next.
 import type { BattleLogStep } from '@orvane/shared';
 
-export interface TurnGroup {
-  turn: number | null;
+interface TurnGroup {
   /** Whose turn opens the group. */
   actorUnitId: number | null;
   /** Never empty. */
@@ -17,7 +16,6 @@ export function groupByTurn(steps: readonly BattleLogStep[]): TurnGroup[] {
     if (last !== undefined && step.kind !== 'turn' && step.kind !== 'result') last.steps.push(step);
     else
       groups.push({
-        turn: step.kind === 'result' ? null : step.turn,
         actorUnitId: step.kind === 'turn' ? step.unitId : null,
         steps: [step],
       });

@@ -10,11 +10,14 @@ const ARROWS: Readonly<Record<string, Way>> = {
   ArrowUp: 'above',
 };
 
+/** A screen that is kept behind another is hidden by the visibility of its pane. */
+const isSeen = (element: Element) => element.checkVisibility({ visibilityProperty: true });
+
 /** The tips that the keyboard can stand on: nothing in a control takes the focus, and a group in a group is its own. */
 function tipsOf(group: Element): HTMLElement[] {
   const bounds = `${GROUP}, ${CONTROLS}, [aria-hidden="true"]`;
   const tips = group.querySelectorAll<HTMLElement>('[data-tip]');
-  return [...tips].filter((tip) => tip.closest(bounds) === group && tip.checkVisibility());
+  return [...tips].filter((tip) => tip.closest(bounds) === group && isSeen(tip));
 }
 
 /**
