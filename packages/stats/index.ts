@@ -27,6 +27,7 @@ export {
   type PotentialRow,
   potentialRows,
   potentialsState,
+  statFigure,
   statFigures,
 } from './src/sheet-figures.ts';
 export { HOLD_CODES, holdCode, sheetHold, UNSUPPORTED_CONTRIBUTION_PREFIX } from './src/sheet-holds.ts';

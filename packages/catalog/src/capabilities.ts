@@ -42,9 +42,11 @@ export function isDependable(cap: CapabilityEntry): boolean {
 }
 
 export function betterCapability(a: CapabilityEntry, b: CapabilityEntry): boolean {
-  const ranks = [rankOf(a), rankOf(b)] as const;
-  const decisive = ranks[0].findIndex((rank, index) => rank !== ranks[1][index]);
-  return decisive >= 0 && ranks[0][decisive]! > ranks[1][decisive]!;
+  const others = rankOf(b);
+  for (const [index, rank] of rankOf(a).entries()) {
+    if (rank !== others[index]) return rank > others[index]!;
+  }
+  return false;
 }
 
 /** What makes an entry better, the weightiest first; more is better. */
@@ -54,22 +56,17 @@ function rankOf(cap: CapabilityEntry): number[] {
   return [dependability(cap), cap.wide ? 1 : 0, -stars, size, turns];
 }
 
-/** Null when the unit covers the need in no form. A unit is credited with the weaker of its forms. */
+/** Null when the unit covers the need in no form. A unit that does so in both is credited with the weaker entry. */
 export function unitCoverage(caps: readonly CapabilityEntry[], need: string): UnitCoverage | null {
   const provided = caps.filter((cap) => cap.need === need);
-  if (provided.length === 0) return null;
-  const forms: (UnitForm | undefined)[] = caps.some((cap) => cap.form) ? ['base', 'bloom'] : [undefined];
-  const bests = forms.map((form) => bestIn(provided, form));
-  const covering = bests.filter((best) => best !== null);
-  const [first] = covering;
-  if (!first) return null;
-  if (covering.length === forms.length) {
-    return { cap: covering.reduce((floor, best) => (betterCapability(floor, best) ? best : floor)) };
-  }
-  return { cap: first, form: forms[bests.indexOf(first)]! };
+  const base = bestIn(provided, 'base');
+  const bloom = bestIn(provided, 'bloom');
+  if (base && bloom) return { cap: betterCapability(base, bloom) ? bloom : base };
+  if (base) return { cap: base, form: 'base' };
+  return bloom && { cap: bloom, form: 'bloom' };
 }
 
-function bestIn(caps: readonly CapabilityEntry[], form: UnitForm | undefined): CapabilityEntry | null {
+function bestIn(caps: readonly CapabilityEntry[], form: UnitForm): CapabilityEntry | null {
   let best: CapabilityEntry | null = null;
   for (const cap of caps) {
     if (cap.form && cap.form !== form) continue;

@@ -30,8 +30,7 @@ export function listOf<T>(value: unknown, read: (entry: unknown) => T | null): T
 
 /** The decimal text under which a table keeps an id; null for what is no whole number. */
 export function idKey(id: unknown): string | null {
-  if (typeof id === 'bigint' || Number.isSafeInteger(id)) return `${id}`;
-  if (typeof id === 'number') return Number.isInteger(id) ? BigInt(id).toString() : null;
+  if (typeof id === 'bigint' || Number.isInteger(id)) return `${id}`;
   if (typeof id !== 'string') return null;
   const text = id.trim();
   return /^-?[0-9]+$/.test(text) ? BigInt(text).toString() : null;

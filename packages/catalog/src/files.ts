@@ -70,7 +70,7 @@ export function loadCatalogData({
 }
 
 /** Reads a catalog file, whose format must begin with the prefix. */
-function readJson(path: string, formatPrefix: string): JsonObject & { format: string } {
+function readJson(path: string, formatPrefix: string): JsonObject {
   let text: string;
   try {
     text = readFileSync(path, 'utf8');
@@ -86,9 +86,8 @@ function readJson(path: string, formatPrefix: string): JsonObject & { format: st
   if (!isRecord(value) || typeof value.format !== 'string') {
     throw new Error(`@orvane/catalog: ${path} is not a catalog file (no format field)`);
   }
-  const { format } = value;
-  if (!format.startsWith(formatPrefix)) {
-    throw new Error(`@orvane/catalog: ${path} has format ${format}, expected ${formatPrefix}*`);
+  if (!value.format.startsWith(formatPrefix)) {
+    throw new Error(`@orvane/catalog: ${path} has format ${value.format}, expected ${formatPrefix}*`);
   }
-  return { ...value, format };
+  return value;
 }

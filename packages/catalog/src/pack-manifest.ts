@@ -93,18 +93,19 @@ export function packManifestErrors(value: unknown): string[] {
   if (!isRecord(value)) return ['$: must be an object'];
   const { packFormat, sequence, createdAt, minAppVersion, commit, catalogBuild, patchDate } = value;
   const errors = keyErrors('$', value, MANIFEST_KEYS);
-  const require = (condition: boolean, error: string) => {
+  const check = (condition: boolean, error: string) => {
     if (!condition) errors.push(error);
   };
-  require(packFormat ===
-    PACK_FORMAT, `$.packFormat: unknown format ${JSON.stringify(packFormat)}; this reader knows ${PACK_FORMAT}`);
-  require(isWhole(sequence, 1), '$.sequence: must be a positive integer');
-  require(typeof createdAt === 'string' &&
-    isCalendarInstant(createdAt), '$.createdAt: is not a valid instant');
-  require(isVersionText(minAppVersion), '$.minAppVersion: must be major.minor.patch');
-  require(commit === null || isHex(commit, 40), '$.commit: must be a 40-character commit or null');
+  check(
+    packFormat === PACK_FORMAT,
+    `$.packFormat: unknown format ${JSON.stringify(packFormat)}; this reader knows ${PACK_FORMAT}`,
+  );
+  check(isWhole(sequence, 1), '$.sequence: must be a positive integer');
+  check(typeof createdAt === 'string' && isCalendarInstant(createdAt), '$.createdAt: is not a valid instant');
+  check(isVersionText(minAppVersion), '$.minAppVersion: must be major.minor.patch');
+  check(commit === null || isHex(commit, 40), '$.commit: must be a 40-character commit or null');
   for (const [key, text] of Object.entries({ catalogBuild, patchDate })) {
-    require(text === null || isShortText(text), `$.${key}: must be a short string or null`);
+    check(text === null || isShortText(text), `$.${key}: must be a short string or null`);
   }
   errors.push(...formatErrors(value.formats));
   if (!Array.isArray(value.files)) return [...errors, '$.files: must be an array'];

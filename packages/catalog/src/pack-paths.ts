@@ -8,12 +8,8 @@ export const PACK_PATHS = {
   units: 'protocol/lookups/units.json',
 } as const;
 
-export const PACK_DATA_PATHS: readonly string[] = CATALOG_DATA_FILES.map(
-  (name) => `catalog/data/${name}.json`,
-);
-
 export const REQUIRED_PACK_PATHS: readonly string[] = [
-  ...PACK_DATA_PATHS,
+  ...CATALOG_DATA_FILES.map((name) => `catalog/data/${name}.json`),
   ...Object.values(PACK_PATHS),
 ].sort();
 
@@ -31,13 +27,10 @@ const DATA_PATH = /^catalog\/data\/([A-Za-z]{1,64})\.json$/;
 /** Windows opens a device for these names, whatever their case and ending. */
 const DEVICE_NAMES: readonly string[] = ['con', 'prn', 'aux', 'nul'];
 
-const FILE_NAMES: ReadonlyMap<string, string> = new Map(
-  CATALOG_DATA_FILES.map((name) => [name.toLowerCase(), name]),
-);
-
 export function isPackPath(path: string): boolean {
   if (Object.values<string>(PACK_PATHS).includes(path) || ICON_PATH.test(path)) return true;
   const name = DATA_PATH.exec(path)?.[1];
   if (name === undefined || DEVICE_NAMES.includes(name.toLowerCase())) return false;
-  return (FILE_NAMES.get(name.toLowerCase()) ?? name) === name;
+  // Where case does not count, another spelling would take the place of the file itself.
+  return !CATALOG_DATA_FILES.some((known) => known !== name && known.toLowerCase() === name.toLowerCase());
 }

@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { isRecord } from './file-values.ts';
 import { CATALOG_DATA_FILES } from './files.ts';
 import { isShortText, type PackFormats } from './pack-manifest.ts';
-import { isPackPath, PACK_DATA_PATHS, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
+import { isPackPath, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import { staysInside } from './stays-inside.ts';
 import type { JsonObject } from './types.ts';
 
@@ -34,22 +34,13 @@ export function packSourceFile(sources: PackSources, path: string): string {
 
 /** Every file that a pack of these sources carries, by path. */
 export function listPackPaths(sources: PackSources): string[] {
-  const paths = new Set([
-    ...iconPaths(sources),
-    ...PACK_DATA_PATHS,
-    PACK_PATHS.stats,
-    PACK_PATHS.equipSets,
-    PACK_PATHS.units,
-  ]);
-  const sorted = [...paths].sort();
-  const fileOf = (path: string) => packSourceFile(sources, path);
-  for (const path of sorted) {
-    if (!isPackPath(path)) throw new Error(`${fileOf(path)} is not a file a pack may carry (${path})`);
-    if (!existsSync(fileOf(path))) throw new Error(`${fileOf(path)} is missing (${path})`);
+  const paths = [...new Set([...iconPaths(sources), ...REQUIRED_PACK_PATHS])].sort();
+  for (const path of paths) {
+    const file = packSourceFile(sources, path);
+    if (!isPackPath(path)) throw new Error(`${file} is not a file a pack may carry (${path})`);
+    if (!existsSync(file)) throw new Error(`${file} is missing (${path})`);
   }
-  const absent = REQUIRED_PACK_PATHS.find((path) => !paths.has(path));
-  if (absent !== undefined) throw new Error(`${fileOf(absent)} is missing (${absent})`);
-  return sorted;
+  return paths;
 }
 
 function iconPaths({ catalogDir }: PackSources): string[] {
@@ -110,15 +101,15 @@ interface BundledPackRecord {
 
 /** A record that is missing or damaged reads as older than every pack. */
 export function readBundledPackRecord(catalogDir: string): BundledPackRecord {
+  const none = { sequence: 0, manifestSha256: null };
   let record: JsonObject;
   try {
     record = readObject(join(catalogDir, 'pack.json'));
   } catch {
-    record = {};
+    return none;
   }
   const { sequence, manifestSha256: digest } = record;
-  if (!Number.isSafeInteger(sequence) || (sequence as number) < 0)
-    return { sequence: 0, manifestSha256: null };
+  if (!Number.isSafeInteger(sequence) || (sequence as number) < 0) return none;
   const named = typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest);
   return { sequence: sequence as number, manifestSha256: named ? digest : null };
 }

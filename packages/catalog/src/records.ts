@@ -221,6 +221,7 @@ export function pvpSeason(value: unknown): PvpSeason | null {
 
 // ---- What a unit brings to a draft. ----
 
+/** Nearly all facts are optional, so an entry is checked as a whole instead of read fact by fact. */
 const CAPABILITY_TYPES: ReadonlyMap<string, string> = new Map([
   ['need', 'string'],
   ['slot', 'string'],
@@ -245,7 +246,9 @@ const CAPABILITY_TYPES: ReadonlyMap<string, string> = new Map([
 
 export function capabilityEntry(value: unknown): CapabilityEntry | null {
   const facts = Object.entries(tableOf(value)).filter(([, fact]) => fact !== null);
-  const sound = facts.every(([key, fact]) => typeof fact === (CAPABILITY_TYPES.get(key) ?? typeof fact));
+  const sound = facts.every(
+    ([key, fact]) => !CAPABILITY_TYPES.has(key) || CAPABILITY_TYPES.get(key) === typeof fact,
+  );
   const entry = Object.fromEntries(facts);
   return sound && 'need' in entry && 'slot' in entry ? (entry as unknown as CapabilityEntry) : null;
 }

@@ -319,7 +319,10 @@ export interface BuildFacts {
   icons: { fileCount: number; totalBytes: number; budgetBytes: number; build: string | null };
 }
 
-/** The catalog in one language. A lookup answers null for whatever it does not know, and never fails. */
+/**
+ * The catalog in one language. A lookup answers null for whatever it does not know, and never fails. It covers all that
+ * the files hold, also what no screen shows yet.
+ */
 export interface Catalog {
   readonly locale: CatalogLocale;
   readonly data: CatalogData;

@@ -18,11 +18,7 @@ const readCharacter = once((character: StatCharacter): StatCharacter | null => {
     (resonances == null || isListOf(resonances, isResonance));
   if (!complete) return null;
   const readable = isListOf(passiveStatsByStar, (passive) => isListOf(passive, isStatValue));
-  return {
-    ...character,
-    resonances: resonances ?? [],
-    passiveStatsByStar: readable ? passiveStatsByStar : [],
-  };
+  return { ...character, passiveStatsByStar: readable ? passiveStatsByStar : [] };
 });
 
 /** Empty when one of the levels cannot be read. */

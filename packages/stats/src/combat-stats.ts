@@ -8,15 +8,12 @@ import type {
   CombatStatsInput,
   CombatStatsResult,
   SheetStat,
-  Sources,
-  SourcesOf,
   StatBreakdown,
-  StatRecord,
   TacticalAnalysis,
 } from './types.ts';
 
 /** How much of each source of ATK, HP and DEF a mode counts. */
-export interface SourceScales {
+interface SourceScales {
   /** Level growth up to level 200, favor, and the flat bonus of resonances. */
   stat: number;
   /** Level growth above level 200. */
@@ -37,6 +34,7 @@ const FULL_SCALES: SourceScales = { stat: 1, starLink: 1, stellar: 1, equip: 1, 
 
 const FIXED_LEVEL = 200;
 
+/** The window asks for ranked sheets only. A mode without a fixed level is worked out at level 1. */
 export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
   pve: { scales: FULL_SCALES, fixedLevel: null },
   ranked: {
@@ -51,7 +49,7 @@ export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
   flashpoint: { scales: FULL_SCALES, fixedLevel: FIXED_LEVEL },
 };
 
-/** The level up to which growth is ordinary; Star Link takes over above it. */
+/** The level up to which growth is ordinary; Star Link takes over above it, where no mode goes yet. */
 const STARLINK_LEVEL = 200;
 
 /** What Star Link adds on reaching a level, on top of the jumps below. By ascending level. */
@@ -74,26 +72,29 @@ const PASSIVE_STAT_ROUTES: ReadonlyMap<string, { kind: 'rate' | 'flat'; stat: Sh
 
 export const ZERO_TRIPLE: Readonly<BaseTriple> = { atk: 0, hp: 0, def: 0 };
 
-export const ZERO_STATS: Readonly<Record<SheetStat, number>> = {
-  atk: 0,
-  hp: 0,
-  def: 0,
-  spd: 0,
-  crit_rate: 0,
-  crit_dmg: 0,
-  eff_rate: 0,
-  eff_resist: 0,
-};
+/** Everything that makes up one stat, unscaled. */
+interface Sources {
+  base: number;
+  perLevel: number;
+  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
+  ordinary: number;
+  beyond: number;
+  /** What the Star Link jumps up to the unit's level add. */
+  jumps: number;
+  archive: number;
+  primary: number;
+  reso: number;
+  /** Before the primary rate. */
+  resoFlat: number;
+  favor: number;
+  equip: number;
+  ta: number;
+  passive: number;
+}
 
-/** What gear, sets, potentials, the account and the Journey add. */
-export type Extras = Pick<CombatStatsInput, 'extraFlat' | 'extraRate'>;
-
-export function computeCombatStats(
-  input: CombatStatsInput,
-  sourcesOf: SourcesOf = unitSources(input),
-): CombatStatsResult {
+export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
   const { scales } = MODE_RULES[input.mode];
-  const exact = exactScales(scales);
+  const sourcesOf = unitSources(input);
   const result: CombatStatsResult = {
     values: {},
     rateBase: { ...ZERO_TRIPLE },
@@ -106,15 +107,10 @@ export function computeCombatStats(
     modeFlat: {},
     modeBreakdown: {},
   };
-  for (const stat of BASE_STAT_KEYS) {
-    const sources = withExtras(sourcesOf(stat), stat, input);
-    result.rateBase[stat] = coreOf(breakdownOf(sources, FULL_SCALES));
-    result.rateTotals[stat] = sources.primary + sources.reso;
-  }
   for (const key of Object.keys(input.stats)) {
     if (key === 'acc') continue;
     const stat = key as SheetStat;
-    const sources = withExtras(sourcesOf(stat), stat, input);
+    const sources = sourcesOf(stat);
     const full = breakdownOf(sources, FULL_SCALES);
     const scaled = isBaseStat(stat) ? breakdownOf(sources, scales) : full;
     result.breakdown[stat] = full;
@@ -123,29 +119,18 @@ export function computeCombatStats(
     result.modeBreakdown[stat] = scaled;
     result.modeRatedBase[stat] = rated(scaled);
     result.modeFlat[stat] = flatOf(scaled);
-    if (isBaseStat(stat)) result.modeRateBase[stat] = coreOf(scaled);
-    result.values[stat] = sheetValue(stat, sources, exact);
+    if (isBaseStat(stat)) {
+      result.rateBase[stat] = coreOf(full);
+      result.rateTotals[stat] = full.primary + full.reso;
+      result.modeRateBase[stat] = coreOf(scaled);
+    }
+    result.values[stat] = sheetValue(stat, sources, scales);
   }
   return result;
 }
 
-/** Gives the values of some stats, and 0 for the others, with any extras. */
-export function valuesByExtras(
-  mode: CalculationMode,
-  sourcesOf: SourcesOf,
-  stats: readonly SheetStat[],
-): (extras: Extras) => StatRecord {
-  const exact = exactScales(MODE_RULES[mode].scales);
-  return (extras) => {
-    const values = { ...ZERO_STATS };
-    for (const stat of stats)
-      values[stat] = sheetValue(stat, withExtras(sourcesOf(stat), stat, extras), exact);
-    return values;
-  };
-}
-
 /** Sums up the unit once, and tells what it gives to each stat. */
-export function unitSources(input: CombatStatsInput): SourcesOf {
+function unitSources(input: CombatStatsInput): (stat: SheetStat) => Sources {
   const level = MODE_RULES[input.mode].fixedLevel ?? 1;
   const favor = new Map<string, number>();
   for (const step of input.favorStatsPerLevel ?? []) {
@@ -161,6 +146,7 @@ export function unitSources(input: CombatStatsInput): SourcesOf {
     const route = PASSIVE_STAT_ROUTES.get(type);
     if (route) add(route.kind === 'rate' ? primary : passive, route.stat, value / 10_000);
   }
+  for (const stat of BASE_STAT_KEYS) add(primary, stat, input.extraRate?.[stat] ?? 0);
 
   const reso = new Map<string, number>();
   const resoFlat = new Map<string, number>();
@@ -174,7 +160,7 @@ export function unitSources(input: CombatStatsInput): SourcesOf {
   }
 
   const tactics = tacticalAnalysisBonus(input.ta, input.element, input.characterClass);
-  const sourcesOf: SourcesOf = (stat) => ({
+  return (stat) => ({
     base: input.stats[stat] ?? 0,
     perLevel: input.perLevel[stat] ?? 0,
     ordinary: Math.min(level, STARLINK_LEVEL) - 1,
@@ -185,18 +171,10 @@ export function unitSources(input: CombatStatsInput): SourcesOf {
     reso: reso.get(stat) ?? 0,
     resoFlat: resoFlat.get(stat) ?? 0,
     favor: favor.get(stat) ?? 0,
-    equip: 0,
+    equip: input.extraFlat?.[stat] ?? 0,
     ta: isBaseStat(stat) ? tactics[stat] : 0,
     passive: passive.get(stat) ?? 0,
   });
-  const known = new Map<SheetStat, Sources>();
-  return (stat) => known.getOrInsertComputed(stat, sourcesOf);
-}
-
-/** The same sources with the extras among them. */
-function withExtras(sources: Sources, stat: SheetStat, { extraFlat, extraRate }: Extras): Sources {
-  const rate = isBaseStat(stat) ? (extraRate?.[stat] ?? 0) : 0;
-  return { ...sources, primary: sources.primary + rate, equip: extraFlat?.[stat] ?? 0 };
 }
 
 function add(sums: Map<string, number>, key: string, value: number): void {
@@ -233,51 +211,37 @@ function flatOf({ resoFlat, favor, equip, ta, passive }: StatBreakdown): number 
   return resoFlat + favor + equip + ta + passive;
 }
 
-function sheetValue(stat: SheetStat, sources: Sources, exact: ExactScales): number {
-  if (isBaseStat(stat)) return exactValue(sources, exact);
-  if (stat === 'spd') return exactValue(sources, EXACT_FULL_SCALES);
+function sheetValue(stat: SheetStat, sources: Sources, scales: SourceScales): number {
+  if (isBaseStat(stat)) return exactValue(sources, scales);
+  if (stat === 'spd') return exactValue(sources, FULL_SCALES);
   const full = breakdownOf(sources, FULL_SCALES);
   return capped(stat, rated(full) + flatOf(full));
 }
 
-/** Scales in twentieths, which hold them exactly. */
-type ExactScales = Readonly<Record<keyof SourceScales, bigint>>;
-
-function exactScales({ stat, starLink, stellar, equip, tactics }: SourceScales): ExactScales {
-  return {
-    stat: twentieths(stat),
-    starLink: twentieths(starLink),
-    stellar: twentieths(stellar),
-    equip: twentieths(equip),
-    tactics: twentieths(tactics),
-  };
-}
-
-function twentieths(scale: number): bigint {
-  return BigInt(Math.round(scale * 20));
-}
-
-const EXACT_FULL_SCALES = exactScales(FULL_SCALES);
-
 /** The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. */
-function exactValue(sources: Sources, scales: ExactScales): number {
+function exactValue(sources: Sources, scales: SourceScales): number {
   const perLevel = quantInt(sources.perLevel);
   const growth = perLevel * BigInt(sources.ordinary);
   const starLink = perLevel * BigInt(sources.beyond) + quantInt(sources.jumps);
   const core =
     quantInt(sources.base) * 20n +
-    growth * scales.stat +
-    starLink * scales.starLink +
-    quantInt(sources.archive) * scales.stellar;
+    growth * twentieths(scales.stat) +
+    starLink * twentieths(scales.starLink) +
+    quantInt(sources.archive) * twentieths(scales.stellar);
   const flat =
-    quantInt(sources.favor) * scales.stat +
-    quantInt(sources.equip) * scales.equip +
-    quantInt(sources.ta) * scales.tactics;
+    quantInt(sources.favor) * twentieths(scales.stat) +
+    quantInt(sources.equip) * twentieths(scales.equip) +
+    quantInt(sources.ta) * twentieths(scales.tactics);
   const primary = MILLION + quantRate(sources.primary);
   const reso = MILLION + quantRate(sources.reso);
-  const resoFlat = quantInt(sources.resoFlat) * scales.stat;
+  const resoFlat = quantInt(sources.resoFlat) * twentieths(scales.stat);
   const total = core * primary * reso + resoFlat * primary * MILLION + flat * MILLION * MILLION;
   return Number(floorDiv(total, 20n * MILLION * MILLION));
+}
+
+/** A scale in twentieths, which hold every one exactly. */
+function twentieths(scale: number): bigint {
+  return BigInt(Math.round(scale * 20));
 }
 
 function capped(stat: SheetStat, value: number): number {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { attributeModifier, averageHit, type ChainHit, computeDamage, type DamageInput } from './damage.ts';
+import { attributeModifier, type ChainHit, computeDamage, type DamageInput } from './damage.ts';
 
 const hit: DamageInput = {
   atk: 717,
@@ -31,18 +31,6 @@ test('speed alone deals nothing, and any other hit at least 1', () => {
   expect(nothing).toMatchObject({ hasDamage: false, nonCrit: { mid: 0, min: 0, max: 0 } });
   expect(damageOf({ atk: 1, hitCount: 9 }).nonCrit).toEqual({ mid: 1, min: 1, max: 1 });
   expect(damageOf({ skillLevelDmgBonus: -3 }).nonCrit).toEqual({ mid: 1, min: 1, max: 1 });
-});
-
-test.each<Partial<DamageInput>>([
-  {},
-  { critRate: 1.3, targetCritEvade: 0.4, isCounter: true },
-  { hitCount: 4, defPen: 0.3, damageFactor: { atk: 4000, hp: 200, def: 0, spd: 500 }, hp: 3000, spd: 130 },
-  { skillLevelDmgBonus: -3 },
-  { atk: 0 },
-])('on average a hit is as often critical as its rate says: %j', (changes) => {
-  const { nonCrit, crit, critRate } = damageOf(changes);
-  const average = nonCrit.mid * (1 - critRate) + crit.mid * critRate;
-  expect(averageHit({ ...hit, ...changes })).toBe(average);
 });
 
 test.each<[string, Partial<DamageInput>, object]>([

@@ -202,7 +202,7 @@ function clamp(value: number, highest = 1): number {
   return Math.min(highest, Math.max(0, value));
 }
 
-/** All that can be told of one hit. The window asks `averageHit` alone, which values gear by many hits. */
+/** All that can be told of one hit. So far the window asks only for the plain hits that value gear. */
 export function computeDamage(input: DamageInput): DamageResult {
   const settled = settle(input);
   const { stats, mults, factor, hitCount, levelBonus, boost, defPen, share } = settled;
@@ -255,17 +255,6 @@ export function computeDamage(input: DamageInput): DamageResult {
       damageShare: share,
     },
   };
-}
-
-/** What a hit deals at the middle roll, averaged over critical hits and others. */
-export function averageHit(input: DamageInput): number {
-  const settled = settle(input);
-  const { normal, critRate, critDamage } = modifiersOf(input, settled);
-  const damage = exactHit(settled);
-  return (
-    damageAt(damage(normal), ROLL_UNIT) * (1 - critRate) +
-    damageAt(damage(normal + critDamage), ROLL_UNIT) * critRate
-  );
 }
 
 /** What makes a hit stronger or weaker besides the stats and DEF. */

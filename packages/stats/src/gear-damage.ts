@@ -1,13 +1,9 @@
 // Values gear by its substats: how much more damage the unit deals with them than without.
 import { statCatalog } from './catalog.ts';
-import { valuesByExtras } from './combat-stats.ts';
-import { reconstructRanked, sumUp } from './ranked-sheet.ts';
-import { type RotationSkill, rotationDamage, rotationSkills, statsBehind } from './skill-rotation.ts';
+import { reconstructRanked } from './ranked-sheet.ts';
+import { type RotationSkill, rotationDamage, rotationSkills } from './skill-rotation.ts';
 import type {
-  CalculationMode,
-  Contribution,
   GearDamageReadout,
-  RankedSheet,
   ReadoutCode,
   SheetPiece,
   SheetUnit,
@@ -15,9 +11,6 @@ import type {
   StatCatalog,
   StatRecord,
 } from './types.ts';
-
-/** Whose substats are left out of a sheet: nobody's, every piece's, or those of the piece at an index. */
-type Removal = 'none' | 'all' | number;
 
 const CALCULATION_MODE = 'ranked';
 
@@ -33,38 +26,11 @@ const REASONS: Readonly<Record<Exclude<ReadoutCode, 'sheet-held'>, string>> = {
   'no-damage': 'The damage model yields no damage for this build, so the substats cannot be valued.',
 };
 
-/** The gains as fractions; null when there is nothing to compare. `pieces` tells which pieces have substats. */
-function computeGearDamage(input: {
-  sheet: (remove: Removal) => StatRecord | null;
-  pieces: readonly boolean[];
-  skills: readonly RotationSkill[];
-  mode: CalculationMode;
-}): { unit: number; pieces: (number | null)[] } | null {
-  const { sheet, pieces, skills, mode } = input;
-  if (skills.length === 0 || !pieces.includes(true)) return null;
-  const damageWithout = (remove: Removal) => {
-    const values = sheet(remove);
-    return values && rotationDamage(values, skills, mode);
-  };
-  const full = damageWithout('none');
-  const mainsOnly = damageWithout('all');
-  if (full === null || mainsOnly === null) return null;
-  const gainOver = (without: number) => Math.max(0, full / without - 1);
-  return {
-    unit: gainOver(mainsOnly),
-    pieces: pieces.map((hasSubstats, index) => {
-      const without = hasSubstats ? damageWithout(index) : null;
-      return without === null ? null : gainOver(without);
-    }),
-  };
-}
-
 export function gearDamageReadout(
   unit: SheetUnit,
   mode: string | null,
   facts: readonly SkillDamageFact[],
   catalog: StatCatalog = statCatalog,
-  full: RankedSheet = reconstructRanked(unit, mode, catalog),
 ): GearDamageReadout {
   const skills = rotationSkills(facts);
   const readout: GearDamageReadout = {
@@ -84,12 +50,11 @@ export function gearDamageReadout(
   if (facts.length === 0) return unavailable('no-skill-facts');
   if (skills.length === 0) return unavailable('no-damaging-skill');
   if (unit.equipment.length === 0) return unavailable('no-equipment');
-  const pieces = unit.equipment.map(pieceHasSubstats);
-  if (!pieces.includes(true)) return unavailable('no-substat-lines');
+  if (!unit.equipment.some(pieceHasSubstats)) return unavailable('no-substat-lines');
 
-  const { build } = full;
-  if (build === null) {
-    const hold = full.issues[0];
+  const { issues, result } = reconstructRanked(unit, mode, catalog);
+  if (result === null) {
+    const hold = issues[0];
     if (hold === undefined) return unavailable('sheet-held-silent');
     return {
       ...readout,
@@ -98,23 +63,35 @@ export function gearDamageReadout(
       hold,
     };
   }
-  // A sheet that passes with its substats passes without them, so only its values change.
-  const stats = statsBehind(skills);
-  const valuesOf = valuesByExtras(CALCULATION_MODE, build.sourcesOf, stats);
-  const contributions = build.contributions.filter(({ stat }) => stats.includes(stat));
-  const sheet = (remove: Removal) => valuesOf(sumUp(withoutSubstats(contributions, remove)));
-  const gains = computeGearDamage({ sheet, pieces, skills, mode: CALCULATION_MODE });
+  // A sheet that passes every check with its substats passes without them.
+  const valuesWith = (equipment: SheetPiece[]) =>
+    reconstructRanked({ ...unit, equipment }, mode, catalog).result!.values;
+  const gains = computeGearDamage(unit.equipment, valuesWith, skills);
   return gains ? { ...readout, ...gains } : unavailable('no-damage');
+}
+
+/** The gains as fractions; null when the skills deal no damage. */
+function computeGearDamage(
+  equipment: readonly SheetPiece[],
+  valuesWith: (equipment: SheetPiece[]) => StatRecord,
+  skills: readonly RotationSkill[],
+): Pick<GearDamageReadout, 'unit' | 'pieces'> | null {
+  const damageWithout = (isBare: (index: number) => boolean) => {
+    const left = equipment.map((piece, index) => (isBare(index) ? { ...piece, substats: [] } : piece));
+    return rotationDamage(valuesWith(left), skills, CALCULATION_MODE);
+  };
+  const full = damageWithout(() => false);
+  const mainsOnly = damageWithout(() => true);
+  if (full === null || mainsOnly === null) return null;
+  const gainOver = (without: number | null) => (without === null ? null : Math.max(0, full / without - 1));
+  return {
+    unit: gainOver(mainsOnly),
+    pieces: equipment.map((piece, place) =>
+      pieceHasSubstats(piece) ? gainOver(damageWithout((index) => index === place)) : null,
+    ),
+  };
 }
 
 function pieceHasSubstats({ substats }: SheetPiece): boolean {
   return substats.some(({ stat_id, value_raw }) => stat_id !== null && value_raw !== null && value_raw > 0);
-}
-
-/** What is left with the substats of all pieces, or of one, taken off. */
-function withoutSubstats(contributions: readonly Contribution[], remove: Removal): readonly Contribution[] {
-  if (remove === 'none') return contributions;
-  return contributions.filter(({ substatOf }) =>
-    remove === 'all' ? substatOf === null : substatOf !== remove,
-  );
 }

@@ -2,14 +2,13 @@
 // catalog leaves open adds its sentence, and a sheet with any sentence has no figures.
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
-import { computeCombatStats, type Extras, unitSources, ZERO_STATS, ZERO_TRIPLE } from './combat-stats.ts';
+import { computeCombatStats, ZERO_TRIPLE } from './combat-stats.ts';
 import { type IssueCode, issueText, unsupportedContribution } from './sheet-holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET } from './stat-keys.ts';
 import type {
   BaseTriple,
   CombatStatsInput,
-  Contribution,
   FavorLevel,
   RankedSheet,
   SheetPiece,
@@ -18,6 +17,7 @@ import type {
   StatCatalog,
   StatCharacter,
   StatEvidence,
+  StatRecord,
 } from './types.ts';
 import { INT32_MAX, INT32_MIN, inRange } from './values.ts';
 
@@ -28,7 +28,7 @@ const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes'
 /** The most that a gear line or a channel of the account vector can hold. */
 export const RAW_MAX = 10_000_000;
 
-const RANKED_LEVEL = 200;
+export const RANKED_LEVEL = 200;
 const RANKED_RESONANCE = 10;
 const SIGIL_MAX = 7;
 
@@ -61,10 +61,11 @@ const GEAR_STATS: ReadonlyMap<number | null, { key: string; divisor: number }> =
 export const CHANNEL = { hp: 0, atk: 2, def: 3, hpRate: 12, atkRate: 14, defRate: 15 } as const;
 const VECTOR_CHANNELS: readonly number[] = Object.values(CHANNEL);
 
-/** Collects the sentences of a sheet, each once, and what its gear, sets and potentials add. */
+/** Collects the sentences of a sheet, each once, and sums up what gear, sets, potentials, account and Journey add. */
 class Findings {
   readonly issues = new Set<string>();
-  readonly contributions: Contribution[] = [];
+  readonly extraFlat: StatRecord = {};
+  readonly extraRate: BaseTriple = { ...ZERO_TRIPLE };
 
   raise(code: IssueCode): void {
     this.issues.add(issueText(code));
@@ -75,10 +76,10 @@ class Findings {
     if (!condition) this.raise(code);
   }
 
-  contribute(key: string, value: number, substatOf: number | null = null): void {
+  contribute(key: string, value: number): void {
     const target = RATE_TARGET.get(key);
-    if (target) this.contributions.push({ stat: target, isRate: true, value, substatOf });
-    else if (isSheetStat(key)) this.contributions.push({ stat: key, isRate: false, value, substatOf });
+    if (target) this.extraRate[target] += value;
+    else if (isSheetStat(key)) this.extraFlat[key] = (this.extraFlat[key] ?? 0) + value;
     else this.issues.add(unsupportedContribution(key));
   }
 }
@@ -94,7 +95,6 @@ export function reconstructRanked(
     revision: catalog.revision,
     issues: [],
     result: null,
-    build: null,
     accountRates: null,
     completedSets: 0,
     combatPotentials: 0,
@@ -117,14 +117,7 @@ export function reconstructRanked(
   sheet.issues = [...findings.issues];
   if (sheet.issues.length > 0 || !journey || !sheet.accountRates) return sheet;
   const input = buildInput(unit, { character, favor, journey, rates: sheet.accountRates }, findings);
-  const sourcesOf = unitSources(input);
-  const { contributions } = findings;
-  return {
-    ...sheet,
-    status: 'candidate',
-    result: computeCombatStats(input, sourcesOf),
-    build: { sourcesOf, contributions },
-  };
+  return { ...sheet, status: 'candidate', result: computeCombatStats(input) };
 }
 
 function checkProgression(
@@ -146,6 +139,7 @@ function checkProgression(
   );
 }
 
+/** Of a stored unit only the vector and the number of pieces can be wrong; a record document may lack all of it. */
 function checkEvidence(evidence: StatEvidence | null, findings: Findings): void {
   findings.require(
     evidence?.version === 1 &&
@@ -181,7 +175,7 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
   const slots = new Set(equipment.map((piece) => piece.slot));
   findings.require(equipment.length === 6 && EQUIPMENT_SLOTS.every((slot) => slots.has(slot)), 'six-slots');
   const worn = new Map<number, number>();
-  for (const [index, piece] of equipment.entries()) {
+  for (const piece of equipment) {
     const setId = catalog.equipment.items[`${piece.template_id}`];
     const set = setEntry(catalog, setId);
     if (set && setId === piece.set.id && set.needParts === piece.set.pieces_required) {
@@ -189,8 +183,7 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
     } else {
       findings.raise('set-mapping');
     }
-    countLine(piece.main_stat, null, findings);
-    for (const substat of piece.substats) countLine(substat, index, findings);
+    for (const line of [piece.main_stat, ...piece.substats]) countLine(line, findings);
   }
   let completed = 0;
   for (const [setId, pieces] of [...worn].sort(([a], [b]) => a - b)) {
@@ -203,17 +196,10 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
   return completed;
 }
 
-function countLine(
-  { stat_id, value_raw }: SheetStatLine,
-  substatOf: number | null,
-  findings: Findings,
-): void {
+function countLine({ stat_id, value_raw }: SheetStatLine, findings: Findings): void {
   const stat = GEAR_STATS.get(stat_id);
-  if (stat && inRange(value_raw, 0, RAW_MAX)) {
-    findings.contribute(stat.key, value_raw / stat.divisor, substatOf);
-  } else {
-    findings.raise('gear-stat');
-  }
+  if (stat && inRange(value_raw, 0, RAW_MAX)) findings.contribute(stat.key, value_raw / stat.divisor);
+  else findings.raise('gear-stat');
 }
 
 /** Counts in the potentials, and tells how many of them also act in battle. */
@@ -270,7 +256,8 @@ function buildInput(
       hp: Math.floor(vitality! * 6 * journey.hp),
       def: Math.floor(endurance! * 0.5 * journey.def),
     },
-    ...sumUp(findings.contributions),
+    extraFlat: findings.extraFlat,
+    extraRate: findings.extraRate,
     ta: { champion: ZERO_TRIPLE, arcana: ZERO_TRIPLE, elements: {}, classes: {} },
     element: character.element,
     characterClass: character.class,
@@ -280,12 +267,4 @@ function buildInput(
     facility: 0,
     mode: 'ranked',
   };
-}
-
-/** Sums contributions up in their order, as the last digit of a sum hangs on it. */
-export function sumUp(contributions: readonly Contribution[]): Extras {
-  const extraFlat = { ...ZERO_STATS };
-  const extraRate = { ...ZERO_STATS };
-  for (const { stat, isRate, value } of contributions) (isRate ? extraRate : extraFlat)[stat] += value;
-  return { extraFlat, extraRate };
 }

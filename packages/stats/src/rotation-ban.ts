@@ -1,11 +1,5 @@
 // What the week's rotation-ban list takes from a unit's ranked sheet.
-import {
-  RANKED_TIER_TABLE,
-  rotationApplies,
-  type TierBracket,
-  type TierTable,
-  tierForRating,
-} from './tier-table.ts';
+import { RANKED_TIER_TABLE, type TierBracket, type TierTable, tierForRating } from './tier-table.ts';
 import type { RankedSheet, SheetStat } from './types.ts';
 
 type PenaltyStat = Exclude<SheetStat, 'crit_rate' | 'crit_dmg'>;
@@ -24,6 +18,7 @@ interface RotationPenalty {
   stackRate: number;
   totalRate: number;
   figures: PenaltyFigure[];
+  /** The same figures by stat. */
   baseline: Record<PenaltyStat, number>;
   adjusted: Record<PenaltyStat, number>;
   note: string;
@@ -44,7 +39,7 @@ export interface RotationLayer {
   applies: boolean;
   penalty: RotationPenalty | null;
   code: RotationCode;
-  /** Empty when the penalty applies. */
+  /** In English, empty when the penalty applies; the page words the code. */
   reason: string;
 }
 
@@ -98,9 +93,8 @@ export function rotationLayer(
   sheet: RankedSheet,
   input: { level: number | null; rating: number | null; table: TierTable | null },
 ): RotationLayer {
-  const { level, rating } = input;
-  const table = input.table ?? RANKED_TIER_TABLE;
-  const tier = tierForRating(rating, table);
+  const { level, rating, table } = input;
+  const tier = tierForRating(rating, table ?? RANKED_TIER_TABLE);
   const spared = (code: RotationCode, reason: string): RotationLayer => ({
     level,
     tier,
@@ -128,7 +122,7 @@ export function rotationLayer(
       'No rating is known for this player, so the tier that gates the penalty is unknown.',
     );
   }
-  if (!rotationApplies(tier, table)) {
+  if (!tier.rotationBan) {
     return spared(
       'below-tier',
       `The penalty applies from Platinum; this player's rating puts them in ${tier.tier}.`,

@@ -2,8 +2,8 @@
 import type { SheetFigure, SheetJourneyRow, SheetLedgerRow, SheetPotentialRow } from '@orvane/shared';
 import { statCatalog } from './catalog.ts';
 import { knowsPotential, potentialEntry } from './catalog-entries.ts';
-import { MODE_RULES, type SourceScales, starLinkJumps } from './combat-stats.ts';
-import { CHANNEL, RAW_MAX } from './ranked-sheet.ts';
+import { MODE_RULES, starLinkJumps } from './combat-stats.ts';
+import { CHANNEL, RANKED_LEVEL, RAW_MAX } from './ranked-sheet.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isBaseStat, JOURNEY_KEYS, JOURNEY_MAX, STAT_KEYS } from './stat-keys.ts';
 import type {
@@ -29,11 +29,7 @@ export interface PotentialRow extends Pick<SheetPotentialRow, PotentialFacts> {
 
 const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
 
-const RANKED_SCALES: SourceScales = MODE_RULES.ranked.scales;
-const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel ?? 1;
-const STAR_LINK_FIRST_JUMP = Math.min(...starLinkJumps.map((jump) => jump.level));
-/** Known only while the level of ranked play lies below every jump. */
-const STAR_LINK_UNSCALED = RANKED_FIXED_LEVEL < STAR_LINK_FIRST_JUMP ? 0 : null;
+const RANKED_SCALES = MODE_RULES.ranked.scales;
 
 /** What doubles may lack to a whole number; the finest step between two true values is ten times as much. */
 const DOUBLE_SLACK = 1e-9;
@@ -48,12 +44,7 @@ interface LedgerSource {
 
 const CORE_SOURCES: readonly LedgerSource[] = [
   { key: 'base', label: 'Level-1 base', kind: 'flat', scale: 1 },
-  {
-    key: 'level',
-    label: `Level growth to Lv ${RANKED_FIXED_LEVEL}`,
-    kind: 'flat',
-    scale: RANKED_SCALES.stat,
-  },
+  { key: 'level', label: `Level growth to Lv ${RANKED_LEVEL}`, kind: 'flat', scale: RANKED_SCALES.stat },
   { key: 'archive', label: 'Journey (Stellar Archive)', kind: 'flat', scale: RANKED_SCALES.stellar },
 ];
 
@@ -70,10 +61,10 @@ const STAR_LINK_ROW: SheetLedgerRow = {
   key: 'starLink',
   label: 'Star Link growth',
   kind: 'flat',
-  unscaled: STAR_LINK_UNSCALED,
+  unscaled: 0,
   ranked: 0,
   scale: RANKED_SCALES.starLink,
-  note: `Ranked pins level ${RANKED_FIXED_LEVEL}; the first Star Link jump point is level ${STAR_LINK_FIRST_JUMP}, and ranked scales Star Link growth by ×0 regardless.`,
+  note: `Ranked pins level ${RANKED_LEVEL}; the first Star Link jump point is level ${starLinkJumps[0]!.level}, and ranked scales Star Link growth by ×0 regardless.`,
 };
 
 const TOTAL_NOTE =
@@ -139,7 +130,7 @@ export function contributionLedger(result: CombatStatsResult, stat: BaseStat): S
       scale: null,
     },
     ...OTHER_SOURCES.map(sourceRow),
-    { ...STAR_LINK_ROW },
+    STAR_LINK_ROW,
     {
       key: 'total',
       label: 'TOTAL',

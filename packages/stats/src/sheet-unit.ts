@@ -8,24 +8,10 @@ import { INT32_MAX, INT32_MIN, integer, number } from './values.ts';
 /** How many stats the account vector covers. */
 export const VECTOR_LENGTH = 93;
 
-const EMPTY_LINE: Readonly<SheetStatLine> = {
-  stat_id: null,
-  stat: null,
-  name: null,
-  value: null,
-  value_raw: null,
-  unit: null,
-};
-
-interface SheetUnitOptions {
-  catalog?: StatCatalog;
-  /** The number of pieces that complete a set; from the catalog unless given. */
-  setPieces?: (setId: number) => number | null;
-}
-
-export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptions = {}): SheetUnit {
-  const { catalog = statCatalog } = options;
-  const { setPieces = (setId) => setEntry(catalog, setId)?.needParts ?? null } = options;
+export function unitFromDetail(
+  detail: StoredUnitDetail,
+  { catalog = statCatalog }: { catalog?: StatCatalog } = {},
+): SheetUnit {
   const vector = validVector(detail.statVector);
   const { journey } = detail;
   return {
@@ -52,7 +38,7 @@ export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptio
       potential_id: integer(potentialId),
       level: integer(level),
     })),
-    equipment: detail.equipment.map((piece) => sheetPiece(piece, setPieces)),
+    equipment: detail.equipment.map((piece) => sheetPiece(piece, catalog)),
     stat_evidence: {
       version: 1,
       mapping_status: 'unverified',
@@ -66,8 +52,7 @@ export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptio
   };
 }
 
-function sheetPiece(piece: GearLine, setPieces: (setId: number) => number | null): SheetPiece {
-  const pieces = piece.setId === null ? null : setPieces(piece.setId);
+function sheetPiece(piece: GearLine, catalog: StatCatalog): SheetPiece {
   return {
     template_id: integer(piece.templateId, 1),
     name: piece.name,
@@ -75,20 +60,24 @@ function sheetPiece(piece: GearLine, setPieces: (setId: number) => number | null
     family: null,
     grade: null,
     level: integer(piece.level),
-    set: { id: integer(piece.setId), name: null, pieces_required: integer(pieces, 1, 6) },
+    set: {
+      id: integer(piece.setId),
+      name: null,
+      pieces_required: integer(setEntry(catalog, piece.setId)?.needParts, 1, 6),
+    },
     main_stat: lineToStat(piece.mainStat),
     substats: piece.substats.map(lineToStat),
   };
 }
 
 function lineToStat(line: StatLine | null): SheetStatLine {
-  if (line === null) return { ...EMPTY_LINE };
   return {
-    ...EMPTY_LINE,
-    stat_id: integer(line.statId),
-    stat: line.stat,
-    value: number(line.value),
-    value_raw: number(line.valueRaw),
+    stat_id: integer(line?.statId),
+    stat: line?.stat ?? null,
+    name: null,
+    value: number(line?.value),
+    value_raw: number(line?.valueRaw),
+    unit: null,
   };
 }
 

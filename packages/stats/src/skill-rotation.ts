@@ -1,15 +1,15 @@
 // Weighs a Champion's damaging skills by their cooldown into one expected damage figure.
 import { isPvpMode } from './combat-stats.ts';
-import { averageHit, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
-import type { CalculationMode, DamageFactor, SheetStat, SkillDamageFact, StatRecord } from './types.ts';
+import { computeDamage, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
+import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from './types.ts';
 
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
-  target?: string;
-  cooltime?: number;
+  target: string | null;
+  cooltime: number;
   factor: DamageFactor;
   /** In percent, from skill level 1 on. */
-  dmgBonusByIndex: number[];
+  dmgBonusByIndex: readonly number[];
   level: number | null;
 }
 
@@ -18,8 +18,6 @@ const SLOT_TYPE: ReadonlyMap<string, RotationSkill['type']> = new Map([
   ['special', 'special'],
   ['hyper', 'ultimate'],
 ]);
-
-const ATTACK_STATS: readonly (keyof DamageFactor)[] = ['atk', 'hp', 'def', 'spd'];
 
 /** The skill level that is assumed when none was captured. */
 const DEFAULT_SKILL_LEVEL = 7;
@@ -32,26 +30,13 @@ export function rotationSkills(facts: readonly SkillDamageFact[]): RotationSkill
   return facts.flatMap(({ slot, factor, target, cooldown, dmgBonusByLevel, level }) => {
     const type = SLOT_TYPE.get(slot);
     if (!type || !Object.values(factor).some((rate) => rate > 0)) return [];
-    const skill: RotationSkill = {
-      type,
-      cooltime: cooldown,
-      factor: { ...factor },
-      dmgBonusByIndex: [...dmgBonusByLevel],
-      level,
-    };
-    return [target === null ? skill : { ...skill, target }];
+    return [{ type, target, cooltime: cooldown, factor, dmgBonusByIndex: dmgBonusByLevel, level }];
   });
-}
-
-/** The stats that the damage of the skills hangs on. */
-export function statsBehind(skills: readonly RotationSkill[]): SheetStat[] {
-  const scaled = ATTACK_STATS.filter((stat) => skills.some(({ factor }) => factor[stat] > 0));
-  return [...scaled, 'crit_rate', 'crit_dmg'];
 }
 
 /** How often each skill is used: the basic skills share the turns that the others leave. */
 export function rotationWeights(skills: readonly RotationSkill[]): number[] {
-  const weights = skills.map(({ type, cooltime = 0 }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
+  const weights = skills.map(({ type, cooltime }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
   const left = Math.max(0, 1 - weights.reduce((sum, weight) => sum + weight, 0));
   const basics = skills.filter(({ type }) => type === 'basic').length;
   const shared = weights.map((weight, index) => (skills[index]!.type === 'basic' ? left / basics : weight));
@@ -68,7 +53,7 @@ export function rotationDamage(
   const { atk = 0, hp = 0, def = 0, spd = 0, crit_rate = 0, crit_dmg = 0 } = sheet;
   let total = 0;
   for (const [index, skill] of skills.entries()) {
-    const damage = averageHit({
+    const { nonCrit, crit, critRate } = computeDamage({
       atk,
       hp,
       def,
@@ -77,19 +62,19 @@ export function rotationDamage(
       critDamage: crit_dmg,
       damageFactor: skill.factor,
       hitCount: skill.target === 'enemy_all' ? ENEMIES : 1,
-      skillLevelDmgBonus: (skill.dmgBonusByIndex[levelIndex(skill)] ?? 0) / 100,
+      skillLevelDmgBonus: levelBonus(skill),
       isCounter: skill.target === 'react_enemy_target',
       ...targetDefFor(mode),
     });
-    total += weights[index]! * damage;
+    total += weights[index]! * (nonCrit.mid * (1 - critRate) + crit.mid * critRate);
   }
   return total > 0 ? total : null;
 }
 
-function levelIndex({ level, dmgBonusByIndex }: RotationSkill): number {
-  const last = Math.max(0, dmgBonusByIndex.length - 1);
-  const known = level !== null && Number.isFinite(level);
-  return known ? Math.min(last, Math.max(0, Math.round(level) - 1)) : Math.min(last, DEFAULT_SKILL_LEVEL - 1);
+/** A level above the last one known has the last bonus. */
+function levelBonus({ level, dmgBonusByIndex }: RotationSkill): number {
+  const known = Math.min(dmgBonusByIndex.length, Math.max(1, level ?? DEFAULT_SKILL_LEVEL));
+  return (dmgBonusByIndex[known - 1] ?? 0) / 100;
 }
 
 /** The DEF of the usual target, and the constant that it is measured against. */

@@ -175,7 +175,10 @@ export interface StatEvidence {
   issues: string[];
 }
 
-/** One unit's build as it was captured; whatever was not, or was out of range, is null. */
+/**
+ * One unit's build in the form that a match's record document has. The store keeps only a part of that: the rest is
+ * always null, as is whatever was not captured or was out of range.
+ */
 export interface SheetUnit {
   template_id: number | null;
   name: string | null;
@@ -195,45 +198,6 @@ export interface SheetUnit {
   stat_evidence: StatEvidence | null;
 }
 
-/** What a line of gear, a set, a potential, the account or the Journey adds to a stat. */
-export interface Contribution {
-  stat: SheetStat;
-  /** It raises the stat's rate, not its points. */
-  isRate: boolean;
-  value: number;
-  /** The place of the piece that has it as a substat; null for anything else. */
-  substatOf: number | null;
-}
-
-/** Everything that makes up one stat, unscaled. */
-export interface Sources {
-  base: number;
-  perLevel: number;
-  /** The levels above the first, up to the one at which Star Link starts and beyond it. */
-  ordinary: number;
-  beyond: number;
-  /** What the Star Link jumps up to the unit's level add. */
-  jumps: number;
-  archive: number;
-  primary: number;
-  reso: number;
-  /** Before the primary rate. */
-  resoFlat: number;
-  favor: number;
-  equip: number;
-  ta: number;
-  passive: number;
-}
-
-/** What makes up a stat of a unit without any extras. */
-export type SourcesOf = (stat: SheetStat) => Sources;
-
-interface RankedBuild {
-  sourcesOf: SourcesOf;
-  /** What the result's extras are the sums of. */
-  contributions: readonly Contribution[];
-}
-
 export interface RankedSheet {
   /** "incomplete": held, without figures. */
   status: 'incomplete' | 'candidate';
@@ -242,8 +206,6 @@ export interface RankedSheet {
   /** Why it is held: fixed English sentences, each once. */
   issues: string[];
   result: CombatStatsResult | null;
-  /** What the result was worked out from; null without one. */
-  build: RankedBuild | null;
   /** In units of 1/10000. */
   accountRates: BaseTriple | null;
   completedSets: number;
@@ -282,11 +244,13 @@ export interface GearDamageReadout {
   unit: number | null;
   /** By piece of equipment; null for one without substats. */
   pieces: (number | null)[];
+  /** In English; the page words the code. */
   unavailable: string | null;
   unavailableCode: ReadoutCode | null;
   /** The sheet's first issue, when that is the reason. */
   hold: string | null;
   /** How many skills the rotation has. */
   skills: number;
+  /** What it was worked out for, whatever the match's own mode. */
   mode: 'ranked';
 }

@@ -13,7 +13,7 @@ import { localeTerms } from './game-terms.ts';
 import { plainText } from './rich-text.ts';
 import { builtInMark, marksOf } from './tier-marks.ts';
 import { sharedNames, titledName } from './unit-names.ts';
-import type { CatalogView, PotentialEffect, UnitView } from './view-types.ts';
+import type { CatalogView, PotentialEffect } from './view-types.ts';
 
 /** The picture behind a potential's, by its icon category. */
 const POTENTIAL_BACKGROUND: ReadonlyMap<string | null, string> = new Map([
@@ -51,20 +51,20 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       portraitMedium: icon('unit-medium', id),
       portraitLarge: icon('unit-portrait', id),
       skills: entry.skills,
-    } satisfies UnitView;
+    };
   });
 
   const set: CatalogView['set'] = once((id) => {
     const entry = catalog?.set(id);
     if (!entry) return null;
     const { displayName, displayDesc, needParts } = entry;
-    const [firstLine = null] = displayDesc?.split('\n', 1) ?? [];
     return {
       id: entry.id,
       name: displayName,
       pieces: needParts,
       icon: icon('set', entry.id),
-      desc: plainText(firstLine),
+      // The lines below the first tell how many pieces complete the set.
+      desc: plainText(displayDesc?.split('\n')[0] ?? null),
     };
   });
 
@@ -152,33 +152,26 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       };
     },
 
-    capabilitiesPresent: (catalog?.capabilitiesSource() ?? null) !== null,
+    capabilitiesPresent: Boolean(catalog?.capabilitiesSource()),
     capabilities: once((unitId) => catalog?.capabilities(unitId) ?? null),
     capabilityNeeds: () => catalog?.capabilityNeeds() ?? [],
     capabilityStatus: (buffStrId) => catalog?.capabilityStatus(buffStrId) ?? null,
 
-    tierMarks: () => marks.map((mark) => ({ ...mark })),
-    tierFor(rating) {
-      const mark = rating === null ? null : findTier(marks, rating);
-      return mark && { ...mark };
-    },
-    markOf(bracket) {
-      if (bracket === null) return null;
-      const mark = marksByFloor.get(bracket.scoreMin);
-      return mark ? { ...mark } : builtInMark(bracket);
-    },
+    tierMarks: () => marks,
+    tierFor: (rating) => (rating === null ? null : findTier(marks, rating)),
+    markOf: (bracket) => bracket && (marksByFloor.get(bracket.scoreMin) ?? builtInMark(bracket)),
 
     terms: (ui) => (catalog ? localeTerms(catalog.strings, catalog.locale, ui) : NO_TERMS),
-    info: () => ({
-      ...buildInfo(catalog),
-      art: catalogArt(catalog),
-    }),
+    info: () => infoOf(catalog),
     withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
   };
   return view;
 }
 
-/** Keeps what the catalog knows of a thing, as matches name the same few hundred over and over. What it lacks is not kept. */
+/**
+ * Keeps what the catalog knows of a thing, as matches name the same few hundred over and over. What it lacks is not kept:
+ * a crafted capture may name any number of things.
+ */
 function once<Key, Answer>(look: (key: Key) => Answer | null): (key: Key) => Answer | null {
   const known = new Map<Key, Answer>();
   return (key) => {
@@ -198,7 +191,7 @@ function effectAt(
   { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
   level: number | null,
 ): PotentialEffect | null {
-  const reached = displayLevels.filter((row) => level !== null && level > 0 && row.level <= level);
+  const reached = displayLevels.filter((row) => level !== null && row.level <= level);
   for (const row of reached.sort((a, b) => b.level - a.level)) {
     const text = plainText(row.desc);
     if (text !== null) return { text, level: row.level };
@@ -207,7 +200,7 @@ function effectAt(
   return summary === null ? null : { text: summary, level: null };
 }
 
-function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
+function infoOf(catalog: Catalog | null): CatalogInfo {
   const facts = catalog?.describeBuild();
   const ripper = facts?.ripper;
   const icons = facts?.icons;
@@ -225,5 +218,6 @@ function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
     ripper: ripper
       ? { head: ripper.head, bridgesCommit: ripper.bridgesCommit, bridgesDirty: ripper.bridgesDirty }
       : null,
+    art: catalogArt(catalog),
   };
 }

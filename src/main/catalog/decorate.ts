@@ -26,7 +26,6 @@ import type {
 import { sideCoverage } from './coverage.ts';
 import { buildGearDamage } from './gear-damage.ts';
 import { playerTexts } from './player-text.ts';
-import { rankedUnit } from './ranked-figures.ts';
 import { pairSkills } from './skill-levels.ts';
 import { buildUnitSheet, type UnitSheetContext } from './unit-sheet.ts';
 import type { CatalogView } from './view-types.ts';
@@ -39,13 +38,11 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
-const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
-
 export function decorateSummary(
   match: MatchSummary,
   view: CatalogView,
   facts: RatingFacts,
-  opponentTags: readonly string[] = [],
+  opponentTags: string[] = [],
 ): MatchSummaryView {
   return {
     matchId: match.matchId,
@@ -56,13 +53,13 @@ export function decorateSummary(
     selfWon: match.selfWon,
     surrendered: match.surrendered,
     battleEndReason: match.battleEndReason,
-    unnamedValues: { ...(match.unnamedValues ?? NO_UNNAMED_VALUES) },
+    unnamedValues: match.unnamedValues,
     ratingDelta: facts.ratingDelta,
     selfRating: ownRating(match, facts),
     self: decorateSide(match.self, view),
     opponent: decorateSide(match.opponent, view, opponentTags),
     opponentRating: match.opponentRating,
-    holds: [...match.holds],
+    holds: match.holds,
     holdInfo: match.holds.map(classifyHold),
     conflict: match.conflict,
     weekOf: match.weekOf,
@@ -75,11 +72,11 @@ function ownRating({ selfTeam }: MatchSummary, { selfRating }: RatingFacts): num
   return selfTeam === null ? null : selfRating;
 }
 
-function decorateSide(side: SideSummary, view: CatalogView, tags: readonly string[] = []): SideView {
+function decorateSide(side: SideSummary, view: CatalogView, tags: string[] = []): SideView {
   const { preBanTemplateId } = side;
   return {
     pseudonym: side.pseudonym,
-    tags: [...tags],
+    tags,
     ...playerTexts(side),
     roster: side.roster.map((unit) => decorateUnitSummary(unit, view)),
     preBanTemplateId,
@@ -116,7 +113,7 @@ export function decorateDetail(
   detail: MatchDetail,
   view: CatalogView,
   facts: RatingFacts,
-  opponentTags: readonly string[] = [],
+  opponentTags: string[] = [],
 ): MatchDetailView {
   const { mode, conflict, rotation, capture } = detail;
   const context = { mode, conflict, rotationEntries: rotation.entries, view };
@@ -136,15 +133,14 @@ export function decorateDetail(
           return { gameId, level, name, portrait };
         }) ?? null,
     },
-    timing: { ...detail.timing },
+    timing: detail.timing,
     capture: {
       ...capture,
-      warnings: [...capture.warnings],
       warningInfo: capture.warnings.map(classifySessionWarning),
     },
     selfAttribution: detail.selfAttribution,
     winnerTeam: detail.winnerTeam,
-    issues: [...detail.issues],
+    issues: detail.issues,
     giveUpAckSeen: detail.giveUpAckSeen,
   };
 }
@@ -152,7 +148,7 @@ export function decorateDetail(
 function decorateSideDetail(
   side: SideDetail,
   context: UnitSheetContext,
-  tags: readonly string[] = [],
+  tags: string[] = [],
 ): SideDetailView {
   const { view } = context;
   return {
@@ -165,20 +161,19 @@ function decorateSideDetail(
 
 function decorateUnitDetail(unit: StoredUnitDetail, context: UnitSheetContext): UnitDetail {
   const { mode, view } = context;
-  const ranked = rankedUnit(unit, mode);
   return {
     ...decorateUnitSummary(unit, view),
     resonance: unit.resonance,
     favor: unit.favor,
-    skillLevels: [...unit.skillLevels],
-    journey: { ...unit.journey },
+    skillLevels: unit.skillLevels,
+    journey: unit.journey,
     equipment: unit.equipment.map((piece) => decorateGear(piece, view)),
     potentials: unit.potentials.map((potential) => decoratePotential(potential, view)),
     isLeader: unit.isLeader,
-    statVector: unit.statVector && [...unit.statVector],
+    statVector: unit.statVector,
     skills: pairSkills(view.unit(unit.templateId)?.skills ?? [], unit.skillLevels, view),
-    sheet: buildUnitSheet(unit, context, ranked),
-    gearDamage: buildGearDamage(unit, mode, view, ranked),
+    sheet: buildUnitSheet(unit, context),
+    gearDamage: buildGearDamage(unit, mode, view),
   };
 }
 

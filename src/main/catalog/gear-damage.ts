@@ -1,8 +1,7 @@
 // Tells how much damage a unit's gear adds by its substats, from what the catalog says of the unit's skills.
 import type { GearDamage } from '@orvane/shared';
-import { gearDamageReadout, type SkillDamageFact, statCatalog } from '@orvane/stats';
+import { gearDamageReadout, type SkillDamageFact, unitFromDetail } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
-import { type RankedUnit, rankedUnit } from './ranked-figures.ts';
 import { readoutReason } from './sheet-text.ts';
 import { levelInSlot } from './skill-levels.ts';
 import type { CatalogView } from './view-types.ts';
@@ -18,13 +17,8 @@ const NO_DAMAGE: SkillDamageFact = {
   level: null,
 };
 
-export function buildGearDamage(
-  stored: StoredUnitDetail,
-  mode: string,
-  view: CatalogView,
-  { unit, sheet }: RankedUnit = rankedUnit(stored, mode),
-): GearDamage {
-  const readout = gearDamageReadout(unit, mode, damageFactsOf(stored, view), statCatalog, sheet);
+export function buildGearDamage(stored: StoredUnitDetail, mode: string, view: CatalogView): GearDamage {
+  const readout = gearDamageReadout(unitFromDetail(stored), mode, damageFactsOf(stored, view));
   return {
     unit: readout.unit,
     pieces: readout.pieces,

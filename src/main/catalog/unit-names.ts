@@ -8,12 +8,11 @@ const FULL_WIDTH_BRACKETS: readonly CatalogLocale[] = ['ja', 'zh-CN', 'zh-TW'];
 export function sharedNames(catalog: Catalog): Set<string> {
   const seen = new Set<string>();
   const shared = new Set<string>();
-  for (const [id, entry] of Object.entries(tableOf(catalog.data.units.units))) {
-    // Most units are no Champions, and need no look at their names.
-    const name = tableOf(entry).kind === 'champion' ? catalog.unit(id)?.displayName : undefined;
-    if (name === undefined) continue;
-    if (seen.has(name)) shared.add(name);
-    seen.add(name);
+  for (const id of Object.keys(tableOf(catalog.data.units.units))) {
+    const unit = catalog.unit(id);
+    if (unit?.kind !== 'champion') continue;
+    if (seen.has(unit.displayName)) shared.add(unit.displayName);
+    seen.add(unit.displayName);
   }
   return shared;
 }

@@ -10,6 +10,7 @@ import {
   accountFlats,
   type BaseStat,
   type BaseTriple,
+  type CombatStatsResult,
   contributionLedger,
   inGameFigure,
   journeyRows,
@@ -17,14 +18,15 @@ import {
   potentialRows,
   potentialsState,
   type RankedSheet,
+  reconstructRanked,
   rotationLayer,
-  type StatCatalog,
   sheetHold,
   statCatalog,
+  statFigure,
   statFigures,
+  unitFromDetail,
 } from '@orvane/stats';
 import type { StoredUnitDetail } from '@orvane/store/types';
-import { type RankedUnit, rankedUnit } from './ranked-figures.ts';
 import { holdMessage, releaseMessage, rotationReason } from './sheet-text.ts';
 import type { CatalogView } from './view-types.ts';
 
@@ -42,32 +44,9 @@ export interface UnitSheetContext {
   rating: number | null;
 }
 
-/** Ranked play strips what the account adds. */
-const ACCOUNT_ROW = {
-  key: 'account',
-  label: coded('unit.ledger.label.account').text,
-  kind: 'flat',
-  unscaled: 0,
-  ranked: 0,
-  scale: 0,
-  note: coded('unit.ledger.note.account').text,
-} as const;
-
-const IN_GAME_ROW = {
-  key: 'ingame',
-  label: coded('unit.ledger.label.ingame').text,
-  kind: 'total',
-  unscaled: 0,
-  ranked: 0,
-  scale: null,
-  note: coded('unit.ledger.note.ingame').text,
-} as const;
-
-export function buildUnitSheet(
-  stored: StoredUnitDetail,
-  context: UnitSheetContext,
-  { unit, sheet }: RankedUnit = rankedUnit(stored, context.mode),
-): UnitSheet {
+export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetContext): UnitSheet {
+  const unit = unitFromDetail(stored);
+  const sheet = reconstructRanked(unit, context.mode);
   const flats = accountFlats(unit.stat_evidence?.derived_stat_vector ?? null);
   const { held, reasons } = sheetHold(sheet, context.conflict);
   const shown: RankedSheet = held ? { ...sheet, result: null } : sheet;
@@ -81,9 +60,9 @@ export function buildUnitSheet(
       result &&
       statFigures(result).map((figure) => ({ ...figure, inGame: flats && inGameFigure(figure, flats) })),
     ledgers: result && {
-      atk: ledgerRows(shown, 'atk', flats),
-      hp: ledgerRows(shown, 'hp', flats),
-      def: ledgerRows(shown, 'def', flats),
+      atk: ledgerRows(result, 'atk', flats),
+      hp: ledgerRows(result, 'hp', flats),
+      def: ledgerRows(result, 'def', flats),
     },
     accountRates: sheet.accountRates,
     accountFlats: flats,
@@ -97,15 +76,31 @@ export function buildUnitSheet(
 }
 
 /** The sources of a stat, with what the account adds in the game when that is known. */
-function ledgerRows(sheet: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
-  if (sheet.result === null) return [];
-  const rows: SheetLedgerRow[] = contributionLedger(sheet.result, stat);
-  const total = rows.find((row) => row.kind === 'total');
-  if (!flats || !total || total.unscaled === null) return rows;
+function ledgerRows(result: CombatStatsResult, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
+  const rows = contributionLedger(result, stat);
+  if (flats === null) return rows;
+  const { unscaled, ranked } = statFigure(result, stat);
   return [
     ...rows,
-    { ...ACCOUNT_ROW, unscaled: flats[stat] },
-    { ...IN_GAME_ROW, unscaled: total.unscaled + flats[stat], ranked: total.ranked },
+    {
+      key: 'account',
+      label: coded('unit.ledger.label.account').text,
+      kind: 'flat',
+      unscaled: flats[stat],
+      // Ranked play strips what the account adds.
+      ranked: 0,
+      scale: 0,
+      note: coded('unit.ledger.note.account').text,
+    },
+    {
+      key: 'ingame',
+      label: coded('unit.ledger.label.ingame').text,
+      kind: 'total',
+      unscaled: unscaled + flats[stat],
+      ranked,
+      scale: null,
+      note: coded('unit.ledger.note.ingame').text,
+    },
   ];
 }
 
@@ -131,12 +126,9 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
 }
 
 /** What the stat catalog lacks of an unmapped potential. */
-function unmappedPart(
-  { id, state }: PotentialRow,
-  catalog: StatCatalog = statCatalog,
-): 'level' | 'id' | null {
+function unmappedPart({ id, state }: PotentialRow): 'level' | 'id' | null {
   if (state !== 'unmapped') return null;
-  return id !== null && Object.hasOwn(catalog.potentials, id) ? 'level' : 'id';
+  return id !== null && Object.hasOwn(statCatalog.potentials, id) ? 'level' : 'id';
 }
 
 /** A unit's stacks on the week's list: 0 when it is not on it, null when no list was observed. */
