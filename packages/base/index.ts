@@ -14,4 +14,4 @@ export {
   regQueryValue,
   regReadString,
 } from './src/windows-registry.ts';
-export { renameRetrying, writeFileAtomic } from './src/write-file.ts';
+export { renameRetrying, sleepBlocking, writeFileAtomic } from './src/write-file.ts';

@@ -68,7 +68,8 @@ export function renameRetrying(
   rename(from, to);
 }
 
-function sleepBlocking(ms: number): void {
+/** Holds up everything: only for moments. */
+export function sleepBlocking(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 

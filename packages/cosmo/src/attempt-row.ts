@@ -4,8 +4,8 @@ import { createHash } from 'node:crypto';
 import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { HeldFrame, PveAttempt, PveOutcome, PveStatus } from '@orvane/engine';
-import { insertRow, type SqlInteger, type SqliteDriver } from '@orvane/store';
-import { exactUid } from './arguments.ts';
+import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
 
 /** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
@@ -65,7 +65,7 @@ export function attemptRow(attempt: PveAttempt, account: string | null, at: stri
   return {
     battle_uid: exactUid(attempt.battleUid),
     mode: attempt.mode,
-    battle_type: (attempt.battleType ?? end?.battleType)?.value ?? null,
+    battle_type: attempt.battleType?.value ?? null,
     raid_group: attempt.raidGroup,
     battle_id: attempt.battleId,
     step: attempt.step,
@@ -122,7 +122,7 @@ function contentHash(attempt: PveAttempt, account: string | null): string {
 /** The same for the same kept frames, whenever and on whatever connection they were captured. */
 export function framesHash(frames: readonly HeldFrame[]): string {
   const digest = createHash('sha256');
-  for (const frame of frames.toSorted((a, b) => a.ordinal - b.ordinal)) {
+  for (const frame of frames) {
     const { ordinal, packetId, sequence, compressed, body } = frame;
     digest.update(`${ordinal}|${packetId}|${sequence}|${compressed ? 1 : 0}|${body.length}|`).update(body);
   }
@@ -139,10 +139,6 @@ export function rowFacts(row: AttemptRow): string {
 
 export function readAttemptRow(driver: SqliteDriver, uid: SqlInteger): AttemptRow | null {
   return driver.prepare<AttemptRow>('SELECT * FROM cosmo_attempts WHERE battle_uid = ?').get(uid) ?? null;
-}
-
-export function insertAttemptRow(driver: SqliteDriver, row: AttemptRow): void {
-  insertRow(driver, 'cosmo_attempts', { ...row });
 }
 
 /** Writes every column of the row that is stored under the same battle uid. */

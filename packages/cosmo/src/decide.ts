@@ -1,30 +1,27 @@
 // Decides what a further copy of a stored attempt is good for.
 import type { AttemptRow } from './attempt-row.ts';
 
-type IngestAction = 'import' | 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
+type CopyAction = 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
 /** What two copies of one attempt can only agree on. */
 const FACT_COLUMNS = ['score', 'turns', 'cleared', 'battle_id', 'raid_group'] as const;
 
-export function decide(stored: AttemptRow | null, incoming: AttemptRow): IngestAction {
-  if (stored === null) return 'import';
+export function decide(stored: AttemptRow, incoming: AttemptRow): CopyAction {
   if (stored.content_hash === incoming.content_hash || stored.frames_hash === incoming.frames_hash) {
     return 'duplicate';
   }
   if (FACT_COLUMNS.some((column) => contradict(stored[column], incoming[column]))) return 'conflict';
-  if (stored.status !== 'complete' && incoming.status === 'complete') return 'replace';
-  if (areHalves(stored, incoming)) return 'merge';
-  if (stored.status !== incoming.status || !isBetter(stored, incoming)) return 'duplicate';
+  if (stored.status !== incoming.status) {
+    if (stored.status === 'complete') return 'duplicate';
+    // Else one copy saw no end, and the other nothing but the end.
+    return incoming.status === 'complete' ? 'replace' : 'merge';
+  }
+  if (!isBetter(stored, incoming)) return 'duplicate';
   return stored.status === 'complete' && !hasWarning(stored, 'joined') ? 'frames' : 'replace';
 }
 
 function contradict(a: number | null, b: number | null): boolean {
   return a !== null && b !== null && a !== b;
-}
-
-function areHalves(a: AttemptRow, b: AttemptRow): boolean {
-  const statuses = new Set([a.status, b.status]);
-  return statuses.has('unfinished') && statuses.has('end-only');
 }
 
 /** The first difference decides, so that a copy with less of the attempt never takes the place of one with more. */

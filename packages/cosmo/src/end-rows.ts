@@ -1,22 +1,18 @@
 // The rows below an attempt: the units and the record of its end, and the totals of its fight. Each row is the list of
 // its values in the order of the table's columns, so that what is stored can be compared with what was derived.
-import type { PveAttempt, PveFight, RaidRecord } from '@orvane/engine';
-import { outValue, type SqlInteger, type SqliteDriver, type SqlRow, type SqlValue } from '@orvane/store';
+import type { PveAttempt, RaidRecord } from '@orvane/engine';
+import { outValue, type SqlInteger, type SqliteDriver, type SqlValue } from '@orvane/store';
 import { flag } from './attempt-row.ts';
+import { canonicalJson } from './canonical.ts';
 import type { StoredFight } from './types.ts';
 
 type Values = SqlValue[];
 
-interface FightRows {
-  fight: Values;
-  fightUnits: Values[];
-  fightAdded: Values[];
-}
+const FIGHT_TABLES = ['cosmo_fights', 'cosmo_fight_units', 'cosmo_fight_added'] as const;
+const END_TABLES = ['cosmo_attempt_units', 'cosmo_records', ...FIGHT_TABLES] as const;
 
-interface EndRows extends FightRows {
-  units: Values[];
-  record: Values | null;
-}
+type FightRows = Record<(typeof FIGHT_TABLES)[number], Values[]>;
+type EndRows = Record<(typeof END_TABLES)[number], Values[]>;
 
 const NOTHING = { turns: null, unexplainedHits: 0, units: [], added: [] };
 /** The fight of an attempt that was put together from two copies: its middle is missing. */
@@ -26,10 +22,10 @@ export const NO_FIGHT: StoredFight = { state: 'no-fight', partial: null, ...NOTH
 
 export function endRows(
   battleUid: SqlInteger,
-  { end, fight }: { end: PveAttempt['end']; fight: PveFight | StoredFight },
+  { end, fight }: { end: PveAttempt['end']; fight: StoredFight },
 ): EndRows {
   return {
-    units: (end?.units ?? []).map((unit, ordinal) => [
+    cosmo_attempt_units: (end?.units ?? []).map((unit, ordinal) => [
       battleUid,
       ordinal,
       unit.side,
@@ -47,7 +43,7 @@ export function endRows(
       unit.healed,
       unit.element?.value ?? null,
     ]),
-    record: end?.record ? [battleUid, ...recordValues(end.record)] : null,
+    cosmo_records: end?.record ? [[battleUid, ...recordValues(end.record)]] : [],
     ...fightRows(battleUid, fight),
   };
 }
@@ -64,10 +60,10 @@ export function recordValues(record: RaidRecord): Values {
   ];
 }
 
-export function fightRows(battleUid: SqlInteger, fight: PveFight | StoredFight): FightRows {
+function fightRows(battleUid: SqlInteger, fight: StoredFight): FightRows {
   return {
-    fight: [battleUid, fight.state, fight.partial, fight.turns, fight.unexplainedHits],
-    fightUnits: fight.units.map((unit) => [
+    cosmo_fights: [[battleUid, fight.state, fight.partial, fight.turns, fight.unexplainedHits]],
+    cosmo_fight_units: fight.units.map((unit) => [
       battleUid,
       unit.side,
       unit.battleUnitId,
@@ -102,7 +98,7 @@ export function fightRows(battleUid: SqlInteger, fight: PveFight | StoredFight):
       unit.hpEnd,
       unit.maxHp,
     ]),
-    fightAdded: fight.added.map(({ side, buffId, damage, effective, overkill, hits }, ordinal) => [
+    cosmo_fight_added: fight.added.map(({ side, buffId, damage, effective, overkill, hits }, ordinal) => [
       battleUid,
       ordinal,
       side,
@@ -117,64 +113,31 @@ export function fightRows(battleUid: SqlInteger, fight: PveFight | StoredFight):
 
 // ---- In the database. ----
 
-const TABLES = {
-  units: 'cosmo_attempt_units',
-  record: 'cosmo_records',
-  fight: 'cosmo_fights',
-  fightUnits: 'cosmo_fight_units',
-  fightAdded: 'cosmo_fight_added',
-} as const satisfies Record<keyof EndRows, string>;
-
 export function insertEndRows(driver: SqliteDriver, rows: EndRows): void {
-  insertAll(driver, TABLES.units, rows.units);
-  if (rows.record !== null) insertAll(driver, TABLES.record, [rows.record]);
-  insertFightRows(driver, rows);
-}
-
-export function insertFightRows(driver: SqliteDriver, { fight, fightUnits, fightAdded }: FightRows): void {
-  insertAll(driver, TABLES.fight, [fight]);
-  insertAll(driver, TABLES.fightUnits, fightUnits);
-  insertAll(driver, TABLES.fightAdded, fightAdded);
-}
-
-function insertAll(driver: SqliteDriver, table: string, rows: readonly Values[]): void {
-  for (const row of rows) {
-    driver.prepare(`INSERT INTO ${table} VALUES (${row.map(() => '?').join(', ')})`).run(...row);
+  for (const [table, list] of Object.entries(rows)) {
+    for (const values of list) {
+      driver.prepare(`INSERT INTO ${table} VALUES (${values.map(() => '?').join(', ')})`).run(...values);
+    }
   }
 }
 
 export function deleteEndRows(driver: SqliteDriver, uid: SqlInteger): void {
-  for (const table of [TABLES.units, TABLES.record]) deleteFrom(driver, table, uid);
-  deleteFightRows(driver, uid);
+  deleteFrom(driver, END_TABLES, uid);
 }
 
 export function deleteFightRows(driver: SqliteDriver, uid: SqlInteger): void {
-  for (const table of [TABLES.fight, TABLES.fightUnits, TABLES.fightAdded]) deleteFrom(driver, table, uid);
+  deleteFrom(driver, FIGHT_TABLES, uid);
 }
 
-function deleteFrom(driver: SqliteDriver, table: string, uid: SqlInteger): void {
-  driver.prepare(`DELETE FROM ${table} WHERE battle_uid = ?`).run(uid);
+function deleteFrom(driver: SqliteDriver, tables: readonly string[], uid: SqlInteger): void {
+  for (const table of tables) driver.prepare(`DELETE FROM ${table} WHERE battle_uid = ?`).run(uid);
 }
 
-/** Whether exactly these rows are stored. */
+/** Whether exactly these rows are stored, in this order. */
 export function sameAsStored(driver: SqliteDriver, uid: SqlInteger, rows: EndRows): boolean {
-  const stored = (table: string, order = 'rowid') =>
-    driver.prepare(`SELECT * FROM ${table} WHERE battle_uid = ? ORDER BY ${order}`).all(uid);
-  return (
-    sameValues(stored(TABLES.units, 'ordinal'), rows.units) &&
-    sameValues(stored(TABLES.record), rows.record === null ? [] : [rows.record]) &&
-    sameValues(stored(TABLES.fight), [rows.fight]) &&
-    sameValues(stored(TABLES.fightUnits), rows.fightUnits) &&
-    sameValues(stored(TABLES.fightAdded, 'ordinal'), rows.fightAdded)
-  );
-}
-
-function sameValues(stored: readonly SqlRow[], derived: readonly Values[]): boolean {
-  return (
-    stored.length === derived.length &&
-    stored.every((row, place) => {
-      const values = derived[place]!;
-      return Object.values(row).every((value, column) => value === outValue(values[column]!));
-    })
-  );
+  return END_TABLES.every((table) => {
+    const stored = driver.prepare(`SELECT * FROM ${table} WHERE battle_uid = ? ORDER BY rowid`).all(uid);
+    const derived = rows[table].map((values) => values.map(outValue));
+    return canonicalJson(stored.map(Object.values)) === canonicalJson(derived);
+  });
 }

@@ -2,7 +2,6 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { listForeignLogs, type SqliteDriver, StoreError } from '@orvane/store';
-import { wholeNumber } from './arguments.ts';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
 import type { CosmoBossErasure } from './types.ts';
@@ -12,7 +11,6 @@ const UNFINISHED = 'erase_unfinished';
 
 export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
   const { driver } = context;
-  wholeNumber('raidGroup', raidGroup);
   applySecureDelete(context, true);
   try {
     const deleted = driver.transaction(() => {

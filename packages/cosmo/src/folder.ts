@@ -1,7 +1,7 @@
 // The folder that holds everything of the Cosmo Gate side: nobody else may read it, and it can go as a whole.
 import { accessSync, chmodSync, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { makeFolder } from '@orvane/base';
+import { makeFolder, sleepBlocking } from '@orvane/base';
 
 export const LOCAL_ONLY_DIR = 'local-only';
 export const COSMO_DATABASE_FILE = 'cosmo.sqlite';
@@ -39,7 +39,7 @@ export function removeLocalOnly(dataDir: string): void {
       return;
     } catch (error) {
       if (retry > REMOVAL_RETRIES) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retry * RETRY_STEP_MS);
+      sleepBlocking(retry * RETRY_STEP_MS);
     }
   }
 }

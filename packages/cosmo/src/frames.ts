@@ -1,7 +1,7 @@
 // The frames that an attempt was derived from, as they came over the wire.
 import type { Direction } from '@orvane/capture';
 import type { HeldFrame } from '@orvane/engine';
-import type { SqlInteger, SqliteDriver } from '@orvane/store';
+import { insertRow, type SqlInteger, type SqliteDriver } from '@orvane/store';
 
 interface FrameRow {
   ordinal: number;
@@ -19,34 +19,35 @@ export function readFrames(driver: SqliteDriver, uid: SqlInteger): HeldFrame[] {
   return driver
     .prepare<FrameRow>('SELECT * FROM cosmo_attempt_frames WHERE battle_uid = ? ORDER BY ordinal')
     .all(uid)
-    .map(({ flow, direction, sequence, arrival_ticks, compressed, body, ...row }) => ({
+    .map((row) => ({
       ordinal: row.ordinal,
       packetId: row.packet_id,
-      direction,
-      flowKey: `${flow}${direction === 'client-to-server' ? '>' : '<'}`,
-      sequence: BigInt(sequence),
-      arrivalTicks: BigInt(arrival_ticks),
+      direction: row.direction,
+      flowKey: `${row.flow}${row.direction === 'client-to-server' ? '>' : '<'}`,
+      sequence: BigInt(row.sequence),
+      arrivalTicks: BigInt(row.arrival_ticks),
       tsResolution: row.ts_resolution,
-      compressed: compressed === 1,
-      body,
+      compressed: row.compressed === 1,
+      body: row.body,
     }));
 }
 
-/** Writes the frames in the order of their ordinals, numbered anew. */
 export function insertFrames(driver: SqliteDriver, uid: SqlInteger, frames: readonly HeldFrame[]): void {
-  const insert = driver.prepare(
-    `INSERT INTO cosmo_attempt_frames (battle_uid, ordinal, packet_id, flow, direction, sequence,
-       arrival_ticks, ts_resolution, compressed, body)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  );
-  frames
-    .toSorted((a, b) => a.ordinal - b.ordinal)
-    .forEach((frame, ordinal) => {
-      const { packetId, flowKey, direction, sequence, arrivalTicks, tsResolution, compressed, body } = frame;
-      const flow = Number(/^\d+/.exec(flowKey)?.[0] ?? 0);
-      const place = [uid, ordinal, packetId, flow, direction, sequence, arrivalTicks];
-      insert.run(...place, tsResolution, compressed ? 1 : 0, body);
+  for (const frame of frames) {
+    insertRow(driver, 'cosmo_attempt_frames', {
+      battle_uid: uid,
+      ordinal: frame.ordinal,
+      packet_id: frame.packetId,
+      // The number that the flow key begins with.
+      flow: Number.parseInt(frame.flowKey, 10),
+      direction: frame.direction,
+      sequence: frame.sequence,
+      arrival_ticks: frame.arrivalTicks,
+      ts_resolution: frame.tsResolution,
+      compressed: frame.compressed ? 1 : 0,
+      body: frame.body,
     });
+  }
 }
 
 /** Deletes an attempt's frames and tells how many there were. */

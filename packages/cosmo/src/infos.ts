@@ -3,7 +3,7 @@ import { sha256Hex } from '@orvane/base';
 import { ticksToIsoString } from '@orvane/capture';
 import type { PveInfo } from '@orvane/engine';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
-import { exactUid, wholeNumber } from './arguments.ts';
+import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
 import type { CosmoContext } from './context.ts';
 import { recordValues } from './end-rows.ts';
@@ -51,14 +51,13 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
       }
       return 'duplicate';
     }
-    const { changes, lastInsertRowid } = driver
+    const { lastInsertRowid } = driver
       .prepare(
-        `INSERT OR IGNORE INTO cosmo_info (mode, result_raw, season_high, total, f2_raw, f4_raw, f5_raw,
+        `INSERT INTO cosmo_info (mode, result_raw, season_high, total, f2_raw, f4_raw, f5_raw,
            unexpected_fields, observed_at, after_battle_uid, content_hash, imported_at)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(...figures, observedAt, after, contentHash, now());
-    if (changes === 0) return 'duplicate';
     const insert = driver.prepare('INSERT INTO cosmo_info_records VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)');
     for (const [ordinal, record] of records.entries()) {
       insert.run(lastInsertRowid, ordinal, ...recordValues(record));
@@ -80,10 +79,11 @@ function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
     .all(infoId);
 }
 
-export function infos({ driver }: CosmoContext, { limit }: { limit?: number } = {}): CosmoInfoEntry[] {
+/** The latest first. */
+export function infos({ driver }: CosmoContext, { limit = -1 }: { limit?: number } = {}): CosmoInfoEntry[] {
   return driver
     .prepare<InfoRow>('SELECT * FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?')
-    .all(limit === undefined ? -1 : wholeNumber('limit', limit))
+    .all(limit)
     .map((row) => ({
       mode: row.mode,
       observedAt: row.observed_at,

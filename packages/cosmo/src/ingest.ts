@@ -1,24 +1,11 @@
 // Stores an attempt, or uses what a further copy of a stored one adds to it.
 import type { PveAttempt } from '@orvane/engine';
+import { insertRow } from '@orvane/store';
 import { cosmoAccount } from './account.ts';
-import {
-  type AttemptRow,
-  attemptRow,
-  insertAttemptRow,
-  readAttemptRow,
-  updateAttemptRow,
-} from './attempt-row.ts';
+import { type AttemptRow, attemptRow, readAttemptRow, updateAttemptRow } from './attempt-row.ts';
 import type { CosmoContext } from './context.ts';
 import { decide } from './decide.ts';
-import {
-  deleteEndRows,
-  deleteFightRows,
-  endRows,
-  fightRows,
-  insertEndRows,
-  insertFightRows,
-  JOINED_FIGHT,
-} from './end-rows.ts';
+import { deleteFightRows, endRows, insertEndRows, JOINED_FIGHT } from './end-rows.ts';
 import { deleteFrames, insertFrames, readFrames } from './frames.ts';
 import { joinHalves } from './merge.ts';
 import { noteConflict, noteSuperseded, noteTruncated } from './orphans.ts';
@@ -36,65 +23,57 @@ export function ingest(context: CosmoContext, attempt: PveAttempt): CosmoIngestR
   const copy: Copy = { attempt, row: attemptRow(attempt, account, now()) };
   const status = driver.transaction(() => {
     const stored = readAttemptRow(driver, copy.row.battle_uid);
-    return stored === null ? insertCopy(context, copy) : useCopy(context, stored, copy);
+    if (stored !== null) return useCopy(context, stored, copy);
+    insertCopy(context, copy);
+    noteTruncated(context, copy.row, attempt.overflow);
+    return 'imported';
   });
   return { status, battleUid: attempt.battleUid };
 }
 
+function insertCopy({ driver }: CosmoContext, { attempt, row }: Copy): void {
+  insertRow(driver, 'cosmo_attempts', { ...row });
+  insertFrames(driver, row.battle_uid, attempt.frames);
+  insertEndRows(driver, endRows(row.battle_uid, attempt));
+}
+
 function useCopy(context: CosmoContext, stored: AttemptRow, copy: Copy): CosmoIngestResult['status'] {
-  switch (decide(stored, copy.row)) {
-    case 'conflict':
-      return flagConflict(context, stored, copy);
-    case 'replace':
-      return replaceRow(context, stored, copy);
-    case 'frames':
-      return takeFrames(context, stored, copy);
-    case 'merge':
-      return merge(context, stored, copy);
-    default:
+  const { driver } = context;
+  const { attempt, row } = copy;
+  switch (decide(stored, row)) {
+    case 'duplicate':
       return 'duplicate';
+    case 'conflict':
+      noteConflict(context, stored, row);
+      driver
+        .prepare('UPDATE cosmo_attempts SET conflict = 1, updated_at = ? WHERE battle_uid = ?')
+        .run(row.updated_at, row.battle_uid);
+      return 'conflict';
+    case 'replace':
+      replaceRow(context, stored, copy);
+      noteTruncated(context, row, attempt.overflow);
+      return 'updated';
+    case 'frames': {
+      // The row stays the same copy by its content hash, so that either copy is known again.
+      const { conflict, content_hash } = stored;
+      const account = stored.account ?? row.account;
+      replaceRow(context, stored, { attempt, row: { ...row, account, conflict, content_hash } });
+      return 'updated';
+    }
+    case 'merge':
+      merge(context, stored, copy);
+      return 'merged';
   }
 }
 
-function insertCopy(context: CosmoContext, { attempt, row }: Copy): 'imported' {
-  const { driver } = context;
-  insertAttemptRow(driver, row);
-  insertFrames(driver, row.battle_uid, attempt.frames);
-  insertEndRows(driver, endRows(row.battle_uid, attempt));
-  if (attempt.overflow > 0) noteTruncated(context, row, attempt.overflow);
-  return 'imported';
-}
-
-function flagConflict(context: CosmoContext, stored: AttemptRow, { row }: Copy): 'conflict' {
-  noteConflict(context, stored, row);
-  context.driver
-    .prepare('UPDATE cosmo_attempts SET conflict = 1, updated_at = ? WHERE battle_uid = ?')
-    .run(row.updated_at, row.battle_uid);
-  return 'conflict';
-}
-
-function replaceRow(context: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): 'updated' {
+/** The rows below the stored one go with it. */
+function replaceRow(context: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): void {
   noteSuperseded(context, stored);
   context.driver.prepare('DELETE FROM cosmo_attempts WHERE battle_uid = ?').run(row.battle_uid);
   insertCopy(context, { attempt, row: { ...row, imported_at: stored.imported_at } });
-  return 'updated';
 }
 
-/** The row stays the same copy by its content hash, so that either copy is known again. */
-function takeFrames(context: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): 'updated' {
-  const { driver } = context;
-  noteSuperseded(context, stored);
-  deleteFrames(driver, row.battle_uid);
-  insertFrames(driver, row.battle_uid, attempt.frames);
-  const { conflict, content_hash, imported_at } = stored;
-  const account = stored.account ?? row.account;
-  updateAttemptRow(driver, { ...row, account, conflict, content_hash, imported_at });
-  deleteEndRows(driver, row.battle_uid);
-  insertEndRows(driver, endRows(row.battle_uid, attempt));
-  return 'updated';
-}
-
-function merge({ driver }: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): 'merged' {
+function merge({ driver }: CosmoContext, stored: AttemptRow, { attempt, row }: Copy): void {
   const uid = row.battle_uid;
   const joined = joinHalves(
     { row: stored, frames: readFrames(driver, uid) },
@@ -105,9 +84,6 @@ function merge({ driver }: CosmoContext, stored: AttemptRow, { attempt, row }: C
   deleteFrames(driver, uid);
   insertFrames(driver, uid, joined.frames);
   deleteFightRows(driver, uid);
-  // The half that saw the end has its units and its record.
-  if (row.status === 'end-only')
-    insertEndRows(driver, endRows(uid, { end: attempt.end, fight: JOINED_FIGHT }));
-  else insertFightRows(driver, fightRows(uid, JOINED_FIGHT));
-  return 'merged';
+  // Only the half that saw the end has units and a record, whether it is stored or comes now.
+  insertEndRows(driver, endRows(uid, { end: attempt.end, fight: JOINED_FIGHT }));
 }

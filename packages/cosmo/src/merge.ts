@@ -20,6 +20,7 @@ export function joinHalves(stored: Half, incoming: Half, at: string): Half {
   const frames = pruned
     ? []
     : [...start.frames, ...end.frames].map((frame, ordinal) => ({ ...frame, ordinal }));
+  // The end alone did not know the limit.
   const pastLimit =
     last.outcome === 'ended' &&
     last.turns !== null &&

@@ -35,6 +35,7 @@ export function ingestOrphan(context: CosmoContext, orphan: PveOrphan): CosmoRec
 
 /** Notes that a copy lost frames past the limit of what an attempt keeps. */
 export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: number): void {
+  if (overflow === 0) return;
   insertOrphan(context, {
     kind: 'truncated',
     mode: row.mode,
@@ -42,7 +43,7 @@ export function noteTruncated(context: CosmoContext, row: AttemptRow, overflow: 
     battleUid: row.battle_uid,
     count: overflow,
     observedAt: lastSeen(row),
-    contentHash: sha256Hex(['truncated', row.battle_uid, row.frames_hash, overflow].join('|')),
+    contentHash: sha256Hex(`truncated|${row.battle_uid}|${row.frames_hash}|${overflow}`),
   });
 }
 
@@ -55,7 +56,7 @@ export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void 
     battleUid: stored.battle_uid,
     facts: rowFacts(stored),
     observedAt: lastSeen(stored),
-    contentHash: sha256Hex(['superseded', stored.content_hash, stored.frames_hash].join('|')),
+    contentHash: sha256Hex(`superseded|${stored.content_hash}|${stored.frames_hash}`),
   });
 }
 
@@ -68,7 +69,7 @@ export function noteConflict(context: CosmoContext, stored: AttemptRow, incoming
     battleUid: incoming.battle_uid,
     facts: rowFacts(incoming),
     observedAt: lastSeen(incoming),
-    contentHash: sha256Hex(['conflict', incoming.content_hash].join('|')),
+    contentHash: sha256Hex(`conflict|${incoming.content_hash}`),
   });
 }
 

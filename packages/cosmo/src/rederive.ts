@@ -20,16 +20,7 @@ import {
 } from './attempt-row.ts';
 import type { CosmoContext } from './context.ts';
 import { hasWarning, warningsOf } from './decide.ts';
-import {
-  deleteEndRows,
-  endRows,
-  fightRows,
-  insertEndRows,
-  insertFightRows,
-  JOINED_FIGHT,
-  NO_FIGHT,
-  sameAsStored,
-} from './end-rows.ts';
+import { deleteEndRows, endRows, insertEndRows, JOINED_FIGHT, NO_FIGHT, sameAsStored } from './end-rows.ts';
 import { readFrames } from './frames.ts';
 import { ATTEMPT_ORDER_KEY } from './read/order.ts';
 import type { CosmoRederiveResult } from './types.ts';
@@ -39,6 +30,7 @@ export interface RederiveOptions {
   schema: (version: string | null) => ProtocolSchema | null;
   /** The most attempts to derive; all when absent. */
   limit?: number;
+  /** Tests derive as a later build would. */
   revision?: number;
 }
 
@@ -94,8 +86,9 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
   if (row.frames_pruned_at !== null) return 'pruned';
   const frames = readFrames(driver, uid);
   if (frames.length === 0) {
+    // An older build stored no fights.
     const fight = driver.prepare('SELECT 1 FROM cosmo_fights WHERE battle_uid = ?').get(uid);
-    if (fight === undefined) insertFightRows(driver, fightRows(uid, NO_FIGHT));
+    if (fight === undefined) insertEndRows(driver, endRows(uid, { end: null, fight: NO_FIGHT }));
     return 'pruned';
   }
   const attempt = derivePveAttempt(inputOf(row, frames), schema);
@@ -114,7 +107,6 @@ function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: s
   const warnings = JSON.stringify(joined ? [...attempt.warnings, 'joined'] : attempt.warnings);
   return {
     ...attemptRow(attempt, account, at),
-    account,
     conflict,
     frames_pruned_at,
     content_hash,

@@ -1,8 +1,10 @@
 // The player's four switches over the Cosmo Gate records.
+import type { FrameRetention } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
 import type { CosmoContext } from './context.ts';
-import type { CosmoStoreSettings, FrameRetention } from './types.ts';
+import type { CosmoStoreSettings } from './types.ts';
 
+/** Nothing is recorded or shown before the player says so. */
 export const DEFAULT_COSMO_SETTINGS: CosmoStoreSettings = {
   sectionEnabled: false,
   recording: false,

@@ -1,6 +1,8 @@
 // The store of Cosmo Gate attempts: a database of its own, in a folder that nothing else reads.
+
 import { join } from 'node:path';
 import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
+import type { FrameRetention } from '@orvane/shared';
 import {
   checkIdentityDigest,
   IDENTITY_DIGEST_SETTING,
@@ -13,7 +15,7 @@ import {
   utcNow,
 } from '@orvane/store';
 import { cosmoAccountKey } from './account.ts';
-import { exactUid } from './arguments.ts';
+import { exactUid } from './battle-uid.ts';
 import type { CosmoContext } from './context.ts';
 import { eraseBoss, finishErase } from './erase.ts';
 import { COSMO_DATABASE_FILE, makeLocalOnly } from './folder.ts';
@@ -29,7 +31,6 @@ import { type RederiveOptions, rederive } from './rederive.ts';
 import { pruneFrames } from './retention.ts';
 import { applySecureDelete, DEFAULT_COSMO_SETTINGS, readSettings, saveSettings } from './settings.ts';
 import type {
-  CosmoAttemptFilter,
   CosmoAttemptSummary,
   CosmoAttemptsOptions,
   CosmoBossErasure,
@@ -42,7 +43,6 @@ import type {
   CosmoStoredAttempt,
   CosmoStoreHealth,
   CosmoStoreSettings,
-  FrameRetention,
 } from './types.ts';
 
 export interface CosmoStoreOptions {
@@ -94,10 +94,11 @@ export class CosmoStore {
       const digest = identityKeyDigest(identityKey);
       checkIdentityDigest(driver, digest, 'the Cosmo database');
       const { migrations, preMigrationCopy } = migrateFile(driver, databasePath, COSMO_MIGRATIONS);
+      // Another process may have made the database in the meantime.
       checkIdentityDigest(driver, digest, 'the Cosmo database');
       if (!driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(IDENTITY_DIGEST_SETTING)) {
         driver
-          .prepare('INSERT OR IGNORE INTO settings (key, value) VALUES (?, ?)')
+          .prepare('INSERT INTO settings (key, value) VALUES (?, ?)')
           .run(IDENTITY_DIGEST_SETTING, digest);
       }
       const context: CosmoContext = {
@@ -163,18 +164,20 @@ export class CosmoStore {
     return attempts(this.#opened, options);
   }
 
-  attemptCount(filter?: CosmoAttemptFilter): number {
-    return attemptCount(this.#opened, filter);
+  /** All that match, whatever page is asked for. */
+  attemptCount(options?: CosmoAttemptsOptions): number {
+    return attemptCount(this.#opened, options);
   }
 
-  attempt(battleUid: string | bigint): CosmoStoredAttempt | null {
+  attempt(battleUid: string): CosmoStoredAttempt | null {
     return attempt(this.#opened, battleUid);
   }
 
-  frames(battleUid: string | bigint): HeldFrame[] {
+  frames(battleUid: string): HeldFrame[] {
     return readFrames(this.#opened.driver, exactUid(battleUid));
   }
 
+  /** No screen lists them. */
   infos(options?: { limit?: number }): CosmoInfoEntry[] {
     return infos(this.#opened, options);
   }
@@ -200,8 +203,8 @@ export class CosmoStore {
   }
 
   /** By the player's own setting when no other retention is given. */
-  pruneFrames(retention: FrameRetention = this.settings().retention, revision?: number): CosmoPruneResult {
-    return pruneFrames(this.#opened, retention, revision);
+  pruneFrames(retention: FrameRetention = this.settings().retention): CosmoPruneResult {
+    return pruneFrames(this.#opened, retention);
   }
 
   eraseBoss(raidGroup: number): CosmoBossErasure {

@@ -27,6 +27,7 @@ interface CosmoRederiveOptions {
   source: Pick<CosmoSource, 'rederive' | 'applyRetention'>;
   schemas: SchemaSet;
   log: LocalOnlyLog;
+  /** Tests take fewer, and derive as a later build would. */
   batch?: number;
   revision?: number;
 }

@@ -123,7 +123,7 @@ export class CosmoSource {
 
   attempts(request: CosmoAttemptsRequest = {}): CosmoAttemptsPage {
     if (this.#store === null) return { attempts: [], nextBefore: null, total: 0 };
-    const { limit = COSMO_ATTEMPTS_PAGE, before, ...filter } = request;
+    const { limit = COSMO_ATTEMPTS_PAGE } = request;
     // One more than asked for tells whether there is another page.
     const found = this.#store.attempts({ ...request, limit: limit + 1 });
     const page = found.slice(0, limit);
@@ -131,7 +131,7 @@ export class CosmoSource {
     return {
       attempts: page.map((summary) => attemptRow(summary, names)),
       nextBefore: found.length > limit ? page.at(-1)!.battleUid : null,
-      total: this.#store.attemptCount(filter),
+      total: this.#store.attemptCount(request),
     };
   }
 
@@ -145,8 +145,8 @@ export class CosmoSource {
     const attempt = this.#store?.attempt(battleUid) ?? null;
     return readCosmoBattleLog({
       attempt,
-      frames: (attempt && this.#store?.frames(battleUid)) ?? [],
-      schema: (attempt && schema?.(attempt.schemaVersion)) ?? null,
+      frames: this.#store?.frames(battleUid) ?? [],
+      schema: schema?.(attempt?.schemaVersion ?? null) ?? null,
       view: this.#view(),
       ...(fixtureLog && { fixtureLog: fixtureLog(battleUid) }),
     });
@@ -188,7 +188,8 @@ export class CosmoSource {
       return { state: 'confirm', token };
     }
     this.#pendingErase = null;
-    return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup);
+    // With a boss to erase, the request's check has made sure that it is named.
+    return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup!);
   }
 
   /** Adds a listener for "cosmo:changed" and returns what removes it. */
@@ -262,8 +263,7 @@ export class CosmoSource {
 
   // ---- Erasing. ----
 
-  #eraseBoss(raidGroup: number | undefined): Erased {
-    if (raidGroup === undefined) throw new CosmoUnavailableError();
+  #eraseBoss(raidGroup: number): Erased {
     return this.#tellErased({ raidGroup }, this.#openStore().eraseBoss(raidGroup));
   }
 

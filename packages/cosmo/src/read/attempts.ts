@@ -1,38 +1,34 @@
 // Pages of attempts, and one attempt in full.
+import type { CosmoUnitEnd } from '@orvane/shared';
 import type { SqlInteger, SqliteDriver, SqlValue } from '@orvane/store';
-import { exactUid, wholeNumber } from '../arguments.ts';
 import { type AttemptRow, readAttemptRow } from '../attempt-row.ts';
+import { exactUid } from '../battle-uid.ts';
 import type { CosmoContext } from '../context.ts';
 import type {
-  CosmoAttemptFilter,
   CosmoAttemptSummary,
   CosmoAttemptsOptions,
   CosmoPartyMember,
   CosmoStoredAttempt,
-  CosmoUnitEnd,
 } from '../types.ts';
 import { bestOf } from './best.ts';
 import { readFight } from './fights.ts';
-import { ATTEMPT_ORDER_KEY } from './order.ts';
+import { ATTEMPT_ORDER_KEY, IS_EARLIER } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
-const FILTERS = {
-  mode: 'mode = ?',
-  raidGroup: 'raid_group = ?',
-  exStage: 'ex_stage = ?',
-  outcome: 'outcome = ?',
-  status: 'status = ?',
-} as const satisfies Record<keyof CosmoAttemptFilter, string>;
-
-function attemptWhere(filter: CosmoAttemptFilter): { terms: string[]; params: SqlValue[] } {
-  const given = (Object.keys(FILTERS) as (keyof CosmoAttemptFilter)[]).filter(
-    (name) => filter[name] !== undefined,
-  );
-  return { terms: given.map((name) => FILTERS[name]), params: given.map((name) => filter[name]!) };
-}
-
-function whereText(terms: readonly string[]): string {
-  return terms.length === 0 ? '' : `WHERE ${terms.join(' AND ')}`;
+/** The terms of a query's WHERE, with their values. */
+function attemptWhere({ mode, raidGroup, exStage, outcome, status }: CosmoAttemptsOptions): {
+  terms: string[];
+  params: SqlValue[];
+} {
+  const terms = ['TRUE'];
+  const params: SqlValue[] = [];
+  const columns = { mode, raid_group: raidGroup, ex_stage: exStage, outcome, status };
+  for (const [column, value] of Object.entries(columns)) {
+    if (value === undefined) continue;
+    terms.push(`${column} = ?`);
+    params.push(value);
+  }
+  return { terms, params };
 }
 
 /** The latest first. */
@@ -40,32 +36,30 @@ export function attempts(
   { driver }: CosmoContext,
   options: CosmoAttemptsOptions = {},
 ): CosmoAttemptSummary[] {
-  const { before, limit, offset = 0, ...filter } = options;
-  const { terms, params } = attemptWhere(filter);
+  // To SQLite, -1 is no limit.
+  const { before, limit = -1, offset = 0 } = options;
+  const { terms, params } = attemptWhere(options);
   if (before !== undefined) {
-    const place = `(${ATTEMPT_ORDER_KEY}, battle_uid)`;
-    terms.push(
-      `${place} < (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`,
-    );
+    terms.push(IS_EARLIER);
     params.push(exactUid(before));
   }
   return driver
     .prepare<AttemptRow>(
-      `SELECT * FROM cosmo_attempts ${whereText(terms)}
+      `SELECT * FROM cosmo_attempts WHERE ${terms.join(' AND ')}
        ORDER BY ${ATTEMPT_ORDER_KEY} DESC, battle_uid DESC LIMIT ? OFFSET ?`,
     )
-    .all(...params, limit === undefined ? -1 : wholeNumber('limit', limit), wholeNumber('offset', offset))
+    .all(...params, limit, offset)
     .map((row) => summaryOf(driver, row));
 }
 
-export function attemptCount({ driver }: CosmoContext, filter: CosmoAttemptFilter = {}): number {
-  const { terms, params } = attemptWhere(filter);
+export function attemptCount({ driver }: CosmoContext, options: CosmoAttemptsOptions = {}): number {
+  const { terms, params } = attemptWhere(options);
   return driver
-    .prepare<{ count: number }>(`SELECT count(*) AS count FROM cosmo_attempts ${whereText(terms)}`)
+    .prepare<{ count: number }>(`SELECT count(*) AS count FROM cosmo_attempts WHERE ${terms.join(' AND ')}`)
     .get(...params)!.count;
 }
 
-export function attempt({ driver }: CosmoContext, battleUid: string | bigint): CosmoStoredAttempt | null {
+export function attempt({ driver }: CosmoContext, battleUid: string): CosmoStoredAttempt | null {
   const uid = exactUid(battleUid);
   const row = readAttemptRow(driver, uid);
   if (row === null) return null;
@@ -151,13 +145,9 @@ function isNewBest(driver: SqliteDriver, row: AttemptRow): boolean {
     .prepare(
       `SELECT 1 FROM cosmo_attempts
        WHERE mode = ? AND raid_group IS ? AND step IS ? AND ex_stage IS ? AND gave_up = 0 AND score >= ?
-         AND (${ATTEMPT_ORDER_KEY}, battle_uid) < (?, ?) LIMIT 1`,
+         AND ${IS_EARLIER} LIMIT 1`,
     )
-    .get(
-      ...[row.mode, row.raid_group, row.step, row.ex_stage, row.score],
-      row.requested_at ?? row.started_at ?? row.ended_at ?? '',
-      row.battle_uid,
-    );
+    .get(row.mode, row.raid_group, row.step, row.ex_stage, row.score, row.battle_uid);
   return earlier === undefined;
 }
 

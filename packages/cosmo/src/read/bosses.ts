@@ -1,8 +1,9 @@
 // One line for each boss that was ever tried, with the best of every step and EX stage.
+import type { BestAttempt, CosmoStageLine } from '@orvane/shared';
 import type { SqliteDriver } from '@orvane/store';
 import type { AttemptRow } from '../attempt-row.ts';
 import type { CosmoContext } from '../context.ts';
-import type { BestAttempt, CosmoBossLine, CosmoSeenRecord, CosmoStageLine } from '../types.ts';
+import type { CosmoBossLine, CosmoSeenRecord } from '../types.ts';
 import { ATTEMPT_ORDER_KEY, LAST_SEEN } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
@@ -84,7 +85,7 @@ function isScored(attempt: Attempt): attempt is Scored {
   return attempt.gave_up === 0 && attempt.score !== null;
 }
 
-/** The highest score, and the earliest of equal ones. */
+/** As `bestOf`, which would read all attempts at the boss again for each stage. */
 function bestAttempt(scored: readonly Scored[]): BestAttempt | null {
   const top = highest(scored.map(({ score }) => score));
   const best = scored.find(({ score }) => score === top);

@@ -1,4 +1,4 @@
-// Reads the totals of an attempt's fight back.
+// Reads the totals of an attempt's fight back. No screen shows them yet.
 import type { PveAddedDamage, PveFightUnit } from '@orvane/engine';
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
 import type { StoredFight } from '../types.ts';

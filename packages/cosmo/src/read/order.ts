@@ -5,3 +5,7 @@ export const ATTEMPT_ORDER_KEY = "COALESCE(requested_at, started_at, ended_at, '
 
 /** When an attempt was over, as far as it is known. */
 export const LAST_SEEN = 'COALESCE(ended_at, started_at, requested_at)';
+
+/** Holds for the attempts before the one of the given battle uid, and for none when that one is gone. */
+export const IS_EARLIER = `(${ATTEMPT_ORDER_KEY}, battle_uid) <
+  (SELECT ${ATTEMPT_ORDER_KEY}, battle_uid FROM cosmo_attempts WHERE battle_uid = ?)`;

@@ -71,7 +71,6 @@ test('attempts are listed in time, each with whether it was a new best', () => {
   expect(uids({ before: '5000' })).toEqual([]);
   expect(uids({ raidGroup: 10543, exStage: 1 })).toEqual(['17', '16']);
   expect(store.attemptCount({ raidGroup: 10543, exStage: 1 })).toBe(2);
-  expect(() => store.attempts({ limit: 1.5 })).toThrow('limit must be a whole number');
   const newBests = store.attempts().filter(({ newBest }) => newBest);
   expect(newBests.map(({ battleUid }) => battleUid)).toEqual(['18', '16', '12', '90']);
 });
