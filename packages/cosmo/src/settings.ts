@@ -4,7 +4,6 @@ import { StoreError } from '@orvane/store';
 import type { CosmoContext } from './context.ts';
 import type { CosmoStoreSettings } from './types.ts';
 
-/** Nothing is recorded or shown before the player says so. */
 export const DEFAULT_COSMO_SETTINGS: CosmoStoreSettings = {
   sectionEnabled: false,
   recording: false,

@@ -12,12 +12,11 @@ import {
   type MessageKey,
 } from '@orvane/shared';
 import { readSlice } from '@orvane/store';
-import type { SliceWarningInfo } from '@orvane/store/types';
+import type { RecordedSlice, SliceWarningInfo } from '@orvane/store/types';
 import type { CatalogView } from '../catalog/view-types.ts';
 import {
   incompleteSlice,
   pcapngFault,
-  type RecordedSlice,
   SliceDamagedError,
   type SliceFault,
   sliceMismatch,

@@ -56,11 +56,11 @@ export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}):
   } else if (platform === 'win32') {
     const installs = programFilesFolders(env).map((folder) => win32.join(folder, 'Wireshark', 'dumpcap.exe'));
     found = await firstOf('program-files', installs);
-    for (const key of found ? [] : WINDOWS_WIRESHARK_KEYS) {
+    for (const key of WINDOWS_WIRESHARK_KEYS) {
+      if (found) break;
       const folder = await readInstallDir(run, key);
       if (folder) found = await firstOf('registry', [win32.join(folder, 'dumpcap.exe')]);
       else tried.push(`${key}\\${WINDOWS_INSTALL_DIR_VALUE}`);
-      if (found) break;
     }
   }
   found ??= await firstOf('path', pathCandidates(platform, env));
@@ -68,6 +68,7 @@ export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}):
 }
 
 function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
+  // Only Node's own `process.env` finds a name in whatever letters it is written.
   const value = (name: string) => env[name] ?? env[name.toUpperCase()];
   const folders = new Map<string, string>();
   for (const folder of [

@@ -96,6 +96,8 @@ export function complaintOf(errorOutput: string): string | null {
   return lines.find((line) => line !== '' && !ANNOUNCEMENT.test(line))?.replace(/\.$/, '') ?? null;
 }
 
+// ---- On their way out of this folder, words get the name of their namespace. ----
+
 export function captureCoded(words: CaptureWords): CodedMessage {
   return codedIn('pipeline.capture', words);
 }

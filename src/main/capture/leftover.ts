@@ -28,9 +28,9 @@ export function defaultLeftoverEnv(): LeftoverEnv {
 }
 
 /** A record that cannot be written only loses its protection. */
-export function writeChildPid(path: string, { pid, ownerPid, command, startedAt }: ChildPidRecord): void {
+export function writeChildPid(path: string, record: ChildPidRecord): void {
   try {
-    writeFileSync(path, `${JSON.stringify({ pid, ownerPid, command, startedAt })}\n`, { mode: 0o600 });
+    writeFileSync(path, `${JSON.stringify(record)}\n`, { mode: 0o600 });
   } catch {}
 }
 

@@ -5,7 +5,9 @@ import { CaptureError, captureSentence, captureText, SelectionError } from './er
 import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome } from './types.ts';
 
 interface SelectionOptions {
-  /** The player's own choice. */
+  /**
+   * An adapter to prefer, if it is there. A live capture does not ask for it: the one that it is told must be there.
+   */
   manual?: string | null;
   /** What the operating system calls the adapter of the default route. */
   defaultRoute: string | null;

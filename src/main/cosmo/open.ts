@@ -1,6 +1,6 @@
 // Opens the store of attempts, and turns a failure into a reason that the page can show.
 import { errorCode } from '@orvane/base';
-import { CosmoStore, type CosmoStoreOptions } from '@orvane/cosmo';
+import { CosmoStore, type CosmoStoreOptions, type CosmoStoreSettings } from '@orvane/cosmo';
 import type { CosmoPassingFailure, CosmoStoreFailure } from '@orvane/shared';
 import { StoreError } from '@orvane/store';
 import { troubleOf } from '../words/record-trouble.ts';
@@ -18,6 +18,9 @@ interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identity
   lastFailure?: CosmoStoreFailure | null;
 }
 
+/** Nothing is recorded or shown before the player says so, whatever else the store is opened for. */
+const COSMO_BUILD_DEFAULTS: Partial<CosmoStoreSettings> = { sectionEnabled: false, recording: false };
+
 const OPEN_FAILURES: readonly string[] = [
   'identity-key-mismatch',
   'migration-unknown',
@@ -29,7 +32,11 @@ export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
   const { log, lastFailure = null, ...launch } = options;
   let store: CosmoStore | null = null;
   try {
-    store = CosmoStore.open({ ...launch, isPatient: lastFailure === null });
+    store = CosmoStore.open({
+      ...launch,
+      defaults: COSMO_BUILD_DEFAULTS,
+      isPatient: lastFailure === null,
+    });
     const migrations = store.migrations.applied.length;
     // Counts every row, so that most of what can be damaged shows here.
     const { attempts } = store.health();

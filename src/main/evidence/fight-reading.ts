@@ -11,15 +11,15 @@ import {
   type UnitTotals,
 } from '@orvane/engine';
 import { openingForSelf } from '@orvane/store';
-import type { FightSummaryInput, FightUnitTotals, SelfOpening, TeamOpening } from '@orvane/store/types';
+import type {
+  FightSummaryInput,
+  FightUnitTotals,
+  RecordedSlice,
+  SelfOpening,
+  TeamOpening,
+} from '@orvane/store/types';
 import type { LogFields, LogLevel } from '../log/json-lines.ts';
-import {
-  incompleteSliceWarning,
-  pcapngFault,
-  type RecordedSlice,
-  SliceDamagedError,
-  sliceMismatch,
-} from './slices.ts';
+import { incompleteSliceWarning, pcapngFault, SliceDamagedError, sliceMismatch } from './slices.ts';
 
 export interface FightReadingContext {
   schemas: SchemaSet;

@@ -22,9 +22,10 @@ export async function backfillBreakSkills(context: PassContext): Promise<void> {
     marks: { revision: schemas.version },
     slices,
     report,
-    judge: ({ decoded, extras }, { stored: { matchId } }) => {
+    judge: ({ decoded, extras }, slice) => {
       // The battle's start, which names them, cannot be read.
       if (decoded === null) return { as: 'failed', isInVain: true, event: 'unreadable' };
+      const matchId = slice.matchId!;
       const { filled } = store.recordBreakSkillBackfill({ matchId, teams: extras.breakSkillsByTeam });
       report.filled += filled;
       if (filled > 0) changed('updated', matchId);

@@ -31,7 +31,8 @@ export async function repairPlacements(context: PassContext): Promise<void> {
     marks: { revision: PLACEMENT_REPAIR_REVISION, uids: fingerprint(uids) },
     slices,
     report,
-    judge: (match, { path, stored: { matchId, frames } }) => {
+    judge: (match, { path, stored }) => {
+      const { matchId, frames } = stored!;
       const { status, decoded, counts, evidence, extras } = match;
       if (status !== 'complete') {
         return { as: 'failed', isInVain: true, event: 'unreadable', details: { status } };

@@ -4,14 +4,7 @@ import { sha256Hex } from '@orvane/base';
 import { type CaptureFrames, FeederChain, type ProtocolSchema, type SchemaSet } from '@orvane/capture';
 import { type MatchLookups, PveTracker, Session, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { classifySessionWarning } from '@orvane/store';
-import type { SliceWarningInfo } from '@orvane/store/types';
-
-/** What was recorded of a slice when its match was stored. */
-export interface RecordedSlice {
-  bytes: number;
-  /** Null when the file could not be read then. */
-  sha256: string | null;
-}
+import type { RecordedSlice, SliceWarningInfo } from '@orvane/store/types';
 
 /** Why the capture inside a slice is of no use. */
 export interface SliceFault {

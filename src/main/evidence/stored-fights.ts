@@ -16,6 +16,7 @@ export const FIGHT_REVISION = 3;
 export interface FightContext extends FightReadingContext {
   store: Store;
   log: Log;
+  /** Tests read as a later build would. */
   revision?: number;
 }
 

@@ -23,7 +23,7 @@ export class EvidenceFolder {
   }
 
   /** Writes a match's slice and gives its path. A file that holds the very same bytes is used as it is. */
-  readonly write = ({ matchId, bytes, packets, missingPackets, interfaces }: EvidenceSliceWrite): string => {
+  write({ matchId, bytes, packets, missingPackets, interfaces }: EvidenceSliceWrite): string {
     const stem =
       matchId !== null && /^[0-9]{1,20}$/.test(matchId)
         ? matchId
@@ -48,7 +48,7 @@ export class EvidenceFolder {
       interfaces: interfaces.length,
     });
     return path;
-  };
+  }
 
   /** A player may delete it to make room. Without the database beside it, the whole data directory is away. */
   #makeFolder(): void {

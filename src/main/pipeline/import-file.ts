@@ -25,7 +25,7 @@ export async function importFile(
   chunkBytes: number,
   options: ImportOptions,
 ): Promise<ImportResult> {
-  const { log } = context;
+  const { cosmo, log } = context;
   const name = basename(path);
   log('info', 'import.started', { file: name });
   let file: FileHandle;
@@ -36,7 +36,8 @@ export async function importFile(
     return answer(path, null, unreadable(error));
   }
   try {
-    const run = new PipelineRun(context, 'file', name, options.cosmoSink);
+    const sink = options.cosmoSink ?? cosmo.fileSink ?? cosmo.sink ?? null;
+    const run = new PipelineRun(context, 'file', name, sink);
     const { failure, cutBytes } = await decode(context, run, file, chunkBytes, options);
     const end = endOf(run, failure, cutBytes);
     const result = answer(path, run.record, end.fatal);
@@ -83,19 +84,17 @@ async function decode(
 
   let failure: unknown = null;
   const room = new Uint8Array(chunkBytes * CHUNKS_AT_ONCE);
-  const nextPiece = async () => {
-    try {
-      const { bytesRead } = await file.read(room);
-      return room.subarray(0, bytesRead);
-    } catch (error) {
-      failure = error;
-      return room.subarray(0, 0);
-    }
-  };
   try {
     const { size } = await file.stat();
     while (run.fatal === null && !signal?.aborted) {
-      const piece = await nextPiece();
+      let piece: Uint8Array;
+      try {
+        const { bytesRead } = await file.read(room);
+        piece = room.subarray(0, bytesRead);
+      } catch (error) {
+        failure = error;
+        break;
+      }
       if (piece.length === 0) break;
       for (let at = 0; at < piece.length; at += chunkBytes) {
         run.feed(piece.subarray(at, at + chunkBytes));

@@ -72,7 +72,7 @@ export class LiveControl {
   }
 
   async #begin(live: LiveCapture, wanted: string | null): Promise<void> {
-    const { log, now, status } = this.#context;
+    const { cosmo, log, now, status } = this.#context;
     const { factory, logsDir } = this.#options;
     const { signal } = live.stop;
     const dumpcapPath = await unlessStopped(checkPreflight(factory, log), signal);
@@ -82,7 +82,7 @@ export class LiveControl {
     const logPath = join(logsDir, DUMPCAP_LOG_FILE);
     const supervisor = factory.createSupervisor({ dumpcapPath, interfaceId, logPath });
     status.forgetNotice();
-    const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`);
+    const run = new PipelineRun(this.#context, 'live', `live:${interfaceId}`, cosmo.sink ?? null);
     const { record } = run;
     // A match can still be stored when the capture has ended, which its run counts.
     status.counters = () => ({ ...record.counters(), restarts: supervisor.status().restarts });

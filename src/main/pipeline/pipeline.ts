@@ -37,8 +37,20 @@ export class Pipeline {
   #imports: Promise<unknown> = Promise.resolve();
   #closed: Promise<void> | null = null;
 
-  constructor(options: PipelineOptions) {
-    const { schemas, lookups, store, now = Date.now, monotonicNow = () => performance.now() } = options;
+  constructor({
+    schemas,
+    lookups,
+    store,
+    session = {},
+    cosmo = {},
+    captureFactory = createCaptureFactory(),
+    chunkBytes = DEFAULT_CHUNK_BYTES,
+    silenceTimerMs = DEFAULT_SILENCE_TIMER_MS,
+    liveClockToleranceMs = DEFAULT_LIVE_CLOCK_TOLERANCE_MS,
+    now = Date.now,
+    monotonicNow = () => performance.now(),
+    ...options
+  }: PipelineOptions) {
     const dataDir = resolve(options.dataDir);
     const logsDir = join(dataDir, LOGS_DIR);
     for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
@@ -46,7 +58,7 @@ export class Pipeline {
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });
     this.schemas = schemas;
     this.lookups = lookups;
-    this.#chunkBytes = options.chunkBytes ?? DEFAULT_CHUNK_BYTES;
+    this.#chunkBytes = chunkBytes;
 
     const { log } = this.logger;
     const listeners = new Listeners<PipelineEvents>(log);
@@ -56,9 +68,9 @@ export class Pipeline {
       store,
       schemas,
       lookups,
-      session: options.session ?? {},
-      cosmo: options.cosmo ?? {},
-      liveClockToleranceMs: options.liveClockToleranceMs ?? DEFAULT_LIVE_CLOCK_TOLERANCE_MS,
+      session,
+      cosmo,
+      liveClockToleranceMs,
       now,
       monotonicNow,
       listeners,
@@ -68,9 +80,7 @@ export class Pipeline {
       unsaved: new UnsavedMatches(status),
       changes: new MatchChanges(listeners, log),
     };
-    const { captureFactory: factory = createCaptureFactory(), silenceTimerMs = DEFAULT_SILENCE_TIMER_MS } =
-      options;
-    this.#live = new LiveControl(this.#context, { factory, logsDir, silenceTimerMs });
+    this.#live = new LiveControl(this.#context, { factory: captureFactory, logsDir, silenceTimerMs });
     log('info', 'pipeline.ready', { dataDir, schema: schemas.version });
   }
 

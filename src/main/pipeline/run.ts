@@ -46,12 +46,7 @@ export class PipelineRun {
   /** Texts about single packets, without the packet's number, and how often each came. */
   readonly #packetWarnings = new Map<string, number>();
 
-  constructor(
-    context: PipelineContext,
-    kind: 'live' | 'file',
-    source: string,
-    cosmoSink: PveSink | null = null,
-  ) {
+  constructor(context: PipelineContext, kind: 'live' | 'file', source: string, cosmoSink: PveSink | null) {
     this.#context = context;
     this.record = new RunRecord(kind, source, context.store.driver);
     this.#cosmoSink = cosmoSink;
@@ -83,12 +78,16 @@ export class PipelineRun {
 
   /** A protocol generation without the packets of the boss fights costs the attempts, never the ranked matches. */
   #newTracker(): PveTracker | null {
-    const { off, sink, fileSink, attemptSeconds, maxFrames } = this.#context.cosmo;
+    const { off, attemptSeconds = null, maxFrames: maxAttemptFrames = null } = this.#context.cosmo;
     if (off) return null;
-    const runSink = this.#cosmoSink ?? (this.record.kind === 'file' ? (fileSink ?? sink) : sink) ?? null;
-    const limits = { attemptSeconds: attemptSeconds ?? null, maxAttemptFrames: maxFrames ?? null };
     try {
-      return new PveTracker({ schema: this.#schema, sink: runSink, floods: this.#floods, ...limits });
+      return new PveTracker({
+        schema: this.#schema,
+        sink: this.#cosmoSink,
+        floods: this.#floods,
+        attemptSeconds,
+        maxAttemptFrames,
+      });
     } catch (error) {
       this.#log('warn', 'run.attempts-not-followed', {
         schema: schemaVersionOf(this.#schema),

@@ -26,7 +26,7 @@ export class StoreWrites {
   }
 
   later<Result>(write: StoreWrite<Result>): void {
-    this.#waiting.push(write as StoreWrite<unknown>);
+    this.#waiting.push(write);
   }
 
   /** Writes what waits, unless another program holds the database: then it goes on waiting, if it may. */
@@ -60,7 +60,7 @@ export class StoreWrites {
 }
 
 export function writeNow<Result>(write: StoreWrite<Result>): void {
-  settle(write as StoreWrite<unknown>, attempt(write as StoreWrite<unknown>));
+  settle(write, attempt(write));
 }
 
 function attempt(write: StoreWrite<unknown>): Outcome {

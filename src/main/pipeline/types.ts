@@ -9,15 +9,18 @@ import type { JsonLinesLogger } from '../log/json-lines.ts';
 
 export interface PipelineOptions {
   dataDir: string;
-  /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
-  logger?: JsonLinesLogger;
   schemas: SchemaSet;
   lookups: MatchLookups;
   store: Store;
   captureFactory?: CaptureFactory;
+  cosmo?: CosmoOptions;
+
+  // The application sets none of the others: they are for tests, and for whoever uses the pipeline without it.
+
+  /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
+  logger?: JsonLinesLogger;
   /** Take the place of the options that the pipeline gives its sessions. */
   session?: Partial<SessionOptions>;
-  cosmo?: CosmoOptions;
   /** How much of an imported file is decoded at a time. */
   chunkBytes?: number;
   /** How often a silent live capture's clock is moved on; null for never. */
@@ -29,10 +32,10 @@ export interface PipelineOptions {
   monotonicNow?: () => number;
 }
 
-/** How boss fights are followed, and who takes their records. */
+/** How boss fights are followed, and who takes their records. The application gives the sink alone. */
 export interface CosmoOptions {
-  off?: boolean;
   sink?: PveSink;
+  off?: boolean;
   /** For imports, in place of `sink`. */
   fileSink?: PveSink;
   attemptSeconds?: number;
@@ -44,7 +47,7 @@ export interface ImportOptions {
   cosmoSink?: PveSink;
   /** Ends the import before the next piece of the file; what it has read until then is stored. */
   signal?: AbortSignal;
-  /** How long, all in all, the import waits for a database that another program holds. */
+  /** How long, all in all, the import waits for a database that another program holds. Tests wait less. */
   lockPatienceMs?: number;
   /** Told about once for each mebibyte. */
   onProgress?: (bytesRead: number, fileBytes: number) => void;
