@@ -22,12 +22,10 @@ export {
 export { ChainFeedError, FeederChain } from './src/feeder-chain.ts';
 export {
   connectionKey,
-  emptyPlace,
   flowDirection,
   flowKeyString,
   isGamePacket,
   isServerPort,
-  locateTcp,
   reverseFlow,
   streamKey,
 } from './src/headers.ts';

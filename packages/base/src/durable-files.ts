@@ -47,5 +47,5 @@ export async function folderSynced(path: string): Promise<void> {
 }
 
 function isWithoutSync(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException).code === 'EINVAL';
+  return errorCode(error) === 'EINVAL';
 }

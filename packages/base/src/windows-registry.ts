@@ -6,18 +6,13 @@ export type RegistryRead =
   { state: 'found'; value: string } | { state: 'absent' } | { state: 'failed'; reason: string };
 
 /** A program of the Windows system folder. */
-function windowsSystemProgram(env: NodeJS.ProcessEnv, ...path: string[]): string {
-  const root = env.SystemRoot ?? '';
+function windowsSystemProgram(...path: string[]): string {
+  const root = process.env.SystemRoot ?? '';
   return win32.join(win32.isAbsolute(root) ? root : 'C:\\Windows', 'System32', ...path);
 }
 
-export const POWERSHELL_EXE = windowsSystemProgram(
-  process.env,
-  'WindowsPowerShell',
-  'v1.0',
-  'powershell.exe',
-);
-export const REG_EXE = windowsSystemProgram(process.env, 'reg.exe');
+export const POWERSHELL_EXE = windowsSystemProgram('WindowsPowerShell', 'v1.0', 'powershell.exe');
+export const REG_EXE = windowsSystemProgram('reg.exe');
 
 const POWERSHELL_TIMEOUT_MS = 10_000;
 const REG_TIMEOUT_MS = 5_000;
@@ -82,5 +77,5 @@ export async function regQueryValue(run: CommandRunner, key: string, name: strin
 
 export async function regKeyExists(run: CommandRunner, key: string): Promise<boolean> {
   const result = await run(REG_EXE, ['query', key], REG_TIMEOUT_MS);
-  return result.error === null && result.code === 0;
+  return result.code === 0;
 }

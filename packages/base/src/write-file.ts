@@ -23,7 +23,7 @@ export function writeFileAtomic(
   // What a killed process left there, or somebody's link, which would lead the bytes elsewhere.
   removeQuietly(temporary);
   try {
-    writeDurably(temporary, bytes, 'wx');
+    writeDurably(temporary, bytes);
   } catch (error) {
     // What could not be opened left nothing behind.
     if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(temporary, log);
@@ -73,14 +73,14 @@ export function sleepBlocking(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-function writeDurably(path: string, bytes: Uint8Array, flag: 'w' | 'wx'): void {
-  writeFileSync(path, bytes, { mode: 0o600, flag, flush: true });
+function writeDurably(path: string, bytes: Uint8Array): void {
+  writeFileSync(path, bytes, { mode: 0o600, flag: 'wx', flush: true });
 }
 
 /** Writes a file that must not exist yet. What a failure leaves half-written goes; another's file stays. */
 function writeNew(path: string, bytes: Uint8Array): void {
   try {
-    writeDurably(path, bytes, 'wx');
+    writeDurably(path, bytes);
   } catch (error) {
     if (errorCode(error) !== 'EEXIST') removeQuietly(path);
     throw error;

@@ -3,11 +3,7 @@
 /** The first position from `from` on where the pattern stands whole, or -1. */
 export function indexOfBytes(haystack: Uint8Array, needle: Uint8Array, from = 0): number {
   const last = haystack.length - needle.length;
-  const first = needle[0];
-  if (first === undefined) return from <= last ? from : -1;
-  for (let at = from; at <= last; at++) {
-    if (haystack[at] === first && matchesAt(haystack, needle, at, needle.length)) return at;
-  }
+  for (let at = from; at <= last; at++) if (matchesAt(haystack, needle, at, needle.length)) return at;
   return -1;
 }
 

@@ -55,7 +55,7 @@ function gapWarnings(warnings: StreamWarning[], order: (flowKey: string) => numb
     if (code !== 'gap') continue;
     flows
       .getOrInsertComputed(flowKey, () => ({ flow, gaps: [] }))
-      .gaps.push(`${missingBytes ?? 0} byte(s) missing at offset ${streamOffset}`);
+      .gaps.push(`${missingBytes} byte(s) missing at offset ${streamOffset}`);
   }
   return [...flows]
     .sort(([a], [b]) => order(a) - order(b))

@@ -132,6 +132,7 @@ export function compileClass(
   return source.compile(record) as Read<DecodedObject>;
 }
 
+/** Refuses when a value is read, not when the class is compiled: a dictionary without entries reads well. */
 function refuseEnum(type: string): () => never {
   return () => {
     throw new DecodeError(`Unsupported enum collection type: ${type}`);
@@ -155,16 +156,9 @@ function readHex(reader: Reader): string {
   return reader.bytes.subarray(start, start + length).toHex();
 }
 
+/** No JSON document can hold "NaN", "Infinity" and "-Infinity" as numbers. */
 function markNonFinite(value: number, { nonFinite }: Pass): number | string {
-  const marker = nonFinite && nonFiniteMarker(value);
-  if (!marker) return value;
+  if (nonFinite === null || Number.isFinite(value)) return value;
   nonFinite.nonFiniteFloats++;
-  return marker;
-}
-
-/** The name of a float that no JSON document can hold, or null for a finite one. */
-function nonFiniteMarker(value: number): 'NaN' | 'Infinity' | '-Infinity' | null {
-  if (Number.isFinite(value)) return null;
-  if (Number.isNaN(value)) return 'NaN';
-  return value > 0 ? 'Infinity' : '-Infinity';
+  return String(value);
 }

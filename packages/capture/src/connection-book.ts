@@ -42,7 +42,7 @@ export class ConnectionBook {
   /** By connection key: ended a moment ago, so that its stray segments open nothing. */
   readonly tombstones = new Map<string, Moment>();
   readonly #options: ConnectionBookOptions;
-  /** Between which readings of an interface's clock nothing is to be swept, by interface id. */
+  /** Between which readings of an interface's clock, which may be set back, nothing is to be swept. By interface id. */
   readonly #swept: { from: bigint; until: bigint }[] = [];
 
   constructor(options: ConnectionBookOptions) {
@@ -127,7 +127,6 @@ export class ConnectionBook {
   }
 
   #bound<Entry>(map: Map<string, Entry>, what: string, isKept: (key: string, entry: Entry) => boolean): void {
-    if (map.size <= this.#options.maxEntries) return;
     for (const [key, entry] of map) {
       if (map.size <= this.#options.maxEntries) return;
       if (isKept(key, entry)) continue;

@@ -34,26 +34,22 @@ interface CutPackets {
   uncuttable: number;
 }
 
-/** The packets that carried the frames. */
+/** The packets that carried the frames, each once and in capture order. */
 export function evidencePacketIndexes(frames: readonly FrameEvent[]): number[] {
-  return distinct(frames.flatMap((frame) => frame.packetIndexes));
+  return [...new Set(frames.flatMap((frame) => frame.packetIndexes))].sort((a, b) => a - b);
 }
 
 export function selectEvidencePackets(
   indexes: readonly number[],
-  lookup: (index: number) => CapturedPacket | null | undefined,
+  lookup: (index: number) => CapturedPacket | undefined,
 ): SelectedPackets {
   const selected: SelectedPackets = { packets: [], missing: [] };
-  for (const index of distinct(indexes)) {
+  for (const index of indexes) {
     const packet = lookup(index);
     if (packet) selected.packets.push(packet);
     else selected.missing.push(index);
   }
   return selected;
-}
-
-function distinct(indexes: readonly number[]): number[] {
-  return [...new Set(indexes)].sort((a, b) => a - b);
 }
 
 /** The cuts that concern the packets: others would only move sequence numbers. */
@@ -88,7 +84,7 @@ export function uncutBytes(
   const left: PayloadCut[] = [];
   for (const { flowKey, seq, length } of runs) {
     const payload = payloads.get(flowKey);
-    if (payload === undefined || length <= 0) continue;
+    if (payload === undefined) continue;
     const flow = cutsOf.get(flowKey);
     const run = rangeAt(payload.anchor, seq, length);
     for (const { start, end } of payload.ranges) {
@@ -189,11 +185,13 @@ function cutPacket(
   if (pieces?.length === 0 && !(flags & (TCP_SYN | TCP_FIN | TCP_RST))) return 'dropped';
   const isWhole = pieces === null || (pieces[0]?.start === 0 && pieces[0].end === payload.length);
   if (isWhole && seq === segment.seq && ack === segment.ack) return packet;
-  const bytes = rewrite(packet, segment, pieces, seq, ack);
-  return bytes === null ? 'uncuttable' : { ...packet, bytes };
+  return { ...packet, bytes: rewrite(packet, segment, pieces, seq, ack) };
 }
 
-/** Moves a flow's earliest bytes, when they were captured late and join up, in front of its first payload packet. */
+/**
+ * Moves a flow's earliest bytes, when they were captured late and join up, in front of its first payload packet: a reader
+ * of the slice takes that for the flow's beginning, and drops what lies before it.
+ */
 export function earliestBytesFirst(packets: readonly CapturedPacket[]): CapturedPacket[] {
   const leads = new Map<string, Lead>();
   packets.forEach((packet, position) => {
@@ -250,15 +248,13 @@ function mergeInterfaces(packets: readonly CapturedPacket[]): {
   splitInterfaceIds: number[];
 } {
   const records = new Map<string, InterfaceDescription>();
-  const keysOf = new Map<number, Set<string>>();
   const merged = packets.map((packet) => {
-    const { linkType, snapLen, tsResolution } = packet.interface;
-    const key = `${packet.interfaceId}/${linkType}/${snapLen}/${tsResolution}`;
-    const record = records.get(key) ?? packet.interface;
-    records.set(key, record);
-    keysOf.set(packet.interfaceId, (keysOf.get(packet.interfaceId) ?? new Set()).add(key));
+    const { id, linkType, snapLen, tsResolution } = packet.interface;
+    const record = records.getOrInsert(`${id}/${linkType}/${snapLen}/${tsResolution}`, packet.interface);
     return record === packet.interface ? packet : { ...packet, interface: record };
   });
-  const splitInterfaceIds = [...keysOf].filter(([, keys]) => keys.size > 1).map(([id]) => id);
-  return { packets: merged, interfaces: [...records.values()], splitInterfaceIds };
+  const interfaces = [...records.values()];
+  const ids = interfaces.map(({ id }) => id);
+  const splitInterfaceIds = [...new Set(ids)].filter((id) => ids.indexOf(id) !== ids.lastIndexOf(id));
+  return { packets: merged, interfaces, splitInterfaceIds };
 }

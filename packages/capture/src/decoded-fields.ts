@@ -40,7 +40,7 @@ export function pyIndex<T>(list: readonly T[], index: number): T | null {
 /** The member name of a decoded enum value, or null. */
 export function enumName(value: unknown): string | null {
   if (!isDict(value) || !Object.hasOwn(value, 'value')) return null;
-  return (dictGet(value, 'name') as string | null) ?? null;
+  return dictGet(value, 'name') as string | null;
 }
 
 /** The value with every decoded object turned into `_schema_type` and its fields by position. */

@@ -4,9 +4,10 @@ import { Framer } from './flow-framers.ts';
 import type { FramerOptions } from './frame-cutter.ts';
 import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
 import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
-import { type CapturedPacket, type ChainEvent, DecodeError, type StreamEvent } from './types.ts';
+import type { CapturedPacket, ChainEvent, DecodeError, StreamEvent } from './types.ts';
 
 interface FeederChainOptions {
+  /** Fail at the first trouble, for captures that are known to be whole. The application itself is never strict. */
   strict?: boolean;
   /** The caller writes over its chunks between calls. Only the game's packets keep their bytes then. */
   reusedChunks?: boolean;
@@ -50,7 +51,9 @@ export class FeederChain {
 
   /** Takes the next bytes of the capture, cut anywhere: the events of every packet that they complete. */
   feed(chunk: Uint8Array): ChainEvent[] {
-    const { packets, failure } = this.#read(chunk);
+    const { packets, failure } = this.pcapng.feedUntilFailure(chunk);
+    this.reportedFailure = failure;
+    if (this.strict && failure !== null) throw failure;
     const events: ChainEvent[] = [];
     for (const packet of packets) {
       // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
@@ -61,18 +64,6 @@ export class FeederChain {
     }
     if (failure !== null) throw new ChainFeedError(failure, events);
     return events;
-  }
-
-  #read(chunk: Uint8Array): { packets: CapturedPacket[]; failure: DecodeError | null } {
-    try {
-      if (this.strict) return { packets: this.pcapng.feed(chunk), failure: null };
-      const read = this.pcapng.feedUntilFailure(chunk);
-      this.reportedFailure = read.failure;
-      return read;
-    } catch (error) {
-      if (error instanceof DecodeError) this.reportedFailure = error;
-      throw error;
-    }
   }
 
   /** Takes one packet that was read already. */
@@ -87,11 +78,8 @@ export class FeederChain {
 
   /** Ends the capture: everything still held comes out. */
   close(): ChainEvent[] {
-    try {
-      this.pcapng.end();
-    } catch (error) {
-      if (this.strict || error !== this.reportedFailure) throw error;
-    }
+    // A failure that was told already does not keep the other two stages from giving what they hold.
+    if (this.strict || this.reportedFailure === null) this.pcapng.end();
     const events = this.#forward(this.tcp.close(), []);
     events.push(...this.framer.close());
     return events;

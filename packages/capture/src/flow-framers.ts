@@ -34,7 +34,7 @@ export class Framer {
     else if (event.kind === 'expired') into.push(...this.#forget(event.flowKey, event.arrivalTicks));
   }
 
-  /** Takes the next bytes of a flow. */
+  /** Takes the next bytes of a flow that was put in order elsewhere. */
   feed(flow: Flow, bytes: Uint8Array, arrivalTicks: bigint, details: RunDetails = {}): FramerEvent[] {
     const flowKey = flowKeyString(flow);
     const cutter = this.#cutterOf(flowKey, flow);

@@ -1,4 +1,5 @@
 // The names of a packet's flow, found again by its addresses and ports without building a text.
+import { matchesAt } from './byte-search.ts';
 import {
   connectionKey,
   flowAt,
@@ -41,7 +42,8 @@ export class FlowNameCache {
       known !== undefined &&
       known.sport === sport &&
       known.dport === dport &&
-      startsAt(packet, addresses, length, known)
+      known.addresses.length === length &&
+      matchesAt(packet, known.addresses, addresses, length)
     ) {
       return known.names;
     }
@@ -57,12 +59,4 @@ export class FlowNameCache {
     this.#slots[slot] = { names, addresses: bytes, sport, dport };
     return names;
   }
-}
-
-function startsAt(packet: Uint8Array, at: number, length: number, { addresses }: Entry): boolean {
-  if (addresses.length !== length) return false;
-  for (let i = 0; i < length; i++) {
-    if (packet[at + i] !== addresses[i]) return false;
-  }
-  return true;
 }

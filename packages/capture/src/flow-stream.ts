@@ -17,7 +17,7 @@ interface HeldSegment {
   offset: number;
   payload: Uint8Array;
   packet: CapturedPacket;
-  /** The earliest capture time among this segment and all held behind it. */
+  /** The earliest capture time among this segment and all held behind it, which every packet asks for. */
   earliest: bigint;
 }
 

@@ -91,9 +91,10 @@ export class FrameCutter {
     this.sectionIndex = run.sectionIndex;
     this.#stats.runs++;
     this.#stats.bytes += run.bytes.length;
-    const repeated = run.streamOffset === null ? 0 : this.#position + held.length - run.streamOffset;
-    if (repeated < 0) this.#skipGap(run, -repeated, into);
-    const bytes = repeated > 0 ? run.bytes.subarray(repeated) : run.bytes;
+    const expected = this.#position + held.length;
+    const offset = run.streamOffset ?? expected;
+    if (offset > expected) this.#skipGap(run, offset - expected, into);
+    const bytes = offset < expected ? run.bytes.subarray(expected - offset) : run.bytes;
     if (bytes.length === 0) return;
 
     if (held.length > 0 && this.#awaited > LONG_FRAME && beginsWithFrame(bytes)) this.#giveUpHeld(run, into);
@@ -141,6 +142,7 @@ export class FrameCutter {
       const start = indexOfBytes(data, START_MAGIC, at);
       const next = start < 0 ? data.length - magicPrefixAtEnd(data, at) : start;
       this.#skipped += next - at;
+      // Without a whole magic, one more byte than its beginning is awaited.
       const frame = start < 0 ? data.length - next + 1 : readFrame(data, start);
       if (typeof frame === 'number') {
         this.#awaited = frame;
@@ -205,6 +207,7 @@ export class FrameCutter {
   ): FrameWarning {
     this.#stats.warnings++;
     if (resync) this.#stats.resyncs++;
+    // Not the whole run: its bytes would live as long as the warning.
     const seen: Sighting = {
       flow,
       flowKey,

@@ -144,7 +144,7 @@ function locateIpv6(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
 }
 
 /** The length of an IP packet with its header. A sender that lets its network card cut up large packets leaves it 0. */
-export function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
+function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
   const stated = u16(packet, ip + (ipVersion === 4 ? 2 : 4));
   if (stated === 0) return packet.length - ip;
   return ipVersion === 4 ? stated : 40 + stated;
@@ -170,11 +170,13 @@ export function parseTcp(packet: Uint8Array, linktype: number, endian: Endian = 
   return locateTcp(packet, linktype, endian, place) ? segmentAt(packet, place) : null;
 }
 
+/** For an IPv6 packet without its link header. */
 export function parseIpv6(ip: Uint8Array): TcpSegment | null {
   const place = emptyPlace();
   return locateIpv6(ip, 0, place) ? segmentAt(ip, place) : null;
 }
 
+/** For a segment without its packet. */
 export function parseTcpHeader(
   tcp: Uint8Array,
   ipVersion: 4 | 6,

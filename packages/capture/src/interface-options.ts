@@ -51,6 +51,7 @@ function isTextOption(code: number): boolean {
 /** The interface's options for a little-endian file. From the other byte order only those that need no knowledge of their value. */
 export function interfaceOptions({ endian, options }: InterfaceDescription): Uint8Array {
   if (endian === '<') return options;
+  // The last option may have lacked its padding and the end mark.
   const written = new Uint8Array(options.length + 8);
   const view = viewOf(written);
   let at = 0;

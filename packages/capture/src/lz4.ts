@@ -45,6 +45,7 @@ class CappedOutput {
     this.bytes = grown;
   }
 
+  /** Nearly all runs are of a few bytes, for which a plain loop is as fast as a call. */
   append(source: Uint8Array, start: number, end: number): void {
     this.#reserve(end - start);
     const { bytes, length } = this;

@@ -19,6 +19,7 @@ export function decodeSchemaPacket(
   sanitise: NonFiniteCounter | null = null,
 ): [DecodedObject, number] {
   const reader = new Reader(data);
+  // Counted apart, since a packet that fails adds nothing.
   const pass: Pass = { nonFinite: sanitise && { nonFiniteFloats: 0 }, depth: 0 };
   const decoded = classReader(schema, className)(reader, pass);
   if (sanitise && pass.nonFinite) sanitise.nonFiniteFloats += pass.nonFinite.nonFiniteFloats;

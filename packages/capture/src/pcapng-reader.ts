@@ -81,6 +81,7 @@ export class PcapngFeeder {
   /** The beginning of a unit whose end has not arrived. */
   #held = NOTHING;
   #heldLength = 0;
+  /** Joins the two words of a packet's time, which costs less than arithmetic on bigints. */
   readonly #ticks = new DataView(new ArrayBuffer(8));
 
   constructor({ strict = false, copy = true }: PcapngFeederOptions = {}) {
@@ -151,11 +152,7 @@ export class PcapngFeeder {
   }
 
   #ownPart(chunk: Uint8Array, at: number): Uint8Array {
-    return this.#copy
-      ? new Uint8Array(chunk.subarray(at, at + COPY_BYTES))
-      : at === 0
-        ? chunk
-        : chunk.subarray(at);
+    return this.#copy ? new Uint8Array(chunk.subarray(at, at + COPY_BYTES)) : chunk.subarray(at);
   }
 
   /** Reads the units that lie whole in the data, and answers where the first other one begins. */

@@ -40,7 +40,7 @@ export function pyTruthy(value: unknown): boolean {
 }
 
 /** The value as a list to walk: a false value is an empty list, anything but a list is refused. */
-export function pyOrEmptyList<T>(value: readonly T[] | unknown): T[] {
+export function pyOrEmptyList<T>(value: unknown): T[] {
   if (!pyTruthy(value)) return [];
   if (Array.isArray(value)) return value;
   throw new PythonError('TypeError', `'${pyTypeName(value)}' object is not iterable`);

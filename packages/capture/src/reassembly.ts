@@ -275,9 +275,9 @@ export class TcpFeeder {
     const { maxFlows, overlapWindowBytes, recordFlowOrder } = this.#options;
     if (this.#flows.size >= maxFlows) this.#evict(packet, into);
     const order = this.#flowOrders.get(names.key);
-    if (order === undefined) this.stats.flowsSeen++;
-    if (order === undefined && recordFlowOrder) {
-      this.#flowOrders.set(names.key, { order: this.#flowOrders.size, resume: 0 });
+    if (order === undefined) {
+      this.stats.flowsSeen++;
+      if (recordFlowOrder) this.#flowOrders.set(names.key, { order: this.#flowOrders.size, resume: 0 });
     }
     const first = this.#firstSequence(names.key, sequence, packet);
     const stream = new FlowStream(names, first, order?.resume ?? 0, overlapWindowBytes, this.stats);
@@ -315,13 +315,12 @@ export class TcpFeeder {
       flow,
       carried: carriedFrame?.(flow.names.key) ?? false,
     }));
-    const [victim] = candidates.sort(
+    const victim = candidates.sort(
       (a, b) =>
         Number(a.carried) - Number(b.carried) ||
         a.flow.stream.delivered - b.flow.stream.delivered ||
         a.flow.last.index - b.flow.last.index,
-    );
-    if (victim === undefined) return;
+    )[0]!;
     let why = 'it had carried no game frame, and delivered the fewest bytes of those that had not';
     if (carriedFrame === null) why = 'it had delivered the fewest bytes';
     else if (victim.carried)

@@ -29,9 +29,7 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
       throw new Error(`schema generation ${index} must begin after the one before it`);
   });
   const schemaAt = (ms: number | null) =>
-    ms === null
-      ? latest
-      : (generations.findLast(({ fromMs }) => fromMs === null || fromMs <= ms)?.schema ?? latest);
+    ms === null ? latest : generations.findLast(({ fromMs }) => fromMs === null || fromMs <= ms)!.schema;
   return {
     generations,
     latest,
@@ -41,7 +39,7 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
   };
 }
 
-/** By the version that a stored record names; null for one that this build lacks. */
+/** By the version that a stored record names, null where its schema had none. This build may lack it. */
 export function generationNamed({ generations }: SchemaSet, version: string | null): ProtocolSchema | null {
   return generations.find(({ schema }) => (schema.schema_version ?? null) === version)?.schema ?? null;
 }

@@ -3,8 +3,6 @@
 /** The last instant that the common text form of four-digit years can name. */
 const LAST_MILLISECOND = Date.UTC(9999, 11, 31, 23, 59, 59, 999);
 
-const TICKS_END = 2n ** 64n;
-
 export function ticksToMilliseconds(ticks: bigint, tsResolution: number): number {
   const perSecond = BigInt(tsResolution);
   return Number(ticks / perSecond) * 1000 + (Number(ticks % perSecond) * 1000) / tsResolution;
@@ -26,8 +24,7 @@ export function ticksBetween(from: bigint, to: bigint, tsResolution: number): nu
   return Number(to - from) / tsResolution;
 }
 
-/** The whole ticks in a span of seconds; a span longer than any capture time can count ends with the count. */
+/** The ticks in a span of whole seconds. */
 export function ticksIn(seconds: number, tsResolution: number): bigint {
-  const ticks = Math.floor(seconds * tsResolution);
-  return ticks < 2 ** 64 ? BigInt(ticks) : TICKS_END;
+  return BigInt(seconds * tsResolution);
 }

@@ -1,19 +1,19 @@
 // The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart.
 import type { ProtocolSchema } from './types.ts';
 
-const GENERIC = /^(List|HashSet)<(.*)>$/s;
-const DICTIONARY = /^Dictionary<(.*)>$/s;
+const GENERIC = /^(List|HashSet)<(.*)>$/;
+const DICTIONARY = /^Dictionary<(.*)>$/;
 const NO_MEMBERS: Readonly<Record<string, string>> = {};
 
 /** The collection and the element type of a list or set, or null for any other type. */
 export function splitGeneric(typeName: string): [string, string] | null {
-  const [, collection, element] = GENERIC.exec(typeName.trim()) ?? [];
-  return collection === undefined || element === undefined ? null : [collection, element.trim()];
+  const parts = GENERIC.exec(typeName);
+  return parts && [parts[1]!, parts[2]!.trim()];
 }
 
 /** The key and value types of a dictionary, split at its outermost comma, or null for any other type. */
 export function splitDictionary(typeName: string): [string, string] | null {
-  const inner = DICTIONARY.exec(typeName.trim())?.[1] ?? '';
+  const inner = DICTIONARY.exec(typeName)?.[1] ?? '';
   let level = 0;
   for (let index = 0; index < inner.length; index++) {
     if (inner[index] === '<') level++;
@@ -42,15 +42,11 @@ export function enumValues(schema: ProtocolSchema, typeName: string): Readonly<R
 
 /** Whether the type, or the element type of a collection, names an enum. */
 export function isEnumType(schema: ProtocolSchema, typeName: string): boolean {
-  const name = elementType(typeName);
-  return (
-    Object.hasOwn(schema.enums, name) || Object.hasOwn(schema.enums, name.slice(name.lastIndexOf('.') + 1))
-  );
+  return enumValues(schema, elementType(typeName)) !== NO_MEMBERS;
 }
 
 /** Whether an enum field may have this type: an enum by name, or a list of one. */
 export function isSerializableEnumForm(typeName: string): boolean {
-  const name = typeName.trim();
-  const [collection, element] = splitGeneric(name) ?? ['', name];
+  const [collection, element] = splitGeneric(typeName) ?? ['', typeName];
   return collection !== 'HashSet' && !element.endsWith('>') && !element.endsWith('[]');
 }

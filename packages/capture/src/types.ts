@@ -117,9 +117,9 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   dst: string;
   sport: number;
   dport: number;
-  /** The same value as `arrivalTicks`. */
+  /** The same as `arrivalTicks`, by its name in stored records. */
   arrival: bigint;
-  /** The same value as `interfaceId`. */
+  /** The same as `interfaceId`, by its name in stored records. */
   interface: number;
   /** The packets whose bytes the frame holds, in the order fed. */
   packetIndexes: number[];

@@ -52,6 +52,7 @@ export class Reader {
     return this.#longVaruint32();
   }
 
+  /** Up to four groups are read in one pass; there are rarely more. */
   #longVaruint32(): number {
     const { bytes } = this;
     const start = this.position;
@@ -70,6 +71,7 @@ export class Reader {
   #passVarint(maxBits: number): number {
     const end = varintEnd(this.bytes, this.position, maxBits);
     const fault = end < 0 ? varintFault(end) : null;
+    // It fails as every read past the end does.
     if (fault === 'Truncated') {
       this.position = this.bytes.length;
       this.need(1);
