@@ -1,8 +1,7 @@
 // Reads a whole capture at once: all its frames in reading order, and what went wrong on the way.
 import { FeederChain } from './feeder-chain.ts';
 import { pyRepr } from './python-text.ts';
-import type { TcpFeederOptions } from './reassembly.ts';
-import type { ChainEvent, Flow, FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
+import type { ChainEvent, Flow, FrameEvent, FrameWarning, StreamWarning } from './types.ts';
 
 export interface CaptureFrames {
   /** By the order in which their flows began, then by their place in the flow. */
@@ -12,29 +11,27 @@ export interface CaptureFrames {
   warnings: string[];
   packets: number;
   streamWarnings: StreamWarning[];
-  expiries: StreamExpired[];
   frameWarnings: FrameWarning[];
   chain: FeederChain;
 }
 
 export function collectCaptureFrames(
   capture: Uint8Array,
-  { strict = true, tcp = {} }: { strict?: boolean; tcp?: TcpFeederOptions } = {},
+  { strict = true }: { strict?: boolean } = {},
 ): CaptureFrames {
-  const chain = new FeederChain({ strict, pcapng: { copy: false }, tcp });
+  const chain = new FeederChain({ strict, pcapng: { copy: false } });
   const result: CaptureFrames = {
     frames: [],
     tcpStreams: 0,
     warnings: [],
     packets: 0,
     streamWarnings: [],
-    expiries: [],
     frameWarnings: [],
     chain,
   };
   for (const event of chain.feed(capture)) sortIn(event, result);
   for (const event of chain.close()) sortIn(event, result);
-  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey) ?? Number.MAX_SAFE_INTEGER;
+  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey)!;
   result.frames.sort((a, b) => order(a.flowKey) - order(b.flowKey) || a.offset - b.offset);
   result.tcpStreams = chain.tcp.stats.flowsSeen;
   result.warnings = gapWarnings(result.streamWarnings, order);
@@ -44,7 +41,6 @@ export function collectCaptureFrames(
 function sortIn(event: ChainEvent, result: CaptureFrames): void {
   if (event.kind === 'packet') result.packets++;
   else if (event.kind === 'frame') result.frames.push(event);
-  else if (event.kind === 'expired') result.expiries.push(event);
   else if (event.kind === 'warning' && 'resync' in event) result.frameWarnings.push(event);
   else if (event.kind === 'warning') result.streamWarnings.push(event);
 }

@@ -141,7 +141,6 @@ test('a whole capture gives its frames flow by flow and one text for the gaps of
   ]);
   expect(result).toMatchObject({ tcpStreams: 3, packets: 7 });
   expect(brief(result.streamWarnings)).toEqual(['gap', 'gap']);
-  expect(brief(result.expiries)).toEqual(['end', 'end', 'end']);
   expect(brief(result.frameWarnings)).toEqual(['truncated']);
 });
 

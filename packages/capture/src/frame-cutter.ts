@@ -1,6 +1,6 @@
 // Cuts the frames out of one flow's bytes, and finds its way back after damage.
 import { indexOfBytes, matchesAt } from './byte-search.ts';
-import { DEFAULT_TS_RESOLUTION, START_MAGIC } from './constants.ts';
+import { START_MAGIC } from './constants.ts';
 import { Frame } from './frame.ts';
 import {
   BAD_FOOTER,
@@ -17,12 +17,8 @@ import {
   type FrameWarning,
   type FrameWarningCode,
   type Sighting,
+  type StreamData,
 } from './types.ts';
-
-export interface FramerOptions {
-  strict?: boolean;
-  decodeTransport?: boolean;
-}
 
 /** What all flows together brought. */
 export interface FramerStats {
@@ -32,14 +28,6 @@ export interface FramerStats {
   warnings: number;
   resyncs: number;
   skippedBytes: number;
-}
-
-/** The next bytes of a flow, in one piece. */
-interface Run extends Sighting {
-  bytes: Uint8Array;
-  /** Null when the run simply follows what came before. */
-  streamOffset: number | null;
-  packetIndex: number | null;
 }
 
 /** A stretch of the stream, and the packet that brought it. */
@@ -55,12 +43,8 @@ const LONG_FRAME = 256;
 export class FrameCutter {
   /** Whether a frame with a sound body came since the flow began. */
   carriedFrame = false;
-  /** The interface of the last run. */
-  interfaceId = 0;
-  tsResolution = DEFAULT_TS_RESOLUTION;
-  sectionIndex = 0;
 
-  readonly #options: FramerOptions;
+  readonly #strict: boolean;
   readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
   readonly #held = new HeldBytes();
@@ -75,32 +59,25 @@ export class FrameCutter {
   /** Whether a bad frame was met since the last good one. */
   #resyncing = false;
 
-  constructor(options: FramerOptions, stats: FramerStats) {
-    this.#options = options;
+  constructor(strict: boolean, stats: FramerStats) {
+    this.#strict = strict;
     this.#stats = stats;
   }
 
-  get heldBytes(): number {
-    return this.#held.length;
-  }
-
-  take(run: Run, into: ChainEvent[]): void {
+  /** Takes the next bytes of the flow. */
+  take(run: StreamData, into: ChainEvent[]): void {
     const held = this.#held;
-    this.interfaceId = run.interfaceId;
-    this.tsResolution = run.tsResolution;
-    this.sectionIndex = run.sectionIndex;
     this.#stats.runs++;
     this.#stats.bytes += run.bytes.length;
     const expected = this.#position + held.length;
-    const offset = run.streamOffset ?? expected;
-    if (offset > expected) this.#skipGap(run, offset - expected, into);
-    const bytes = offset < expected ? run.bytes.subarray(expected - offset) : run.bytes;
+    const { streamOffset } = run;
+    if (streamOffset > expected) this.#skipGap(run, streamOffset - expected, into);
+    const bytes = streamOffset < expected ? run.bytes.subarray(expected - streamOffset) : run.bytes;
     if (bytes.length === 0) return;
 
     if (held.length > 0 && this.#awaited > LONG_FRAME && beginsWithFrame(bytes)) this.#giveUpHeld(run, into);
     const start = this.#position + held.length;
-    if (run.packetIndex !== null)
-      this.#carriers.push({ start, end: start + bytes.length, packetIndex: run.packetIndex });
+    this.#carriers.push({ start, end: start + bytes.length, packetIndex: run.packetIndex });
     if (held.length === 0) {
       // Most frames come whole in one run, and are read there without a copy.
       const kept = this.#cut(bytes, run, into);
@@ -112,7 +89,7 @@ export class FrameCutter {
   }
 
   /** Bytes are missing before the run: a frame that spans them is lost. */
-  #skipGap(run: Run, missing: number, into: ChainEvent[]): void {
+  #skipGap(run: StreamData, missing: number, into: ChainEvent[]): void {
     const { length } = this.#held;
     if (length > 0) {
       const message = `Partial DadaDureva frame dropped at a TCP gap (${length} byte(s) held)`;
@@ -125,7 +102,7 @@ export class FrameCutter {
   }
 
   /** Where the held frame should go on, another one begins: its length is damaged, and it would swallow all that comes. */
-  #giveUpHeld(run: Run, into: ChainEvent[]): void {
+  #giveUpHeld(run: StreamData, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
     while (held.length > 0) held.drop(this.#cut(held.bytes, run, into, 1));
@@ -135,7 +112,7 @@ export class FrameCutter {
    * Cuts the frames that are whole in `data`, which begins at the flow's position. Moves the position to the first
    * byte to be held on, answers where in `data` that is, and notes how many bytes it takes to go on.
    */
-  #cut(data: Uint8Array, run: Run, into: ChainEvent[], from = 0): number {
+  #cut(data: Uint8Array, run: StreamData, into: ChainEvent[], from = 0): number {
     const base = this.#position;
     let at = from;
     for (;;) {
@@ -160,13 +137,13 @@ export class FrameCutter {
     }
   }
 
-  #refuse({ code, message, fatal }: FrameProblem, offset: number, run: Run, into: ChainEvent[]): void {
-    if (this.#options.strict && fatal) throw new DecodeError(message);
+  #refuse({ code, message, fatal }: FrameProblem, offset: number, run: StreamData, into: ChainEvent[]): void {
+    if (this.#strict && fatal) throw new DecodeError(message);
     this.#resyncing = true;
     into.push(this.#warn(run, code, message, offset, true));
   }
 
-  #accept(parts: FrameParts, offset: number, run: Run, into: ChainEvent[]): void {
+  #accept(parts: FrameParts, offset: number, run: StreamData, into: ChainEvent[]): void {
     const skipped = this.#skipped;
     if (skipped > 0) {
       this.#stats.skippedBytes += skipped;
@@ -180,7 +157,7 @@ export class FrameCutter {
     for (const { start, end, packetIndex } of this.#carriers) {
       if (start < offset + parts.frameLen && end > offset) packets.push(packetIndex);
     }
-    const frame = new Frame(run, offset, parts, packets, this.#options.decodeTransport ?? true);
+    const frame = new Frame(run, offset, parts, packets);
     // Asking for the error decodes the body, so only a flow that has proved nothing yet is asked.
     this.carriedFrame ||= frame.transportError === null;
     this.#stats.frames++;
@@ -188,13 +165,13 @@ export class FrameCutter {
   }
 
   /** The flow is over: a frame begun and not finished is reported and lost. */
-  end(seen: Sighting): FrameWarning[] {
+  end(seen: Sighting, into: ChainEvent[]): void {
     const held = this.#held.length;
     // Fewer bytes than a start magic may as well have been the end of something else.
-    if (held < START_MAGIC.length) return [];
+    if (held < START_MAGIC.length) return;
     const message = held < HEADER_MIN ? 'Truncated DadaDureva frame header' : TRUNCATED_FRAME;
-    if (this.#options.strict) throw new DecodeError(message);
-    return [this.#warn(seen, 'truncated', message, this.#position, false)];
+    if (this.#strict) throw new DecodeError(message);
+    into.push(this.#warn(seen, 'truncated', message, this.#position, false));
   }
 
   #warn(

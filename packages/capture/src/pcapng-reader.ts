@@ -135,10 +135,6 @@ export class PcapngFeeder {
     return warnings;
   }
 
-  interfaces(): InterfaceDescription[] {
-    return [...this.#interfaces];
-  }
-
   get pendingBytes(): number {
     return this.#heldLength;
   }

@@ -444,7 +444,6 @@ test('the end of the capture ends every flow in the order of opening, at its own
   feed({ ...SERVER, data: 'a', at: 1 });
   feed({ data: 'b', at: 2 });
   feed({ data: 'd', seq: 3, at: 3 });
-  expect(tcp.activeFlows().map(({ sport }) => sport)).toEqual([9301, 50_000]);
   expect(close()).toEqual(['server end at 1', 'gap at 1 of 2', '3 d', 'end at 4']);
   expect(events.slice(2).map(({ arrivalTicks }) => arrivalTicks % 1_000_000_000n)).toEqual([
     1_000_000n,

@@ -15,7 +15,7 @@ import {
 import { streamExpired, streamWarning } from './stream-events.ts';
 import { StrictStreams } from './strict-streams.ts';
 import { ticksIn } from './time.ts';
-import { type CapturedPacket, DecodeError, type ExpiryReason, type Flow, type StreamEvent } from './types.ts';
+import { type CapturedPacket, DecodeError, type ExpiryReason, type StreamEvent } from './types.ts';
 
 const DEFAULTS = {
   /** Deliver nothing before `close`, and fail on everything that streaming mode only warns of. */
@@ -177,10 +177,6 @@ export class TcpFeeder {
     const events: StreamEvent[] = [];
     for (const flow of this.#flows.values()) this.#expireFlow(flow, 'end', flow.last.timestampTicks, events);
     return events;
-  }
-
-  activeFlows(): Flow[] {
-    return Array.from(this.#flows.values(), ({ names }) => names.flow);
   }
 
   /** The flow's place in the order in which flows first opened, or null when it has none. */
