@@ -18,11 +18,7 @@ import { Turns } from './steps/turns.tsx';
 import './BattleLog.css';
 
 export function BattleLog({ log }: { log: BattleLogView }) {
-  return log.steps.length === 0 ? (
-    <p className="mute">{t('battle.empty')}</p>
-  ) : (
-    <Fight key={log.matchId} log={log} />
-  );
+  return log.steps.length === 0 ? <p className="mute">{t('battle.empty')}</p> : <Fight log={log} />;
 }
 
 /** Where a player types, the arrow keys move the cursor. */
@@ -40,19 +36,20 @@ function Fight({ log }: { log: BattleLogView }) {
   const fight = useRef<HTMLDivElement>(null);
 
   const shown = chanceOnly ? chances : all;
-  const position = Math.max(0, shown.indexOf(selected));
+  const position = shown.indexOf(selected);
   const step = log.steps[selected]!;
 
   const select = useCallback((index: number) => {
     flushSync(() => setSelected(index));
     showSelected(fight.current!);
   }, []);
-  function go(index: number | undefined): void {
-    if (index === undefined) return;
+  /** To one of the steps shown, by its place among them. */
+  function go(place: number): void {
+    const index = shown[Math.max(0, Math.min(shown.length - 1, place))]!;
     flushSync(() => setSelected(index));
     followSelected(fight.current!);
   }
-  const move = (delta: number) => go(shown[Math.max(0, Math.min(shown.length - 1, position + delta))]);
+  const move = (delta: number) => go(position + delta);
 
   function filterChances(on: boolean): void {
     holdSelected(fight.current!, () => {
@@ -74,10 +71,10 @@ function Fight({ log }: { log: BattleLogView }) {
         move(-1);
         break;
       case 'Home':
-        go(shown[0]);
+        go(0);
         break;
       case 'End':
-        go(shown.at(-1));
+        go(shown.length - 1);
         break;
       default:
         return;
@@ -101,7 +98,7 @@ function Fight({ log }: { log: BattleLogView }) {
         position={position}
         count={shown.length}
         onMove={move}
-        onScrub={(place) => go(shown[place])}
+        onScrub={go}
         caption={captionNode(captionOf(step, names))}
         chanceOnly={chanceOnly}
         hasChances={chances.length > 0}

@@ -18,11 +18,6 @@ export function BattleLogPanel({ load, cacheKey, boundary }: BattleLogPanelProps
   const { data, error } = useAsync(load, cacheKey);
   if (error !== null) return <Notice tone="error">{t('match.battle.loadFailed', { error })}</Notice>;
   if (data === null) return <p className="mute">{t('match.battle.reading')}</p>;
-  if (data.log === null)
-    return (
-      <Notice tone="info">
-        {data.unavailable ? codedNode(data.unavailable) : t('match.battle.unavailable')}
-      </Notice>
-    );
+  if (data.log === null) return <Notice tone="info">{codedNode(data.unavailable)}</Notice>;
   return boundary(<BattleLog log={data.log} />);
 }

@@ -77,7 +77,7 @@ export function formatParts(
 /** The renderer of a tag: one element around what the tag encloses. */
 export function wrap<T extends ElementType>(
   type: T,
-  props?: Omit<ComponentProps<T>, 'children'> & Readonly<Record<`data-${string}`, string>>,
+  props?: Omit<ComponentProps<T>, 'children'> & Readonly<Record<`data-${string}`, string | undefined>>,
 ): Slot {
   return (chunks) => createElement(type, props as ComponentProps<T>, ...chunks);
 }

@@ -3,11 +3,7 @@ import { Fragment, type ReactNode } from 'react';
 import { type ListKind, listSeparators } from './formatters.ts';
 
 export function nodeList(items: readonly ReactNode[], kind?: ListKind): ReactNode {
-  return withSeparators(items, listSeparators(items.length, kind));
-}
-
-/** Each item is followed by the separator of its place. */
-export function withSeparators(items: readonly ReactNode[], separators: readonly string[]): ReactNode {
+  const separators = listSeparators(items.length, kind);
   return items.map((item, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the items keep no state, and one may stand there twice
     <Fragment key={at}>

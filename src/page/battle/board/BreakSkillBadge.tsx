@@ -16,7 +16,7 @@ interface BreakSkillBadgeProps {
 
 export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
   const { breakPoints, icon, name } = info;
-  const { points, isCooling, isReady } = standing(info, state);
+  const { points, cooldown, isReady } = standing(info, state);
   const tip = badgeTip(info, state);
   const domain = state?.domain ?? null;
   return (
@@ -45,9 +45,7 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
           {t('board.breakSkill.ready')}
         </span>
       )}
-      {isCooling && state !== null && (
-        <span className="mute">{t('board.breakSkill.cooldownChip', { n: state.cooldown })}</span>
-      )}
+      {cooldown > 0 && <span className="mute">{t('board.breakSkill.cooldownChip', { n: cooldown })}</span>}
       {domain !== null && (
         <span className="break-skill__domain">
           {rich('board.breakSkill.domainChip', {
@@ -61,9 +59,10 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
 }
 
 function standing({ breakPoints }: BreakSkillInfo, state: BreakSkillBoard | null) {
-  const points = state === null ? 0 : Math.max(0, Math.min(breakPoints, state.points));
-  const isCooling = state !== null && state.cooldown > 0;
-  return { points, isCooling, isReady: state !== null && !isCooling && points >= breakPoints };
+  if (state === null) return { points: 0, cooldown: 0, isReady: false };
+  const { cooldown } = state;
+  const points = Math.max(0, Math.min(breakPoints, state.points));
+  return { points, cooldown, isReady: cooldown <= 0 && points === breakPoints };
 }
 
 function domainName({ id, name }: { id: number | null; name: string | null }): string {
@@ -71,10 +70,10 @@ function domainName({ id, name }: { id: number | null; name: string | null }): s
 }
 
 function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipContent {
-  const { breakPoints, cooldown, level, maxLevel, desc, domain } = info;
-  const { points, isCooling, isReady } = standing(info, state);
+  const { breakPoints, level, maxLevel, desc, domain } = info;
+  const { points, cooldown, isReady } = standing(info, state);
   const deployed = state?.domain ?? null;
-  const rules = t('board.breakSkill.rules.tip', { points: breakPoints, cooldown });
+  const rules = t('board.breakSkill.rules.tip', { points: breakPoints, cooldown: info.cooldown });
   return {
     title: breakSkillName(info),
     meta: [
@@ -82,8 +81,8 @@ function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipConte
         ? t('board.breakSkill.notStated')
         : t('board.breakSkill.points', { points, needed: breakPoints }),
       state !== null &&
-        (isCooling
-          ? t('board.breakSkill.cooldown', { n: state.cooldown })
+        (cooldown > 0
+          ? t('board.breakSkill.cooldown', { n: cooldown })
           : t(isReady ? 'board.breakSkill.readyToUse' : 'board.breakSkill.waits')),
       deployed !== null &&
         t('board.breakSkill.domainDeployed', { n: deployed.turnsLeft, domain: domainName(deployed) }),

@@ -60,6 +60,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       <span className="unit-plate__name" {...(info.name !== null && gameText())} {...tipProps(chanceTip)}>
         {info.name === null ? <Numbered name={name} /> : name}
       </span>
+      {/* These are figures, and no explanation: they are read out with the name, not only where its tip is reached. */}
       <SpokenTip tip={{ ...chanceTip, title: null }} />
       <div className="unit-plate__tags">
         {guarding && guard !== null && (

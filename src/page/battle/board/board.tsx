@@ -136,7 +136,7 @@ interface TeamRowProps {
 
 export function TeamRow({ side, team, before, log, focus, showHidden, names }: TeamRowProps) {
   const isBoss = log.foe === 'boss' && side === 'opponent';
-  const opening = log.steps[0]?.board.opponent.units.length ?? 0;
+  const opening = log.steps[0]!.board.opponent.units.length;
   const units = isBoss ? bossUnits(team.units, before, opening) : team.units;
   const { hp, maxHp, novaForce } = team;
   const mostEffects = useMemo(

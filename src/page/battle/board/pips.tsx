@@ -99,19 +99,7 @@ export function watchedSkills(skills: readonly SkillState[], names: BattleNames)
 /** The word for a skill's slot and the game term it is. */
 function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: string | null } {
   if (info.slot !== null) return { text: skillSlotLabel(info.slot), term: skillSlotTerm(info.slot) };
-  return {
-    text: wireSlotLabel(state.slot) ?? t('format.slot.numbered', { n: state.slot }),
-    term: wireSlotTerm(state.slot),
-  };
-}
-
-/** The letter that stands for a skill without a picture. */
-function skillLetter(state: SkillState, info: SkillInfo): string {
-  const { text, term } = skillLabel(state, info);
-  if (term !== null) return firstGrapheme(text);
-  if (info.slot === null) return t('board.skill.pip.numbered');
-  const key = `unit.skill.pip.${info.slot}`;
-  return has(key) ? t(key) : firstGrapheme(text);
+  return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 
 function stateTip(state: SkillState, info: SkillInfo): TipContent {
@@ -130,11 +118,13 @@ function stateTip(state: SkillState, info: SkillInfo): TipContent {
   };
 }
 
+/** Stands for a skill without a picture. */
 function SkillLetter({ state, info }: { state: SkillState; info: SkillInfo }) {
-  const { term } = skillLabel(state, info);
+  const { text, term } = skillLabel(state, info);
+  const own = info.slot === null ? 'board.skill.pip.numbered' : `unit.skill.pip.${info.slot}`;
   return (
     <span className="pip__letter" {...(term !== null && gameText(term))}>
-      {skillLetter(state, info)}
+      {term === null && has(own) ? t(own) : firstGrapheme(text)}
     </span>
   );
 }

@@ -1,7 +1,7 @@
 // Who took the first turn, and how much of that was the hidden roll on everyone's speed.
 
 import type { LeaderOptionView, OpeningView, OpeningViewUnit, SideName, SpeedEffect } from '@orvane/shared';
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { Bar } from '../../kit/bars.tsx';
 import { Fold } from '../../kit/Fold.tsx';
 import {
@@ -13,12 +13,13 @@ import {
   formatSigned,
   joinSentences,
   NOTHING,
+  sentenceGap,
 } from '../../kit/formatters.ts';
 import { sideSelect } from '../../kit/labels.ts';
 import { POINT } from '../../kit/line-ends.ts';
 import { Table } from '../../kit/lists/Table.tsx';
 import { rich, t, wrap } from '../../kit/messages.tsx';
-import { nodeList, withSeparators } from '../../kit/node-list.tsx';
+import { nodeList } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
 import { CERTAIN, chancePct, GAUGE_FULL, n, rollPct } from '../figures.ts';
@@ -36,7 +37,7 @@ interface SpeedRollProps {
 export function SpeedRoll({ opening, names }: SpeedRollProps) {
   const { units, firstUnitId, fits } = opening;
   return (
-    <Fold open title={<>{t('opening.title')} </>} readout={openingVerdict(opening, names)} className="roll">
+    <Fold open title={t('opening.title')} readout={openingVerdict(opening, names)} className="roll">
       <Table className="battle-table" name="speed-roll" label={t('opening.table.aria')}>
         <thead>
           <tr>
@@ -103,12 +104,6 @@ export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUni
     ({ speed, lineup }) => speed > unit.speed || (speed === unit.speed && lineup < unit.lineup),
   );
   return 1 + sooner.length;
-}
-
-/** What stands between two sentences of the interface language. */
-function sentenceGap(): string {
-  const MARK = '|';
-  return joinSentences([MARK, MARK]).slice(MARK.length, -MARK.length);
 }
 
 function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: BattleNames }) {
@@ -198,7 +193,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
       </th>
       <td className="num">{n(speed)}</td>
       <td className="roll__why">
-        <SpeedMarks u={unit} />
+        <SpeedMarks effects={unit.speedEffects} />
       </td>
       <RollCell roll={unit.roll} />
       <td className="roll__gauge" data-side={names.sideClass(side)}>
@@ -243,10 +238,10 @@ function markText({ kind, delta }: SpeedEffect): string {
   return `${formatSigned(delta)}?`;
 }
 
-function SpeedMarks({ u }: { u: OpeningViewUnit }) {
+function SpeedMarks({ effects }: { effects: readonly SpeedEffect[] }) {
   return (
     <span className="roll__marks mute small">
-      {u.speedEffects.map((effect) => (
+      {effects.map((effect) => (
         <span key={effect.kind}>{markText(effect)} </span>
       ))}
     </span>
@@ -264,24 +259,15 @@ function effectPhrase({ kind, delta, stacks }: SpeedEffect): string {
 
 function speedFacts({ buildSpeed, speedEffects, rotationStacks }: OpeningViewUnit): string[] {
   const effects = formatList(speedEffects.map(effectPhrase), 'plain');
-  /** Of a build that is not known, or whose speed something else changed, nobody can tell what the list did to it. */
-  const isUnpenalised = buildSpeed !== null && speedEffects.every(({ kind }) => kind === 'leader');
-  const spd = buildSpeed === null ? null : n(buildSpeed);
-  const facts: (string | false)[] =
-    spd === null
-      ? [t('opening.fact.buildUnknown'), effects]
-      : [
-          effects === ''
-            ? t('opening.fact.buildUnchanged', { spd })
-            : t('opening.fact.build', { spd, effects }),
-        ];
-  facts.push(
-    rotationStacks !== null &&
-      rotationStacks > 0 &&
-      isUnpenalised &&
-      t('opening.fact.rotationUnpenalised', { stacks: rotationStacks }),
-  );
-  return facts.filter((fact) => fact !== false && fact !== '') as string[];
+  if (buildSpeed === null) return [t('opening.fact.buildUnknown'), effects];
+  const spd = n(buildSpeed);
+  const build =
+    effects === '' ? t('opening.fact.buildUnchanged', { spd }) : t('opening.fact.build', { spd, effects });
+  // Where something else changed the speed too, nobody can tell what the list did to it.
+  const isUnpenalised = speedEffects.every(({ kind }) => kind === 'leader');
+  return rotationStacks !== null && rotationStacks > 0 && isUnpenalised
+    ? [build, t('opening.fact.rotationUnpenalised', { stacks: rotationStacks })]
+    : [build];
 }
 
 /** Half a spread, in percent, from which on it is worth telling. */
@@ -372,31 +358,24 @@ function LeaderLine({ side, options, names }: LeaderLineProps) {
   if (fielded === undefined) return null;
   const chanceText = (chance: number) => chancePct(chance, formatPercent(0));
   const shown = chanceText(fielded.chance);
-  const tone = names.sideClass(side);
-  const tags = {
-    head: wrap('span', { className: 'side strong', ...(tone !== undefined && { 'data-side': tone }) }),
-    mute,
-  };
+  const head = wrap('span', { className: 'side strong', 'data-side': names.sideClass(side) });
   const who = sideSelect(names.side(side));
   if (options.every(({ chance }) => chanceText(chance) === shown))
-    return <p>{rich('opening.leaders.same', { ...who, chance: shown }, tags)}</p>;
+    return <p>{rich('opening.leaders.same', { ...who, chance: shown }, { head, mute })}</p>;
 
   const best = Math.max(...options.map(({ chance }) => chance));
-  const nodes = options.map((option) => (
-    <LeaderOption
-      key={option.unitId}
-      option={option}
-      chance={chanceText(option.chance)}
-      better={option.chance === best && option.chance > fielded.chance}
-      names={names}
-    />
+  const choices = options.map((option, at) => (
+    <Fragment key={option.unitId}>
+      {at > 0 && POINT}
+      <LeaderOption
+        option={option}
+        chance={chanceText(option.chance)}
+        better={option.chance === best && option.chance > fielded.chance}
+        names={names}
+      />
+    </Fragment>
   ));
-  const separators = Array(nodes.length - 1).fill(POINT);
-  return (
-    <p>
-      {rich('opening.leaders.byLeader', { ...who, options: <>{withSeparators(nodes, separators)}</> }, tags)}
-    </p>
-  );
+  return <p>{rich('opening.leaders.byLeader', { ...who, options: <>{choices}</> }, { head, mute })}</p>;
 }
 
 interface LeaderOptionProps {

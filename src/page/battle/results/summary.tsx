@@ -111,11 +111,11 @@ function NoHit() {
   );
 }
 
-function DamageCell({ damage, most, empty }: { damage: number; most: number; empty?: string }) {
+function DamageCell({ damage, most, zero = n(0) }: { damage: number; most: number; zero?: string }) {
   return (
     <td className="fight-summary__damage">
       <span style={{ '--figure': `${n(most).length}ch` }}>
-        <span className="num strong">{damage === 0 ? (empty ?? n(damage)) : n(damage)}</span>
+        <span className="num strong">{damage === 0 ? zero : n(damage)}</span>
         <Bar value={damage / most} whole={0} size="thick" />
       </span>
     </td>
@@ -318,7 +318,7 @@ function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
         </td>
       ) : (
         <>
-          <DamageCell damage={damage} most={most} empty={NOTHING} />
+          <DamageCell damage={damage} most={most} zero={NOTHING} />
           <Nothing />
           <HealingCell total={healing} unknown={unknownHeals} />
           {kills === 0 ? <Nothing /> : <td className="num">{n(kills)}</td>}

@@ -94,12 +94,6 @@ function plain(value: number, digits = 12): string {
 /** A third of 1.42 goes on for ever: more digits would not change the whole number that the scale leads to. */
 const SCALE_DIGITS = 5;
 
-const LINES = {
-  '-1': 'battle.chain.lineMinus',
-  '0': 'battle.chain.line',
-  '1': 'battle.chain.linePlus',
-} as const;
-
 function chainText(chain: DamageChain): string {
   const { addedSign, added, pierced, terms } = chain;
   const resisted = {
@@ -110,10 +104,11 @@ function chainText(chain: DamageChain): string {
   const modifiers = terms.map(([kind, tenths]) =>
     t(`battle.chain.${kind}`, { pct: percentText(tenths, true) }),
   );
-  return t(LINES[String(addedSign) as keyof typeof LINES], {
+  const withAdded = addedSign > 0 ? 'battle.chain.linePlus' : 'battle.chain.lineMinus';
+  return t(addedSign === 0 ? 'battle.chain.line' : withAdded, {
     base: formatInteger(chain.base),
     scale: plain(chain.scale, SCALE_DIGITS),
-    ...(addedSign !== 0 && { added: formatInteger(added) }),
+    added: formatInteger(added),
     subtotal: formatInteger(chain.subtotal),
     afterDef: formatInteger(chain.afterDef),
     def:
@@ -135,15 +130,14 @@ function unseenTerms({ teamCorrection, maxHpCap, trueDamage }: BreakdownView): s
   return terms.filter((term) => term !== false);
 }
 
-/** Names hits by their places, which are counted from 0 and shown from 1. */
+/** Names hits by their places in their order, from 1. */
 function hitsLabel(positions: readonly number[]): string {
-  const shown = positions.map((position) => String(position + 1));
-  const [first = '', ...more] = shown;
-  if (more.length === 0) return t('battle.hits.one', { hit: first });
-  const unbroken = positions.every((position, at) => at === 0 || position === positions[at - 1]! + 1);
-  return unbroken
-    ? t('battle.hits.range', { from: first, to: more.at(-1)! })
-    : t('battle.hits.list', { list: formatList(shown, 'plain') });
+  const from = positions[0]!;
+  const to = positions.at(-1)!;
+  if (from === to) return t('battle.hits.one', { hit: String(from) });
+  return to - from === positions.length - 1
+    ? t('battle.hits.range', { from: String(from), to: String(to) })
+    : t('battle.hits.list', { list: formatList(positions.map(String), 'plain') });
 }
 
 interface HitGroup {
@@ -155,15 +149,11 @@ interface HitGroup {
 /** Hits that read the same but for their rolls, in the order in which they first come. */
 function groupHits(breakdowns: readonly BreakdownView[]): HitGroup[] {
   const groups = new Map<string, HitGroup>();
-  for (const [position, hit] of breakdowns.entries()) {
+  for (const [at, hit] of breakdowns.entries()) {
     const chain = chainOf(hit);
     const alike = [chain, hit.teamCorrection, hit.maxHpCap, hit.trueDamage, hit.identitiesHold];
-    const group = remember(groups, JSON.stringify(alike), () => ({
-      chain,
-      positions: [],
-      hits: [],
-    }));
-    group.positions.push(position);
+    const group = remember(groups, JSON.stringify(alike), () => ({ chain, positions: [], hits: [] }));
+    group.positions.push(at + 1);
     group.hits.push(hit);
   }
   return [...groups.values()];
@@ -174,9 +164,8 @@ function rollText(hits: readonly BreakdownView[]): string {
     roll: roll === null ? null : formatFixed(roll, 4),
     damage: formatInteger(damage),
   }));
-  const [only] = figures;
-  if (figures.length === 1 && only !== undefined) {
-    const { roll, damage } = only;
+  if (figures.length === 1) {
+    const { roll, damage } = figures[0]!;
     return roll === null ? t('battle.chain.rollNone') : t('battle.chain.rollOne', { roll, damage });
   }
   const rolls = figures.map(({ roll, damage }) =>
@@ -188,20 +177,17 @@ function rollText(hits: readonly BreakdownView[]): string {
 export function breakdownLines(breakdowns: readonly BreakdownView[]): string[] {
   return groupHits(breakdowns).map(({ chain, positions, hits }) => {
     const first = hits[0]!;
-    const line = unseenTerms(first).reduce(
-      (text, term) => t('battle.breakdown.unseen', { line: text, term }),
-      t('battle.breakdown.line', {
-        hits: hitsLabel(positions),
-        chain: chainText(chain),
-        roll: rollText(hits),
-      }),
-    );
+    let line = t('battle.breakdown.line', {
+      hits: hitsLabel(positions),
+      chain: chainText(chain),
+      roll: rollText(hits),
+    });
+    for (const term of unseenTerms(first)) line = t('battle.breakdown.unseen', { line, term });
     return first.identitiesHold ? line : t('battle.breakdown.broken', { line });
   });
 }
 
 export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): TipContent {
-  if (breakdowns.length === 0) return {};
   const broken = breakdowns.filter(({ identitiesHold }) => !identitiesHold).length;
   return {
     title: t('battle.breakdown.title'),

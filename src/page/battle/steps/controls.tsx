@@ -34,14 +34,14 @@ export function StepControls(props: StepControlsProps) {
         ‹
       </Button>
       <Slider
-        max={Math.max(0, count - 1)}
+        max={count - 1}
         value={position}
         aria-label={t('battle.nav.scrub.aria')}
         onChange={props.onScrub}
       />
       <Button
         aria-label={t('battle.nav.next.aria')}
-        disabled={position >= count - 1}
+        disabled={position === count - 1}
         onClick={() => onMove(1)}
       >
         ›

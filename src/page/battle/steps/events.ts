@@ -1,6 +1,5 @@
 // Effects that a step put on units, took off or failed to, gathered into the lines that tell of them.
-import type { BuffEventFold } from '@orvane/shared';
-import { remember } from '@orvane/shared';
+import { type BuffEventFold, remember } from '@orvane/shared';
 import type { BattleNames } from '../names.ts';
 
 /** One line: the same thing happened to all of its units. */

@@ -1,6 +1,6 @@
 // The first line of a step: who used which skill on whom, and how much damage it did.
-import type { SideName, StepGuard, TargetFold } from '@orvane/shared';
-import type { ReactNode } from 'react';
+import type { StepGuard, TargetFold } from '@orvane/shared';
+import type { ReactElement } from 'react';
 import { sideSelect } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { englishNode, rich, t, wrap } from '../../kit/messages.tsx';
@@ -43,7 +43,7 @@ export function BreakSkillHead({ step, names }: { step: StepOf<'breakSkill'>; na
       {breakSkillName(info, step.skillId)}
     </span>
   );
-  const who = wrap('span', sideMarks(step.side, names));
+  const who = wrap('span', { className: 'side', 'data-side': names.sideClass(step.side) });
   return (
     <p className="step-line">
       <span className="step-chip" {...gameText('SI_ORBITAL_ARRAY_SKILL')}>
@@ -72,11 +72,6 @@ export function BreakSkillHead({ step, names }: { step: StepOf<'breakSkill'>; na
       <Damage targets={step.targets} />
     </p>
   );
-}
-
-function sideMarks(side: SideName, names: BattleNames) {
-  const tone = names.sideClass(side);
-  return { className: 'side', ...(tone !== undefined && { 'data-side': tone }) };
 }
 
 export function SkillHead({ step, names }: { step: StepOf<'skill'>; names: BattleNames }) {
@@ -122,15 +117,11 @@ interface SkillWordsProps {
 
 function SkillWords({ step, names, withActor }: SkillWordsProps) {
   const skill = <Skill step={step} names={names} />;
-  const line = skillLine<ReactNode>(step, withActor, skill, (unitId) => (
+  const line = skillLine<ReactElement>(step, withActor, skill, (unitId) => (
     <Who unitId={unitId} names={names} />
   ));
   if (line === null) return skill;
-  return (
-    <span className="step-line__words">
-      {rich(line.key, line.params as Parameters<typeof rich>[1], { dim, hold, took })}
-    </span>
-  );
+  return <span className="step-line__words">{rich(line.key, line.params, { dim, hold, took })}</span>;
 }
 
 function Skill({ step, names }: { step: StepOf<'skill'>; names: BattleNames }) {

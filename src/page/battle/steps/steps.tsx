@@ -23,17 +23,13 @@ export const StepBody = memo(function StepBody({ step, names, showHidden }: Step
   switch (step.kind) {
     case 'start':
       return <p className="step-line mute">{t('battle.step.start')}</p>;
-    case 'turn': {
-      const { targets, heals } = step;
-      const events = visibleEvents(step.buffEvents, names, showHidden);
-      if (targets.length + heals.length + events.length === 0) return null;
+    case 'turn':
       return (
         <>
           <p className="step-line mute">{t('battle.step.turnStart')}</p>
-          <Details targets={targets} heals={heals} events={events} names={names} />
+          <Effects step={step} names={names} showHidden={showHidden} />
         </>
       );
-    }
     case 'nova':
       return (
         <p className="step-line">
@@ -102,7 +98,11 @@ export const StepBody = memo(function StepBody({ step, names, showHidden }: Step
   }
 });
 
-function Effects({ step, names, showHidden }: StepBodyProps & { step: StepOf<'skill' | 'breakSkill'> }) {
+function Effects({
+  step,
+  names,
+  showHidden,
+}: StepBodyProps & { step: StepOf<'turn' | 'skill' | 'breakSkill'> }) {
   const events = visibleEvents(step.buffEvents, names, showHidden);
   return <Details targets={step.targets} heals={step.heals} events={events} names={names} />;
 }

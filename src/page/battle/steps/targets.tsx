@@ -94,8 +94,8 @@ export function TargetLine({ target, names }: { target: TargetFold; names: Battl
 
 /** Opens how the damage was made. */
 function BreakdownMark({ target }: { target: TargetFold }) {
-  const tip = breakdownTip(target);
   if (target.breakdowns.length === 0) return null;
+  const tip = breakdownTip(target);
   return (
     <span
       className="breakdown-mark"

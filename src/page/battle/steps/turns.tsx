@@ -34,11 +34,11 @@ export function Turns({ steps, chanceOnly, selected, names, ...rest }: TurnsProp
   useEffect(() => {
     if (drawn < turns.length) startTransition(() => setDrawn(drawn + PIECE));
   }, [drawn, turns]);
-  const selectedTurn = turns.findLastIndex(({ steps: [first] }) => first!.index <= selected);
+  const selectedTurn = turns.findLastIndex((turn) => turn.steps[0]!.index <= selected);
   return turns.slice(0, Math.max(drawn, selectedTurn + 1)).map(({ actorUnitId, steps: played }) => {
-    const [opening] = played;
+    const opening = played[0]!;
     const shown = chanceOnly ? played.filter(({ chance }) => chance.length > 0) : played;
-    if (opening === undefined || shown.length === 0) return null;
+    if (shown.length === 0) return null;
     const side = names.unit(actorUnitId)?.side;
     return (
       <li key={opening.index} className="turn" data-side={side && names.sideClass(side)}>

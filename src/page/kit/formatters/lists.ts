@@ -27,10 +27,14 @@ export function listSeparators(count: number, kind: ListKind = 'and'): string[] 
   return separators;
 }
 
-/** Sentences in one line, with the gap that the script sets between them; absent ones are left out. */
+/** What the script of the interface language sets between two sentences. */
+export function sentenceGap(): string {
+  return /^(ja|zh)/.test(current().ui) ? '' : ' ';
+}
+
+/** Sentences in one line; absent ones are left out. */
 export function joinSentences(parts: readonly (string | null)[]): string {
-  const gap = /^(ja|zh)/.test(current().ui) ? '' : ' ';
-  return parts.filter((part) => part !== null && part !== '').join(gap);
+  return parts.filter((part) => part !== null && part !== '').join(sentenceGap());
 }
 
 function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
