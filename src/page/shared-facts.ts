@@ -1,6 +1,6 @@
 // The few facts of the main process that several screens share, from the first answer on.
 import type { AppInfo, CaptureStatus, CatalogArt, DriftStatus } from '@orvane/shared';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { NO_ART } from './kit/art.ts';
 import { errorLine, orvane, useIpcEvent } from './kit/requests.ts';
 
@@ -10,7 +10,6 @@ export interface SharedFacts {
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
   cosmoSection: boolean;
-  setCosmoSection(on: boolean): void;
 }
 
 /** Makes the failure handler of a start-up request. */
@@ -24,19 +23,11 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   // An event is newer than any answer that was asked for before it: what the events said stays.
   const [capture, setCapture] = useState<CaptureStatus | null>(null);
   const [drift, setDrift] = useState<DriftStatus | null>(null);
-  const [cosmoSection, setSection] = useState(cosmoSectionAtFirst);
-
-  const newestSection = useRef(0);
-  const setCosmoSection = useCallback((on: boolean) => {
-    newestSection.current += 1;
-    setSection(on);
-  }, []);
+  const [cosmoSection, setCosmoSection] = useState(cosmoSectionAtFirst);
   const askCosmoSection = useCallback(() => {
-    newestSection.current += 1;
-    const mine = newestSection.current;
     orvane()
       .cosmo.settings.get()
-      .then(({ sectionEnabled }) => mine === newestSection.current && setSection(sectionEnabled))
+      .then(({ sectionEnabled }) => setCosmoSection(sectionEnabled))
       .catch(() => undefined); // The section stays as it was known.
   }, []);
 
@@ -62,5 +53,5 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   useIpcEvent('drift', setDrift);
   useIpcEvent('cosmo:changed', askCosmoSection);
 
-  return { info, art, capture, drift, cosmoSection, setCosmoSection };
+  return { info, art, capture, drift, cosmoSection };
 }

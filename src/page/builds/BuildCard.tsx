@@ -4,7 +4,7 @@ import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
 import { Bar } from '../kit/bars.tsx';
-import { formatFixed, formatInteger, formatList, joinSentences } from '../kit/formatters.ts';
+import { formatFixed, formatInteger, formatList, formatPercent, joinSentences } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { POINT } from '../kit/line-ends.ts';
@@ -14,15 +14,14 @@ import { rich, t, wrap } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';
-import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
+import { buildStatLabel, nicheText, statMark, tally, times } from './words.ts';
 import './BuildCard.css';
 
 type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-const mute = () => ({ mute: wrap('span', { className: 'mute' }) });
-const muteAndDim = () => ({ ...mute(), dim: wrap('span', { className: 'dim' }) });
+const TAGS = { mute: wrap('span', { className: 'mute' }), dim: wrap('span', { className: 'dim' }) };
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');
@@ -91,7 +90,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
       key: 'share',
       label: t('builds.card.patterns.col.share'),
       strong: true,
-      cell: ({ share }) => pct(share.weighted),
+      cell: ({ share }) => formatPercent(share.weighted),
     },
   ];
   return (
@@ -105,7 +104,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
         rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipItem(patternTip(pattern)) })}
       />
       {otherShare > 0 && (
-        <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>
+        <p className="small dim">{t('builds.card.otherBuilds', { share: formatPercent(otherShare) })}</p>
       )}
     </>
   );
@@ -127,8 +126,8 @@ function PatternLine({ pattern: { anchor, ring, order, niche } }: { pattern: Bui
       <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
       <span>
         {niche === null
-          ? rich('builds.pattern.line', line, mute())
-          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, muteAndDim())}
+          ? rich('builds.pattern.line', line, TAGS)
+          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, TAGS)}
       </span>
     </span>
   );
@@ -261,22 +260,22 @@ function PotentialItem({ potential }: { potential: Potential }) {
     meta: [
       t('builds.potential.tip.rows', { n: count }),
       t('builds.potential.tip.level', { level }),
-      t('builds.potential.tip.share', { share: pct(share) }),
+      t('builds.potential.tip.share', { share: formatPercent(share) }),
       rising && t('builds.potential.tip.rising'),
     ],
   };
   const line = {
     name: <span {...(name === null ? {} : gameText())}>{label}</span>,
     level,
-    share: pct(share),
+    share: formatPercent(share),
   };
   return (
     <li data-potential={potentialId} {...tipItem(tip)}>
       <Icon src={icon} className="build-card__potential-icon" />
       <span>
         {rising
-          ? rich('builds.potential.line.rising', line, muteAndDim())
-          : rich('builds.potential.line', line, mute())}
+          ? rich('builds.potential.line.rising', line, TAGS)
+          : rich('builds.potential.line', line, TAGS)}
       </span>
       <Bar value={share} />
     </li>
@@ -300,8 +299,8 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
         <p>
           {rich(
             'builds.card.skills.mode',
-            { tuple: <strong>{modalTuple.tuple}</strong>, share: pct(modalTuple.share) },
-            mute(),
+            { tuple: <strong>{modalTuple.tuple}</strong>, share: formatPercent(modalTuple.share) },
+            TAGS,
           )}
         </p>
       )}
@@ -329,10 +328,10 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
             'builds.card.limitBreak',
             {
               mode: <strong>{formatInteger(limitBreak.mode)}</strong>,
-              share: pct(limitBreak.modeShare),
+              share: formatPercent(limitBreak.modeShare),
               dist: distribution(limitBreak.dist),
             },
-            mute(),
+            TAGS,
           )}
         </p>
       )}
@@ -340,7 +339,7 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
         {rich(
           'builds.card.sigil',
           { avg: <strong>{formatFixed(sigil.avg, 1)}</strong>, dist: distribution(sigil.dist) },
-          mute(),
+          TAGS,
         )}
       </p>
       <p className="mute">

@@ -27,6 +27,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
   const state = capture?.state ?? null;
   const running = isCapturing(capture);
   const checks = preflight.data;
+  // What the checks find missing tells also why no adapter can be listed.
   const mayList = checks === null ? !preflight.loading : checks.ok;
 
   /** What a mended computer can do is asked anew as well. */
@@ -37,7 +38,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
 
   const start = () =>
     run(async () => {
-      const started = await (choice === AUTO ? orvane().capture.start() : orvane().capture.start(choice));
+      const started = await orvane().capture.start(choice === AUTO ? undefined : choice);
       if (started.lastError !== null) check();
     }, 'start');
   // Adapters may have come or gone during the run.

@@ -10,10 +10,13 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
   const count = (name: keyof CaptureCounters) =>
-    counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
-  const notStored = counters?.matchesNotStored ?? 0;
-  const waiting = counters?.matchesWaiting ?? 0;
-  const unidentified = counters?.matchesUnidentified ?? 0;
+    counters === undefined ? unknown : formatInteger(counters[name]);
+  const {
+    matchesWaiting: waiting = 0,
+    matchesNotStored: notStored = 0,
+    matchesNotKept: notKept = 0,
+    matchesUnidentified: unidentified = 0,
+  } = counters ?? {};
   const state = capture && shownCaptureState(capture);
   return (
     <Section title={t('capture.now.title')}>
@@ -42,7 +45,7 @@ export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
           )}
           {notStored > 0 && (
             <Readout label={t('capture.now.notStored')} data-wide="">
-              {notStoredText(notStored, counters?.matchesNotKept ?? 0)}
+              {notStoredText(notStored, notKept)}
             </Readout>
           )}
           {unidentified > 0 && (

@@ -64,7 +64,7 @@ export function adviceNode(advice: CodedMessage) {
   return rich(code, {
     ...params,
     command: (
-      <code key="command" className="capture-command" data-verbatim="">
+      <code className="capture-command" data-verbatim="">
         {params.command}
       </code>
     ),

@@ -1,6 +1,6 @@
 // One attempt at a boss of the Cosmo Gate: what it came to, against the best one, and its fight.
 import { type CosmoAttemptDetail, type CosmoBossSummary, mark } from '@orvane/shared';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
 import { type MatchTab, MatchTabs } from '../battle/MatchTabs.tsx';
 import { CosmoBoundary } from '../kit/boundaries.tsx';
@@ -29,17 +29,12 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
     return { attempt, bosses };
   }, `cosmo-attempt:${battleUid}`);
   useIpcEvent('cosmo:changed', reload);
-  const attempt = data?.attempt ?? null;
+  const { attempt = null, bosses = [] } = data ?? {};
+  const boss = attempt && bossOf(attempt, bosses);
   return (
     <>
       <ScreenHeader
-        title={
-          attempt === null ? (
-            t('cosmo.attempt.title')
-          ) : (
-            <BossTitle boss={bossOf(attempt, data?.bosses ?? [])} />
-          )
-        }
+        title={boss === null ? t('cosmo.attempt.title') : <span {...boss.marks}>{boss.text}</span>}
         aside={
           <Button {...mark('back')} onClick={onBack}>
             {t('common.back')}
@@ -71,11 +66,7 @@ export function AttemptScreen({ battleUid, onBack, onOpen }: AttemptScreenProps)
   );
 }
 
-function BossTitle({ boss }: { boss: BossName }) {
-  return <span {...boss.marks}>{boss.text}</span>;
-}
-
-function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }): ReactNode {
+function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
   const { season, step, exStage, outcome, status } = attempt;
   const at = attemptTime(attempt);
   return (

@@ -74,6 +74,7 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
     bosses.reload();
     health.reload();
   });
+  const list = useRef<HTMLDivElement>(null);
   const choose = (part: Partial<AttemptFilters>) => {
     restart();
     setFilters((all) => ({ ...all, ...part }));
@@ -81,7 +82,6 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   };
 
   const now = useNow();
-  const list = useRef<HTMLDivElement>(null);
   const all = bosses.data ?? [];
   const bossOf = (row: CosmoAttemptRow) =>
     bossName(all.find((boss) => boss.raidGroup === row.raidGroup)?.boss ?? null, row.raidGroup);
@@ -225,8 +225,8 @@ interface ListProps {
 }
 
 /** The oldest attempt stays in its group, also when newer ones join it: what is open there stays open. */
-function keyOf(rows: readonly CosmoAttemptRow[]): string | undefined {
-  return rows.at(-1)?.battleUid;
+function keyOf(rows: readonly CosmoAttemptRow[]): string {
+  return rows.at(-1)!.battleUid;
 }
 
 function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {

@@ -1,5 +1,5 @@
 // The bosses of the Cosmo Gate, and how far the player has come against each.
-import type { CosmoBossSummary } from '@orvane/shared';
+import type { CosmoBossSummary, CosmoStageLine } from '@orvane/shared';
 import { Bar } from '../kit/bars.tsx';
 import { Button } from '../kit/controls.tsx';
 import { formatFixed, formatInteger, timeAgo } from '../kit/formatters.ts';
@@ -14,8 +14,6 @@ import { tipItem, tipProps, tipStop } from '../kit/tips.ts';
 import { Face, LocalOnlyLine, OpenScore, UnavailableNotice } from './pieces.tsx';
 import { bossLabel, exText, formatScore, formatShare, memberName, seasonLabel } from './words.ts';
 import './Bosses.css';
-
-type BestsRow = CosmoBossSummary['bests'][number];
 
 interface BossesScreenProps {
   onOpen(battleUid: string): void;
@@ -99,21 +97,18 @@ function BossTitle({ entry: { boss, raidGroup, season } }: { entry: CosmoBossSum
   const named = boss !== null && boss.name !== null;
   const body =
     season === null && raidGroup !== null ? t('cosmo.boss.unlisted', { id: String(raidGroup) }) : null;
-  const label = seasonLabel(season);
   return (
     <span className="boss-title">
       <Face unit={boss ?? { templateId: null, name: null, portrait: null }} side="opponent" size={42} />
       <span
-        className={named ? undefined : 'tone'}
-        data-tone={named ? undefined : 'hold'}
-        {...(named ? gameText() : {})}
+        {...(named ? gameText() : { className: 'tone', 'data-tone': 'hold' })}
         {...(body !== null && tipStop({ title: name, body }))}
       >
         {name}
       </span>
-      {season !== null && label !== null && (
+      {season !== null && (
         <span className="boss-title__season mute" data-season={season.id}>
-          {label}
+          {seasonLabel(season)}
         </span>
       )}
     </span>
@@ -156,7 +151,7 @@ function BestRecord({ record, now }: Pick<CosmoBossSummary, 'record'> & { now: n
 }
 
 interface BestsTableProps extends Pick<BossBlockProps, 'now' | 'onOpen'> {
-  rows: readonly BestsRow[];
+  rows: readonly CosmoStageLine[];
 }
 
 function BestsTable({ rows, now, onOpen }: BestsTableProps) {
@@ -170,7 +165,7 @@ function BestsTable({ rows, now, onOpen }: BestsTableProps) {
   );
 }
 
-function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColumn<BestsRow>[] {
+function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColumn<CosmoStageLine>[] {
   const none = t('cosmo.cell.none');
   return [
     {
@@ -232,7 +227,7 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
   ];
 }
 
-const shareOf = ({ best }: BestsRow) => best?.damageShareBp ?? null;
+const shareOf = ({ best }: CosmoStageLine) => best?.damageShareBp ?? null;
 
 function medianText(median: number): string {
   return Number.isInteger(median) ? formatInteger(median) : formatFixed(median, 1);

@@ -14,12 +14,6 @@ import { useAction } from '../kit/use-action.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
-interface CosmoSettingsSectionProps {
-  onSaved(text: string): void;
-  /** Told after each change whether the Cosmo Gate pages are shown. */
-  onSection(enabled: boolean): void;
-}
-
 const RETENTION_BOUNDS = {
   'keep-days': { min: 1, max: 3650 },
   'keep-count': { min: 1, max: 1_000_000 },
@@ -27,7 +21,7 @@ const RETENTION_BOUNDS = {
 const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
-export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
+export function CosmoSettingsSection({ onErased }: Pick<EraseProps, 'onErased'>) {
   const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
@@ -46,11 +40,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
     run(async () => {
       // Shown at once, as if it were saved; a choice that is refused springs back.
       setSettings((before) => before && { ...before, ...patch });
-      try {
-        onSection((await orvane().cosmo.settings.set(patch)).sectionEnabled);
-      } finally {
-        reload();
-      }
+      await orvane().cosmo.settings.set(patch).finally(reload);
     }, 'save');
 
   /** Stands by what failed: a choice that springs back has to say why where the player looks. */
@@ -97,14 +87,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
         </>
       )}
       {health !== null && (
-        <Erase
-          busy={erasing}
-          run={(request) => run(request, 'erase')}
-          onErased={(text) => {
-            onSaved(text);
-            reload();
-          }}
-        />
+        <Erase busy={erasing} run={(request) => run(request, 'erase')} onErased={onErased} />
       )}
       {failure('erase')}
     </Section>
@@ -200,6 +183,7 @@ function HealthFacts({ health }: { health: CosmoHealth }) {
 interface EraseProps {
   busy: boolean;
   run(request: () => Promise<void>): void;
+  /** Says how much is gone. */
   onErased(text: string): void;
 }
 

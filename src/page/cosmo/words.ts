@@ -55,16 +55,15 @@ export function bossLabel(boss: Pick<UnitRef, 'name'> | null, raidGroup: number 
 export interface BossName {
   text: string;
   /** The marks of game text, where the game gave the name. */
-  marks: ReturnType<typeof gameText> | Record<string, never>;
+  marks: Readonly<Record<string, string>>;
 }
 
 export function bossName(boss: Pick<UnitRef, 'name'> | null, raidGroup: number | null): BossName {
-  return { text: bossLabel(boss, raidGroup), marks: (boss?.name ?? null) === null ? {} : gameText() };
+  const isNamed = boss !== null && boss.name !== null;
+  return { text: bossLabel(boss, raidGroup), marks: isNamed ? gameText() : {} };
 }
 
-export function seasonLabel(season: CosmoSeason | null): string | null {
-  if (season === null) return null;
-  const { id, series, number } = season;
+export function seasonLabel({ id, series, number }: CosmoSeason): string {
   return series !== null && number !== null
     ? t(`cosmo.season.${series}`, { n: String(number) })
     : t('cosmo.season.id', { id: String(id) });

@@ -6,8 +6,7 @@ import { Notice } from '../kit/layout.tsx';
 import { englishNode, has, t } from '../kit/messages.tsx';
 
 export function DriftBanner({ drift }: { drift: DriftStatus }) {
-  if (!drift.active) return null;
-  const kinds = drift.kinds.map((kind) => kindSentence(kind));
+  const kinds = drift.kinds.map(kindSentence);
   return (
     <Notice tone="warn">
       <p className="strong">{t('diagnostics.drift.title')}</p>

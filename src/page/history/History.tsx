@@ -23,7 +23,7 @@ interface HistoryScreenProps {
   onOpen(matchId: string): void;
   /** Starts a capture; null while one runs. */
   onCapture: (() => void) | null;
-  /** Called once, when the list first has data. */
+  /** Called when the list first has data. */
   onFirstData(): void;
   captureImport: CaptureImport;
 }
@@ -40,11 +40,8 @@ export function HistoryScreen(props: HistoryScreenProps) {
   const now = useNow();
   const list = useRef<HTMLDivElement>(null);
   const hasData = first.data !== null;
-  const told = useRef(false);
   useEffect(() => {
-    if (!hasData || told.current) return;
-    told.current = true;
-    onFirstData();
+    if (hasData) onFirstData();
   }, [hasData, onFirstData]);
 
   const { running, notice, start } = captureImport;

@@ -39,6 +39,7 @@ function rankedOutcome(result: ImportResult): ImportOutcome {
     .map(formatCoded);
   const failed = result.cosmo?.failed ?? 0;
   if (failed > 0) own.unshift(t('history.import.cosmoFailed', { n: failed }));
+  // The last of too many says only that there are more in the log.
   const warnings = capped ? own.slice(0, -1) : own;
   const details = warnings.slice(0, LISTED_WARNINGS);
   const more = warnings.length - details.length;

@@ -13,7 +13,7 @@ import { useEffect, useState } from 'react';
 import { Check, Field, Select } from '../kit/controls.tsx';
 import { Section } from '../kit/layout.tsx';
 import { wholeDate } from '../kit/line-ends.ts';
-import { catalogText, englishNode, englishUi, loadCatalog, t } from '../kit/messages.tsx';
+import { catalogText, english, englishNode, englishUi, loadCatalog, t } from '../kit/messages.tsx';
 
 const LOCALE_LABELS: Record<Locale, string> = {
   en: 'English',
@@ -107,7 +107,7 @@ function PreviewNotice({ locale }: { locale: UiLocale }) {
   const own = useOwnWords(locale);
   return (
     <p className="help">
-      {englishUi() ? t(PREVIEW_NOTICE) : englishNode(englishWords())}
+      {englishUi() ? t(PREVIEW_NOTICE) : englishNode(english(PREVIEW_NOTICE))}
       {own !== null && (
         <>
           <br />
@@ -120,16 +120,11 @@ function PreviewNotice({ locale }: { locale: UiLocale }) {
   );
 }
 
-const englishWords = () => catalogText('en', PREVIEW_NOTICE) ?? '';
-
 function useOwnWords(locale: UiLocale): string | null {
+  // Draws the notice again once the texts are there.
   const [, setLoaded] = useState<UiLocale | null>(null);
   useEffect(() => {
-    // Without its texts the notice is there in English.
-    loadCatalog(locale).then(
-      () => setLoaded(locale),
-      () => undefined,
-    );
+    void loadCatalog(locale).then(() => setLoaded(locale));
   }, [locale]);
   return catalogText(locale, PREVIEW_NOTICE);
 }

@@ -31,20 +31,10 @@ export function settingsFormDirty({ saved, draft }: SettingsForm): { any: boolea
   };
 }
 
-/** What Save sends: all that this screen edits, changed or not. */
+/** What Save sends. The answers about sharing are given on a screen of their own, and may have changed there. */
 export function settingsPatch({ draft }: SettingsForm): SettingsPatch {
-  const { evidenceRetention, launchCaptureOnStart, interfaceOverride, locale, uiDrafts } = draft;
-  const { updateFeedUrl, checkUpdatesOnLaunch, checkCatalogOnLaunch } = draft;
-  return {
-    evidenceRetention,
-    launchCaptureOnStart,
-    interfaceOverride,
-    locale,
-    updateFeedUrl,
-    checkUpdatesOnLaunch,
-    checkCatalogOnLaunch,
-    uiDrafts,
-  };
+  const { dataDir, shareMatches, playRegion, ageConfirmed, ...edited } = draft;
+  return edited;
 }
 
 /** The field that a refusal is about, where its message names one. */

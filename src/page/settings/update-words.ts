@@ -43,8 +43,6 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
         t('settings.updater.keepsWorking'),
       ]);
-    default:
-      return updaterWord(state);
   }
 }
 
@@ -93,7 +91,5 @@ export function catalogPackSentence(status: CatalogPackStatus): string {
         t('settings.pack.keepsUsing', using),
         checked,
       ]);
-    default:
-      return '';
   }
 }

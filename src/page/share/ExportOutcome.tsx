@@ -7,8 +7,6 @@ import { evidenceSentence, fileFacts } from './export-words.ts';
 
 export function ExportOutcome({ result }: { result: ExportResult }) {
   const { files, stopped, unchanged = 0, contributions } = result;
-  const left = unchanged > 0 ? t('share.outcome.notSentAgain', { n: unchanged }) : null;
-  const withManifests = files.some(({ evidence }) => Boolean(evidence?.path));
   if (stopped !== undefined) {
     const where = { path: stopped.path, error: formatCoded(stopped.error) };
     return (
@@ -23,9 +21,10 @@ export function ExportOutcome({ result }: { result: ExportResult }) {
       </Notice>
     );
   }
-  const [file] = files;
-  if (files.length === 1 && file !== undefined) {
-    const evidence = evidenceSentence(file);
+  const left = unchanged > 0 ? t('share.outcome.notSentAgain', { n: unchanged }) : null;
+  const withManifests = files.some(({ evidence }) => evidence.path !== null);
+  if (files.length === 1) {
+    const file = files[0]!;
     const facts = t('share.outcome.facts', fileFacts(file));
     return (
       <Notice tone="info">
@@ -37,7 +36,7 @@ export function ExportOutcome({ result }: { result: ExportResult }) {
             left,
           ])}
         </p>
-        {evidence !== null && <p className="mute">{evidence}</p>}
+        <p className="mute">{evidenceSentence(file)}</p>
       </Notice>
     );
   }
@@ -62,12 +61,11 @@ function Files({ files }: { files: readonly ExportedFile[] }) {
 }
 
 function FileLine({ file }: { file: ExportedFile }) {
-  const evidence = evidenceSentence(file);
   return (
     <li>
       <code>{englishNode(file.path)}</code>{' '}
       <span className="mute small">{t('share.file.facts', fileFacts(file))}</span>
-      {evidence !== null && <p className="mute small">{evidence}</p>}
+      <p className="mute small">{evidenceSentence(file)}</p>
     </li>
   );
 }

@@ -1,5 +1,5 @@
 // Where match data leaves this computer: by upload while sharing is on, or as a file that the player sends.
-import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
+import type { ExportCancelled, ExportResult, SharePreview } from '@orvane/shared';
 import { useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Loading } from '../kit/Ghost.tsx';
@@ -18,32 +18,22 @@ interface ShareScreenProps {
   onExported(text: string): void;
 }
 
-interface SharePage {
-  preview: SharePreview | null;
-  previewError: string | null;
-  log: ShareLog | null;
-  logError: string | null;
-}
+type SharePage = Awaited<ReturnType<typeof loadSharePage>>;
 
 /** One answer that fails does not hide the other. */
-async function loadSharePage(): Promise<SharePage> {
+async function loadSharePage() {
   const { share } = orvane();
   const [preview, log] = await Promise.allSettled([share.preview(), share.log()]);
-  return {
-    preview: preview.status === 'fulfilled' ? preview.value : null,
-    previewError: preview.status === 'rejected' ? errorMessage(preview.reason) : null,
-    log: log.status === 'fulfilled' ? log.value : null,
-    logError: log.status === 'rejected' ? errorMessage(log.reason) : null,
-  };
+  return { preview, log };
 }
 
 export function ShareScreen({ onExported }: ShareScreenProps) {
-  const { data, error, reload } = useAsync(loadSharePage, 'share');
+  const { data, reload } = useAsync(loadSharePage, 'share');
   useIpcEvent('matches:changed', reload);
   const [agreed, setAgreed] = useState(false);
   const { busy: exporting, error: exportError, run } = useAction();
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
-  const preview = data?.preview ?? null;
+  const preview = data?.preview.status === 'fulfilled' ? data.preview.value : null;
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);
@@ -59,7 +49,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   /** While only the agreement is missing, the button leads to it. */
   const exportWith = (request: () => Promise<ExportResult | ExportCancelled>) => {
     if (!agreed) return agreement.current?.querySelector('input')?.focus();
-    void run(async () => {
+    run(async () => {
       try {
         const result = await request();
         if (result.cancelled) return;
@@ -91,15 +81,15 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         {t('share.header')}
       </ScreenHeader>
       <div className="share__notices" ref={notices}>
-        {error !== null && <Notice tone="error">{t('share.page.unread', { error })}</Notice>}
         {exportError !== null && (
           <Notice tone="error">{t('share.export.failed', { error: exportError })}</Notice>
         )}
         {outcome !== null && <ExportOutcome result={outcome} />}
       </div>
       <UploadSection onRecorded={reload}>
-        {data === null && error === null && <Loading />}
-        {data !== null && (
+        {data === null ? (
+          <Loading />
+        ) : (
           <ShareSections
             page={data}
             agreement={
@@ -131,22 +121,20 @@ interface ShareSectionsProps {
   everything: React.ReactNode;
 }
 
-function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
-  const { preview, previewError, log, logError } = page;
-  const invalid = preview === null ? null : invalidError(preview);
+function ShareSections({ page: { preview, log }, agreement, everything }: ShareSectionsProps) {
   return (
     <>
-      {previewError !== null && (
-        <Notice tone="error">{t('share.export.previewUnread', { error: previewError })}</Notice>
-      )}
-      {preview !== null && (
+      {preview.status === 'rejected' ? (
+        <Notice tone="error">
+          {t('share.export.previewUnread', { error: errorMessage(preview.reason) })}
+        </Notice>
+      ) : (
         <>
           <Section look="beside" title={t('share.contents.title')}>
-            <ConsentText preview={preview} />
+            <ConsentText preview={preview.value} />
           </Section>
           <Section look="beside" title={t('share.export.title')}>
-            {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
-            {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
+            <ExportWords preview={preview.value} />
             {agreement}
             <p className="help">{t('share.export.everything.help')}</p>
             <div>{everything}</div>
@@ -154,14 +142,23 @@ function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
         </>
       )}
       <Section title={t('share.log.title')}>
-        {log === null ? (
-          <Notice tone="error">
-            {t('share.log.unread', { error: logError ?? t('share.log.unknownError') })}
-          </Notice>
+        {log.status === 'rejected' ? (
+          <Notice tone="error">{t('share.log.unread', { error: errorMessage(log.reason) })}</Notice>
         ) : (
-          <ShareLogTable entries={log.entries} />
+          <ShareLogTable entries={log.value.entries} />
         )}
       </Section>
+    </>
+  );
+}
+
+/** What an export would send, and what was wrong with a match that it leaves out as invalid. */
+function ExportWords({ preview }: { preview: SharePreview }) {
+  const invalid = invalidError(preview);
+  return (
+    <>
+      {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
+      {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
     </>
   );
 }

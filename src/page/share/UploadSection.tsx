@@ -1,8 +1,8 @@
 // Sharing with the intake service: the player's answers, the switch, and what the uploads are doing.
 import {
+  type Settings,
   type SettingsPatch,
   SHARING_MIN_AGE,
-  type SharingAnswers,
   sharingBlock,
   type UploadStatus,
 } from '@orvane/shared';
@@ -33,25 +33,20 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   const settings = useAsync(() => orvane().settings.get(), 'share-settings');
   const [latest, setLatest] = useState<UploadStatus | null>(null);
   useIpcEvent('upload:status', setLatest);
-  const [answered, setAnswered] = useState<{ sharing: boolean; answers: SharingAnswers } | null>(null);
+  const [saved, setSaved] = useState<Settings | null>(null);
   const { busy, running, error, failed, run } = useAction<keyof typeof FAILED>();
 
   const status = latest ?? loaded.data;
-  const known = answered ?? (settings.data && choiceOf(settings.data));
-  const block = known === null ? null : sharingBlock(known.answers);
+  const known = saved ?? settings.data;
+  const block = known && sharingBlock(known);
   useNewUploads(status, onRecorded);
 
   /** Stores one answer and takes over what the main process made of it. */
   async function change(patch: SettingsPatch) {
-    const before = known?.sharing ?? null;
-    const now = choiceOf(await orvane().settings.set(patch));
-    setAnswered(now);
-    if (now.sharing === before && patch.shareMatches === undefined) return;
-    // The next pushed status sets right what cannot be read now.
-    await orvane()
-      .upload.status()
-      .then(setLatest, () => undefined);
-    if (!now.sharing) onRecorded();
+    const now = await orvane().settings.set(patch);
+    setSaved(now);
+    // What may have left when it was turned off stands in the log.
+    if (known?.shareMatches && !now.shareMatches) onRecorded();
   }
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 
@@ -80,12 +75,12 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
         </div>
         {failed !== null && error !== null && <Notice tone="error">{t(FAILED[failed], { error })}</Notice>}
         <SharingAnswersFields
-          answers={known?.answers ?? null}
+          answers={known}
           disabled={waits}
           onChange={(answer) => run(() => change(answer), 'answers')}
         />
         <Check
-          checked={known?.sharing ?? false}
+          checked={known?.shareMatches ?? false}
           disabled={waits || block !== null}
           help={sharingHelp(known === null ? settings.error : null, block)}
           onChange={(shareMatches) => run(() => change({ shareMatches }), 'sharing')}
@@ -97,13 +92,6 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
       {children}
     </>
   );
-}
-
-function choiceOf({ shareMatches, playRegion, ageConfirmed }: SharingAnswers & { shareMatches: boolean }): {
-  sharing: boolean;
-  answers: SharingAnswers;
-} {
-  return { sharing: shareMatches, answers: { playRegion, ageConfirmed } };
 }
 
 function sharingHelp(unread: string | null, block: string | null): string {

@@ -37,7 +37,7 @@ export function invalidError({ skipped }: Pick<SharePreview, 'skipped'>): string
 
 export function exportedToast({ files, contributions, bytes }: ExportResult): string {
   return t('share.toast.exported', {
-    bundles: Math.max(1, files.length),
+    bundles: files.length,
     matches: contributions,
     size: formatBytes(bytes),
   });
@@ -49,16 +49,12 @@ export function fileFacts({ contributions, bytes, sha256 }: ExportedFile) {
 
 /** The last part of a path, whichever slash it is written with. */
 export function fileName(path: string | null): string {
-  return path === null ? t('share.log.noPath') : (path.split(/[\\/]/).at(-1) ?? path);
+  return path === null ? t('share.log.noPath') : path.split(/[\\/]/).at(-1)!;
 }
 
-export function evidenceSentence({ evidence, contributions: n }: ExportedFile): string | null {
-  // A file of an older record may come without it.
-  if (!evidence) return null;
-  if (evidence.path === null) {
-    const reason = evidence.error === undefined ? t('share.evidence.noReason') : formatCoded(evidence.error);
-    return t('share.evidence.notWritten', { reason });
-  }
+export function evidenceSentence({ evidence, contributions: n }: ExportedFile): string {
+  if (evidence.error !== undefined)
+    return t('share.evidence.notWritten', { reason: formatCoded(evidence.error) });
   const { absent } = evidence;
   const file = fileName(evidence.path);
   const committed = formatInteger(evidence.committed);
