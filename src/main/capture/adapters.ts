@@ -119,29 +119,22 @@ interface RouteTool {
   timeoutMs: number;
 }
 
-function routeTool(platform: NodeJS.Platform): RouteTool | null {
-  switch (platform) {
-    case 'darwin':
-      return { program: '/sbin/route', args: ['-n', 'get', 'default'], timeoutMs: ROUTE_TIMEOUT_MS };
-    case 'linux':
-      return { program: 'ip', args: ['route', 'show', 'default'], timeoutMs: ROUTE_TIMEOUT_MS };
-    case 'win32':
-      return {
-        program: POWERSHELL_EXE,
-        args: powerShellArgs(WINDOWS_DEFAULT_ROUTE_SCRIPT),
-        timeoutMs: WINDOWS_ROUTE_TIMEOUT_MS,
-      };
-    default:
-      return null;
-  }
-}
+const ROUTE_TOOLS: Partial<Record<NodeJS.Platform, RouteTool>> = {
+  darwin: { program: '/sbin/route', args: ['-n', 'get', 'default'], timeoutMs: ROUTE_TIMEOUT_MS },
+  linux: { program: 'ip', args: ['route', 'show', 'default'], timeoutMs: ROUTE_TIMEOUT_MS },
+  win32: {
+    program: POWERSHELL_EXE,
+    args: powerShellArgs(WINDOWS_DEFAULT_ROUTE_SCRIPT),
+    timeoutMs: WINDOWS_ROUTE_TIMEOUT_MS,
+  },
+};
 
 /** What the operating system calls the adapter of the default route; null when it cannot tell. */
 export async function detectDefaultRouteHint(
   platform: NodeJS.Platform = process.platform,
   run: CommandRunner = runCommand,
 ): Promise<string | null> {
-  const tool = routeTool(platform);
+  const tool = ROUTE_TOOLS[platform];
   if (!tool) return null;
   try {
     const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);

@@ -67,14 +67,17 @@ export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}):
   return { platform, found, tried };
 }
 
+/** Windows does not mind how a name is written, but of all records only Node's own `process.env` knows that. */
+export function windowsVariable(env: NodeJS.ProcessEnv, name: string): string | undefined {
+  return env[name] ?? env[name.toUpperCase()];
+}
+
 function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
-  // Only Node's own `process.env` finds a name in whatever letters it is written.
-  const value = (name: string) => env[name] ?? env[name.toUpperCase()];
   const folders = new Map<string, string>();
   for (const folder of [
-    value('ProgramW6432'),
-    value('ProgramFiles') ?? 'C:\\Program Files',
-    value('ProgramFiles(x86)'),
+    windowsVariable(env, 'ProgramW6432'),
+    windowsVariable(env, 'ProgramFiles') ?? 'C:\\Program Files',
+    windowsVariable(env, 'ProgramFiles(x86)'),
   ]) {
     if (folder && !folders.has(folder.toLowerCase())) folders.set(folder.toLowerCase(), folder);
   }

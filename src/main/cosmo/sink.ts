@@ -144,7 +144,7 @@ export class CosmoSink implements PveSink {
       // The file can be imported again. Only while no store is open, nobody could tell the player so.
       if (this.#options.store() !== null) return this.#fail(mode);
       this.#wait(brought);
-      return status;
+      return 'later';
     };
     return {
       sink: {

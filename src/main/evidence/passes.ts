@@ -14,7 +14,7 @@ import { type FightContext, refreshFights, refreshMatchFight } from './stored-fi
 
 export interface EvidencePassesOptions {
   store: Store;
-  pipeline: Pick<Pipeline, 'logger' | 'schemas' | 'lookups' | 'isDrifting' | 'beforeTelling' | 'announce'>;
+  pipeline: Pipeline;
   buffPositive: FightContext['buffPositive'];
   /** The player's setting as it is now. */
   retention: () => RetentionPolicy;

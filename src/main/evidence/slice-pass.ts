@@ -86,7 +86,7 @@ export async function decodeAgain<Count extends string>(
 }
 
 /** The keys of the slices that earlier starts read in vain. */
-function triedInVain(store: Store, { setting, marks }: Pick<Pass<never>, 'setting' | 'marks'>): Set<string> {
+function triedInVain(store: Store, { setting, marks }: { setting: string; marks: object }): Set<string> {
   try {
     const { tried, ...kept } = JSON.parse(store.getSetting(setting) ?? '');
     return new Set(JSON.stringify(kept) === JSON.stringify(marks) ? tried : []);

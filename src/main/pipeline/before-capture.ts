@@ -78,6 +78,7 @@ function preflightAdvice({ checks }: PreflightReport): CodedMessage[] {
   );
 }
 
+/** A message has room for two: of more, the second holds the rest. */
 function both(first: CodedMessage, rest: CodedMessage): CodedMessage {
   return coded('pipeline.preflight-failed', { first, rest });
 }

@@ -7,7 +7,7 @@ import { readable } from '../catalog/player-text.ts';
 /** A form that every language reads. */
 const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
-export function matchName({ decoded, timing }: Pick<SessionMatch, 'decoded' | 'timing'>): CodedMessage {
+export function matchName({ decoded, timing }: SessionMatch): CodedMessage {
   const at = timing.startedAt ?? timing.endedAt ?? timing.closedAt;
   const when = at === null ? coded('format.time.unknown') : WHEN.format(new Date(at));
   const side = decoded?.opponent ?? null;

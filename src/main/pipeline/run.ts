@@ -52,7 +52,8 @@ export class PipelineRun {
     this.#cosmoSink = cosmoSink;
     this.#floods = kind === 'live' ? new ServerFloods() : null;
     this.#clocks = new CaptureClocks(context);
-    // A live capture lasts for days, and the order of its flows is asked by nobody.
+    // A live capture lasts for days, and the order of its flows is asked by nobody. An import reads each piece of its file
+    // into the same memory.
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
     );
