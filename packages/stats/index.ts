@@ -2,10 +2,10 @@ export {
   type ChampionFold,
   ChampionFolder,
 } from './src/builds/champion-fold.ts';
-export { addUp, type CountRecord, textAsc } from './src/builds/counts.ts';
+export { type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
 export { equipSetContext, foldLocalBuilds, keptBuilds } from './src/builds/local.ts';
-export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
+export { addFindings, bandOf, noFindings, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
 export type { Band, ChampionBuildCard, PatternDoc, SetContext } from './src/builds/types.ts';
 export { blowsFuse } from './src/builds/usable-builds.ts';

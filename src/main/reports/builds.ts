@@ -8,11 +8,12 @@ import type {
   ValueCount,
 } from '@orvane/shared';
 import {
-  addUp,
+  addFindings,
   blowsFuse,
   type ChampionBuildCard,
   type CountRecord,
   GATES,
+  noFindings,
   type PatternDoc,
   PERCENTILE_MIN_N,
   RANKED_TOP_BAND_MIN_RATING,
@@ -73,38 +74,29 @@ export function reportOf(
 ): BuildsReport {
   const { counted, noPlayTime, units, sides, sidesWithPlayer, knownPlayers, unknownPotentials } = counts;
   const { matches, qualifying, excluded } = counts;
-  const denominators: BuildsReport['denominators'] = {
-    counted,
-    noPlayTime,
-    units,
-    sides,
-    sidesWithPlayer,
-    rows: 0,
-    players: knownPlayers,
-    dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
-    unknownPotentials,
-  };
-  const invariants = { total: 0, violating: 0, hard: 0, byKind: {} as Record<string, number>, fuse: false };
-  for (const champion of champions) {
-    denominators.rows += champion.rows;
-    denominators.players += champion.unknownPlayers;
-    addUp(denominators.dropped, champion.dropped);
-    invariants.total += champion.invariants.total;
-    invariants.violating += champion.invariants.violating;
-    invariants.hard += champion.invariants.hard;
-    addUp(invariants.byKind, champion.invariants.byKind);
-  }
-  invariants.fuse = blowsFuse(invariants.hard, invariants.total);
+  const findings = noFindings();
+  for (const champion of champions) addFindings(findings, champion);
+  const { dropped, invariants } = findings;
   return {
-    denominators,
+    denominators: {
+      counted,
+      noPlayTime,
+      units,
+      sides,
+      sidesWithPlayer,
+      rows: champions.reduce((sum, { rows }) => sum + rows, 0),
+      players: champions.reduce((sum, { unknownPlayers }) => sum + unknownPlayers, knownPlayers),
+      dropped,
+      unknownPotentials,
+    },
     gates: {
       thinMinN: GATES.thinMinN,
       fullCardEss: GATES.fullCardEss,
-      fullCardEssWithN: { ...GATES.fullCardEssWithN },
+      fullCardEssWithN: GATES.fullCardEssWithN,
       percentileMinN: PERCENTILE_MIN_N,
       topMinRating: RANKED_TOP_BAND_MIN_RATING,
     },
-    invariants,
+    invariants: { ...invariants, fuse: blowsFuse(invariants.hard, invariants.total) },
     catalog: { items: Object.keys(context.itemToSet).length, sets: Object.keys(context.sets).length, source },
     champions: championRows(champions, view),
     population: { matches, qualifying, excluded },

@@ -59,10 +59,12 @@ export interface BandAcc {
   coUnits: Counts;
 }
 
-interface RowContext {
+export interface RowContext {
   seasonId: number;
   itemToSet: ItemToSet;
   itemInfo: ItemInfo | null;
+  /** Leaves out what takes most of the memory, and the builds report does not show: substats and whole teams. */
+  isBrief: boolean;
 }
 
 export function newBandAcc(): BandAcc {
@@ -103,7 +105,7 @@ export function addUnitRow(
     acc.unitLevelN++;
   }
   addGear(acc, unit, context);
-  addSubstats(acc, unit);
+  if (!context.isBrief) addSubstats(acc, unit);
   addPotentials(acc, unit);
   addSkills(acc, unit);
   addJourney(acc, unit);
@@ -146,19 +148,16 @@ function addSubstats(acc: BandAcc, unit: BuildUnit): void {
 }
 
 function addPotentials(acc: BandAcc, { potens }: BuildUnit): void {
-  let trajectory = Infinity;
   for (const { potenId, level } of potens) {
     if (level === null || level < 1) continue;
     if (isTrajectoryId(potenId)) {
-      // A unit has one; of a row that says otherwise, the lowest counts.
-      trajectory = Math.min(trajectory, potenId);
+      inc(acc.trajectories, potenId);
       continue;
     }
     const counted = acc.potentials.getOrInsertComputed(`${potenId}`, () => ({ count: 0, levelSum: 0 }));
     counted.count++;
     counted.levelSum += level;
   }
-  if (trajectory !== Infinity) inc(acc.trajectories, trajectory);
 }
 
 function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
@@ -175,7 +174,7 @@ function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
   let known = false;
   for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
     const points = journeyStats?.[rowKey];
-    if (points === undefined || !Number.isFinite(points)) continue;
+    if (points === undefined) continue;
     inc(acc.journeySum, documentKey, Math.min(JOURNEY_MAX, Math.max(0, points)));
     known = true;
   }

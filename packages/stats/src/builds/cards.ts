@@ -5,17 +5,10 @@ import { distributionsOf } from './card-distributions.ts';
 import { potentialSharesOf, potentialTiers } from './card-potentials.ts';
 import { pickSubstatBlock } from './card-substats.ts';
 import { trajectoriesOf } from './card-trajectories.ts';
+import { gameIdOf } from './cells.ts';
 import { type ChampionCell, type CountedCell, championCells } from './champion-cells.ts';
 import { type Counts, inc, keyAsc } from './counts.ts';
-import {
-  copyGates,
-  DEFAULT_WEIGHTS,
-  GATES,
-  kishEss,
-  provenanceLabel,
-  seasonWeights,
-  tierOf,
-} from './gates.ts';
+import { DEFAULT_WEIGHTS, GATES, kishEss, provenanceLabel, seasonWeights, tierOf } from './gates.ts';
 import {
   addPatterns,
   addRows,
@@ -36,27 +29,21 @@ import type {
   SharedFold,
   SkipRecord,
   SourceSeason,
-  Weights,
 } from './types.ts';
 
 interface CardContext {
-  weights?: Partial<Weights>;
-  sets?: SetTable;
-  schemaVersion?: number;
-  /** The seasons to fold; those of the documents unless given. */
-  seasons?: readonly { seasonKey: string; seasonId: number; sourceCapturedAt: string | null }[];
-  liveSeasonKey?: string | null;
-  /** The previous cards by unit key. */
+  sets: SetTable;
+  /** The season that is still on. */
+  liveSeasonKey?: string;
+  /** The previous cards by unit key. The builds report has none: it folds all builds anew each time. */
   prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
-  builtAt?: string | null;
 }
 
 export function computeCharacterBuilds(
   overallDocs: readonly SeasonCellDoc[],
-  context: CardContext = {},
+  { sets, liveSeasonKey, prevDocs = new Map() }: CardContext,
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
-  const sourceSeasons = sourceSeasonsOf(overallDocs, context);
-  const weights = { ...DEFAULT_WEIGHTS, ...context.weights };
+  const sourceSeasons = sourceSeasonsOf(overallDocs, liveSeasonKey);
   const firstSeen = new Map<string, number>();
   const cellsByKey = new Map<string, ChampionCell[]>();
   for (const { seasonKey, seasonId } of sourceSeasons) {
@@ -65,22 +52,17 @@ export function computeCharacterBuilds(
       .sort((a, b) => a.raidGroupId - b.raidGroupId);
     for (const doc of docs) {
       for (const { bands } of doc.units) {
-        for (const potential of Object.keys(bands.all.potentials)) {
-          firstSeen.set(potential, Math.min(seasonId, firstSeen.get(potential) ?? seasonId));
-        }
+        for (const potential of Object.keys(bands.all.potentials)) firstSeen.getOrInsert(potential, seasonId);
       }
       for (const [key, cell] of championCells(doc)) cellsByKey.getOrInsertComputed(key, () => []).push(cell);
     }
   }
   const shared: SharedFold = {
-    weights,
-    seasonWeights: seasonWeights(sourceSeasons, weights),
+    seasonWeights: seasonWeights(sourceSeasons),
     sourceSeasons,
-    sets: context.sets ?? {},
+    sets,
     firstSeen,
-    prevDocs: context.prevDocs ?? new Map(),
-    builtAt: context.builtAt ?? null,
-    schemaVersion: context.schemaVersion ?? 1,
+    prevDocs,
   };
   const folded = [...cellsByKey].map(([key, cells]) => foldChampion(key, cells, shared));
   return {
@@ -95,34 +77,12 @@ function byRows(a: Keyed, b: Keyed): number {
   return b.n.all - a.n.all || keyAsc(a.key, b.key);
 }
 
-function sourceSeasonsOf(docs: readonly SeasonCellDoc[], context: CardContext): SourceSeason[] {
-  const given = context.seasons?.length ? context.seasons : seasonsOfDocs(docs);
-  return given
-    .map(({ seasonKey, seasonId, sourceCapturedAt }) => ({
-      seasonKey,
-      seasonId,
-      sourceCapturedAt,
-      live: seasonKey === context.liveSeasonKey,
-    }))
-    .sort((a, b) => a.seasonId - b.seasonId);
-}
-
-/** The seasons that the documents name, each with its newest source. */
-function seasonsOfDocs(docs: readonly SeasonCellDoc[]): NonNullable<CardContext['seasons']> {
-  const seasons = new Map<string, Pick<SourceSeason, 'seasonKey' | 'seasonId' | 'sourceCapturedAt'>>();
-  for (const { seasonKey, seasonId, sourceCapturedAt } of docs) {
-    const season = seasons.getOrInsert(seasonKey, { seasonKey, seasonId, sourceCapturedAt });
-    season.seasonId = seasonId;
-    const isLater =
-      (capturedMs(sourceCapturedAt) ?? -Infinity) > (capturedMs(season.sourceCapturedAt) ?? -Infinity);
-    if (isLater) season.sourceCapturedAt = sourceCapturedAt;
-  }
-  return [...seasons.values()];
-}
-
-function capturedMs(instant: string | null): number | null {
-  const ms = instant === null ? Number.NaN : Date.parse(instant);
-  return Number.isFinite(ms) ? ms : null;
+/** The seasons that the documents name, the oldest first. */
+function sourceSeasonsOf(docs: readonly SeasonCellDoc[], liveSeasonKey: string | undefined): SourceSeason[] {
+  const docOf = new Map(docs.map((doc) => [doc.seasonKey, doc]));
+  return Array.from(docOf.values(), ({ seasonKey, seasonId, sourceCapturedAt }) => {
+    return { seasonKey, seasonId, sourceCapturedAt, live: seasonKey === liveSeasonKey };
+  }).sort((a, b) => a.seasonId - b.seasonId);
 }
 
 function foldChampion(
@@ -130,7 +90,7 @@ function foldChampion(
   cells: readonly ChampionCell[],
   shared: SharedFold,
 ): { doc: ChampionBuildCard | null; skipped: SkipRecord | null } {
-  const { weights, sourceSeasons } = shared;
+  const { sourceSeasons } = shared;
   const seasonsAsc = sourceSeasons.map(({ seasonKey }) => seasonKey);
   const total = noRows();
   const bySeason = new Map<string, BandCount>();
@@ -140,7 +100,7 @@ function foldChampion(
   }
   const nBySeason = new Map([...bySeason].map(([season, { all }]) => [season, all]));
   const ess = round1(kishEss(nBySeason, shared.seasonWeights));
-  const gameId = gameIdOf(key, cells);
+  const gameId = gameIdOf(key);
   if (total.all < GATES.thinMinN) {
     return { doc: null, skipped: { key, gameId, n: total, ess, reason: 'below-thin-min-n' } };
   }
@@ -159,23 +119,21 @@ function foldChampion(
   for (const cell of counted) {
     const weight = shared.seasonWeights.get(cell.seasonKey) ?? 0;
     const displayed = cell.seasonKey === displaySeasonKey;
-    addPatterns(tally, cell, { weight, weights, sets: shared.sets, displayed });
+    addPatterns(tally, cell, { weight, sets: shared.sets, displayed });
   }
   const patterns = patternsOf(tally, cells, { displaySeasonKey, cellSeasons, seasonsDesc });
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
-  const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
-  const newestSeasonKey = seasonsAsc.at(-1) ?? '';
+  const newestSeasonKey = seasonsAsc.at(-1)!;
 
   const doc: ChampionBuildCard = {
     key,
-    ...(slug && { slug }),
     gameId,
-    schemaVersion: shared.schemaVersion,
-    builtAt: shared.builtAt,
-    sourceSeasons: sourceSeasons.map((season) => ({ ...season })),
-    weights: { ...weights },
-    gates: copyGates(),
+    schemaVersion: 1,
+    builtAt: null,
+    sourceSeasons,
+    weights: DEFAULT_WEIGHTS,
+    gates: GATES,
     n: {
       ...total,
       ess,
@@ -201,12 +159,6 @@ function foldChampion(
   return { doc, skipped: null };
 }
 
-function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
-  const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
-  const digits = /^g:(\d+)$/.exec(key)?.[1];
-  return known ?? (digits === undefined ? null : Number(digits));
-}
-
 function patternsOf(
   tally: PatternTally,
   cells: readonly ChampionCell[],
@@ -224,8 +176,7 @@ function patternsOf(
   const swap = newestSwapTest(tally.cells, seasonsDesc);
   return rankPatterns(sharePatterns(tally, displaySeasonKey), {
     ...tally,
-    gates: GATES,
     cellSeasons,
     swap,
-  }).map((pattern) => patternDoc(pattern, { cellSeasons, bossRows, gates: GATES }));
+  }).map((pattern) => patternDoc(pattern, { cellSeasons, bossRows }));
 }

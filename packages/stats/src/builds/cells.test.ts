@@ -7,22 +7,27 @@ import { ATK_RATE, buildRow, CRIT_RATE, gearOf, setContext } from './test-rows.t
 import type { BuildUnit, UsableTeam } from './types.ts';
 
 const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit =>
-  toBuildUnit(wireUnitOf(buildRow(changes), { potentials: 0 }));
+  toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const team = (
   raidGroupId: number | null,
   unit: BuildUnit,
   changes: Partial<UsableTeam> = {},
 ): UsableTeam => ({
-  server: null,
   raidGroupId,
-  entryIndex: 0,
   bossRank: 1,
   band: 'field',
   starChallenge: null,
   characters: [unit],
   usable: [unit],
   ...changes,
+});
+const season = (seasonId: number, view = 'overall') => ({
+  seasonId,
+  view,
+  itemToSet: {},
+  itemInfo: null,
+  isBrief: false,
 });
 const times = <Value>(count: number, value: Value): Value[] => Array.from({ length: count }, () => value);
 
@@ -65,7 +70,7 @@ test('a unit needs appearances for its builds to show, and a band needs rows', (
     team(null, shown),
     team(1, shown, { usable: [] }),
   ];
-  const [cell, ...others] = computeCosmoBuilds({ asia: teams }, { seasonId: 1016, view: 'overall' });
+  const [cell, ...others] = computeCosmoBuilds({ asia: teams }, season(1016));
   expect(others).toEqual([]);
   expect(cell).toMatchObject({
     era: 'modifier',
@@ -85,7 +90,7 @@ test('a block counts tiers, levels, bounded Journey points and whole sets of sub
   unnamed.equipment[0]!.subStats[0]!.stat = null;
   const twin = team(1, full, { characters: [full, full, unitOf({ templateId: 1002 })] });
   const itemInfo = { [full.equipment[0]!.equipId!]: { tier: 2 } };
-  const context = { seasonId: 1014, view: 'asia', itemInfo };
+  const context = { ...season(1014, 'asia'), itemInfo };
   const [cell] = computeCosmoBuilds({ asia: [...times(5, twin), team(1, unnamed)] }, context);
   expect(cell?.units[0]?.bands.all).toMatchObject({
     n: 6,
@@ -113,7 +118,7 @@ test('builds that belong to one boss are told from those used everywhere', () =>
   const itemToSet = Object.fromEntries(
     [...gearOf(5, CRIT_RATE), ...gearOf(8, ATK_RATE)].map(({ templateId, setId }) => [templateId, setId!]),
   );
-  const cells = computeCosmoBuilds({ asia: teams }, { seasonId: 1020, view: 'overall', itemToSet });
+  const cells = computeCosmoBuilds({ asia: teams }, { ...season(1020), itemToSet });
   const seasons = [1019, 1020].map((seasonId) => ({
     seasonKey: `S${seasonId}`,
     seasonId,

@@ -1,5 +1,5 @@
 // Folds a season's boards into one cell per boss: how its teams did, and how each unit was built.
-import { addUnitRow, type BandAcc, bandBlockOf, newBandAcc } from './band-block.ts';
+import { addUnitRow, type BandAcc, bandBlockOf, newBandAcc, type RowContext } from './band-block.ts';
 import { type Counts, inc, objFromMap, textAsc } from './counts.ts';
 import { percentile, round1, roundScore } from './rounding.ts';
 import type {
@@ -9,23 +9,15 @@ import type {
   BuildUnit,
   Composition,
   Era,
-  ItemInfo,
-  ItemToSet,
   UsableTeam,
 } from './types.ts';
 
-interface CellContext {
-  seasonId: number;
+interface CellContext extends RowContext {
   /** "overall", or the name of one server. */
   view: string;
-  itemToSet?: ItemToSet;
-  itemInfo?: ItemInfo | null;
-  /** The fewest appearances for a unit's builds to be shown. */
-  minUses?: number;
-  /** Whether the compositions are left out. */
-  unitsOnly?: boolean;
 }
 
+/** The fewest appearances for a unit's builds to be shown. */
 const MIN_USES = { overall: 10, server: 5 };
 /** The fewest scores for a median, and the fewest rows for a unit's top or field block. */
 const BAND_MIN_N = 5;
@@ -46,7 +38,6 @@ interface BossAcc {
 }
 
 interface UnitAcc {
-  slug: string | null;
   presence: BandCount;
   bands: Record<BandName, BandAcc>;
 }
@@ -82,25 +73,23 @@ export class CellTally {
 
   add(team: UsableTeam): void {
     if (team.raidGroupId === null) return;
-    const { seasonId, itemToSet = {}, itemInfo = null } = this.#context;
     const boss = this.#bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
     addTeam(boss, team, this.#context);
     for (const unit of team.usable) {
       const entry = boss.units.getOrInsertComputed(keyOf(unit), newUnitAcc);
-      entry.slug ??= unit.slug ?? null;
       entry.presence.all++;
       if (team.band === 'top') entry.presence.top++;
       for (const band of ['all', team.band] as const) {
-        addUnitRow(entry.bands[band], unit, team, { seasonId, itemToSet, itemInfo });
+        addUnitRow(entry.bands[band], unit, team, this.#context);
       }
     }
   }
 
   docs(): BossBuildsDoc[] {
-    const { seasonId, view, minUses = minUsesFor(view) } = this.#context;
+    const { seasonId, view } = this.#context;
     return [...this.#bosses]
       .sort(([a], [b]) => a - b)
-      .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUses));
+      .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUsesFor(view)));
   }
 }
 
@@ -116,15 +105,14 @@ function newBossAcc(): BossAcc {
 
 function newUnitAcc(): UnitAcc {
   return {
-    slug: null,
     presence: { all: 0, top: 0 },
     bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
   };
 }
 
-function addTeam(boss: BossAcc, team: UsableTeam, { unitsOnly = false }: CellContext): void {
+function addTeam(boss: BossAcc, team: UsableTeam, { isBrief }: CellContext): void {
   const { band, score, starChallenge, characters } = team;
-  const ids = unitsOnly ? [] : characters.map(({ gameId }) => gameId).sort((a, b) => a - b);
+  const ids = isBrief ? [] : characters.map(({ gameId }) => gameId).sort((a, b) => a - b);
   boss.teamCount++;
   for (const name of ['all', band] as const) {
     if (score !== undefined) boss.scores[name].push(score);
@@ -137,6 +125,10 @@ const UNIT_PREFIX = 'g:';
 
 function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {
   return `${UNIT_PREFIX}${gameId}`;
+}
+
+export function gameIdOf(key: string): number {
+  return Number(key.slice(UNIT_PREFIX.length));
 }
 
 function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number): BossBuildsDoc {
@@ -160,10 +152,9 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
       otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
     },
     presence: objFromMap(boss.units, ({ presence }) => presence),
-    units: shown.map(([key, { slug, bands }]) => ({
+    units: shown.map(([key, { bands }]) => ({
       key,
-      ...(slug !== null && { slug }),
-      gameId: Number(key.slice(UNIT_PREFIX.length)),
+      gameId: gameIdOf(key),
       bands: {
         all: bandBlockOf(bands.all),
         ...(bands.top.n >= BAND_MIN_N && { top: bandBlockOf(bands.top) }),

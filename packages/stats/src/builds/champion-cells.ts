@@ -1,6 +1,4 @@
 // Regroups the cells of the bosses by unit.
-import { textAsc } from './counts.ts';
-import { noRows } from './patterns.ts';
 import type { BandCount, SeasonCellDoc, UnitBlocks } from './types.ts';
 
 /** One unit in one season on one boss. */
@@ -8,29 +6,17 @@ export interface ChampionCell {
   seasonKey: string;
   raidGroupId: number;
   presence: BandCount;
-  slug: string | null;
-  gameId: number | null;
   /** Null when the unit appeared too rarely for its builds to be counted. */
   blocks: UnitBlocks | null;
 }
 
 export type CountedCell = ChampionCell & { blocks: UnitBlocks };
 
-/** The cell of every unit that a boss's document knows. */
+/** The cell of every unit that appeared on a boss. */
 export function championCells(doc: SeasonCellDoc): [string, ChampionCell][] {
-  const { seasonKey, raidGroupId, presence } = doc;
-  const units = new Map(doc.units.map((unit) => [unit.key, unit]));
-  const keys = new Set([...Object.keys(presence), ...units.keys()]);
-  return [...keys].sort(textAsc).map((key) => {
-    const unit = units.get(key);
-    const cell: ChampionCell = {
-      seasonKey,
-      raidGroupId,
-      presence: presence[key] ?? noRows(),
-      slug: unit?.slug ?? null,
-      gameId: unit?.gameId ?? null,
-      blocks: unit?.bands ?? null,
-    };
-    return [key, cell];
+  const { seasonKey, raidGroupId } = doc;
+  const blocksOf = new Map(doc.units.map(({ key, bands }) => [key, bands]));
+  return Object.entries(doc.presence).map(([key, presence]) => {
+    return [key, { seasonKey, raidGroupId, presence, blocks: blocksOf.get(key) ?? null }];
   });
 }

@@ -33,15 +33,11 @@ interface TierResult {
   asOfSeasonKey: string | null;
 }
 
-export function copyGates(): Gates {
-  return structuredClone(GATES);
-}
-
 /** The weight of each season: 1 for the newest, half as much one half-life before. Seasons without data take a place. */
 export function seasonWeights(
   sourceSeasons: readonly { seasonKey: string; seasonId: number }[],
-  { halfLifeSeasons }: Weights,
 ): Map<string, number> {
+  const { halfLifeSeasons } = DEFAULT_WEIGHTS;
   const ascending = sourceSeasons.toSorted((a, b) => a.seasonId - b.seasonId);
   const newest = ascending.length - 1;
   return new Map(
@@ -65,25 +61,22 @@ export function kishEss(
 }
 
 /** What one row adds to its pattern's vote. */
-export function voteWeight(weight: number, band: Band, { topBandAlpha }: Weights): number {
-  return weight * (band === 'top' ? topBandAlpha : 1);
+export function voteWeight(weight: number, band: Band): number {
+  return weight * (band === 'top' ? DEFAULT_WEIGHTS.topBandAlpha : 1);
 }
 
-export function tierOf(
-  stats: {
-    ess: number;
-    nAll: number;
-    nBySeason: ReadonlyMap<string, number>;
-    sourceSeasonsAsc: readonly string[];
-  },
-  gates: Readonly<Gates> = GATES,
-): TierResult {
+export function tierOf(stats: {
+  ess: number;
+  nAll: number;
+  nBySeason: ReadonlyMap<string, number>;
+  sourceSeasonsAsc: readonly string[];
+}): TierResult {
   const { ess, nAll, nBySeason, sourceSeasonsAsc } = stats;
-  const isCell = (season: string) => (nBySeason.get(season) ?? 0) >= gates.seasonCellMinN;
+  const isCell = (season: string) => (nBySeason.get(season) ?? 0) >= GATES.seasonCellMinN;
   const cellSeasons = sourceSeasonsAsc.filter(isCell);
   const displaySeasonKey = cellSeasons.at(-1) ?? null;
-  const { ess: lowerEss, n } = gates.fullCardEssWithN;
-  const fullCard = ess >= gates.fullCardEss || (ess >= lowerEss && nAll >= n);
+  const { ess: lowerEss, n } = GATES.fullCardEssWithN;
+  const fullCard = ess >= GATES.fullCardEss || (ess >= lowerEss && nAll >= n);
   const result = { fullCard, displaySeasonKey, cellSeasons, asOfSeasonKey: null };
   if (!fullCard || displaySeasonKey === null) return { ...result, tier: 'thin' };
   if (displaySeasonKey !== sourceSeasonsAsc.at(-1)) {
@@ -97,17 +90,16 @@ export function provenanceLabel(
   weightBySeason: ReadonlyMap<string, number>,
   nBySeason: ReadonlyMap<string, number>,
   sourceSeasonsAsc: readonly string[],
-  gates: Readonly<Gates> = GATES,
 ): { seasons: string[]; gapped: boolean } {
   const rowsOf = (season: string) => nBySeason.get(season) ?? 0;
   const massOf = (season: string) => (weightBySeason.get(season) ?? 0) * rowsOf(season);
   const total = sourceSeasonsAsc.reduce((sum, season) => sum + massOf(season), 0);
   const seasons = sourceSeasonsAsc.filter(
     (season) =>
-      rowsOf(season) >= gates.seasonCellMinN && total > 0 && massOf(season) / total >= gates.provenanceWeight,
+      rowsOf(season) >= GATES.seasonCellMinN && total > 0 && massOf(season) / total >= GATES.provenanceWeight,
   );
   const [first, last] = [seasons[0], seasons.at(-1)];
   if (first === undefined || last === undefined) return { seasons, gapped: false };
   const span = sourceSeasonsAsc.slice(sourceSeasonsAsc.indexOf(first), sourceSeasonsAsc.indexOf(last));
-  return { seasons, gapped: span.some((season) => rowsOf(season) < gates.seasonCellMinN) };
+  return { seasons, gapped: span.some((season) => rowsOf(season) < GATES.seasonCellMinN) };
 }

@@ -19,7 +19,7 @@ const SLOT_BY_DIGIT: readonly (GearSlot | null)[] = [
 ];
 
 /** Accessories whose ids do not carry that digit. */
-const SLOT_BY_EQUIP_ID: ReadonlyMap<number | null, GearSlot> = new Map([
+const SLOT_BY_EQUIP_ID: ReadonlyMap<number, GearSlot> = new Map([
   [901172, 'necklace'],
   [901173, 'ring'],
   [901174, 'necklace'],
@@ -44,9 +44,8 @@ const ANCHOR_PIECES = 4;
 const NONE = 'none';
 
 export function slotOfEquipId(equipId: number | null): GearSlot | null {
-  const listed = SLOT_BY_EQUIP_ID.get(equipId);
-  if (listed || equipId === null) return listed ?? null;
-  return SLOT_BY_DIGIT[Math.floor(equipId / 10_000_000) % 10] ?? null;
+  if (equipId === null) return null;
+  return SLOT_BY_EQUIP_ID.get(equipId) ?? SLOT_BY_DIGIT[Math.floor(equipId / 10_000_000) % 10] ?? null;
 }
 
 /** The sets that a unit wears, the largest first: "5x4+2x2". Null when no piece belongs to one. */
@@ -83,41 +82,32 @@ export function splitComboKey(comboKey: string): {
   shoes: string | null;
 } {
   const [combo, ...mains] = comboKey.split('|');
-  const main = (prefix: string) => {
-    const stat = mains.find((part) => part.startsWith(prefix))?.slice(prefix.length);
-    return stat === undefined || stat === NONE ? null : stat;
-  };
-  return { combo: combo || NONE, ring: main('R:'), necklace: main('N:'), shoes: main('S:') };
+  const [ring, necklace, shoes] = mains.map((main) => main.slice('R:'.length));
+  const known = (stat: string | undefined) => (stat === undefined || stat === NONE ? null : stat);
+  return { combo: combo!, ring: known(ring), necklace: known(necklace), shoes: known(shoes) };
 }
 
-export function parseComboKey(combo: string): WornSet[] {
-  if (combo === NONE || combo === '') return [];
-  return combo
-    .split('+')
-    .map((part) => {
-      const [setId, pieces] = part.split('x').map(Number);
-      return { setId: setId ?? Number.NaN, pieces: pieces ?? Number.NaN };
-    })
-    .filter(({ setId, pieces }) => Number.isFinite(setId) && Number.isFinite(pieces));
+/** The sets of a combination, the largest first. */
+function parseComboKey(combo: string): WornSet[] {
+  if (combo === NONE) return [];
+  return combo.split('+').map((part) => {
+    const [setId, pieces] = part.split('x').map(Number);
+    return { setId: setId!, pieces: pieces! };
+  });
 }
 
 /** The set that a build is made around, when one has pieces enough. */
 export function anchorSetOf(combo: string): WornSet | null {
-  const largest = largestOf(parseComboKey(combo));
-  return largest && largest.pieces >= ANCHOR_PIECES ? largest : null;
+  return parseComboKey(combo).find(({ pieces }) => pieces >= ANCHOR_PIECES) ?? null;
 }
 
 /** The set that completes a build beside its anchor, as its id or "none". */
 export function fillerSetOf(combo: string, sets: SetTable, anchor: WornSet | null): string {
-  const complete = parseComboKey(combo).filter(({ setId, pieces }) => {
+  const filler = parseComboKey(combo).find(({ setId, pieces }) => {
     const needParts = sets[`${setId}`]?.needParts;
     return setId !== anchor?.setId && needParts !== undefined && pieces >= needParts;
   });
-  return `${largestOf(complete)?.setId ?? NONE}`;
-}
-
-function largestOf(sets: WornSet[]): WornSet | null {
-  return sets.sort((a, b) => b.pieces - a.pieces || a.setId - b.setId)[0] ?? null;
+  return `${filler?.setId ?? NONE}`;
 }
 
 /** The key of a build pattern: the anchor set with the ring's main stat. */

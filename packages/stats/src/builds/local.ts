@@ -1,7 +1,7 @@
 // Folds the builds in the player's own store into one build card per Champion.
 import type { StoredUnitBuild } from '@orvane/store/types';
 import { isRecord } from '../values.ts';
-import { copyGates } from './gates.ts';
+import { GATES } from './gates.ts';
 import {
   bandOf,
   computeRankedBuilds,
@@ -45,7 +45,7 @@ interface LocalFold {
   };
   cards: ChampionBuildCard[];
   skipped: SkipRecord[];
-  gates: Gates;
+  gates: Readonly<Gates>;
   topMinRating: number;
   percentileMinN: number;
 }
@@ -93,10 +93,9 @@ function mapRecords<Read>(
 }
 
 /** Shares the row's lists: copies of every stored piece would take most of the fold's time. */
-export function wireUnitOf(unit: StoredUnitBuild, unknown: { potentials: number }): WireUnit {
+export function wireUnitOf(unit: StoredUnitBuild): WireUnit {
   const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
   const potentials = unit.potentials.filter((potential): potential is WirePotential => potential.id !== null);
-  unknown.potentials += unit.potentials.length - potentials.length;
   return {
     templateId,
     fielded: true,
@@ -114,7 +113,6 @@ function wireMatchesOf(
   rows: readonly StoredUnitBuild[],
   { seasonOf = localSeason }: Pick<LocalFoldOptions, 'seasonOf'> = {},
 ): LocalMatches {
-  const unknown = { potentials: 0 };
   const matches = new Map<string, WireMatch & Required<Pick<WireMatch, 'teams'>>>();
   for (const row of rows) {
     const { matchId, playedAt } = row;
@@ -129,7 +127,7 @@ function wireMatchesOf(
     side.uid ??= row.player;
     if (row.ratingSource === 'observed') side.rating ??= row.rating;
     if (row.ratingSource === 'candidate') side.ratingCandidate ??= row.rating;
-    side.units.push(wireUnitOf(row, unknown));
+    side.units.push(wireUnitOf(row));
   }
   const sides = [...matches.values()]
     .flatMap(({ teams }) => TEAMS.map((team) => teams[team]))
@@ -138,7 +136,7 @@ function wireMatchesOf(
     matches: [...matches.values()],
     sides: sides.length,
     sidesWithoutPlayer: sides.filter(({ uid }) => uid === null).length,
-    unknownPotentials: unknown.potentials,
+    unknownPotentials: rows.flatMap(({ potentials }) => potentials).filter(({ id }) => id === null).length,
   };
 }
 
@@ -146,18 +144,11 @@ function emptySide(): WireSide {
   return { uid: null, rating: null, ratingCandidate: null, units: [] };
 }
 
-/** The gear table's sets, with those that were recorded for gear that it lacks. */
-function itemToSetWithRows(
-  { itemToSet }: Pick<SetContext, 'itemToSet'>,
-  units: readonly StoredUnitBuild[],
-): ItemToSet {
-  const known = { ...itemToSet };
-  for (const { equipment } of units) {
-    for (const { templateId, setId } of equipment) {
-      if (templateId !== null && setId !== null) known[templateId] ??= setId;
-    }
+/** Adds the sets that were recorded for gear that the gear table lacks. */
+export function learnSets(itemToSet: ItemToSet, { equipment }: StoredUnitBuild): void {
+  for (const { templateId, setId } of equipment) {
+    if (templateId !== null && setId !== null) itemToSet[templateId] ??= setId;
   }
-  return known;
 }
 
 /**
@@ -167,19 +158,20 @@ function itemToSetWithRows(
 export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: LocalFoldOptions): LocalFold {
   const { catalog, seasonOrder = [LOCAL_SEASON_KEY], topMinRating = RANKED_TOP_BAND_MIN_RATING } = options;
   const { matches, ...counts } = wireMatchesOf(rows, options);
+  const itemToSet = { ...catalog.itemToSet };
+  for (const row of rows) learnSets(itemToSet, row);
   const { docs, skipped, report } = computeRankedBuilds(matches, {
+    ...catalog,
+    itemToSet,
     seasonOrder,
     topMinRating,
-    itemToSet: itemToSetWithRows(catalog, rows),
-    sets: catalog.sets,
-    itemInfo: catalog.itemInfo,
     liveSeasonKey: seasonOrder.at(-1) ?? LOCAL_SEASON_KEY,
   });
   return {
     report: { ...report, ...counts },
     cards: docs,
     skipped,
-    gates: copyGates(),
+    gates: GATES,
     topMinRating,
     percentileMinN: PERCENTILE_MIN_N,
   };
@@ -213,6 +205,6 @@ export function keptBuilds<Unit extends StoredUnitBuild>(
 
 function playerTextOf(unit: StoredUnitBuild): string {
   if (unit.player) return `u:${unit.player}`;
-  const { equipment, potentials } = wireUnitOf(unit, { potentials: 0 });
+  const { equipment, potentials } = wireUnitOf(unit);
   return `b:${JSON.stringify({ equipment, potentials })}`;
 }

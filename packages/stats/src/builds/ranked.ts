@@ -1,6 +1,7 @@
 // Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
 import { canonicalText, sha256Hex } from '@orvane/base';
-import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
+import type { StatRef } from '@orvane/store/types';
+import { JOURNEY_CAPTURE_KEYS, type RowContext } from './band-block.ts';
 import { computeCharacterBuilds } from './cards.ts';
 import { CellTally } from './cells.ts';
 import { addUp, textAsc } from './counts.ts';
@@ -10,10 +11,8 @@ import type {
   BuildStat,
   BuildUnit,
   ChampionBuildCard,
-  ItemInfo,
-  ItemToSet,
   SeasonCellDoc,
-  SetTable,
+  SetContext,
   SkillSlot,
   SkipRecord,
   WireMatch,
@@ -62,8 +61,20 @@ const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
 
 type Exclusion = 'notRanked' | 'disputed' | 'unplaced' | 'noSeason';
 
+/** What the checks found in rows, and how many they dropped. */
+export interface RowFindings {
+  dropped: DroppedCounts;
+  invariants: {
+    total: number;
+    violating: number;
+    /** Rows with more wrong than a number of substats. */
+    hard: number;
+    byKind: Partial<Record<ViolationKind, number>>;
+  };
+}
+
 /** What was counted, excluded and dropped on the way. */
-export interface RankedFoldReport {
+export interface RankedFoldReport extends RowFindings {
   matches: number;
   used: number;
   excluded: Partial<Record<Exclusion, number>>;
@@ -72,15 +83,7 @@ export interface RankedFoldReport {
   players: number;
   /** Seasons with rows that have no place in the order of the seasons. */
   unknownSeasons: string[];
-  dropped: DroppedCounts;
-  invariants: {
-    total: number;
-    violating: number;
-    /** Rows with more wrong than a number of substats. */
-    hard: number;
-    byKind: Partial<Record<ViolationKind, number>>;
-    fuse: boolean;
-  };
+  invariants: RowFindings['invariants'] & { fuse: boolean };
 }
 
 /** One kept build, with the units of its whole side. */
@@ -95,17 +98,11 @@ interface SeasonRows {
   newestPlayedAt: string | null;
 }
 
-interface RankedContext {
-  topMinRating?: number;
+interface RankedContext extends SetContext {
+  topMinRating: number;
   /** Oldest first. */
-  seasonOrder?: readonly string[];
-  itemToSet?: ItemToSet;
-  sets?: SetTable;
-  itemInfo?: ItemInfo | null;
-  liveSeasonKey?: string | null;
-  prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
-  builtAt?: string | null;
-  schemaVersion?: number;
+  seasonOrder: readonly string[];
+  liveSeasonKey: string;
 }
 
 /** The newest build so far of one player's unit in one season. */
@@ -128,10 +125,8 @@ function statName(id: number): string {
   return NST_STAT_NAMES.get(id) ?? `nst${id}`;
 }
 
-export function signed(line: { statId: number | null; valueRaw: number }): BuildStat;
-export function signed(line: { statId: number | null; valueRaw: number } | null): BuildStat | null;
-export function signed(line: { statId: number | null; valueRaw: number } | null): BuildStat | null {
-  return line && { stat: line.statId === null ? null : statName(line.statId), value: line.valueRaw };
+function signed({ statId, valueRaw }: StatRef): BuildStat {
+  return { stat: statId === null ? null : statName(statId), value: valueRaw };
 }
 
 export function toBuildUnit(unit: WireUnit): BuildUnit {
@@ -152,8 +147,8 @@ export function toBuildUnit(unit: WireUnit): BuildUnit {
     equipment: unit.equipment.map(({ templateId, level, mainStat, substats }) => ({
       equipId: templateId,
       enhance: level,
-      mainStat: signed(mainStat),
-      subStats: substats.map((line) => signed(line)),
+      mainStat: mainStat && signed(mainStat),
+      subStats: substats.map(signed),
     })),
   };
 }
@@ -194,7 +189,7 @@ export function isNewer(
 /** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
 function rankedBuildRows(
   matches: readonly WireMatch[],
-  { topMinRating = RANKED_TOP_BAND_MIN_RATING }: { topMinRating?: number } = {},
+  topMinRating: number,
 ): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {
   const report = emptyReport();
   const players = new Set<string>();
@@ -240,6 +235,7 @@ function rankedBuildRows(
 }
 
 function emptyReport(): RankedFoldReport {
+  const { dropped, invariants } = noFindings();
   return {
     matches: 0,
     used: 0,
@@ -248,8 +244,8 @@ function emptyReport(): RankedFoldReport {
     rows: 0,
     players: 0,
     unknownSeasons: [],
-    dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
-    invariants: { total: 0, violating: 0, hard: 0, byKind: {}, fuse: false },
+    dropped,
+    invariants: { ...invariants, fuse: false },
   };
 }
 
@@ -268,20 +264,20 @@ function rowsOf(kept: ReadonlyMap<string, KeptBuild>): BuildRow[] {
 
 export function computeRankedBuilds(
   matches: readonly WireMatch[],
-  context: RankedContext = {},
+  context: RankedContext,
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
-  const { seasonOrder = [], topMinRating = RANKED_TOP_BAND_MIN_RATING } = context;
-  const { seasons, report } = rankedBuildRows(matches, { topMinRating });
+  const { seasons, report } = rankedBuildRows(matches, context.topMinRating);
   const cells: SeasonCellDoc[] = [];
   for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
-    const place = seasonOrder.indexOf(seasonKey);
+    const place = context.seasonOrder.indexOf(seasonKey);
     if (rows.length === 0) continue;
     if (place < 0) {
       report.unknownSeasons.push(seasonKey);
       continue;
     }
-    const season = new SeasonTally(place, context, report);
+    const season = new SeasonTally(place, { ...context, isBrief: false });
     season.add(rows);
+    addFindings(report, season.findings);
     cells.push(...season.cells(seasonKey, newestPlayedAt));
   }
   const { total, hard } = report.invariants;
@@ -289,42 +285,44 @@ export function computeRankedBuilds(
   return { ...computeCharacterBuilds(cells, context), report };
 }
 
-/** What became of one season's rows. */
-export type SeasonCounts = Pick<RankedFoldReport, 'dropped'> & {
-  invariants: Omit<RankedFoldReport['invariants'], 'fuse'>;
-};
+export function noFindings(): RowFindings {
+  return {
+    dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
+    invariants: { total: 0, violating: 0, hard: 0, byKind: {} },
+  };
+}
+
+export function addFindings(sum: RowFindings, { dropped, invariants }: RowFindings): void {
+  addUp(sum.dropped, dropped);
+  sum.invariants.total += invariants.total;
+  sum.invariants.violating += invariants.violating;
+  sum.invariants.hard += invariants.hard;
+  addUp(sum.invariants.byKind, invariants.byKind);
+}
 
 /** Checks and counts one season's rows, each as a team of its own with one unit that can count. */
 export class SeasonTally {
-  readonly counts: SeasonCounts;
+  readonly findings = noFindings();
   readonly #seasonId: number;
   readonly #tally: CellTally;
 
-  /** Adds what becomes of the rows to `counts`. */
-  constructor(
-    place: number,
-    { itemToSet = {}, itemInfo = null }: RankedContext,
-    counts: SeasonCounts = emptyReport(),
-  ) {
-    this.counts = counts;
+  /** The place is the season's in the order of the seasons. */
+  constructor(place: number, context: Omit<RowContext, 'seasonId'>) {
     this.#seasonId = RANKED_SEASON_ID_BASE + place;
-    const context = { seasonId: this.#seasonId, view: 'overall', itemToSet, itemInfo, unitsOnly: true };
-    this.#tally = new CellTally(context);
+    this.#tally = new CellTally({ ...context, seasonId: this.#seasonId, view: 'overall' });
   }
 
   add(rows: readonly BuildRow[]): void {
     const teams = rows.map(
       ({ band, unit }, index): BoardTeam => ({
-        server: null,
         raidGroupId: RANKED_CELL_ID,
-        entryIndex: index,
         bossRank: index + 1,
         band,
         starChallenge: null,
         characters: [unit],
       }),
     );
-    const { invariants, dropped } = this.counts;
+    const { invariants, dropped } = this.findings;
     const found = checkInvariants(teams);
     const hard = found.violations.filter(({ kind }) => kind !== 'substat-count');
     invariants.total += found.total;

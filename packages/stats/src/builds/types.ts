@@ -83,7 +83,6 @@ export interface BuildUnit {
   journeyStats?: Partial<Record<JourneyRowKey, number>>;
   potens: { potenId: number; level: number | null }[];
   equipment: BuildPiece[];
-  slug?: string;
 }
 
 /** "top" or the field. */
@@ -91,10 +90,8 @@ export type Band = 'top' | 'field';
 
 /** One team of a board. */
 export interface BoardTeam {
-  server: string | null;
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
-  entryIndex: number;
   bossRank: number;
   band: Band;
   score?: number;
@@ -184,7 +181,7 @@ export interface BossBuildsDoc {
     otherCount: { top: number; field: number; all: number };
   };
   presence: Record<string, BandCount>;
-  units: { key: string; slug?: string; gameId: number; bands: UnitBlocks }[];
+  units: { key: string; gameId: number; bands: UnitBlocks }[];
 }
 
 export interface SeasonCellDoc extends BossBuildsDoc {
@@ -307,15 +304,16 @@ export interface CardSubstats {
   topVsFieldPp?: CountRecord;
 }
 
+/** Everything that the builds of one Champion add up to. The builds report shows a part of it. */
 export interface ChampionBuildCard {
   key: string;
-  slug?: string;
-  gameId: number | null;
+  gameId: number;
   schemaVersion: number;
+  /** Null for a card that is made for the moment and not kept. */
   builtAt: string | null;
-  sourceSeasons: SourceSeason[];
-  weights: Weights;
-  gates: Gates;
+  sourceSeasons: readonly SourceSeason[];
+  weights: Readonly<Weights>;
+  gates: Readonly<Gates>;
   n: BandCount & {
     /** The effective sample size. */
     ess: number;
@@ -348,7 +346,7 @@ export interface ChampionBuildCard {
 /** A Champion with too few rows for a card. */
 export interface SkipRecord {
   key: string;
-  gameId: number | null;
+  gameId: number;
   n: BandCount;
   ess: number;
   reason: 'below-thin-min-n';
@@ -356,7 +354,6 @@ export interface SkipRecord {
 
 /** What is the same for every Champion of a fold. */
 export interface SharedFold {
-  weights: Weights;
   seasonWeights: ReadonlyMap<string, number>;
   /** Ascending. */
   sourceSeasons: readonly SourceSeason[];
@@ -364,6 +361,4 @@ export interface SharedFold {
   /** The lowest season id in which each potential was seen. */
   firstSeen: ReadonlyMap<string, number>;
   prevDocs: ReadonlyMap<string, ChampionBuildCard>;
-  builtAt: string | null;
-  schemaVersion: number;
 }

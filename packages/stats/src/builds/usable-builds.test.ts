@@ -12,8 +12,8 @@ const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
 const others = [gloves!, armor!, shoes!, necklace!, ring!];
 
 const check = (changes: Partial<StoredUnitBuild>) => {
-  const unit = toBuildUnit(wireUnitOf(buildRow(changes), { potentials: 0 }));
-  const team = { server: null, raidGroupId: 0, entryIndex: 0, bossRank: 1, starChallenge: null };
+  const unit = toBuildUnit(wireUnitOf(buildRow(changes)));
+  const team = { raidGroupId: 0, bossRank: 1, starChallenge: null };
   const teams = [{ ...team, band: 'field' as const, characters: [unit] }];
   const found = checkInvariants(teams);
   const { dropped } = filterBuildRows(teams, found);
@@ -66,7 +66,7 @@ test('skill levels are read by position, and unknown stats by their number', () 
     mainStat: { statId: 8, valueRaw: 1 },
     substats: [{ statId: null, valueRaw: 2 }],
   };
-  const unit = toBuildUnit(wireUnitOf(buildRow({ equipment: [strange] }), { potentials: 0 }));
+  const unit = toBuildUnit(wireUnitOf(buildRow({ equipment: [strange] })));
   expect(unit.skillLevels).toEqual({ attack: 5, special: 4, hyper: 3, uniquePassive: 1 });
   expect(unit.equipment[0]).toMatchObject({
     mainStat: { stat: 'nst8' },
