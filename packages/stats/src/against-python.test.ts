@@ -1,11 +1,10 @@
 // Compares the whole numbers of sheets and hits with those that Python's fractions give for the same builds.
 
 import { spawnSync } from 'node:child_process';
-import { sha256Hex } from '@orvane/base';
+import { canonicalText, sha256Hex } from '@orvane/base';
 import type { StoredUnitDetail } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { needs } from '../../../test/this-computer.ts';
-import { canonicalJson } from './builds/ranked.ts';
 import { computeDamage, type DamageInput } from './damage.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
 import { unitFromDetail } from './sheet-unit.ts';
@@ -198,7 +197,7 @@ test('every whole number of 400 random builds and hits agrees, and so does every
     const { nonCrit, crit, evaded } = computeDamage(hit);
     return [nonCrit, crit, evaded].map(({ mid, min, max }) => [mid, min, max]);
   });
-  const texts = pieces.map(canonicalJson).map((text) => [text, sha256Hex(text)]);
+  const texts = pieces.map((piece) => canonicalText(piece, String)).map((text) => [text, sha256Hex(text)]);
   const expected = JSON.parse(stdout);
   expect(sheets).toEqual(expected.sheets);
   expect(bands).toEqual(expected.hits);

@@ -7,7 +7,7 @@ import {
   ChampionFolder,
   PERCENTILE_MIN_N,
   percentile,
-  RANKED_TOP_BAND_MIN_RATING,
+  playerOf,
   type SetContext,
 } from '@orvane/stats';
 import type { LinedUpBuild } from '@orvane/store/types';
@@ -56,13 +56,11 @@ export class ChampionTallies {
       folder: new ChampionFolder(this.#catalog),
       sheets: { top: noSheets(), field: noSheets() },
     }));
-    // Whoever wears the same gear and known potentials is taken for the same player when nobody is named.
-    const player =
-      build.player ?? JSON.stringify([build.equipment, build.potentials.filter(({ id }) => id !== null)]);
+    const player = playerOf(build);
     if (tally.players.has(player)) return;
     tally.players.add(player);
     if (build.player === null) tally.unknownPlayers++;
-    const band = bandOf(build.rating, RANKED_TOP_BAND_MIN_RATING);
+    const band = bandOf(build.rating);
     tally.folder.add(build, band);
     // The field's sheets count only while the top band has too few.
     const { sheets } = tally;

@@ -1,5 +1,5 @@
 // Counts everything about the builds of one unit in one band, and writes it as a block.
-import { JOURNEY_MAX } from '../stat-keys.ts';
+import { JOURNEY_KEYS, JOURNEY_MAX } from '../stat-keys.ts';
 import type { JourneyKey } from '../types.ts';
 import { type CountRecord, type Counts, inc, objFromMap } from './counts.ts';
 import { comboKeyOf, mainStatsOf } from './gear-keys.ts';
@@ -10,24 +10,11 @@ import type {
   BuildUnit,
   ItemInfo,
   ItemToSet,
-  JourneyRowKey,
   PotentialCount,
   SubstatBlock,
   UsableTeam,
 } from './types.ts';
 import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
-
-/**
- * The journey stats by their names in a build row and in a document, in the order in which they are written. Both are
- * forms of their own, as boards of boss fights have them.
- */
-export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [
-  ['power', 'strength'],
-  ['health', 'vitality'],
-  ['endurance', 'endurance'],
-  ['focus', 'focus'],
-  ['protect', 'protection'],
-];
 
 /** The fewest shared teams for a teammate to be listed. */
 export const CO_UNIT_MIN_COUNT = 2;
@@ -98,8 +85,8 @@ export function addUnitRow(
   context: RowContext,
 ): void {
   acc.n++;
-  if (unit.stars !== null) inc(acc.limitBreak, unit.stars);
-  if (unit.sigil !== null) inc(acc.sigil, unit.sigil);
+  inc(acc.limitBreak, unit.stars);
+  inc(acc.sigil, unit.sigil);
   if (context.seasonId < COSMO_FIXED_STATS_FROM_SEASON_ID && unit.level !== null) {
     acc.unitLevelSum += unit.level;
     acc.unitLevelN++;
@@ -123,10 +110,8 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
     );
   }
   for (const { equipId, enhance } of unit.equipment) {
-    if (enhance !== null) {
-      acc.enhanceSum += enhance;
-      acc.enhanceN++;
-    }
+    acc.enhanceSum += enhance;
+    acc.enhanceN++;
     if (itemInfo) {
       acc.tier2Of++;
       if (itemInfo[`${equipId}`]?.tier === 2) acc.tier2Count++;
@@ -140,7 +125,7 @@ function addSubstats(acc: BandAcc, unit: BuildUnit): void {
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);
   const totals: Counts = new Map();
   for (const { stat, value } of lines) {
-    if (stat === null || value === null) return;
+    if (stat === null) return;
     inc(totals, stat, value);
   }
   acc.subUnits.push(totals);
@@ -170,15 +155,12 @@ function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
   }
 }
 
-function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
-  let known = false;
-  for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
-    const points = journeyStats?.[rowKey];
-    if (points === undefined) continue;
-    inc(acc.journeySum, documentKey, Math.min(JOURNEY_MAX, Math.max(0, points)));
-    known = true;
+function addJourney(acc: BandAcc, { journey }: BuildUnit): void {
+  if (journey === null) return;
+  acc.journeyN++;
+  for (const key of JOURNEY_KEYS) {
+    inc(acc.journeySum, key, Math.min(JOURNEY_MAX, Math.max(0, journey[key] ?? 0)));
   }
-  if (known) acc.journeyN++;
 }
 
 export function bandBlockOf(acc: BandAcc): BandBlock {
@@ -203,7 +185,7 @@ export function bandBlockOf(acc: BandAcc): BandBlock {
     journey: {
       n: acc.journeyN,
       sum: Object.fromEntries(
-        JOURNEY_CAPTURE_KEYS.map(([, key]) => [key, round1(acc.journeySum.get(key) ?? 0)]),
+        JOURNEY_KEYS.map((key) => [key, round1(acc.journeySum.get(key) ?? 0)]),
       ) as Record<JourneyKey, number>,
     },
     coUnits: objFromMap(new Map([...acc.coUnits].filter(([, count]) => count >= CO_UNIT_MIN_COUNT))),

@@ -33,17 +33,15 @@ import type {
 
 interface CardContext {
   sets: SetTable;
-  /** The season that is still on. */
-  liveSeasonKey?: string;
   /** The previous cards by unit key. The builds report has none: it folds all builds anew each time. */
   prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
 }
 
 export function computeCharacterBuilds(
   overallDocs: readonly SeasonCellDoc[],
-  { sets, liveSeasonKey, prevDocs = new Map() }: CardContext,
+  { sets, prevDocs = new Map() }: CardContext,
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
-  const sourceSeasons = sourceSeasonsOf(overallDocs, liveSeasonKey);
+  const sourceSeasons = sourceSeasonsOf(overallDocs);
   const firstSeen = new Map<string, number>();
   const cellsByKey = new Map<string, ChampionCell[]>();
   for (const { seasonKey, seasonId } of sourceSeasons) {
@@ -78,11 +76,11 @@ function byRows(a: Keyed, b: Keyed): number {
 }
 
 /** The seasons that the documents name, the oldest first. */
-function sourceSeasonsOf(docs: readonly SeasonCellDoc[], liveSeasonKey: string | undefined): SourceSeason[] {
-  const docOf = new Map(docs.map((doc) => [doc.seasonKey, doc]));
-  return Array.from(docOf.values(), ({ seasonKey, seasonId, sourceCapturedAt }) => {
-    return { seasonKey, seasonId, sourceCapturedAt, live: seasonKey === liveSeasonKey };
-  }).sort((a, b) => a.seasonId - b.seasonId);
+function sourceSeasonsOf(docs: readonly SeasonCellDoc[]): SourceSeason[] {
+  const ids = new Map(docs.map(({ seasonKey, seasonId }) => [seasonKey, seasonId]));
+  return Array.from(ids, ([seasonKey, seasonId]) => ({ seasonKey, seasonId })).sort(
+    (a, b) => a.seasonId - b.seasonId,
+  );
 }
 
 function foldChampion(

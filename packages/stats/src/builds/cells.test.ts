@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
+import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { bandStatsOf, computeCosmoBuilds, topComps } from './cells.ts';
-import { wireUnitOf } from './local.ts';
-import { toBuildUnit } from './ranked.ts';
+import { bandStatsOf, CellTally, topComps } from './cells.ts';
 import { ATK_RATE, buildRow, CRIT_RATE, gearOf, setContext } from './test-rows.ts';
 import type { BuildUnit, UsableTeam } from './types.ts';
 
-const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit =>
-  toBuildUnit(wireUnitOf(buildRow(changes)));
+const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit => toBuildUnit(buildRow(changes));
 
 const team = (
   raidGroupId: number | null,
@@ -15,13 +13,17 @@ const team = (
   changes: Partial<UsableTeam> = {},
 ): UsableTeam => ({
   raidGroupId,
-  bossRank: 1,
   band: 'field',
   starChallenge: null,
   characters: [unit],
   usable: [unit],
   ...changes,
 });
+const cellsOf = (teams: readonly UsableTeam[], context: ConstructorParameters<typeof CellTally>[0]) => {
+  const tally = new CellTally(context);
+  for (const team of teams) tally.add(team);
+  return tally.docs();
+};
 const season = (seasonId: number, view = 'overall') => ({
   seasonId,
   view,
@@ -70,7 +72,7 @@ test('a unit needs appearances for its builds to show, and a band needs rows', (
     team(null, shown),
     team(1, shown, { usable: [] }),
   ];
-  const [cell, ...others] = computeCosmoBuilds({ asia: teams }, season(1016));
+  const [cell, ...others] = cellsOf(teams, season(1016));
   expect(others).toEqual([]);
   expect(cell).toMatchObject({
     era: 'modifier',
@@ -91,7 +93,7 @@ test('a block counts tiers, levels, bounded Journey points and whole sets of sub
   const twin = team(1, full, { characters: [full, full, unitOf({ templateId: 1002 })] });
   const itemInfo = { [full.equipment[0]!.equipId!]: { tier: 2 } };
   const context = { ...season(1014, 'asia'), itemInfo };
-  const [cell] = computeCosmoBuilds({ asia: [...times(5, twin), team(1, unnamed)] }, context);
+  const [cell] = cellsOf([...times(5, twin), team(1, unnamed)], context);
   expect(cell?.units[0]?.bands.all).toMatchObject({
     n: 6,
     unitLevel: { sum: 360, n: 6 },
@@ -118,12 +120,8 @@ test('builds that belong to one boss are told from those used everywhere', () =>
   const itemToSet = Object.fromEntries(
     [...gearOf(5, CRIT_RATE), ...gearOf(8, ATK_RATE)].map(({ templateId, setId }) => [templateId, setId!]),
   );
-  const cells = computeCosmoBuilds({ asia: teams }, { ...season(1020), itemToSet });
-  const seasons = [1019, 1020].map((seasonId) => ({
-    seasonKey: `S${seasonId}`,
-    seasonId,
-    sourceCapturedAt: null,
-  }));
+  const cells = cellsOf(teams, { ...season(1020), itemToSet });
+  const seasons = [1019, 1020].map((seasonId) => ({ seasonKey: `S${seasonId}`, seasonId }));
   const { docs } = computeCharacterBuilds(
     seasons.flatMap((season) => cells.map((cell) => ({ ...cell, ...season }))),
     { sets: setContext.sets },

@@ -52,16 +52,6 @@ function eraOf(seasonId: number): Era {
   return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
 }
 
-/** Counts the teams of a whole season. The window has none of them: it counts with `CellTally`, build by build. */
-export function computeCosmoBuilds(
-  teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
-  context: CellContext,
-): BossBuildsDoc[] {
-  const tally = new CellTally(context);
-  for (const team of Object.values(teamsByServer).flat()) tally.add(team);
-  return tally.docs();
-}
-
 /** Counts teams one by one, so that their builds need not be in memory together. */
 export class CellTally {
   readonly #context: CellContext;
@@ -116,7 +106,7 @@ function addTeam(boss: BossAcc, team: UsableTeam, { isBrief }: CellContext): voi
   boss.teamCount++;
   for (const name of ['all', band] as const) {
     if (score !== undefined) boss.scores[name].push(score);
-    if (starChallenge !== null && Number.isFinite(starChallenge)) boss.challenges[name].push(starChallenge);
+    if (starChallenge !== null) boss.challenges[name].push(starChallenge);
     if (ids.length > 0) inc(boss.comps[name], ids.join());
   }
 }

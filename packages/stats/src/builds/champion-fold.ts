@@ -1,11 +1,12 @@
 // Folds the builds of one Champion, one after the other: those of a large history do not fit into memory together.
 import type { LinedUpBuild } from '@orvane/store/types';
+import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { LOCAL_SEASON_KEY, learnSets, wireUnitOf } from './local.ts';
-import { type RowFindings, SeasonTally, toBuildUnit } from './ranked.ts';
+import { type BuildFindings, LOCAL_SEASON_KEY, SeasonTally } from './season-tally.ts';
+import { learnSets } from './set-context.ts';
 import type { Band, ChampionBuildCard, SetContext, SkipRecord } from './types.ts';
 
-export interface ChampionFold extends RowFindings {
+export interface ChampionFold extends BuildFindings {
   /** The builds of all players. */
   rows: number;
   /** Null when there are too few builds for one. */
@@ -28,12 +29,11 @@ export class ChampionFolder {
   add(build: LinedUpBuild, band: Band): void {
     this.#rows++;
     learnSets(this.#catalog.itemToSet, build);
-    const mates = build.lineup.map((gameId) => ({ gameId }));
-    this.#season.add([{ band, unit: toBuildUnit(wireUnitOf(build)), mates }]);
+    this.#season.add(toBuildUnit(build), band, build.lineup);
   }
 
   fold(): ChampionFold {
-    const cells = this.#season.cells(LOCAL_SEASON_KEY, null);
+    const cells = this.#season.cells(LOCAL_SEASON_KEY);
     const { docs, skipped } = computeCharacterBuilds(cells, this.#catalog);
     return {
       ...this.#season.findings,

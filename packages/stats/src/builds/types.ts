@@ -1,5 +1,5 @@
 // The records that the build fold passes on, from the units of stored matches up to one card per Champion.
-import type { BuildGear, Journey, TeamName } from '@orvane/store/types';
+import type { Journey } from '@orvane/store/types';
 import type { JourneyKey } from '../types.ts';
 import type { CountRecord } from './counts.ts';
 
@@ -16,60 +16,20 @@ export interface SetContext {
   itemInfo: ItemInfo | null;
 }
 
-// ---- Ranked matches as the fold reads them. ----
-
-export interface WirePotential {
-  id: number;
-  level: number | null;
-}
-
-export interface WireUnit {
-  templateId: number;
-  fielded: boolean;
-  level: number | null;
-  limitBreak: number | null;
-  sigil: number | null;
-  /** By skill position; nothing reads position 0. */
-  skillLevels: readonly (number | null)[];
-  journey: Readonly<Journey> | null;
-  potentials: readonly WirePotential[];
-  equipment: readonly BuildGear[];
-}
-
-export interface WireSide {
-  /** The player's pseudonym. */
-  uid: string | null;
-  rating: number | null;
-  /** A rating that was not confirmed. */
-  ratingCandidate: number | null;
-  units: WireUnit[];
-}
-
-export interface WireMatch {
-  mode: string;
-  matchId: string;
-  playedAt: string;
-  seasonKey: string | null;
-  disputed?: boolean;
-  /** Absent when the sides are not known. */
-  teams?: Record<TeamName, WireSide>;
-}
-
 // ---- One unit's build. ----
 
 export type SkillSlot = 'attack' | 'special' | 'hyper' | 'uniquePassive';
-export type JourneyRowKey = 'power' | 'health' | 'endurance' | 'focus' | 'protect';
 export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'ring';
 
 export interface BuildStat {
   /** Null when the stat was not decoded. */
   stat: string | null;
-  value: number | null;
+  value: number;
 }
 
 export interface BuildPiece {
   equipId: number | null;
-  enhance: number | null;
+  enhance: number;
   mainStat: BuildStat | null;
   subStats: BuildStat[];
 }
@@ -77,10 +37,10 @@ export interface BuildPiece {
 export interface BuildUnit {
   gameId: number;
   level: number | null;
-  stars: number | null;
-  sigil: number | null;
+  stars: number;
+  sigil: number;
   skillLevels: Partial<Record<SkillSlot, number>>;
-  journeyStats?: Partial<Record<JourneyRowKey, number>>;
+  journey: Journey | null;
   potens: { potenId: number; level: number | null }[];
   equipment: BuildPiece[];
 }
@@ -88,18 +48,14 @@ export interface BuildUnit {
 /** "top" or the field. */
 export type Band = 'top' | 'field';
 
-/** One team of a board. */
-export interface BoardTeam {
+/** A team, or one unit of it with the templates of the others. */
+export interface UsableTeam {
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
-  bossRank: number;
   band: Band;
+  /** Boss fights alone have a score and a challenge level; ranked matches have neither. */
   score?: number;
   starChallenge: number | null;
-  characters: BuildUnit[];
-}
-
-export interface UsableTeam extends Omit<BoardTeam, 'characters'> {
   characters: readonly Pick<BuildUnit, 'gameId'>[];
   /** The units whose builds count. */
   usable: BuildUnit[];
@@ -187,8 +143,6 @@ export interface BossBuildsDoc {
 export interface SeasonCellDoc extends BossBuildsDoc {
   seasonKey: string;
   seasonId: number;
-  /** The instant of the newest data behind it. */
-  sourceCapturedAt: string | null;
 }
 
 // ---- The cards. ----
@@ -235,8 +189,6 @@ export type CardTier = 'thin' | 'asOf' | 'currentOnly' | 'established';
 export interface SourceSeason {
   seasonKey: string;
   seasonId: number;
-  sourceCapturedAt: string | null;
-  live: boolean;
 }
 
 export interface PatternShares {

@@ -1,6 +1,9 @@
-import { canonicalText } from '@orvane/base';
 import { expect, test } from 'vitest';
-import { canonicalJson } from './builds/ranked.ts';
+import { canonicalText } from './canonical-json.ts';
+
+const refuse = (value: unknown): string => {
+  throw new TypeError(`${typeof value}`);
+};
 
 test.each([
   [{ b: 2, a: [true, null, 'x'], c: -0, d: undefined }, '{"a":[true,null,"x"],"b":2,"c":0}'],
@@ -8,13 +11,13 @@ test.each([
   ['\ud800"\u001f\u007f/', '"\\ud800\\"\\u001f\u007f/"'],
   [[1e21, 123456789012345680000, 1e-7, 0.000001], '[1e+21,123456789012345680000,1e-7,0.000001]'],
 ])('%j has one text', (value, text) => {
-  expect(canonicalJson(value)).toBe(text);
+  expect(canonicalText(value, refuse)).toBe(text);
 });
 
 test('what JSON has no form for is refused, or written as the caller says', () => {
-  expect(() => canonicalJson({ a: [Number.NaN] })).toThrow('non-finite numbers cannot be canonicalised');
-  expect(() => canonicalJson([1n])).toThrow('bigint values cannot be canonicalised');
-  expect(() => canonicalJson(undefined)).toThrow('undefined values cannot be canonicalised');
+  for (const value of [{ a: [Number.NaN] }, [1n], undefined]) {
+    expect(() => canonicalText(value, refuse)).toThrow(TypeError);
+  }
   const places: string[] = [];
   const note = (value: unknown, at: string) => {
     places.push(at);

@@ -1,0 +1,39 @@
+// What is known of the sets that gear belongs to.
+import type { StoredUnitBuild } from '@orvane/store/types';
+import { isRecord } from '../values.ts';
+import type { ItemToSet, SetContext } from './types.ts';
+
+/** What the gear table says of sets and tiers; whatever it lacks is left out. */
+export function equipSetContext(gearTable: unknown): SetContext {
+  const { items, sets, itemInfo } = isRecord(gearTable) ? gearTable : {};
+  return {
+    itemToSet: Object.fromEntries(
+      entriesOf(items).filter((entry): entry is [string, number] => typeof entry[1] === 'number'),
+    ),
+    sets: mapRecords(sets, ({ needParts }) => (typeof needParts === 'number' ? { needParts } : {})),
+    itemInfo: isRecord(itemInfo)
+      ? mapRecords(itemInfo, ({ tier }) => (typeof tier === 'number' ? { tier } : {}))
+      : null,
+  };
+}
+
+function entriesOf(table: unknown): [string, unknown][] {
+  return isRecord(table) ? Object.entries(table) : [];
+}
+
+/** Reads each record of a table, and leaves out whatever else it holds. */
+function mapRecords<Read>(
+  table: unknown,
+  read: (record: Record<string, unknown>) => Read,
+): Record<string, Read> {
+  return Object.fromEntries(
+    entriesOf(table).flatMap(([id, entry]) => (isRecord(entry) ? [[id, read(entry)] as const] : [])),
+  );
+}
+
+/** Adds the sets that were recorded for gear that the gear table lacks. */
+export function learnSets(itemToSet: ItemToSet, { equipment }: StoredUnitBuild): void {
+  for (const { templateId, setId } of equipment) {
+    if (templateId !== null && setId !== null) itemToSet[templateId] ??= setId;
+  }
+}
