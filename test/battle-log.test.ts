@@ -61,7 +61,7 @@ const recordOf = (slice: Uint8Array) => ({
 function read(slice: Uint8Array, source: Partial<BattleLogSource> = {}): BattleLogResult {
   const evidencePath = join(folder, 'slice.pcapng');
   writeFileSync(evidencePath, slice);
-  const stored = { matchId: '1', selfTeam: null, evidencePath, recorded: recordOf(slice) };
+  const stored = { matchId: '1', selfTeam: null, evidencePath, warnings: [], recorded: recordOf(slice) };
   return readBattleLog({ ...stored, ...source }, schemas, view);
 }
 

@@ -78,7 +78,7 @@ function firstBoard(units: readonly BattleUnit[]): TeamBoard {
   };
 }
 
-/** A unit that the snapshot no longer lists has fallen. */
+/** A unit that the snapshot no longer lists has fallen. HP of the team as a whole are told only where its maximum is above 1. */
 function teamBoard(snapshot: TeamSnapshot | undefined, previous: TeamBoard, view: CatalogView): TeamBoard {
   if (snapshot === undefined) return previous;
   const { teamHp, teamMaxHp, novaForce, breakSkill } = snapshot;

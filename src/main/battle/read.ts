@@ -30,8 +30,8 @@ export interface BattleLogSource extends Pick<BattleLogContext, 'skillLevelOf' |
   /** Absolute; null when the match has no slice. */
   evidencePath: string | null;
   /** What the session warned of when the match closed. */
-  warnings?: readonly string[];
-  recorded?: RecordedSlice | null;
+  warnings: readonly string[];
+  recorded: RecordedSlice | null;
 }
 
 /** What a slice gives of its fight. */
@@ -46,7 +46,7 @@ export function readBattleLog(
   schemas: SchemaSet,
   view: CatalogView,
 ): BattleLogResult {
-  const { evidencePath, warnings = [], recorded = null, ...match } = source;
+  const { evidencePath, warnings, recorded, ...match } = source;
   if (evidencePath === null) return unavailable('battlelog.unavailable.noSlice');
   if (!existsSync(evidencePath)) return unavailable('battlelog.unavailable.notOnDisk');
   let reading: SliceReading;

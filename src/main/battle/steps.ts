@@ -85,11 +85,11 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
     if (action.kind === 'result' && action !== result) continue;
     if (action.kind === 'other' && SILENT_ACTIONS.has(action.type)) continue;
     const { actionId } = action;
-    const events = (actionId !== null && luckOf.get(actionId)) || [];
+    const events = luckOf.get(actionId) ?? [];
     const chance = CHANCE_ORDER.filter((kind) => events.some((event) => event.kind === kind));
     if (action.kind === 'turn') turn = action.turn ?? (turn ?? 0) + 1;
     const board = boardAfter(action, boards);
-    if (actionId !== null) stepOf.set(actionId, steps.length);
+    stepOf.set(actionId, steps.length);
     const event = eventOf(action, events, context);
     listed += listedIn(event) + listedOn(board);
     steps.push({ ...event, index: steps.length, turn, board, chance });

@@ -20,7 +20,7 @@ import type { RankedFigure } from '../catalog/ranked-figures.ts';
 export interface CountQueries {
   fightStatsAll(scope: StatsScope): Record<SideFilter, FightStats>;
   unitStats(options: StatsScope & { side: SideFilter }): UnitStats;
-  compositionStats(options: StatsScope & { side?: SideFilter }): CompositionStats;
+  compositionStats(options: StatsScope & { side: SideFilter }): CompositionStats;
   statsWeeks(): StatsWeeks;
   statsPopulation(scope: StatsScope): StatsPopulation;
   banStats(scope: StatsScope): BanStats;

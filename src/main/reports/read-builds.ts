@@ -17,8 +17,10 @@ export function readBuilds(driver: SqliteDriver, catalog: SetContext): BuildRead
   return driver.snapshot(() => {
     const champions = new ChampionTallies(catalog);
     const pages = newestBuilds(driver);
+    // "for of" would lose what stands at the end of the pages.
     let page = pages.next();
     for (; !page.done; page = pages.next()) {
+      // Matches in conflict are not among the counted ones.
       for (const build of page.value)
         champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
     }

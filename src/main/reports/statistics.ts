@@ -10,43 +10,33 @@ export function buildStatsReport(
   view: CatalogView,
   { weekOf = null }: StatsScope,
 ): StatsReport {
-  const refs = new Map<number, UnitRef>();
-  const unitRef = (id: number) => refs.getOrInsertComputed(id, () => view.unitRef(id));
   /** A unit that the catalog lacks keeps the name that was recorded. */
   const named = <Row extends { templateId: number; name: string | null }>(row: Row): Row & UnitRef => {
-    const { name, portrait } = unitRef(row.templateId);
+    const { name, portrait } = view.unitRef(row.templateId);
     return { ...row, name: name ?? row.name, portrait };
   };
 
   const scope = { weekOf };
-  const ofSide = (side: SideName) => ({
-    units: queries.unitStats({ ...scope, side }),
-    compositions: queries.compositionStats({ ...scope, side }),
-  });
   const { weeks, withoutWeek } = queries.statsWeeks();
-  const fights = queries.fightStatsAll(scope);
-  const self = ofSide('self');
-  const sides = { self, opponent: ofSide('opponent') };
-  const population = queries.statsPopulation(scope);
   const bans = queries.banStats(scope);
   const firstPick = queries.firstPickStats(scope);
   const rotation = queries.rotationExposure(scope);
-  const speed = queries.openingStats(scope);
+  const fights = queries.fightStatsAll(scope);
   return {
     weekOf,
     weeks,
     withoutWeek,
-    population,
+    population: queries.statsPopulation(scope),
     units: bySide((side) => {
-      const { rows, denominators } = sides[side].units;
+      const { rows, denominators } = queries.unitStats({ ...scope, side });
       return { side, rows: rows.map(named), denominators };
     }),
     compositions: bySide((side) => {
-      const { rows, denominators } = sides[side].compositions;
+      const { rows, denominators } = queries.compositionStats({ ...scope, side });
       return {
         side,
         rows: rows.map(({ templateIds, count, wins, losses, winRate }) => {
-          return { units: templateIds.map(unitRef), count, wins, losses, winRate };
+          return { units: templateIds.map((id) => view.unitRef(id)), count, wins, losses, winRate };
         }),
         denominators,
       };
@@ -60,7 +50,7 @@ export function buildStatsReport(
     firstPick: { ...firstPick, opponentOpeners: firstPick.opponentOpeners.map(named) },
     rotation: {
       ...rotation,
-      rows: rotation.rows.map(({ gameId, ...row }) => ({ unit: unitRef(gameId), ...row })),
+      rows: rotation.rows.map(({ gameId, ...row }) => ({ unit: view.unitRef(gameId), ...row })),
     },
     fights: bySide((side) => {
       const { rows, denominators } = fights[side];
@@ -70,7 +60,7 @@ export function buildStatsReport(
         denominators,
       };
     }),
-    speed,
+    speed: queries.openingStats(scope),
   };
 }
 
