@@ -1,8 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openDriver, type SqliteDriver } from './driver.ts';
+
+vi.mock('node:fs', { spy: true });
 
 let folder: string;
 let driver: SqliteDriver;
@@ -112,22 +114,25 @@ test('only the first of many writes waits for a lock that stays', () => {
 });
 
 test('a write fails when its file is lost, and never because a network drive tells little of it', () => {
-  let look: () => { ino: number; birthtimeMs: number } | undefined = () => ({ ino: 7, birthtimeMs: 70 });
-  const opened = openDriver(join(folder, 'test.sqlite'), () => look());
+  const look = vi.mocked(statSync);
+  onTestFinished(() => void look.mockReset());
+  const finds = (ino: number, birthtimeMs: number) => look.mockReturnValue({ ino, birthtimeMs } as Stats);
+  finds(7, 70);
+  const opened = openDriver(join(folder, 'test.sqlite'));
   const insert = () => opened.prepare('INSERT INTO notes (text) VALUES (1)').run();
   const gone = expect.objectContaining({ code: 'database-gone' });
-  look = () => undefined;
+  look.mockReturnValue(undefined);
   expect(insert).toThrow(gone);
-  look = () => ({ ino: 8, birthtimeMs: 80 });
+  finds(8, 80);
   expect(insert).toThrow(gone);
   expect(() => opened.transaction(() => {})).toThrow(gone);
-  look = () => ({ ino: 8, birthtimeMs: 70 });
+  finds(8, 70);
   insert();
-  look = () => ({ ino: 7, birthtimeMs: 80 });
+  finds(7, 80);
   insert();
-  look = () => {
+  look.mockImplementation(() => {
     throw new Error('the drive does not answer');
-  };
+  });
   insert();
   expect(count()).toBe(3);
   opened.close();

@@ -22,15 +22,15 @@ const BUSY_TIMEOUT_MS = 1000;
 const SQLITE_BUSY = 5;
 
 /** Opens the database at a path, or a private one at ":memory:"; a file that is absent is created. */
-export function openDriver(path: string, lookAt = markOf): SqliteDriver {
-  return new SqliteDriver(path, lookAt);
+export function openDriver(path: string): SqliteDriver {
+  return new SqliteDriver(path);
 }
 
 /** Opens one more connection to a database that is in use. Fails when it was moved away meanwhile. */
 export function openExisting(path: string): SqliteDriver {
   const url = pathToFileURL(path);
   url.searchParams.set('mode', 'rw');
-  return new SqliteDriver(path, markOf, url);
+  return new SqliteDriver(path, url);
 }
 
 /** What tells a file from others; undefined when there is none. */
@@ -42,7 +42,7 @@ function markOf(path: string): FileMark {
 
 export class SqliteDriver {
   readonly #database: DatabaseSync;
-  readonly #look: () => FileMark;
+  readonly #path: string;
   readonly #mark: FileMark;
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
   /** The statements of `lists`. */
@@ -54,12 +54,12 @@ export class SqliteDriver {
   #isInHurry = false;
   #log: WriteAheadLog | null = null;
 
-  constructor(path: string, lookAt: typeof markOf, location: string | URL = path) {
+  constructor(path: string, location: string | URL = path) {
     this.#database = new DatabaseSync(location, { timeout: BUSY_TIMEOUT_MS, readBigInts: true });
     // What a question sorts or gathers on its way never reaches the disk.
     this.#database.exec('PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY');
-    this.#look = () => lookAt(path);
-    this.#mark = this.#look();
+    this.#path = path;
+    this.#mark = markOf(path);
   }
 
   exec(sql: string): void {
@@ -218,7 +218,7 @@ export class SqliteDriver {
 
   #isGone(): boolean {
     try {
-      const now = this.#look();
+      const now = markOf(this.#path);
       // Some network drives number a file anew, others know no time of birth: another file differs in both.
       return now?.ino !== this.#mark?.ino && now?.birthtimeMs !== this.#mark?.birthtimeMs;
     } catch {
@@ -298,9 +298,6 @@ const SAFE = BigInt(Number.MAX_SAFE_INTEGER);
 
 /** Applies `outValue` to every column of a row, in the row itself: lists of rows are long. */
 function outRow(row: SqlRow): SqlRow {
-  for (const column in row) {
-    const value = row[column]!;
-    if (typeof value === 'bigint') row[column] = outValue(value);
-  }
+  for (const column in row) row[column] = outValue(row[column]!);
   return row;
 }

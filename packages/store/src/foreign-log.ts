@@ -58,6 +58,7 @@ function isOwn(log: string, databasePath: string): boolean {
   // Beside no database at all, SQLite would delete it.
   if (database.length === 0) return false;
   const modes = database.subarray(MODES.at, MODES.at + 2);
+  // As a copy made by `VACUUM INTO` is written: no log was ever begun for it.
   if (modes.every((mode) => mode === MODES.rollbackJournal)) return false;
   if (!modes.every((mode) => mode === MODES.log)) return true;
   const name = database.readUInt32BE(NAME_AT);

@@ -1,6 +1,6 @@
 // Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
 import { type TeamName, ValueError } from '@orvane/engine';
-import { normalize, recordSide } from './make-record.ts';
+import { recordSide } from './make-record.ts';
 import { type Core, contentHash, coreOf } from './match-core.ts';
 import type { StoredMatchRecord, StoredSide } from './stored-record.ts';
 
@@ -46,11 +46,7 @@ function battlePlacement(document: unknown, identityKey: Uint8Array, record: Sto
 }
 
 /** The hash of the match as nobody's own: the same wherever the collecting player was placed. */
-export function sidesHash(
-  document: unknown,
-  identityKey: Uint8Array,
-  record: StoredMatchRecord = normalize(document, identityKey),
-): string {
+export function sidesHash(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): string {
   return contentHash(sidesCore(document, identityKey, record));
 }
 
@@ -62,7 +58,7 @@ export function visibilityHashes(
   document: unknown,
   identityKey: Uint8Array,
   end: EndFacts,
-  record: StoredMatchRecord = normalize(document, identityKey),
+  record: StoredMatchRecord,
 ): VisibilityHashes {
   const seenTeam = TEAMS.find((team) => team === record.self.team) ?? null;
   const recorded = coreOf(record);
@@ -77,6 +73,7 @@ export function visibilityHashes(
   const core = new Set<string>();
   for (const { team, self, opponent } of placements) {
     for (const winner of winners) {
+      // What the copy did see counts as it was told, also where it contradicts itself.
       const asRecorded = team === seenTeam && winner === record.winner_team;
       const selfWon = asRecorded ? record.self_won : wonBy(team, winner);
       core.add(contentHash({ ...recorded, self_won: selfWon, winner_team: winner, self, opponent }));

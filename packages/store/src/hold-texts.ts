@@ -28,7 +28,7 @@ export function classifySessionWarning(warning: string): SliceWarningInfo | null
   if (!warning.startsWith(EVIDENCE_SLICE_INCOMPLETE)) return null;
   const code = 'evidence-slice-incomplete';
   const reason = warning.slice(EVIDENCE_SLICE_INCOMPLETE.length).replace(/^:\s*/, '').trim();
-  const packets = Number(/^([0-9]+) packet\(s\) no longer buffered$/.exec(reason)?.[1] ?? Number.NaN);
+  const packets = Number(/^([0-9]+) packet\(s\) no longer buffered$/.exec(reason)?.[1]);
   if (Number.isSafeInteger(packets)) return { code, variant: 'evicted', packets };
   const kept = /^the slice kept is the stored (\w+) observation's; this \w+ one's was not written$/.exec(
     reason,

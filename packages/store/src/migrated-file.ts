@@ -24,11 +24,11 @@ export function migrateFile(
   const outcome = applyMigrations(driver, {
     migrations,
     beforeApply: (current) => {
+      // Not earlier: a database that this build refuses stays as it is.
       ready();
       if (current > 0) preMigrationCopy = keepPreMigrationCopy(driver, path, current);
     },
   });
-  // A database that this build refuses stays as it is.
-  ready();
+  if (outcome.applied.length === 0) ready();
   return { migrations: outcome, preMigrationCopy };
 }

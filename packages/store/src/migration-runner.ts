@@ -7,7 +7,6 @@ import { MIGRATIONS, type Migration } from './migrations.ts';
 interface MigrationOptions {
   /** The ranked store's own when none are given. */
   migrations?: readonly Migration[];
-  now?: () => string;
   /** Called once with the newest applied id, only when something is pending and before anything runs. */
   beforeApply?: (current: number) => void;
 }
@@ -19,13 +18,14 @@ export interface MigrationOutcome {
   current: number;
 }
 
-export function applyMigrations(driver: SqliteDriver, options: MigrationOptions = {}): MigrationOutcome {
-  const { migrations = MIGRATIONS, now = utcNow, beforeApply } = options;
+export function applyMigrations(
+  driver: SqliteDriver,
+  { migrations = MIGRATIONS, beforeApply }: MigrationOptions = {},
+): MigrationOutcome {
   validate(migrations);
-  const latest = migrations.at(-1)?.id ?? 0;
   const applied = appliedMigrations(driver);
   const current = applied.at(-1) ?? 0;
-  const pending = pendingMigrations(migrations, applied);
+  const pending = pendingMigrations(migrations, applied, current);
   if (pending.length === 0) return { applied: [], current };
   if (driver.inTransaction()) {
     throw new StoreError(
@@ -38,14 +38,15 @@ export function applyMigrations(driver: SqliteDriver, options: MigrationOptions 
       const record = driver.prepare('INSERT INTO migrations (id, applied_at) VALUES (?, ?)');
       for (const { id, sql } of pending) {
         driver.exec(sql);
-        record.run(id, now());
+        record.run(id, utcNow());
       }
       checkForeignKeys(driver);
-      return { applied: pending.map(({ id }) => id), current: latest };
+      return { applied: pending.map(({ id }) => id), current: pending.at(-1)!.id };
     }),
   );
 }
 
+/** Two branches that add a migration each may give both the same id, and one of them would never run. */
 function validate(migrations: readonly Migration[]): void {
   let previous = 0;
   for (const { id } of migrations) {
@@ -68,7 +69,11 @@ export function appliedMigrations(driver: SqliteDriver): number[] {
 }
 
 /** What the database still lacks; refuses one that a newer build wrote or that has a hole in its history. */
-function pendingMigrations(migrations: readonly Migration[], applied: number[]): Migration[] {
+function pendingMigrations(
+  migrations: readonly Migration[],
+  applied: readonly number[],
+  current: number,
+): Migration[] {
   const latest = migrations.at(-1)?.id ?? 0;
   const known = new Set(migrations.map(({ id }) => id));
   const unknown = applied.find((id) => !known.has(id));
@@ -79,7 +84,6 @@ function pendingMigrations(migrations: readonly Migration[], applied: number[]):
       { migration: unknown, latest },
     );
   }
-  const current = applied.at(-1) ?? 0;
   const pending = migrations.filter(({ id }) => !applied.includes(id));
   const missing = pending.find(({ id }) => id < current);
   if (missing) {
@@ -94,8 +98,8 @@ function pendingMigrations(migrations: readonly Migration[], applied: number[]):
 
 /** A migration that rebuilds a table drops the old one, which would delete the rows that refer to it. */
 function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): Result {
-  const enabled = foreignKeysEnabled(driver);
   driver.exec('PRAGMA foreign_keys = OFF');
+  // As within a transaction that was begun behind the driver's back.
   if (foreignKeysEnabled(driver)) {
     throw new StoreError(
       'Driver ignored PRAGMA foreign_keys = OFF; refusing to migrate with cascading deletes armed',
@@ -104,7 +108,7 @@ function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): R
   try {
     return work();
   } finally {
-    if (enabled) driver.exec('PRAGMA foreign_keys = ON');
+    driver.exec('PRAGMA foreign_keys = ON');
   }
 }
 

@@ -1,6 +1,7 @@
 // Tells which files are evidence slices, and opens them. Anybody may have put files into the evidence folder.
 import { lstatSync, readFileSync, type Stats } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
+import { idOf } from './ids.ts';
 
 /** Slices are named by their match, or by what is in them while no match is known. */
 const SLICE_NAME = /^(?:(?<matchId>[0-9]{1,19})|unidentified-[0-9a-f]{16})(?:-[0-9]+)?\.pcapng$/;
@@ -13,8 +14,7 @@ export function matchOfSliceName(name: string): string | null | undefined {
   const groups = SLICE_NAME.exec(name)?.groups;
   if (groups === undefined) return undefined;
   const { matchId = null } = groups;
-  const isStorable = matchId === null || (BigInt(matchId) > 0n && BigInt(matchId) < 2n ** 63n);
-  return isStorable ? matchId : undefined;
+  return matchId === null || idOf(matchId) !== null ? matchId : undefined;
 }
 
 /** Fails for anything but a regular file of a plausible size: a pipe holds up whoever reads it, and a device never ends. */

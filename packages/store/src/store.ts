@@ -41,6 +41,7 @@ import * as upkeep from './upkeep.ts';
 
 export const DATABASE_FILE = 'orvane.sqlite';
 
+/** The application gives the directory and the names of units; the rest is for tests. */
 export interface StoreOptions {
   dataDir: string;
   /** ":memory:" opens a private database. Without a path it is the file in the data directory. */
@@ -101,7 +102,6 @@ export class Store {
         ? migrateFile(driver, databasePath, MIGRATIONS)
         : { migrations: applyMigrations(driver), preMigrationCopy: null };
       markChanges(driver);
-      identity.checkIdentityDigest(driver, digest);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
       }

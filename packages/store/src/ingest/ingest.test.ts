@@ -341,9 +341,10 @@ describe('another copy', () => {
     expect(snapshot()).toEqual(before);
   });
 
-  test('that only missed the end is no conflict', () => {
+  test('that only missed the end, or has no document, is no conflict', () => {
     store.ingest(sessionMatch({ winner: 'Bteam' }));
     const before = snapshot();
+    expect(statusOf({ ...sessionMatch(), decoded: null })).toBe('duplicate');
     expect(statusOf(sessionMatch({ status: 'unfinished', winner: null }))).toBe('duplicate');
     expect(statusOf(sessionMatch({ winner: 'Bteam', selfTeam: null }))).toBe('duplicate');
     expect(snapshot()).toEqual(before);

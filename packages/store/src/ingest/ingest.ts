@@ -1,9 +1,9 @@
 // Takes in a closed match: a new one is stored, another copy of a stored one is weighed against it.
+import { PID_VERIFY_REQ } from '@orvane/capture';
 import {
   dumpsJson,
   EVIDENCE_SLICE_INCOMPLETE,
   type SessionMatch,
-  type TeamName,
   ValueError,
   warningsWithSlice,
 } from '@orvane/engine';
@@ -27,14 +27,14 @@ import {
   attributionOf,
   decide,
   type IncomingProvenance,
+  type IngestDecision,
   type PriorFacts,
   provenanceUpgrade,
   qualityUpgrade,
   requireMatchId,
   sawEndOf,
-  verifyFramesOf,
 } from './which-copy-wins.ts';
-import { type MatchWrite, matchFramesOf, selfTeamOf, writeMatch } from './write-match.ts';
+import { type MatchWrite, selfTeamOf, writeMatch } from './write-match.ts';
 
 /** What became of an incoming copy, and what it was like itself. */
 export interface IngestResult {
@@ -104,23 +104,23 @@ function takeCopy(
   write: MatchWrite,
   stored: StoredMatch,
 ): 'duplicate' | 'conflict' | 'updated' {
-  const { session, record, evidenceHash } = write;
+  // A copy without a record tells nothing that could be compared.
+  const decision = write.record ? weigh(context, write, write.record, stored) : 'duplicate';
+  return decision === 'duplicate' && takeSlice(context, write, stored) ? 'updated' : decision;
+}
+
+function weigh(
+  context: StoreContext,
+  write: MatchWrite,
+  record: StoredMatchRecord,
+  stored: StoredMatch,
+): IngestDecision {
   const prior = priorFacts(stored);
-  const provenance = incomingProvenance(context, write, prior);
-  const selfTeam = selfTeamOf(record);
-  const contentHash = record?.content_hash ?? null;
-  const decision = decide(prior, session.status, contentHash, evidenceHash, selfTeam, provenance);
-  if (decision === 'duplicate') {
-    const unplaced = prior.status === 'complete' && prior.selfTeam === null;
-    if (unplaced && session.status === 'complete' && provenance.attribution === 'verify') {
-      rememberSelf(context, session, selfTeam);
-    }
-    if (takeSlice(context, write, stored)) return 'updated';
-  } else if (decision === 'conflict') {
-    recordConflict(context, write, stored);
-  } else {
-    replace(context, write, stored, prior, provenance);
-  }
+  const incoming = incomingProvenance(context, write, record, prior);
+  const decision = decide(prior, incoming);
+  if (decision === 'conflict') recordConflict(context, write, stored, incoming.contentHash);
+  else if (decision === 'updated') replace(context, write, stored, prior, incoming);
+  else rememberSelf(context, write.session, prior, incoming);
   return decision;
 }
 
@@ -143,25 +143,30 @@ function priorFacts(stored: StoredMatch): PriorFacts {
 
 function incomingProvenance(
   { identityKey }: StoreContext,
-  { session, record, extras }: MatchWrite,
+  { session, evidenceHash, extras }: MatchWrite,
+  record: StoredMatchRecord,
   prior: PriorFacts,
 ): IncomingProvenance {
   const { decoded, status, timing, counts, evidence, warnings } = session;
   const selfTeam = selfTeamOf(record);
   const missedSomething = status !== 'complete' || selfTeam === null;
-  const differs = prior.contentHash !== null && prior.contentHash !== record?.content_hash;
+  const differs = prior.contentHash !== null && prior.contentHash !== record.content_hash;
   const end = { self: sawEndOf(status, timing.endedAt) ?? true, other: prior.sawEnd };
   return {
+    status,
+    contentHash: record.content_hash,
+    evidenceHash: evidenceHash!,
+    selfTeam,
     attribution: attributionOf(selfTeam, extras.selfAttribution),
     frames: counts.frames,
-    matchFrames: matchFramesOf(counts),
-    verifyFrames: verifyFramesOf(decoded),
+    matchFrames: counts.matchFrames,
+    verifyFrames: decoded!.capture.packet_counts.get(`${PID_VERIFY_REQ}`) ?? 0,
     sliceIncomplete: tellsIncompleteSlice(warnings),
-    captureWarnings: record?.issues.includes('capture_warnings') ?? true,
+    captureWarnings: record.issues.includes('capture_warnings'),
     hasSlice: evidence.path !== null,
-    swappedContentHash: record && swappedContentHash(record),
+    swappedContentHash: swappedContentHash(record),
     visibilityHashes:
-      record && missedSomething && differs
+      missedSomething && differs
         ? orNullOnValueError(() => visibilityHashes(decoded, identityKey, end, record))
         : null,
   };
@@ -193,15 +198,26 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
 }
 
 /** A copy that stays out can still show whose the unplaced match is. */
-function rememberSelf(context: StoreContext, { decoded }: SessionMatch, selfTeam: TeamName | null): void {
-  const uid = decoded && selfTeam && sideUid(decoded, selfTeam);
+function rememberSelf(
+  context: StoreContext,
+  { decoded }: SessionMatch,
+  prior: PriorFacts,
+  { status, selfTeam, attribution }: IncomingProvenance,
+): void {
+  const isUnplaced = prior.status === 'complete' && prior.selfTeam === null;
+  if (!isUnplaced || status !== 'complete' || attribution !== 'verify') return;
+  const uid = sideUid(decoded!, selfTeam!);
   if (uid) rememberVerifiedSelfUid(context, uid);
 }
 
-function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
-  const { session, record, matchId, now } = write;
-  const contentHash = record?.content_hash ?? null;
-  if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
+function recordConflict(
+  context: StoreContext,
+  write: MatchWrite,
+  stored: StoredMatch,
+  contentHash: string,
+): void {
+  const { session, matchId, now } = write;
+  if (stored.conflict === 1 && conflictRecorded(context, write, stored, contentHash)) return;
   context.driver
     .prepare('UPDATE matches SET conflict = 1, updated_at = ? WHERE match_id = ?')
     .run(now, matchId);
@@ -222,8 +238,9 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
 /** Whether the very same copy has contradicted the very same stored one before. */
 function conflictRecorded(
   { driver }: StoreContext,
-  { session, record, matchId }: MatchWrite,
+  { session, matchId }: MatchWrite,
   stored: StoredMatch,
+  contentHash: string,
 ): boolean {
   const same = driver
     .prepare(
@@ -234,7 +251,7 @@ function conflictRecorded(
            AND json_extract(payload, '$.incoming.status') = ?
          END`,
     )
-    .get(matchId, record?.content_hash ?? null, stored.content_hash, session.status);
+    .get(matchId, contentHash, stored.content_hash, session.status);
   return same !== undefined;
 }
 
@@ -258,26 +275,25 @@ function replace(
   write: MatchWrite,
   stored: StoredMatch,
   prior: PriorFacts,
-  provenance: IncomingProvenance,
+  incoming: IncomingProvenance,
 ): void {
-  const { session, record, matchId, now } = write;
-  const contentHash = record?.content_hash ?? null;
+  const { record, matchId, now } = write;
+  const { status, contentHash } = incoming;
   if (stored.content_hash !== null && stored.content_hash !== contentHash) {
     insertOrphan(context, {
       kind: 'superseded',
       matchId,
-      reason: `superseded-by-${session.status}`,
+      reason: `superseded-by-${status}`,
       observedAt: now,
       contentHash: stored.content_hash,
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
-  const upgrade = prior.selfTeam && provenanceUpgrade(prior, session.status, contentHash, provenance);
-  const upgraded = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
-  if (record && upgraded) {
+  const upgrade = provenanceUpgrade(prior, incoming);
+  if (upgrade || qualityUpgrade(prior, incoming)) {
     const before = textList(stored.issues);
     const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
-    writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
+    writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record!.issues])].sort());
   } else {
     writeMatch(context, write, stored);
   }

@@ -147,7 +147,7 @@ function sidePlan(
 /** A side as the record holds it when its packet could be read by position; null for one kept raw. */
 function normalisedSide(decoded: DecodedMatch, team: TeamName): SideRecord | null {
   const side = decoded.sides[team];
-  return 'units' in side && Array.isArray(side.units) ? side : null;
+  return 'units' in side ? side : null;
 }
 
 /** The uid of a team's player in a document. */
@@ -180,12 +180,11 @@ function unitPlans(
     if ('template_id' in unit) units.push(unitPlan(unit, slot));
     else warnings.push(`${team} unit ${slot} kept as raw fallback; not stored`);
   }
-  const fielded = [...units];
   const firstSlot = Math.max(ROSTER_SLOTS, brought.length);
   for (const [rosterIndex, candidate] of participant?.f3.entries() ?? []) {
     const templateId = integerOf(candidate.f0);
     if (templateId === null) continue;
-    const fought = fielded.find((unit) => unit.templateId === templateId);
+    const fought = units.find((unit) => unit.fielded && unit.templateId === templateId);
     if (fought) {
       fought.rosterIndex = rosterIndex;
       continue;

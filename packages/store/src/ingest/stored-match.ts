@@ -92,7 +92,7 @@ export function clearForReplace(
       `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
     )
     .run(matchId);
-  // The lists stand under the week of the match, unless its start was not known.
+  // Only weeks have an index: that of the match, or any where its start was not known.
   driver
     .prepare(
       `DELETE FROM rotation_observations

@@ -113,7 +113,7 @@ function documentColumns(
     map: record?.map ?? textOf(match?.map),
     self_team: selfTeam,
     winner_team: TEAMS.find((team) => team === match?.winner_team) ?? null,
-    self_won: typeof match?.self_won === 'boolean' ? flag(match.self_won) : null,
+    self_won: flag(match?.self_won ?? null),
     content_hash: record?.content_hash ?? null,
     opponent_rating_candidate: integerOf(decoded?.opponent_rating_candidate?.value),
     end_attribution: decoded?.capture.battle_end_attribution ?? null,
@@ -144,14 +144,9 @@ function sessionColumns({
     lobby_client_port: lobby?.clientPort ?? null,
     lobby_server_port: lobby?.serverPort ?? null,
     frames: counts.frames,
-    match_frames: matchFramesOf(counts),
+    match_frames: counts.matchFrames,
     unknown_packet_ids: counts.unknownPacketIds,
   };
-}
-
-/** The match's own frame count, which a session of an older build does not report. */
-export function matchFramesOf({ matchFrames }: SessionMatch['counts']): number | null {
-  return Number.isSafeInteger(matchFrames) && matchFrames >= 0 ? matchFrames : null;
 }
 
 function extrasColumns(extras: ExtrasPlan, selfTeam: TeamName | null): Columns {
