@@ -61,9 +61,8 @@ export interface SideSummary {
   roster: UnitSummary[];
   preBanTemplateId: number | null;
   firstPick: boolean | null;
-  /** The Star Link level of this match. */
-  level: number | null;
   team: TeamName;
+  /** That of this match. */
   starLinkLevel: number | null;
   uid: string | null;
 }
@@ -267,7 +266,6 @@ interface Opponent {
 export interface OpponentHistory extends Opponent {
   /** Newest first. */
   matches: MatchSummary[];
-  starLinkLevel: number | null;
 }
 
 export interface OpponentRecord extends Opponent {

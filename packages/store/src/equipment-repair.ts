@@ -221,6 +221,6 @@ function recordGear(row: GearRow, equipment: unknown): StoredGear {
       pieces_required: row.set_id === null ? null : (sets?.[row.set_id.toString()]?.needParts ?? null),
     },
     main_stat: { stat_id: row.main_stat_id, value_raw: row.main_value_raw },
-    substats: typeof row.substats === 'string' ? JSON.parse(row.substats) : [],
+    substats: JSON.parse(row.substats),
   });
 }

@@ -4,7 +4,7 @@ import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 
 /** The columns of a unit's totals, in the order in which they are checked and written. */
-export interface UnitColumns {
+export type UnitColumns = {
   match_id: SqlInteger;
   side: TeamName;
   battle_unit_id: number;
@@ -40,9 +40,10 @@ export interface UnitColumns {
   hp_start: number;
   hp_end: number;
   max_hp: number;
-}
+};
 
-export function checkedRevision(revision: number): number {
-  if (Number.isSafeInteger(revision) && revision >= 1) return revision;
-  throw new StoreError('revision must be a positive integer');
+export function checkRevision(revision: number): void {
+  if (!Number.isSafeInteger(revision) || revision < 1) {
+    throw new StoreError('revision must be a positive integer');
+  }
 }

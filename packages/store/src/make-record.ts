@@ -2,7 +2,7 @@
 import { type Integer, or, truthy, ValueError } from '@orvane/engine';
 import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
-import { contentHash, coreOf } from './match-core.ts';
+import { type Core, contentHash } from './match-core.ts';
 import {
   ARCHIVE_KEYS,
   EQUIPMENT_SLOTS,
@@ -40,49 +40,39 @@ export function normalize(document: unknown, identityKey: Uint8Array): StoredMat
   if (matchId === null) {
     throw new ValueError('Match ID must be an exact positive 64-bit integer or decimal string');
   }
-  const self = recordSide(root.self, identityKey);
-  const selfIssues = sideIssues(self).map((issue) => `self_${issue}` as const);
-  const opponent = recordSide(root.opponent, identityKey);
-  const opponentIssues = sideIssues(opponent).map((issue) => `opponent_${issue}` as const);
-  const capture = obj(root.capture);
-  const record: StoredMatchRecord = {
-    schema_version: SCHEMA_VERSION,
+  const facts = {
     match_id: matchId,
     mode: label(match.battle_type),
     map: label(match.map),
     self_won: boolean(match.self_won),
     winner_team: label(match.winner_team),
-    issues: [],
-    self,
-    opponent,
-    collector_rating_observations: [],
-    opponent_rating_candidate: null,
-    protocol_context: null,
-    capture_window: null,
-    source_format: format,
-    content_hash: '',
   };
+  const sides = {
+    self: recordSide(root.self, identityKey),
+    opponent: recordSide(root.opponent, identityKey),
+  };
+  const core: Core = { ...facts, ...sides };
+  const capture = obj(root.capture);
   const issues = new Set<QualityIssue>([
-    ...selfIssues,
-    ...opponentIssues,
-    ...matchIssues(record),
+    ...sideIssues(sides.self).map((issue) => `self_${issue}` as const),
+    ...sideIssues(sides.opponent).map((issue) => `opponent_${issue}` as const),
+    ...matchIssues(core),
     ...captureIssues(capture),
   ]);
-  record.collector_rating_observations = items(obj(root.ranked_rating).observations, 1000)
-    .map((entry) => integer(obj(entry).rating, 0, RATING_MAX))
-    .filter((rating) => rating !== null);
-  record.opponent_rating_candidate = integer(obj(root.opponent_rating_candidate).value, 0, RATING_MAX);
-  record.protocol_context = protocolContext(obj(root.draft_evidence), obj(root.rotation_evidence), capture);
-  const window = obj(capture.local_window);
-  if (truthy(window)) {
-    record.capture_window = {
-      started_at: label(window.started_at, 60),
-      finished_at: label(window.finished_at, 60),
-    };
-  }
-  record.issues = [...issues].sort();
-  record.content_hash = contentHash(coreOf(record));
-  return record;
+  return {
+    schema_version: SCHEMA_VERSION,
+    ...facts,
+    issues: [...issues].sort(),
+    ...sides,
+    collector_rating_observations: items(obj(root.ranked_rating).observations, 1000)
+      .map((entry) => integer(obj(entry).rating, 0, RATING_MAX))
+      .filter((rating) => rating !== null),
+    opponent_rating_candidate: integer(obj(root.opponent_rating_candidate).value, 0, RATING_MAX),
+    protocol_context: protocolContext(obj(root.draft_evidence), obj(root.rotation_evidence), capture),
+    capture_window: captureWindow(obj(capture.local_window)),
+    source_format: format,
+    content_hash: contentHash(core),
+  };
 }
 
 function sideIssues(side: StoredSide): SideIssue[] {
@@ -105,8 +95,7 @@ function sideIssues(side: StoredSide): SideIssue[] {
   return issues;
 }
 
-function matchIssues(record: StoredMatchRecord): MatchIssue[] {
-  const { self, opponent, mode, self_won, winner_team } = record;
+function matchIssues({ self, opponent, mode, self_won, winner_team }: Core): MatchIssue[] {
   const issues: MatchIssue[] = [];
   if (!isTeam(self.team) || !isTeam(opponent.team) || self.team === opponent.team) {
     issues.push('team_perspective_unknown');
@@ -119,8 +108,8 @@ function matchIssues(record: StoredMatchRecord): MatchIssue[] {
 }
 
 function captureIssues(capture: JsonObject): MatchIssue[] {
-  const counts = obj(capture.packet_counts);
   if (!truthy(capture)) return ['capture_diagnostics_missing'];
+  const counts = obj(capture.packet_counts);
   const issues: MatchIssue[] = [];
   if (integer(counts['1609']) !== 1) issues.push('battle_start_count_invalid');
   if (integer(counts['612']) !== 1) issues.push('battle_end_count_invalid');
@@ -134,8 +123,8 @@ function protocolContext(
   rotation: JsonObject,
   capture: JsonObject,
 ): ProtocolContext | null {
-  const rotationObservations = items(rotation.observations, 16).map(rotationObservation);
   if (!truthy(draft) && !truthy(rotation)) return null;
+  const rotationObservations = items(rotation.observations, 16).map(rotationObservation);
   return {
     verified: false,
     snapshot_count: items(draft.snapshots, 256).length,
@@ -175,6 +164,11 @@ function rotationObservation(value: unknown): ProtocolContext['rotation_observat
     temporal_relation: label(source.temporal_relation, 30),
     server_port: integer(source.server_port, 1, PORT_MAX),
   };
+}
+
+function captureWindow(window: JsonObject): StoredMatchRecord['capture_window'] {
+  if (!truthy(window)) return null;
+  return { started_at: label(window.started_at, 60), finished_at: label(window.finished_at, 60) };
 }
 
 export function recordSide(value: unknown, identityKey: Uint8Array): StoredSide {
@@ -328,6 +322,7 @@ type JsonObject = Record<string, unknown>;
 
 function obj(value: unknown): JsonObject {
   if (value == null) return {};
+  // A match has a thousand, and nearly all are plain.
   if (value.constructor === Object) return value as JsonObject;
   if (value instanceof Map) return Object.fromEntries(value);
   if (!isObject(value)) throw new ValueError('Expected an object');
@@ -375,6 +370,7 @@ function boolean(value: unknown): boolean | null {
 /** The first printable characters of a text. */
 function label(value: unknown, limit = 160): string | null {
   if (typeof value !== 'string') return null;
+  // Nearly all are like this, and no letter has to be looked at by itself.
   if (value.length <= limit && /^[\x20-\x7e]*$/.test(value)) return value;
   let kept = '';
   let count = 0;

@@ -1,7 +1,6 @@
 // The player's own note and tags on an opponent, kept by pseudonym.
 import type { OpponentNoteRecord } from '../types.ts';
 import type { StoreContext } from './context.ts';
-import type { SqlRow } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { textList } from './json-columns.ts';
 
@@ -17,12 +16,12 @@ export interface OpponentNoteInput {
 
 export function getOpponentNote({ driver }: StoreContext, pseudonym: string): OpponentNoteRecord | null {
   if (!PSEUDONYM.test(pseudonym)) return null;
-  const row = driver.prepare('SELECT * FROM opponent_notes WHERE pseudonym = ?').get(pseudonym);
+  const row = driver.prepare<NoteRow>('SELECT * FROM opponent_notes WHERE pseudonym = ?').get(pseudonym);
   return row ? toNote(row) : null;
 }
 
 export function listOpponentNotes({ driver }: StoreContext): Map<string, OpponentNoteRecord> {
-  const notes = driver.prepare('SELECT * FROM opponent_notes').all().map(toNote);
+  const notes = driver.prepare<NoteRow>('SELECT * FROM opponent_notes').all().map(toNote);
   return new Map(notes.map((note) => [note.pseudonym, note]));
 }
 
@@ -73,12 +72,13 @@ export function tagKey(tag: string): string {
   return tag.normalize('NFKC').toLowerCase();
 }
 
-function toNote(row: SqlRow): OpponentNoteRecord {
-  const { pseudonym, note, tags, updated_at } = row;
-  return {
-    pseudonym: String(pseudonym),
-    note: typeof note === 'string' ? note : '',
-    tags: textList(tags),
-    updatedAt: String(updated_at),
-  };
+interface NoteRow {
+  pseudonym: string;
+  note: string;
+  tags: string;
+  updated_at: string;
+}
+
+function toNote({ pseudonym, note, tags, updated_at }: NoteRow): OpponentNoteRecord {
+  return { pseudonym, note, tags: textList(tags), updatedAt: updated_at };
 }

@@ -65,7 +65,7 @@ test("a match's entries move to another owner and merge with what is there", () 
   store.recordHistoryEntries([owned, other, unrelated, { ...owned, uid: '43', matchId: '6' }]);
   const context = { ...store, driver: store.driver } as unknown as Parameters<typeof moveHistoryEntries>[0];
   const move = { from: 42n, to: 43n, capturedMatchId: 7n, raws: ['{"f0": 2}', '{"f0": 2}'] };
-  expect(moveHistoryEntries(context, move)).toEqual({ moved: 1, merged: 1 });
+  moveHistoryEntries(context, move);
   expect(rows().map((row) => [row.uid, row.match_id])).toEqual([
     [43, null],
     [42, null],

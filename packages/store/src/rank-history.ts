@@ -59,7 +59,7 @@ export interface HistoryEntry {
 interface Sighting {
   match_id: SqlInteger | null;
   captured_match_id: SqlInteger | null;
-  source: string | null;
+  source: string;
 }
 
 interface EntryRow extends Sighting {
@@ -79,13 +79,11 @@ export function insertHistoryEntries(
   context: StoreContext,
   entries: readonly HistoryEntryInput[],
 ): HistoryCounts {
-  for (const { capturedAt, source, raw } of entries) {
-    if (!isText(capturedAt)) throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
-    if (!isText(source)) throw new StoreError('HistoryEntryInput.source must name where the entry came from');
-    if (raw === undefined) throw new StoreError('HistoryEntryInput.raw must be a JSON value');
-  }
   const counts: HistoryCounts = { inserted: 0, merged: 0, nullEntries: 0 };
   for (const entry of entries) {
+    const { capturedAt, source } = entry;
+    if (capturedAt === '') throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
+    if (source === '') throw new StoreError('HistoryEntryInput.source must name where the entry came from');
     const raw = dumpsJson(entry.raw);
     if (raw === 'null') {
       counts.nullEntries++;
@@ -95,14 +93,14 @@ export function insertHistoryEntries(
     const sighting: Sighting = {
       match_id: idOf(entry.matchId),
       captured_match_id: idOf(entry.capturedMatchId),
-      source: entry.source,
+      source,
     };
     const target =
       uid === null
         ? ownerlessTarget(context, raw, sighting.captured_match_id)
         : ownedTarget(context, raw, uid);
     if (target === null) {
-      insertEntry(context, uid, entry.capturedAt, raw, sighting);
+      insertEntry(context, uid, capturedAt, raw, sighting);
       counts.inserted++;
     } else {
       merge(context, target, sighting);
@@ -150,35 +148,22 @@ function ownedTarget(context: StoreContext, raw: string, uid: bigint): SqlIntege
 export function moveHistoryEntries(
   context: StoreContext,
   { from, to, capturedMatchId, raws }: HistoryMove,
-): { moved: number; merged: number } {
-  const { driver } = context;
-  const rows = new Map<SqlInteger, EntryRow>();
-  const captured = driver
+): void {
+  const rows = context.driver
     .prepare<EntryRow>(
-      `SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE uid = ? AND captured_match_id = ? ORDER BY id`,
+      `SELECT ${ENTRY_COLUMNS} FROM history_entries
+       WHERE uid = ? AND (captured_match_id = ? OR raw IN (SELECT value FROM json_each(?))) ORDER BY id`,
     )
-    .all(from, capturedMatchId);
-  const alike = driver.prepare<EntryRow>(
-    `SELECT ${ENTRY_COLUMNS} FROM history_entries WHERE uid = ? AND raw = ? ORDER BY id`,
-  );
-  for (const row of [...captured, ...[...new Set(raws)].flatMap((raw) => alike.all(from, raw))]) {
-    rows.set(row.id, row);
-  }
-  const counts = { moved: 0, merged: 0 };
-  for (const row of rows.values()) {
+    .all(from, capturedMatchId, JSON.stringify(raws));
+  for (const row of rows) {
     const target = entryWithHash(context, entryHash(to, row.raw));
-    if (!target) {
-      claim(context, row, to);
-      counts.moved++;
-    } else {
-      // What the new owner's copy already knows stays.
-      absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
-      counts.merged++;
-    }
+    if (!target) claim(context, row, to);
+    // What the new owner's copy already knows stays.
+    else absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
   }
-  return counts;
 }
 
+/** No screen shows them: what most of their numbered fields mean is yet to be found out. */
 export function listHistoryEntries(
   { driver }: StoreContext,
   options: HistoryListOptions = {},
@@ -207,7 +192,7 @@ export function listHistoryEntries(
       capturedMatchId: idText(row.captured_match_id),
       raw: parsed(row.raw),
       rawJson: row.raw,
-      source: row.source ?? '',
+      source: row.source,
     }));
 }
 
@@ -264,11 +249,7 @@ function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): vo
          source = CASE source WHEN '${HISTORY_SOURCE_SESSION}' THEN ? ELSE source END
        WHERE id = ?`,
     )
-    .run(sighting.match_id, sighting.captured_match_id, sighting.source ?? HISTORY_SOURCE_SESSION, id);
-}
-
-function isText(value: unknown): boolean {
-  return typeof value === 'string' && value !== '';
+    .run(sighting.match_id, sighting.captured_match_id, sighting.source, id);
 }
 
 function parsed(text: string): unknown {

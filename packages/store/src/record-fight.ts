@@ -3,7 +3,7 @@ import type { FightOutcome, FightSummaryInput, FightUnitTotals, TeamOpening } fr
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { checkedRevision, type UnitColumns } from './fight-columns.ts';
+import { checkRevision, type UnitColumns } from './fight-columns.ts';
 import { TEAMS } from './hashes.ts';
 import { requireId } from './ids.ts';
 import { insertRow } from './insert-row.ts';
@@ -13,15 +13,13 @@ const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-figh
 /** Replaces what was stored of the match's fight. */
 export function recordFight(context: StoreContext, input: FightSummaryInput): void {
   const { driver, now } = context;
-  const { state, detail = null, schemaVersion = null } = input;
+  const { state, revision = null, detail = null, schemaVersion = null } = input;
   const matchId = requireId(input.matchId);
   if (!OUTCOMES.includes(state)) throw new StoreError(`unknown fight state ${state}`);
   if (state === 'summarised' && !input.units) throw new StoreError('a summarised fight needs its units');
   const units = state === 'summarised' ? input.units! : [];
-  const revision = (input.revision ?? null) === null ? null : checkedRevision(input.revision!);
-  const sharedHits = countOrNull(input.sharedHits ?? null, 'sharedHits');
+  if (revision !== null) checkRevision(revision);
   const opening = state === 'summarised' && input.opening ? checkedOpening(input.opening) : null;
-  const summarisedAt = now();
 
   driver.transaction(() => {
     if (!driver.prepare('SELECT 1 FROM matches WHERE match_id = ?').get(matchId)) {
@@ -34,9 +32,9 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
       state,
       turns: countOrNull(input.turns ?? null, 'turns'),
       unexplained_hits: countOrNull(input.unexplainedHits ?? null, 'unexplainedHits'),
-      shared_hits: sharedHits,
+      shared_hits: countOrNull(input.sharedHits ?? null, 'sharedHits'),
       detail,
-      summarised_at: summarisedAt,
+      summarised_at: now(),
       revision,
       checked_revision: revision,
       opening_turn_one_team: opening?.turnOneTeam ?? null,
@@ -44,7 +42,7 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
       opening_flipped: opening && (opening.flipped ? 1 : 0),
       schema_version: schemaVersion,
     });
-    for (const unit of units) insertRow(driver, 'match_fight_units', { ...unitColumns(matchId, unit) });
+    for (const unit of units) insertRow(driver, 'match_fight_units', unitColumns(matchId, unit));
   });
 }
 
@@ -99,6 +97,7 @@ function checkedOpening(opening: TeamOpening): TeamOpening {
   throw new StoreError('opening.ateamChance must be between 0 and 1');
 }
 
+/** Crafted packets can add up to more than a number holds, and the statistics could then read none of the fights. */
 function count(value: unknown, field: string): number {
   if (Number.isSafeInteger(value) && (value as number) >= 0) return value as number;
   throw new StoreError(`${field} must be a non-negative integer`);
@@ -115,8 +114,9 @@ export function markFightChecked(
   revision: number,
 ): boolean {
   const id = requireId(matchId);
+  checkRevision(revision);
   const { changes } = driver
     .prepare('UPDATE match_fight_state SET checked_revision = ? WHERE match_id = ?')
-    .run(checkedRevision(revision), id);
+    .run(revision, id);
   return changes > 0;
 }

@@ -1,6 +1,6 @@
 // The record of what left this computer: each bundle, and per match the digest of what was last shared of it.
 import type { StoreContext } from './context.ts';
-import type { SqlInteger, SqliteDriver, SqlRow, SqlValue } from './driver.ts';
+import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveEvidencePath } from './evidence-paths.ts';
 import { idOf, idText } from './ids.ts';
@@ -19,7 +19,7 @@ export interface ShareRecordInput {
   schemaVersion: number;
   matchIds: readonly (string | SqlInteger)[];
   /** The number of match ids when left out. */
-  contributions?: number | null;
+  contributions?: number;
   bytes?: number | null;
   bundleSha256?: string | null;
   publicKey?: string | null;
@@ -76,62 +76,49 @@ export interface CommittedSlice {
 export function recordShare({ driver, now }: StoreContext, input: ShareRecordInput): ShareRecord {
   const bundleVersion = positiveInt(input.bundleVersion, 'ShareRecordInput.bundleVersion');
   const schemaVersion = positiveInt(input.schemaVersion, 'ShareRecordInput.schemaVersion');
-  if (!Array.isArray(input.matchIds)) {
-    throw new StoreError('ShareRecordInput.matchIds must be an array of decimal match ids');
-  }
-  const matchIds = input.matchIds.map((value: unknown) => {
+  const matchIds = input.matchIds.map((value) => {
     const id = idOf(value);
-    if (id === null)
-      throw new StoreError(`ShareRecordInput.matchIds contains a non-id value: ${quoted(value)}`);
-    return id.toString();
+    if (id !== null) return id.toString();
+    throw new StoreError(`ShareRecordInput.matchIds contains a non-id value: ${quoted(value)}`);
   });
-  const contributions =
-    input.contributions === undefined
-      ? matchIds.length
-      : (countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? 0);
+  const contributions = countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? matchIds.length;
   const bytes = countOrNull(input.bytes, 'ShareRecordInput.bytes');
   const { lastInsertRowid } = insertRow(driver, 'share_log', {
     exported_at: input.exportedAt || now(),
-    destination: textOrNull(input.destination),
+    destination: input.destination ?? null,
     bundle_version: bundleVersion,
     schema_version: schemaVersion,
     contributions,
     match_ids: JSON.stringify(matchIds),
     bytes,
-    bundle_sha256: textOrNull(input.bundleSha256),
-    public_key: textOrNull(input.publicKey),
-    app_version: textOrNull(input.appVersion),
-    note: textOrNull(input.note),
+    bundle_sha256: input.bundleSha256 ?? null,
+    public_key: input.publicKey ?? null,
+    app_version: input.appVersion ?? null,
+    note: input.note ?? null,
   });
-  const row = driver.prepare('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
-  if (!row) throw new StoreError('share_log row vanished after insert');
-  return toRecord(row);
+  const written = driver
+    .prepare<ShareRow>(`SELECT ${SHARE_COLUMNS} FROM share_log WHERE id = ?`)
+    .get(lastInsertRowid)!;
+  return toRecord(written);
 }
 
 /** The bundles that left, newest first. */
 export function listShares({ driver }: StoreContext, options: { limit?: number } = {}): ShareRecord[] {
   const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 100;
   return driver
-    .prepare('SELECT * FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?')
+    .prepare<ShareRow>(`SELECT ${SHARE_COLUMNS} FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?`)
     .all(limit)
     .map(toRecord);
 }
 
-function toRecord(row: SqlRow): ShareRecord {
-  return {
-    id: Number(row.id),
-    exportedAt: String(row.exported_at),
-    destination: textOrNull(row.destination),
-    bundleVersion: numberOrNull(row.bundle_version) ?? 0,
-    schemaVersion: numberOrNull(row.schema_version) ?? 0,
-    contributions: numberOrNull(row.contributions) ?? 0,
-    matchIds: textList(row.match_ids),
-    bytes: numberOrNull(row.bytes),
-    bundleSha256: textOrNull(row.bundle_sha256),
-    publicKey: textOrNull(row.public_key),
-    appVersion: textOrNull(row.app_version),
-    note: textOrNull(row.note),
-  };
+type ShareRow = Omit<ShareRecord, 'matchIds'> & { matchIds: string };
+
+const SHARE_COLUMNS = `id, exported_at AS exportedAt, destination, bundle_version AS bundleVersion,
+  schema_version AS schemaVersion, contributions, match_ids AS matchIds, bytes, bundle_sha256 AS bundleSha256,
+  public_key AS publicKey, app_version AS appVersion, note`;
+
+function toRecord(row: ShareRow): ShareRecord {
+  return { ...row, matchIds: textList(row.matchIds) };
 }
 
 /** Remembers the digests of an exported file, and gives their number. */
@@ -139,7 +126,6 @@ export function recordSharedContributions(
   { driver, now }: StoreContext,
   input: SharedContributionsInput,
 ): number {
-  requireMap(input.digests, 'SharedContributionsInput');
   const shareId =
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
@@ -199,12 +185,13 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
   const { bundleSha256, uploadedAt, share } = input;
   requireDigest(bundleSha256, 'UploadRecordInput.bundleSha256');
   requireInstant(uploadedAt, 'UploadRecordInput.uploadedAt');
-  const digests = digestRows(input.digests, 'UploadRecordInput');
+  const digests = checkedDigests(input.digests, 'UploadRecordInput');
   const { driver } = context;
   return driver.transaction(() => {
     const known = driver
-      .prepare(
-        `SELECT * FROM share_log WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
+      .prepare<ShareRow>(
+        `SELECT ${SHARE_COLUMNS} FROM share_log
+         WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
       )
       .get(bundleSha256);
     const record = known
@@ -228,8 +215,8 @@ export function recordUnconfirmedUpload(context: StoreContext, input: Unconfirme
   requireInstant(at, 'UnconfirmedUploadInput.at');
   return context.driver.transaction(() => {
     const known = context.driver
-      .prepare(
-        `SELECT * FROM share_log
+      .prepare<ShareRow>(
+        `SELECT ${SHARE_COLUMNS} FROM share_log
          WHERE bundle_sha256 = ? AND note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')
          ORDER BY id LIMIT 1`,
       )
@@ -283,14 +270,7 @@ export function committedSlice({ driver, dataDir }: StoreContext, matchId: strin
   };
 }
 
-/** The checked digests of an upload, whose keys are texts. */
-function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
-  requireMap(digests, what);
-  for (const key of digests.keys()) {
-    if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
-  }
-  return checkedDigests(digests, what);
-}
+// ---- What left cannot be asked again: a value that makes no sense is refused, and nothing is written. ----
 
 function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what: string): [bigint, string][] {
   return [...digests].map(([key, digest]) => {
@@ -301,46 +281,26 @@ function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what:
   });
 }
 
-function requireMap(digests: unknown, what: string): void {
-  if (!(digests instanceof Map)) {
-    throw new StoreError(`${what}.digests must be a Map of match id to digest`);
-  }
+function requireDigest(value: string, what: string): void {
+  if (!DIGEST.test(value)) throw new StoreError(`${what} must be 64 lowercase hex digits`);
 }
 
-function requireDigest(value: unknown, what: string): void {
-  if (typeof value !== 'string' || !DIGEST.test(value)) {
-    throw new StoreError(`${what} must be 64 lowercase hex digits`);
-  }
+function requireInstant(value: string, what: string): void {
+  if (value === '') throw new StoreError(`${what} must be an ISO instant`);
 }
 
-function requireInstant(value: unknown, what: string): void {
-  if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
+function positiveInt(value: number, what: string): number {
+  if (Number.isSafeInteger(value) && value > 0) return value;
+  throw new StoreError(`${what} must be a positive integer`);
 }
 
-function positiveInt(value: unknown, what: string): number {
-  if (!Number.isSafeInteger(value) || (value as number) <= 0) {
-    throw new StoreError(`${what} must be a positive integer`);
-  }
-  return value as number;
-}
-
-export function countOrNull(value: unknown, what: string): number | null {
+function countOrNull(value: number | null | undefined, what: string): number | null {
   if (value == null) return null;
-  if (!Number.isSafeInteger(value) || (value as number) < 0) {
-    throw new StoreError(`${what} must be a non-negative integer`);
-  }
-  return value as number;
+  if (Number.isSafeInteger(value) && value >= 0) return value;
+  throw new StoreError(`${what} must be a non-negative integer`);
 }
 
-/** A refused value for a message, as JSON where it has such a form. */
-function quoted(value: unknown): string {
-  return typeof value === 'bigint' ? value.toString() : (JSON.stringify(value) ?? String(value));
-}
-
-function textOrNull(value: SqlValue | undefined): string | null {
-  return typeof value === 'string' ? value : null;
-}
-
-function numberOrNull(value: SqlValue | undefined): number | null {
-  return typeof value === 'number' ? value : null;
+/** A refused id for a message, as JSON. */
+function quoted(value: string | SqlInteger): string {
+  return typeof value === 'string' ? JSON.stringify(value) : value.toString();
 }

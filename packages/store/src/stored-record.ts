@@ -2,6 +2,10 @@
 
 export const SCHEMA_VERSION = 'quillmot-pvp-match-v1';
 
+/**
+ * The database keeps its issues and the hash of its core; nothing reads the rest so far. It is made whole all the same:
+ * a document that is damaged anywhere has no record, and its match counts in no statistics.
+ */
 export interface StoredMatchRecord {
   schema_version: typeof SCHEMA_VERSION;
   match_id: string;

@@ -2,36 +2,19 @@
 import type { StoreContext } from './context.ts';
 import { instant } from './instants.ts';
 
-const WEEK_START_DAY_UTC = 0;
-const WEEK_START_HOUR_UTC = 19;
+/** The start of some week: a Sunday at 19:00 UTC. */
+const ONE_START_MS = Date.UTC(1970, 0, 4, 19);
+const WEEK_MS = 7 * 86_400_000;
 
 /** The source of lists that a match record carried; every other source saw the list in the lobby. */
 export const ROTATION_EVIDENCE_SOURCE = 'match-evidence';
 
-const DAY_MS = 86_400_000;
-
 /** The start of the week that contains an instant; null when the text is no zoned instant. */
 export function containingWeek(text: string | null): string | null {
   const at = instant(text);
-  return at === null ? null : weekStart(at);
-}
-
-/** Whether a text names the very start of a week, in whatever zone. */
-export function isWeekStart(text: string): boolean {
-  const at = instant(text);
-  return at !== null && Date.parse(weekStart(at)) === at;
-}
-
-function weekStart(at: number): string {
-  const date = new Date(at);
-  const daysSince = (date.getUTCDay() - WEEK_START_DAY_UTC + 7) % 7;
-  const start = Date.UTC(
-    date.getUTCFullYear(),
-    date.getUTCMonth(),
-    date.getUTCDate() - daysSince,
-    WEEK_START_HOUR_UTC,
-  );
-  return new Date(start > at ? start - 7 * DAY_MS : start).toISOString();
+  if (at === null) return null;
+  const weeks = Math.floor((at - ONE_START_MS) / WEEK_MS);
+  return new Date(ONE_START_MS + weeks * WEEK_MS).toISOString();
 }
 
 export function ensureWeek({ driver }: StoreContext, weekOf: string): void {

@@ -12,7 +12,6 @@ import type { StoreContext } from '../context.ts';
 import type { SqlRow } from '../driver.ts';
 import { StoreError } from '../errors.ts';
 import { storedEvidencePath } from '../evidence-paths.ts';
-import { extrasPlan } from '../extras.ts';
 import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
 import { textList } from '../json-columns.ts';
 import { normalize } from '../make-record.ts';
@@ -46,7 +45,7 @@ export interface IngestResult {
 
 export function ingest(context: StoreContext, session: SessionMatch): IngestResult {
   const matchId = requireMatchId(session);
-  const { decoded, timing } = session;
+  const { decoded } = session;
   const warnings = [...session.warnings];
   const record = recordOf(context, session, matchId, warnings);
   const now = context.now();
@@ -58,7 +57,6 @@ export function ingest(context: StoreContext, session: SessionMatch): IngestResu
     evidenceHash: decoded && evidenceHashOf(decoded),
     warnings,
     now,
-    extras: extrasPlan(session, decoded, timing.closedAt ?? timing.endedAt ?? now),
   };
   const status = context.driver.transaction(() => {
     const stored = storedMatch(context, matchId);
@@ -143,11 +141,11 @@ function priorFacts(stored: StoredMatch): PriorFacts {
 
 function incomingProvenance(
   { identityKey }: StoreContext,
-  { session, evidenceHash, extras }: MatchWrite,
+  { session, evidenceHash }: MatchWrite,
   record: StoredMatchRecord,
   prior: PriorFacts,
 ): IncomingProvenance {
-  const { decoded, status, timing, counts, evidence, warnings } = session;
+  const { decoded, status, timing, counts, evidence, warnings, extras } = session;
   const selfTeam = selfTeamOf(record);
   const missedSomething = status !== 'complete' || selfTeam === null;
   const differs = prior.contentHash !== null && prior.contentHash !== record.content_hash;

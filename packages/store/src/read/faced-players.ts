@@ -23,7 +23,7 @@ const WEEKS = new WeekReading((driver, weekOf) =>
   driver
     .prepare<FacedPlayer>(
       `SELECT CAST(uid AS TEXT) AS uid, CAST(match_id AS TEXT) AS matchId, started_at AS startedAt, self_won AS selfWon,
-         star_link_level AS starLinkLevel, coalesce(rating_candidate, opponent_rating_candidate) AS rating,
+         star_link_level AS starLinkLevel, opponent_rating_candidate AS rating,
          (SELECT group_concat(coalesce(template_id, 0)) FROM match_units
           WHERE match_id = matches.match_id AND side = match_players.side AND fielded = 1) AS lineup
        FROM matches CROSS JOIN match_players USING (match_id)

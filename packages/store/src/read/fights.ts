@@ -11,24 +11,25 @@ import type {
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
-import { checkedRevision, type UnitColumns } from '../fight-columns.ts';
+import { checkRevision, type UnitColumns } from '../fight-columns.ts';
 import { idOf, idText } from '../ids.ts';
 
 // ---- Fights to read again. ----
 
 /** The matches whose fight was never read, then those whose fight was last checked at an older revision. */
 export function listFightsToRefresh({ driver }: StoreContext, revision: number): string[] {
+  checkRevision(revision);
   return driver
     .prepare<{ match_id: SqlInteger }>(
       `SELECT match_id FROM matches LEFT JOIN match_fight_state USING (match_id)
        WHERE coalesce(checked_revision, 0) < ? ORDER BY state IS NOT NULL, started_at, match_id`,
     )
-    .all(checkedRevision(revision))
+    .all(revision)
     .map(({ match_id }) => idText(match_id));
 }
 
 export function fightProjectionCounts({ driver }: StoreContext, revision: number): FightProjectionCounts {
-  const current = checkedRevision(revision);
+  checkRevision(revision);
   // Grouping them by their state would sort all fights.
   const states = driver
     .prepare<FightProjectionCounts['states']>(
@@ -50,8 +51,8 @@ export function fightProjectionCounts({ driver }: StoreContext, revision: number
          count(*) FILTER (WHERE state = 'summarised' AND shared_hits > 0) AS sharedMatches
        FROM match_fight_state`,
     )
-    .get(current)!;
-  return { states: { ...states }, ...totals };
+    .get(revision)!;
+  return { states, ...totals };
 }
 
 // ---- The fight of one match. ----
@@ -121,7 +122,7 @@ export function recordedSlice({ driver }: StoreContext, matchId: string | SqlInt
        WHERE matches.match_id = ?`,
     )
     .get(idOf(matchId));
-  return slice ? { ...slice } : null;
+  return slice ?? null;
 }
 
 export function fightUnits({ driver }: StoreContext, matchId: string | SqlInteger): FightUnitRow[] {

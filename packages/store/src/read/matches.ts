@@ -1,15 +1,14 @@
 // The match history: pages of matches, newest first, and everything about one match.
-import type { SelfAttribution, TeamName } from '@orvane/engine';
+import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
-import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
 import { readSideDetails, readSides, type SideRows, sideDetail, sideSummary } from './sides.ts';
-import { flagOf, listOf, otherTeam, textsOf } from './values.ts';
+import { flagOf, listOf, otherTeam } from './values.ts';
 
 export interface MatchListOptions {
   /** At most this many matches. Anything but a positive integer means 50. */
@@ -38,7 +37,7 @@ export interface MatchRow {
   winner_team: TeamName | null;
   self_won: number | null;
   surrendered: number | null;
-  battle_end_reason: string | null;
+  battle_end_reason: EndReason | null;
   unnamed_enums: string;
   give_up_ack_seen: number | null;
   status: MatchStatus;
@@ -105,7 +104,7 @@ export function readSummary(driver: SqliteDriver, row: MatchRow): MatchSummary {
 function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSummary {
   const self = sides[row.self_team ?? 'Ateam'];
   const opponent = sides[otherTeam(self.team)];
-  const holds = new Set([...textsOf(row.holds), ...textsOf(row.issues)]);
+  const holds = new Set([...listOf<string>(row.holds), ...listOf<string>(row.issues)]);
   if (row.conflict === 1) holds.add(REASON_CONFLICTING_IMPORTS);
   return {
     matchId: idText(row.match_id),
@@ -118,14 +117,25 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
     ratingDelta: null,
     self: sideSummary(self),
     opponent: sideSummary(opponent),
-    opponentRating: opponent.player?.rating_candidate ?? row.opponent_rating_candidate,
+    opponentRating: row.opponent_rating_candidate,
     holds: [...holds].sort(),
     conflict: row.conflict === 1,
     importedAt: row.imported_at,
     weekOf: row.week_of,
-    battleEndReason: endReasonOrNull(row.battle_end_reason),
-    unnamedValues: unnamedSummaryValues(unnamedEnumValuesOf(listOf(row.unnamed_enums))),
+    battleEndReason: row.battle_end_reason,
+    unnamedValues: unnamedValues(listOf(row.unnamed_enums)),
     selfTeam: row.self_team,
+  };
+}
+
+/** What the protocol files had no name for when the match was decoded. */
+function unnamedValues(values: readonly UnnamedEnumValue[]): MatchSummary['unnamedValues'] {
+  const unnamed = (role: UnnamedEnumValue['role']) =>
+    values.find((entry) => entry.role === role)?.value ?? null;
+  return {
+    battleType: unnamed('battleType'),
+    winner: unnamed('winner'),
+    battleEndReason: unnamed('battleEndReason'),
   };
 }
 
@@ -163,11 +173,11 @@ function readMatch(
       endTransport: row.end_transport,
       evidencePath: row.evidence_path && resolveEvidencePath(dataDir, row.evidence_path),
       schemaVersion: row.schema_version,
-      warnings: textsOf(row.warnings),
+      warnings: listOf(row.warnings),
     },
     selfAttribution: attributionOf(row.self_team, row.self_attribution),
     winnerTeam: row.winner_team,
-    issues: textsOf(row.issues),
+    issues: listOf(row.issues),
     giveUpAckSeen: flagOf(row.give_up_ack_seen),
   };
 }
@@ -178,7 +188,7 @@ function rotationEntries(driver: SqliteDriver, weekOf: string | null): MatchDeta
     .prepare<{ entries: string | null }>('SELECT entries FROM rotation_weeks WHERE week_of = ?')
     .get(weekOf);
   if (!week || week.entries === null) return null;
-  return (listOf(week.entries) as { game_id: number; level: number }[]).map((entry) => ({
+  return listOf<{ game_id: number; level: number }>(week.entries).map((entry) => ({
     gameId: entry.game_id,
     level: entry.level,
   }));

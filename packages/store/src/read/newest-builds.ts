@@ -86,7 +86,7 @@ function readSides(driver: SqliteDriver, { where, params }: MatchPage): { side: 
             iif(team = self_team,
                 (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = counted.match_id
                  ORDER BY observed_at DESC, id DESC LIMIT 1),
-                coalesce(rating_candidate, opponent_rating_candidate)),
+                opponent_rating_candidate),
             (SELECT group_concat(unit) FROM (
                SELECT rowid || ',' || template_id AS unit FROM match_units AS fought
                WHERE fought.match_id = counted.match_id AND fought.side = team
@@ -226,15 +226,15 @@ function gearOf(stored: StoredGear): GearLine[] {
       level,
       setId,
       mainStat: rawLine(statId, valueRaw),
-      substats: (stored[place + 1] as StoredSubstat[]).map(({ stat_id, value_raw }) =>
-        rawLine(stat_id, value_raw),
+      substats: (stored[place + 1] as StoredSubstat[]).map((substat) =>
+        rawLine(substat.stat_id, substat.value_raw),
       ),
     });
   }
   return pieces;
 }
 
-function rawLine(statId: number | null = null, valueRaw: number | null = null): StatLine {
+function rawLine(statId: number | null, valueRaw: number | null): StatLine {
   return { statId, stat: null, value: null, valueRaw };
 }
 

@@ -19,7 +19,6 @@ interface PlayerRow {
   display_name: string | null;
   guild: string | null;
   region: string | null;
-  rating_candidate: number | null;
   first_pick: number | null;
   pre_ban_template_id: number | null;
   star_link_level: number | null;
@@ -86,15 +85,27 @@ interface SideDetailRows extends SideRows<UnitDetailRow> {
 const UNIT_COLUMNS =
   'side, slot, template_id, name, level, limit_break, sigil, fielded, banned_in_draft, roster_index';
 
+const UNIT_DETAIL_COLUMNS = `${UNIT_COLUMNS}, resonance, favor, skill_levels, journey, stat_vector, is_leader`;
+
 const GEAR_COLUMNS = `side, slot, template_id, name, slot_name, level, set_id, main_stat_id, main_stat, main_value,
   main_value_raw, substats`;
 
 // ---- The rows. ----
 
-export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideRows> {
-  const players = readPlayers(driver, matchId);
+export function readSides<Unit extends UnitRow = UnitRow>(
+  driver: SqliteDriver,
+  matchId: SqlInteger,
+  unitColumns = UNIT_COLUMNS,
+): Record<TeamName, SideRows<Unit>> {
+  const players = driver
+    .prepare<PlayerRow>(
+      `SELECT side, uid, pseudonym, display_name, guild, region, first_pick, pre_ban_template_id,
+              star_link_level, break_skill_id, break_skill_level
+       FROM match_players LEFT JOIN players USING (uid) WHERE match_id = ?`,
+    )
+    .all(matchId);
   const units = driver
-    .prepare<UnitRow>(`SELECT ${UNIT_COLUMNS} FROM match_units WHERE match_id = ? ORDER BY side, slot`)
+    .prepare<Unit>(`SELECT ${unitColumns} FROM match_units WHERE match_id = ? ORDER BY side, slot`)
     .all(matchId);
   const rowsOf = (team: TeamName) => ({
     team,
@@ -105,46 +116,29 @@ export function readSides(driver: SqliteDriver, matchId: SqlInteger): Record<Tea
 }
 
 export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Record<TeamName, SideDetailRows> {
-  const players = readPlayers(driver, matchId);
-  const read = <Row>(table: string, columns: string, order: string) =>
-    driver
-      .prepare<Row>(`SELECT ${columns} FROM ${table} WHERE match_id = ? ORDER BY side, ${order}`)
-      .all(matchId);
-  const units = read<UnitDetailRow>(
-    'match_units',
-    `${UNIT_COLUMNS}, resonance, favor, skill_levels, journey, stat_vector, is_leader`,
-    'slot',
-  );
-  const gear = read<GearRow>('match_equipment', GEAR_COLUMNS, 'slot, gear_slot');
-  const potentials = read<PotentialRow>(
-    'match_potentials',
-    'side, slot, potential_id, level',
-    'slot, ordinal',
-  );
+  const sides = readSides<UnitDetailRow>(driver, matchId, UNIT_DETAIL_COLUMNS);
+  const gear = driver
+    .prepare<GearRow>(
+      `SELECT ${GEAR_COLUMNS} FROM match_equipment WHERE match_id = ? ORDER BY side, slot, gear_slot`,
+    )
+    .all(matchId);
+  const potentials = driver
+    .prepare<PotentialRow>(
+      `SELECT side, slot, potential_id, level FROM match_potentials WHERE match_id = ?
+       ORDER BY side, slot, ordinal`,
+    )
+    .all(matchId);
   const rowsOf = (team: TeamName) => ({
-    team,
-    player: players.find(({ side }) => side === team) ?? null,
-    units: units.filter(({ side }) => side === team),
+    ...sides[team],
     gear: gear.filter(({ side }) => side === team),
     potentials: potentials.filter(({ side }) => side === team),
   });
   return { Ateam: rowsOf('Ateam'), Bteam: rowsOf('Bteam') };
 }
 
-function readPlayers(driver: SqliteDriver, matchId: SqlInteger): PlayerRow[] {
-  return driver
-    .prepare<PlayerRow>(
-      `SELECT side, uid, pseudonym, display_name, guild, region, rating_candidate, first_pick,
-              pre_ban_template_id, star_link_level, break_skill_id, break_skill_level
-       FROM match_players LEFT JOIN players USING (uid) WHERE match_id = ?`,
-    )
-    .all(matchId);
-}
-
 // ---- What they tell. ----
 
 export function sideSummary({ team, player, units }: SideRows): SideSummary {
-  const starLinkLevel = player?.star_link_level ?? null;
   return {
     pseudonym: player?.pseudonym ?? '',
     displayName: player?.display_name ?? null,
@@ -153,9 +147,8 @@ export function sideSummary({ team, player, units }: SideRows): SideSummary {
     roster: roster(units),
     preBanTemplateId: player?.pre_ban_template_id ?? null,
     firstPick: flagOf(player?.first_pick ?? null),
-    level: starLinkLevel,
     team,
-    starLinkLevel,
+    starLinkLevel: player?.star_link_level ?? null,
     uid: idText(player?.uid ?? null),
   };
 }
@@ -168,7 +161,7 @@ export function sideDetail(rows: SideDetailRows): SideDetail {
   return {
     ...sideSummary(rows),
     units: units.filter(isFielded).map((unit) => unitDetail(unit, sideLevel, rows)),
-    breakSkill: skillId === null || level === null ? null : { skillId, level: skillId === 0 ? 0 : level },
+    breakSkill: skillId === null || level === null ? null : { skillId, level },
   };
 }
 
@@ -240,19 +233,18 @@ function gearLine(piece: GearRow): GearLine {
     level: piece.level,
     setId: piece.set_id,
     mainStat: Object.values(main).some((value) => value !== null) ? main : null,
-    substats: listOf(piece.substats).map(substat),
+    substats: listOf<StoredSubstat>(piece.substats).map(substat),
   };
 }
 
-function substat(entry: unknown): StatLine {
-  const { stat_id: statId, stat, value, value_raw: valueRaw } = (entry ?? {}) as StoredSubstat;
-  return { statId: statId ?? null, stat: stat ?? null, value: value ?? null, valueRaw: valueRaw ?? null };
+function substat({ stat_id: statId, stat, value, value_raw: valueRaw }: StoredSubstat): StatLine {
+  return { statId, stat, value, valueRaw };
 }
 
 /** An element of a piece's list of substats. */
 export interface StoredSubstat {
-  stat_id?: number | null;
-  stat?: string | null;
-  value?: number | null;
-  value_raw?: number | null;
+  stat_id: number | null;
+  stat: string | null;
+  value: number | null;
+  value_raw: number | null;
 }

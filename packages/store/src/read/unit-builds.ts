@@ -145,7 +145,7 @@ function unitRows(driver: SqliteDriver): UnitRow[] {
               (SELECT rating FROM rating_observations
                WHERE rating_observations.match_id = counted.match_id
                ORDER BY observed_at DESC, id DESC LIMIT 1) AS observed_rating,
-              coalesce(rating_candidate, opponent_rating_candidate) AS candidate_rating,
+              opponent_rating_candidate AS candidate_rating,
               template_id, name, match_units.level, limit_break, sigil, skill_levels, journey
        FROM counted
        JOIN match_units USING (match_id)
@@ -191,12 +191,11 @@ function gearOf(row: GearRow): BuildGear {
     level: row.level ?? 0,
     setId: row.set_id,
     mainStat: row.main_value_raw === null ? null : { statId: row.main_stat_id, valueRaw: row.main_value_raw },
-    substats: listOf(row.substats).flatMap(statRef),
+    substats: listOf<StoredSubstat>(row.substats).flatMap(statRef),
   };
 }
 
 /** The reports work with raw values: a substat without one tells them nothing. */
-function statRef(entry: unknown): StatRef[] {
-  const { stat_id: statId, value_raw: valueRaw } = (entry ?? {}) as StoredSubstat;
-  return typeof valueRaw === 'number' ? [{ statId: statId ?? null, valueRaw }] : [];
+function statRef({ stat_id: statId, value_raw: valueRaw }: StoredSubstat): StatRef[] {
+  return valueRaw === null ? [] : [{ statId, valueRaw }];
 }

@@ -7,18 +7,16 @@ export function flagOf(column: number | null): boolean | null {
   return column === null ? null : column === 1;
 }
 
-/** A damaged text fails the read: the player must not see a list that is silently shorter than what was stored. */
-export function listOf(column: string | null): unknown[] {
-  const list: unknown = column === null ? null : JSON.parse(column);
-  return Array.isArray(list) ? list : [];
-}
-
-export function textsOf(column: string | null): string[] {
-  return listOf(column) as string[];
+/**
+ * A column that holds a JSON list. A damaged text fails the read: the player must not see a list that is silently shorter
+ * than what was stored.
+ */
+export function listOf<Item>(column: string | null): Item[] {
+  return column === null ? [] : JSON.parse(column);
 }
 
 export function numbersOf(column: string | null): (number | null)[] {
-  return listOf(column).map((value) => (typeof value === 'number' ? value : null));
+  return listOf(column);
 }
 
 export function journeyOf(column: string | null): Journey {
