@@ -3,6 +3,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** Tests that change a module under those that use it, or the process itself. */
 const ALONE = [
+  'packages/store/src/driver.test.ts',
   'src/main/pipeline/import.test.ts',
   'src/main/shell/browser-session.test.ts',
   'src/main/application/start.test.ts',
