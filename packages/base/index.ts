@@ -1,7 +1,8 @@
 export { isCalendarInstant } from './src/calendar-instant.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
-export { folderSynced, makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
+export { makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
+export { unlessMissing } from './src/missing-file.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';
 export {

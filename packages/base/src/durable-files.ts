@@ -1,6 +1,5 @@
 // Writes that outlast a loss of power: a file is flushed before anything relies on it, and so is its folder.
 import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs';
-import { open } from 'node:fs/promises';
 import { errorCode } from './error-text.ts';
 
 /**
@@ -31,21 +30,8 @@ export function syncFolder(path: string): void {
   try {
     fsyncSync(folder);
   } catch (error) {
-    if (!isWithoutSync(error)) throw error;
+    if (errorCode(error) !== 'EINVAL') throw error;
   } finally {
     closeSync(folder);
   }
-}
-
-/** Like `syncFolder`, but a slow disk holds up nothing else. */
-export async function folderSynced(path: string): Promise<void> {
-  if (process.platform === 'win32') return;
-  await using folder = await open(path);
-  await folder.sync().catch((error) => {
-    if (!isWithoutSync(error)) throw error;
-  });
-}
-
-function isWithoutSync(error: unknown): boolean {
-  return errorCode(error) === 'EINVAL';
 }

@@ -1,15 +1,13 @@
 // Reads a whole capture at once: all its frames in reading order, and what went wrong on the way.
 import { FeederChain } from './feeder-chain.ts';
 import { pyRepr } from './python-text.ts';
-import type { ChainEvent, Flow, FrameEvent, FrameWarning, StreamWarning } from './types.ts';
+import type { Flow, FrameEvent, FrameWarning, StreamWarning } from './types.ts';
 
 export interface CaptureFrames {
   /** By the order in which their flows began, then by their place in the flow. */
   frames: FrameEvent[];
-  tcpStreams: number;
   /** One text for each flow with holes. */
   warnings: string[];
-  packets: number;
   streamWarnings: StreamWarning[];
   frameWarnings: FrameWarning[];
   chain: FeederChain;
@@ -20,29 +18,24 @@ export function collectCaptureFrames(
   { strict = true }: { strict?: boolean } = {},
 ): CaptureFrames {
   const chain = new FeederChain({ strict, pcapng: { copy: false } });
-  const result: CaptureFrames = {
-    frames: [],
-    tcpStreams: 0,
-    warnings: [],
-    packets: 0,
-    streamWarnings: [],
-    frameWarnings: [],
+  const events = [...chain.feed(capture), ...chain.close()];
+  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey)!;
+  const streamWarnings: StreamWarning[] = [];
+  const frameWarnings: FrameWarning[] = [];
+  for (const event of events) {
+    if (event.kind !== 'warning') continue;
+    if ('resync' in event) frameWarnings.push(event);
+    else streamWarnings.push(event);
+  }
+  return {
+    frames: events
+      .filter((event) => event.kind === 'frame')
+      .sort((a, b) => order(a.flowKey) - order(b.flowKey) || a.offset - b.offset),
+    warnings: gapWarnings(streamWarnings, order),
+    streamWarnings,
+    frameWarnings,
     chain,
   };
-  for (const event of chain.feed(capture)) sortIn(event, result);
-  for (const event of chain.close()) sortIn(event, result);
-  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey)!;
-  result.frames.sort((a, b) => order(a.flowKey) - order(b.flowKey) || a.offset - b.offset);
-  result.tcpStreams = chain.tcp.stats.flowsSeen;
-  result.warnings = gapWarnings(result.streamWarnings, order);
-  return result;
-}
-
-function sortIn(event: ChainEvent, result: CaptureFrames): void {
-  if (event.kind === 'packet') result.packets++;
-  else if (event.kind === 'frame') result.frames.push(event);
-  else if (event.kind === 'warning' && 'resync' in event) result.frameWarnings.push(event);
-  else if (event.kind === 'warning') result.streamWarnings.push(event);
 }
 
 function gapWarnings(warnings: StreamWarning[], order: (flowKey: string) => number): string[] {

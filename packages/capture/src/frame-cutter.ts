@@ -105,6 +105,7 @@ export class FrameCutter {
   #giveUpHeld(run: StreamData, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
+    // Whatever else in it may begin a frame is given up too.
     while (held.length > 0) held.drop(this.#cut(held.bytes, run, into, 1));
   }
 

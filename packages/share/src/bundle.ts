@@ -1,10 +1,12 @@
 // Makes the file in which contributions leave: all of them in one signed envelope.
-import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
+import { sha256Hex } from '@orvane/base';
 import { canonicalJson } from './canonical-json.ts';
 import { CONTRIBUTION_SCHEMA_VERSION, type RankedMatchContribution } from './contribution.ts';
 import { digestOfText } from './digest.ts';
+import type { JsonObject } from './findings.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { type ShareKeypair, signBytes } from './keypair.ts';
 import { ShareError } from './share-error.ts';
@@ -13,8 +15,6 @@ export const BUNDLE_VERSION = 1;
 export const MAX_BUNDLE_CONTRIBUTIONS = 10_000;
 /** What a bundle takes beside its contributions. */
 export const ENVELOPE_BYTES = 1024;
-/** Few enough that whatever else is waiting soon gets its turn. */
-const CONTRIBUTIONS_AT_ONCE = 4;
 
 export interface ContributionBundle {
   bundleVersion: typeof BUNDLE_VERSION;
@@ -48,8 +48,8 @@ export interface WrittenBundle {
 }
 
 /**
- * Takes contributions that are checked already, and writes them one by one: together they are megabytes. Whoever asked
- * for the file removes it after a failure. Null when there is no contribution.
+ * Takes contributions that are checked already. Whoever asked for the file removes it after a failure. Null when there is
+ * no contribution.
  */
 export async function writeBundle(
   path: string,
@@ -58,44 +58,33 @@ export async function writeBundle(
 ): Promise<WrittenBundle | null> {
   const { publicKey } = keypair;
   const installation: Installation = { publicKey, appVersion, schemaVersion: CONTRIBUTION_SCHEMA_VERSION };
-  const findings = envelopeFindings(createdAt, installation);
+  const { installation: form } = bundleSchema().properties as Record<string, JsonObject>;
+  const findings = validateAgainstSchema(form!, installation, { path: '$.installation' });
   if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);
 
-  await using file = await open(path, 'w');
-  const sha256 = createHash('sha256');
-  let bytes = 0;
-  let unwritten: Uint8Array[] = [];
-  const write = (text: string) => {
-    const part = Buffer.from(text);
-    sha256.update(part);
-    bytes += part.length;
-    unwritten.push(part);
-  };
-  const flush = async () => {
-    await file.writeFile(Buffer.concat(unwritten));
-    unwritten = [];
-  };
-  const version = `"bundleVersion":${BUNDLE_VERSION}`;
-  const made = `"createdAt":${JSON.stringify(createdAt)}`;
-  write(`{${version},${made},"installation":${JSON.stringify(installation)},"contributions":[`);
-  /** The canonical text of all members but the signature. */
-  const signed: Uint8Array[] = [Buffer.from(`{${version},"contributions":[`)];
+  // Each contribution is put into words on its own, so that others get their turn: together they are megabytes.
+  const texts: string[] = [];
+  const canonicalTexts: string[] = [];
   const digests = new Map<string, string>();
   for (const contribution of contributions) {
     signal?.throwIfAborted();
-    const separator = digests.size === 0 ? '' : ',';
     const text = canonicalJson(contribution);
-    signed.push(Buffer.from(separator + text));
+    canonicalTexts.push(text);
+    texts.push(JSON.stringify(contribution));
     digests.set(contribution.matchId, digestOfText(text, contribution));
-    write(separator + JSON.stringify(contribution));
-    if (digests.size % CONTRIBUTIONS_AT_ONCE === 0) await flush();
+    await setImmediate();
   }
   if (digests.size === 0) return null;
-  signed.push(Buffer.from(`],${made},"installation":${canonicalJson(installation)}}`));
-  write(`],"signature":"${signBytes(keypair, Buffer.concat(signed))}"}\n`);
-  await flush();
-  await file.sync();
-  return { path, bytes, sha256: sha256.digest('hex'), installation, digests };
+  const envelope = { bundleVersion: BUNDLE_VERSION, createdAt, installation, contributions: [] };
+  const signature = signBytes(keypair, Buffer.from(filled(canonicalJson(envelope), canonicalTexts)));
+  const file = Buffer.from(`${filled(JSON.stringify({ ...envelope, signature }), texts)}\n`);
+  await writeFile(path, file, { flush: true });
+  return { path, bytes: file.length, sha256: sha256Hex(file), installation, digests };
+}
+
+/** The text of a bundle with its contributions. */
+function filled(envelope: string, contributions: readonly string[]): string {
+  return envelope.replace('"contributions":[]', () => `"contributions":[${contributions}]`);
 }
 
 /** Who made a bundle, as the start of its file tells, though its end may be missing; null for any other file. */
@@ -112,12 +101,4 @@ export function installationOf(path: string): Installation | null {
   } catch {
     return null;
   }
-}
-
-/** What is wrong with a bundle apart from its contributions and its signature. */
-function envelopeFindings(createdAt: string, installation: Installation): string[] {
-  const { properties, ...schema } = bundleSchema();
-  const { contributions: _, signature: __, ...own } = properties as Record<string, unknown>;
-  const envelope = { bundleVersion: BUNDLE_VERSION, createdAt, installation };
-  return validateAgainstSchema({ ...schema, properties: own, required: Object.keys(own) }, envelope);
 }

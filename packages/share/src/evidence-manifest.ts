@@ -44,7 +44,7 @@ export interface EvidenceManifest {
   createdAt: string;
   publicKey: string;
   bundle: FileDigest & { file: string };
-  matches: EvidenceEntry[];
+  matches: readonly EvidenceEntry[];
   signature: string;
 }
 
@@ -72,11 +72,7 @@ export function createEvidenceManifest({
     createdAt,
     publicKey: keypair.publicKey,
     bundle: { file: basename(path), sha256, bytes },
-    matches: matches.map(({ matchId, slice, absent }) => ({
-      matchId,
-      slice: slice && { sha256: slice.sha256, bytes: slice.bytes },
-      absent,
-    })),
+    matches,
   } as const;
   const findings = shapeFindings(unsigned, SIGNED_MEMBERS);
   if (findings.length > 0) throw new ShareError('Refusing to sign an invalid evidence manifest', findings);

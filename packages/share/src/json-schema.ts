@@ -63,7 +63,7 @@ export function bundleSchema(): JsonObject {
   return loadSchema(BUNDLE_SCHEMA_FILE);
 }
 
-/** Fails at the first member that this validator would not obey. */
+/** Fails at the first member that this validator would not obey: what a schema forbids must not leave all the same. */
 export function assertSupportedSchema(schema: Schema, at = '#'): void {
   if (typeof schema === 'boolean') return;
   for (const [member, value] of Object.entries(schema)) {

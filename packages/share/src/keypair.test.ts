@@ -1,6 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -12,8 +20,14 @@ import { TEST_KEYPAIR } from './test-key.ts';
 const root = mkdtempSync(join(tmpdir(), 'orvane-key-'));
 afterAll(() => rmSync(root, { recursive: true }));
 
+function dataFolder(name: string): string {
+  const folder = join(root, name);
+  mkdirSync(folder);
+  return folder;
+}
+
 test('the key is made once, for its owner alone, and another program reads it', () => {
-  const dataDir = join(root, 'new', 'data');
+  const dataDir = dataFolder('new');
   const { publicKey, path } = loadShareKeypair(dataDir);
   expect(loadShareKeypair(dataDir).publicKey).toBe(publicKey);
   expect(path).toBe(join(dataDir, 'share.key'));
@@ -24,7 +38,7 @@ test('the key is made once, for its owner alone, and another program reads it', 
 });
 
 test('an empty key file is left to whoever makes it, and taken over when it is old', () => {
-  const dataDir = join(root, 'empty');
+  const dataDir = dataFolder('empty');
   loadShareKeypair(dataDir);
   const path = join(dataDir, 'share.key');
   writeFileSync(path, '\n');
@@ -39,7 +53,7 @@ test('an empty key file is left to whoever makes it, and taken over when it is o
 });
 
 test('a file with another key, or with none, is named and kept', () => {
-  const dataDir = join(root, 'other');
+  const dataDir = dataFolder('other');
   loadShareKeypair(dataDir);
   const path = join(dataDir, 'share.key');
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });

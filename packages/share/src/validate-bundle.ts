@@ -1,4 +1,5 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
+// The application only writes bundles; this holds what it writes against the receiver's rules.
 import { isCalendarInstant } from '@orvane/base';
 import type { ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';

@@ -61,9 +61,8 @@ async function takeFiles({ base, folder, manifest, inUse, signal }: PackInstall)
     for (const file of files) {
       stop.throwIfAborted();
       const own = owned.get(file.sha256);
-      const copy = own === undefined ? null : await readFile(own);
-      const isSame = copy !== null && sha256Hex(copy) === file.sha256;
-      await write(packSourceFile(sources, file.path), isSame ? copy : await download(base, file, stop));
+      const bytes = own === undefined ? await download(base, file, stop) : await readFile(own);
+      await write(packSourceFile(sources, file.path), bytes);
     }
   };
   const runs = Array.from({ length: DOWNLOADS_AT_ONCE }, () =>

@@ -26,15 +26,9 @@ function wordShareError({ code, params, skips }: ShareError): CodedMessage | nul
 const LISTS = ['two', 'three', 'four', 'five'] as const;
 
 function listOf(skips: readonly LeftOut[]): CodedMessage {
-  const [a, b, c, d, e, ...more] = skips.map(({ reason, count }) =>
-    coded(`export.skip.${reason}`, { n: count }),
-  );
-  const told = Object.fromEntries(
-    Object.entries({ a, b, c, d, e }).filter(
-      (entry): entry is [string, CodedMessage] => entry[1] !== undefined,
-    ),
-  );
-  if (skips.length === 1) return a!;
-  if (more.length > 0) return coded('export.details.more', { ...told, more: more.length });
-  return coded(`export.details.${LISTS[skips.length - 2]!}`, told);
+  const items = skips.map(({ reason, count }) => coded(`export.skip.${reason}`, { n: count }));
+  if (items.length === 1) return items[0]!;
+  const told = Object.fromEntries(items.slice(0, 5).map((item, index) => ['abcde'[index]!, item]));
+  if (items.length > 5) return coded('export.details.more', { ...told, more: items.length - 5 });
+  return coded(`export.details.${LISTS[items.length - 2]!}`, told);
 }

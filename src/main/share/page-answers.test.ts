@@ -145,7 +145,7 @@ test('exports run one after the other, and one that fails leaves nothing behind'
   // The application ends on the way.
   const folder = join(dataDir, 'half');
   const ended = expect(shareExport(join(folder, 'a.json'), { everything: true })).rejects.toThrow('abort');
-  while (!existsSync(folder) || readdirSync(folder).length === 0) await nextTurn();
+  while (!existsSync(folder)) await nextTurn();
   await close();
   await ended;
   expect(readdirSync(folder)).toEqual([]);

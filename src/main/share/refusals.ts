@@ -2,10 +2,10 @@
 
 import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { makeFolder, writeFileAtomic } from '@orvane/base';
+import { makeFolder, unlessMissing, writeFileAtomic } from '@orvane/base';
 import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
 import type { Log } from '../log/json-lines.ts';
-import { parseRecord, unlessMissing } from './staged-files.ts';
+import { parseRecord } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';
 
 interface Refusal {

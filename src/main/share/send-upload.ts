@@ -46,21 +46,22 @@ export async function pushUpload(
     return discard(context, staged, 'its evidence manifest is not the one staged');
   }
   for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
-    const answer = await intake.postManifest(manifest.bytes, sha256, signal);
-    let action = responseAction('manifest', answer, share.now());
+    let answer = await intake.postManifest(manifest.bytes, sha256, signal);
+    const isAwaited = answer.kind === 'status' && answer.stage === 'awaiting-bundle';
     // Whether the intake still waits or has forgotten what was announced: the bundle never came there.
-    if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
-      const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
+    if (isExpired && (isAwaited || saidOf(answer) === UNKNOWN_BUNDLE)) {
+      const said = isAwaited ? 'awaiting-bundle' : 'unknown-bundle';
       return putAway(context, staged, 'upload.expired', { intake: said });
     }
-    if (action.kind === 'bundle') {
+    if (isAwaited) {
       const bundle = staging.bundle(staged);
       if (bundle === null) return discard(context, staged, 'its bundle file is not the bytes staged');
       if (!progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
         throw new UploadStop('error', stopMessage('progress-not-saved'));
       }
-      action = responseAction('bundle', await intake.putBundle(bundle, sha256, signal), share.now());
+      answer = await intake.putBundle(bundle, sha256, signal);
     }
+    const action = responseAction(isAwaited ? 'bundle' : 'manifest', answer, share.now());
     if (action.kind !== 'repost') return act(context, staged, manifest, action);
   }
   return act(context, staged, manifest, { kind: 'retry', message: stopMessage('manifest-lost') });
@@ -92,9 +93,6 @@ async function act(
     case 'retry':
       share.log('warn', 'upload.stopped', { file, reason: action.message.text });
       throw failedAttempt(context, staged, action.message);
-    case 'bundle':
-      // The intake asks for the bundle in answer to the bundle.
-      throw new UploadStop('error', stopMessage('protocol'));
   }
 }
 

@@ -1,5 +1,4 @@
 // The small files of a staged upload: what it holds, and how far it has come.
-import { errorCode } from '@orvane/base';
 import { DIGEST, type FileDigest, isIntakeFileName, isPlainObject, MATCH_ID } from '@orvane/share';
 
 export interface StagedUpload {
@@ -11,7 +10,7 @@ export interface StagedUpload {
   preparedAt: string;
   /** The digest of each contribution by match. */
   digests: Record<string, string>;
-  /** The captures that the manifest vouches for, by match. */
+  /** The captures that the manifest vouches for, by match. Only people read this: no capture leaves this computer. */
   slices: Record<string, FileDigest & { path: string }>;
 }
 
@@ -28,16 +27,6 @@ export interface UploadProgress {
 
 export const UPLOAD_VERSION = 1;
 
-/** Null for a file that is not there. One that another program holds for a moment is: reading it fails. */
-export function unlessMissing<Content>(read: () => Content): Content | null {
-  try {
-    return read();
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  }
-}
-
 /** Null for anything but the record of the upload with this SHA-256. */
 export function parseUploadFile(text: string, sha256: string): StagedUpload | null {
   const value = parseRecord(text);
@@ -46,7 +35,6 @@ export function parseUploadFile(text: string, sha256: string): StagedUpload | nu
   const isSound =
     uploadVersion === UPLOAD_VERSION &&
     bundleSha256 === sha256 &&
-    isDigest(sha256) &&
     typeof file === 'string' &&
     isIntakeFileName(file) &&
     isSize(bytes, 1) &&

@@ -4,7 +4,14 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { folderSynced, makeFolder, renameRetrying, sha256Hex, writeFileAtomic } from '@orvane/base';
+import {
+  makeFolder,
+  renameRetrying,
+  sha256Hex,
+  syncFolder,
+  unlessMissing,
+  writeFileAtomic,
+} from '@orvane/base';
 import {
   createEvidenceManifest,
   DIGEST,
@@ -25,7 +32,6 @@ import {
   type StagedUpload,
   UPLOAD_VERSION,
   type UploadProgress,
-  unlessMissing,
 } from './staged-files.ts';
 import { UploadStop } from './upload-stop.ts';
 import { scrubbedError, stopMessage } from './upload-texts.ts';
@@ -112,7 +118,7 @@ export class StagingArea {
       await writeFile(join(folder, UPLOAD_FILE), jsonText(upload), { flush: true });
       // It gets its name once all of it is on the disk.
       renameRetrying(folder, dir);
-      await folderSynced(this.#root);
+      syncFolder(this.#root);
       log('info', 'upload.staged', { ...counts, bytes, committed: Object.keys(slices).length });
       return { dir, sha256, upload, progress: parseProgress(null) };
     } catch (error) {

@@ -155,10 +155,10 @@ class Updater implements UpdaterController {
   /** One question at a time. */
   async #agrees(step: 'download' | 'install'): Promise<boolean> {
     const { feedUrl, available } = this.status();
-    if (this.#isAsking || feedUrl === null) return false;
+    if (this.#isAsking) return false;
     this.#isAsking = true;
     try {
-      return await this.#options.agree({ step, feedUrl, version: available?.version ?? '?' });
+      return await this.#options.agree({ step, feedUrl: feedUrl!, version: available!.version });
     } finally {
       this.#isAsking = false;
     }

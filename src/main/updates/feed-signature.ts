@@ -1,4 +1,5 @@
-// Tells whether a release key vouches for what an update feed offers. The feed is read again for that, with its signature.
+// Tells whether a release key vouches for what an update feed offers. The feed is read again for that, with its signature:
+// what vouches must lie at the feed's own address, while its first reading may be led elsewhere.
 
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
