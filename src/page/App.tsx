@@ -1,14 +1,6 @@
 // The root of the page: which screen stands in the window, what stays alive behind it, and what all screens share.
 import { subscribeActiveLocale } from '@orvane/shared';
-import {
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { type ReactNode, useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { DriftBanner } from './diagnostics/DriftBanner.tsx';
 import { useCaptureImport } from './history/capture-import.ts';
@@ -64,15 +56,13 @@ function OutsideWindow() {
 }
 
 function Inside({ cosmoSection }: AppProps) {
+  /** A key of all that shows words: another language draws it anew. */
   const version = useSyncExternalStore(subscribeActiveLocale, localeVersion);
   const facts = useSharedFacts(cosmoSection);
   const [toasts, toast] = useToasts();
-  const [asked, setView] = useState<View>(START);
+  const [view, setView] = useState<View>(START);
   // The Cosmo Gate's screens go with their section.
-  const view = !facts.cosmoSection && isCosmoView(asked) ? START : asked;
-  useEffect(() => {
-    if (view !== asked) setView(view);
-  }, [view, asked]);
+  if (!facts.cosmoSection && isCosmoView(view)) setView(START);
 
   const ways = useMemo<Ways>(
     () => ({
@@ -96,6 +86,7 @@ function Inside({ cosmoSection }: AppProps) {
       .catch((cause) => toast(errorMessage(cause)));
   }
 
+  /** The first list may come more than once: another language asks for it again. */
   const told = useRef(false);
   const onFirstData = useCallback(() => {
     if (told.current) return;
@@ -104,9 +95,8 @@ function Inside({ cosmoSection }: AppProps) {
     readyWords();
   }, []);
 
-  const contained = (children: ReactNode, key: string) => (
+  const contained = (children: ReactNode) => (
     <ErrorBoundary
-      key={key}
       fallback={(error, retry) => (
         <ScreenFailure
           error={error}
@@ -145,7 +135,6 @@ function Inside({ cosmoSection }: AppProps) {
                   onFirstData={onFirstData}
                   captureImport={captureImport}
                 />,
-                'history',
               )}
             </Pane>
           )}
@@ -153,7 +142,6 @@ function Inside({ cosmoSection }: AppProps) {
             <Pane hidden={view.screen !== 'opponents'}>
               {contained(
                 <OpponentsScreen visible={view.screen === 'opponents'} onOpen={ways.openOpponent} />,
-                'opponents',
               )}
             </Pane>
           )}
@@ -161,7 +149,6 @@ function Inside({ cosmoSection }: AppProps) {
             <Pane key={opponent} hidden={view.screen !== 'opponent'}>
               {contained(
                 <OpponentScreen pseudonym={opponent} onBack={ways.back} onOpenMatch={ways.openMatch} />,
-                'opponent',
               )}
             </Pane>
           )}
@@ -174,7 +161,7 @@ function Inside({ cosmoSection }: AppProps) {
           )}
           {screen !== null && (
             <Pane key={viewKey(view)}>
-              {isCosmoView(view) ? <CosmoBoundary>{screen}</CosmoBoundary> : contained(screen, viewKey(view))}
+              {isCosmoView(view) ? <CosmoBoundary>{screen}</CosmoBoundary> : contained(screen)}
             </Pane>
           )}
         </main>

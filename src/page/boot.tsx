@@ -9,11 +9,12 @@ import './style/base.css';
 async function boot(): Promise<void> {
   // Asked for before the language, it is there with it: no screen of the first rail then makes way for others.
   let cosmoSection = false;
-  Promise.try(() => globalThis.orvane?.cosmo.settings.get())
-    .then((settings) => {
-      cosmoSection = settings?.sectionEnabled ?? false;
-    })
-    .catch(() => undefined); // The window asks again, and hears of every change.
+  globalThis.orvane?.cosmo.settings.get().then(
+    ({ sectionEnabled }) => {
+      cosmoSection = sectionEnabled;
+    },
+    () => undefined, // The window asks again, and hears of every change.
+  );
   await loadLocale();
   const root = document.getElementById('root');
   if (root === null) throw new Error('renderer: #root missing');

@@ -4,10 +4,10 @@ import { documentLang, enterLocale } from './kit/messages.tsx';
 import { errorLine } from './kit/requests.ts';
 
 async function applyLocale(state: LocaleState): Promise<void> {
-  if (await enterLocale(state)) document.documentElement.lang = documentLang(activeLocale().ui);
+  if (await enterLocale(state)) document.documentElement.lang = documentLang(state.ui);
 }
 
-/** Never fails: English stands in where the main process cannot say. An event that comes before the answer is newer. */
+/** English stands in for whatever is wrong with the answer: without a language nothing would ever be drawn. */
 export async function loadLocale(): Promise<void> {
   let entered = null as Promise<void> | null;
   globalThis.orvane?.on('app:locale', (pushed) => {
@@ -15,6 +15,7 @@ export async function loadLocale(): Promise<void> {
   });
   try {
     const state = await globalThis.orvane?.locale.get();
+    // An event that came before the answer is newer.
     await (entered ?? applyLocale({ ...ENGLISH_STATE, ...state }));
   } catch (error) {
     console.error(`renderer: locale.get failed at startup: ${errorLine(error)}`);

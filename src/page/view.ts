@@ -5,14 +5,15 @@ type CosmoScreen = 'cosmo-bosses' | 'cosmo-attempts';
 
 export type View =
   | { screen: RailScreen }
-  /** `pseudonym`: the opponent from whose screen the match was opened. */
-  | { screen: 'match'; matchId: string; from: RailScreen | 'opponent'; pseudonym?: string }
+  | { screen: 'match'; matchId: string; from: RailScreen }
+  /** Opened from the screen of this opponent. */
+  | { screen: 'match'; matchId: string; from: 'opponent'; pseudonym: string }
   | { screen: 'opponent'; pseudonym: string }
   | { screen: 'cosmo-attempt'; battleUid: string; from: CosmoScreen };
 
 export const START: View = { screen: 'history' };
 
-const COSMO_SCREENS: readonly RailScreen[] = ['cosmo-bosses', 'cosmo-attempts'];
+const COSMO_SCREENS: readonly View['screen'][] = ['cosmo-bosses', 'cosmo-attempts'];
 
 /** The same for two views exactly when they show the same thing. */
 export function viewKey(view: View): string {
@@ -29,12 +30,12 @@ export function viewKey(view: View): string {
 }
 
 export function isCosmoView(view: View): boolean {
-  return view.screen === 'cosmo-attempt' || COSMO_SCREENS.includes(view.screen as RailScreen);
+  return view.screen === 'cosmo-attempt' || COSMO_SCREENS.includes(view.screen);
 }
 
 /** A list stays alive behind what was opened from it. */
 export function keepsHistory(view: View): boolean {
-  return view.screen === 'history' || (view.screen === 'match' && view.from === 'history');
+  return railScreen(view) === 'history';
 }
 
 export function keepsOpponents(view: View): boolean {
@@ -43,13 +44,11 @@ export function keepsOpponents(view: View): boolean {
 
 /** The opponent who is shown, or who stays alive behind a match that was opened from there. */
 export function opponentOf(view: View): string | null {
-  return 'pseudonym' in view ? (view.pseudonym ?? null) : null;
+  return 'pseudonym' in view ? view.pseudonym : null;
 }
 
 export function keepsCosmoAttempts(view: View): boolean {
-  return (
-    view.screen === 'cosmo-attempts' || (view.screen === 'cosmo-attempt' && view.from === 'cosmo-attempts')
-  );
+  return railScreen(view) === 'cosmo-attempts';
 }
 
 /** The screen that the rail marks: a detail counts as where it was opened from. */
@@ -67,24 +66,14 @@ export function railScreen(view: View): RailScreen {
 }
 
 export function matchFrom(view: View, matchId: string): View {
-  switch (view.screen) {
-    case 'opponent':
-      return { screen: 'match', matchId, from: 'opponent', pseudonym: view.pseudonym };
-    case 'match':
-    case 'cosmo-attempt':
-      return { screen: 'match', matchId, from: view.from };
-    default:
-      return { screen: 'match', matchId, from: view.screen };
-  }
+  return view.screen === 'opponent'
+    ? { screen: 'match', matchId, from: 'opponent', pseudonym: view.pseudonym }
+    : { screen: 'match', matchId, from: railScreen(view) };
 }
 
 export function attemptFrom(view: View, battleUid: string): View {
-  const from =
-    view.screen === 'cosmo-attempt'
-      ? view.from
-      : view.screen === 'cosmo-bosses'
-        ? 'cosmo-bosses'
-        : 'cosmo-attempts';
+  if (view.screen === 'cosmo-attempt') return { ...view, battleUid };
+  const from = view.screen === 'cosmo-bosses' ? 'cosmo-bosses' : 'cosmo-attempts';
   return { screen: 'cosmo-attempt', battleUid, from };
 }
 
@@ -92,10 +81,9 @@ export function attemptFrom(view: View, battleUid: string): View {
 export function backFrom(view: View): View {
   switch (view.screen) {
     case 'match':
-      if (view.from !== 'opponent') return { screen: view.from };
-      return view.pseudonym === undefined
-        ? { screen: 'opponents' }
-        : { screen: 'opponent', pseudonym: view.pseudonym };
+      return view.from === 'opponent'
+        ? { screen: 'opponent', pseudonym: view.pseudonym }
+        : { screen: view.from };
     case 'opponent':
       return { screen: 'opponents' };
     case 'cosmo-attempt':
