@@ -71,7 +71,7 @@ export interface SideSummary {
 export interface MatchSummary {
   matchId: string;
   playedAt: string | null;
-  status: MatchStatus | null;
+  status: MatchStatus;
   mode: string;
   map: string;
   selfWon: boolean | null;

@@ -332,7 +332,10 @@ test('what was not captured says so, and none of it is shown as 0', async () => 
   ])
     expect(text).toContain(words);
   expect(await page.locator('.unit-card').count()).toBe(5);
-  expect(await page.locator('.duel [data-side], .builds [data-side]').count()).toBe(0);
+  const colours = await page
+    .locator('.match [data-side]')
+    .evaluateAll((sides) => sides.map((side) => getComputedStyle(side).getPropertyValue('--side')));
+  expect(new Set(colours)).toEqual(new Set(['']));
   expect(complaints).toEqual([]);
 });
 

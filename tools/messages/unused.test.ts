@@ -8,6 +8,7 @@ const KEPT: Readonly<Record<string, string>> = {
   'match.battle.unavailable': 'a fight that cannot be shown always comes with the reason',
   'share.log.unknownError': 'every failure has words',
   'share.page.unread': 'the preview and the log fail each for itself',
+  'unit.readout.none': 'a unit comes with its damage readout, or with the reason why there is none',
   'updater.check.noResult': 'a check always ends with an answer or a failure',
   'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',
   'updater.download.noResult': 'a download always ends with a file or a failure',

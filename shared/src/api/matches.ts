@@ -57,7 +57,7 @@ export interface UnnamedSummaryValues {
 export interface MatchSummaryView {
   matchId: string;
   playedAt: string | null;
-  status: MatchStatus | null;
+  status: MatchStatus;
   mode: string;
   map: string;
   selfWon: boolean | null;

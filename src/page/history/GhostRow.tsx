@@ -22,7 +22,7 @@ export function GhostRow() {
 function GhostSide({ side }: { side: SideName }) {
   return (
     <>
-      <div className="history-row__player" data-place={side}>
+      <div className="history-row__player" data-side={side}>
         <Ghost chars={14} lines={3} />
       </div>
       <div className="history-row__roster" data-side={side}>

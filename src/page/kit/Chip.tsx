@@ -1,20 +1,19 @@
 // A short mark in a frame of its own.
-import type { SideName } from '@orvane/shared';
 import type { ReactNode } from 'react';
-import type { Tone } from './bars.tsx';
 import './Chip.css';
+
+export type Tone = 'victory' | 'defeat' | 'live' | 'hold' | 'mute' | 'dim' | 'ink';
 
 interface ChipProps {
   children: ReactNode;
   /** `open`: a need that is not met, or a mark that is not set. */
   look?: 'full' | 'open' | 'line';
   tone?: Tone;
-  side?: SideName;
 }
 
-export function Chip({ children, look = 'full', tone, side }: ChipProps) {
+export function Chip({ children, look = 'full', tone }: ChipProps) {
   return (
-    <span className="chip" data-look={look} data-tone={tone} data-side={side}>
+    <span className="chip" data-look={look} data-tone={tone}>
       {children}
     </span>
   );

@@ -99,7 +99,7 @@ export function Radios<K extends string>({ label, options, selected, onSelect, d
               {help}
             </p>
           )}
-          {more !== undefined && more !== null && <div className="option__more">{more}</div>}
+          {more && <div className="option__more">{more}</div>}
         </div>
       ))}
     </div>
@@ -184,32 +184,31 @@ export function TextInput({ className = '', ...rest }: ComponentProps<'input'>) 
   return <input type="text" {...rest} className={`input ${className}`} />;
 }
 
-export function TextArea({ className = '', ...rest }: ComponentProps<'textarea'>) {
-  return <textarea {...rest} className={`input ${className}`} />;
+export function TextArea(props: ComponentProps<'textarea'>) {
+  return <textarea {...props} className="input" />;
 }
 
-export function Select({ className = '', ...rest }: ComponentProps<'select'>) {
-  return <select {...rest} className={`input select ${className}`} />;
+export function Select(props: ComponentProps<'select'>) {
+  return <select {...props} className="input select" />;
 }
 
-interface SliderProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
+interface SliderProps {
   value: number;
   max: number;
   onChange(value: number): void;
+  'aria-label': string;
 }
 
-/** A place on a scale, as the step of a fight. */
-export function Slider({ value, min = 0, max, onChange, className = '', ...rest }: SliderProps) {
-  const done = max > Number(min) ? (value - Number(min)) / (max - Number(min)) : 0;
+/** A place on a scale from 0, as the step of a fight. */
+export function Slider({ value, max, onChange, ...label }: SliderProps) {
   return (
     <input
-      {...rest}
+      {...label}
       type="range"
-      className={`slider ${className}`}
-      min={min}
+      className="slider"
       max={max}
       value={value}
-      style={{ '--value': done }}
+      style={{ '--value': max === 0 ? 0 : value / max }}
       onChange={(event) => onChange(event.target.valueAsNumber)}
     />
   );

@@ -17,7 +17,7 @@ export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
         <h1>{title}</h1>
         {children && <p className="screen-header__intro">{children}</p>}
       </div>
-      {aside !== undefined && aside !== null && <div className="screen-header__aside">{aside}</div>}
+      {aside && <div className="screen-header__aside">{aside}</div>}
     </header>
   );
 }
@@ -36,7 +36,7 @@ export function Section({ title, aside, children, look }: SectionProps) {
     <section className="section" data-look={look}>
       <div className="section__head">
         <h2>{title}</h2>
-        {aside !== undefined && aside !== null && <div className="section__aside">{aside}</div>}
+        {aside && <div className="section__aside">{aside}</div>}
       </div>
       <div className="section__body">{children}</div>
     </section>
@@ -76,14 +76,14 @@ interface EmptyProps {
 export function Empty({ title, children, shape, actions }: EmptyProps) {
   return (
     <div className="empty">
-      {shape !== undefined && (
+      {shape && (
         <div className="empty__shape" aria-hidden="true">
           {shape}
         </div>
       )}
       <p className="empty__title">{title}</p>
-      {children !== undefined && children !== null && <div className="empty__words">{children}</div>}
-      {actions !== undefined && <div className="empty__actions">{actions}</div>}
+      {children && <div className="empty__words">{children}</div>}
+      {actions && <div className="empty__actions">{actions}</div>}
     </div>
   );
 }

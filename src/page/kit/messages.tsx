@@ -28,8 +28,8 @@ messages.setReporter((failure) => console.error(failure.message));
 export type TextNode = string | ReactElement;
 /** Makes the element that stands for a tag of a message. */
 export type Slot = TagRenderer<ReactElement>;
-export type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
-export type Slots = Readonly<Record<string, Slot>>;
+type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
+type Slots = Readonly<Record<string, Slot>>;
 
 /** In the interface language, with English for what it lacks; the key itself when the message cannot be had. */
 export function t(key: MessageKey, params?: CodedParams): string {
@@ -121,7 +121,7 @@ export function englishUi(): boolean {
   return ui === 'en' || ui === PSEUDO_LOCALE;
 }
 
-/** The language tag that the document and its language marks bear for an interface language. */
+/** The language tag that the document bears for an interface language: each is named by its tag. */
 export function documentLang(locale: InterfaceLocale): string {
   return locale;
 }

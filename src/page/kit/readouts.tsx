@@ -24,7 +24,7 @@ export function Readout({ label, children, note, size, ...marks }: ReadoutProps)
     <div {...marks} className="readout" data-size={size}>
       <dt>{label}</dt>
       <dd className="readout__value">{children}</dd>
-      {note !== undefined && note !== null && <dd className="readout__note">{note}</dd>}
+      {note && <dd className="readout__note">{note}</dd>}
     </div>
   );
 }

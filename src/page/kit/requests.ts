@@ -11,7 +11,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { OrvaneBridge } from '../../bridge/bridge.ts';
 import { formatCoded } from './messages.tsx';
 
-/** What the desktop shell puts before the main process's own message of a refused request. */
+/** Before its own words a refusal names its request: for the log, where nobody catches it. The player reads the rest. */
 const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
 
 class BridgeMissingError extends Error {

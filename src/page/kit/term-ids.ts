@@ -1,5 +1,6 @@
 // Which game term names what a code of the program stands for.
 
+/** The stats that the game has a word for: its id is the stat's own code. */
 export const STAT_TERM = selfNamed([
   'NST_ATK',
   'NST_HP',
@@ -87,6 +88,7 @@ export const SKILL_SLOT_TERM = {
   basic: 'SI_SKILL1',
   special: 'SI_SKILL2',
   hyper: 'SI_SKILL3',
+  /** As the table of team needs calls it. */
   ultimate: 'SI_SKILL3',
   passive: 'SI_PASSIVE_SKILL',
   astand: 'SI_PASSIVE_SKILL',

@@ -48,6 +48,6 @@ export function fillGameTemplate(
 export function gameText(id?: string): Readonly<Record<string, string>> {
   const { ui, data } = activeLocale();
   const lang = id === undefined || dataTerm(id).fromCatalog ? data : 'en';
-  const documentLanguage = ui === PSEUDO_LOCALE ? 'en' : ui;
+  const documentLanguage = englishUi() ? 'en' : ui;
   return lang === documentLanguage ? mark('verbatim') : { ...mark('verbatim'), lang };
 }

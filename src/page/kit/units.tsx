@@ -100,12 +100,12 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
 
 interface RosterStripProps {
   roster: readonly UnitSummaryView[];
-  side: SideName;
   owner: SideRef;
 }
 
 /** A side's roster in one row; the opponent's is mirrored, so that both begin at the outer edge. */
-export function RosterStrip({ roster, side, owner }: RosterStripProps) {
+export function RosterStrip({ roster, owner }: RosterStripProps) {
+  const { side } = owner;
   if (roster.length === 0) return <p className="dim">{t('match.roster.notCaptured')}</p>;
   const units = side === 'self' ? roster : roster.toReversed();
   return (
@@ -147,10 +147,10 @@ export function StatusBadge({ status }: { status: MatchStatus }) {
 }
 
 /** The player's tags of an opponent, as they were typed. */
-export function TagChips({ tags, small = false }: { tags: readonly string[]; small?: boolean }) {
+export function TagChips({ tags }: { tags: readonly string[] }) {
   if (tags.length === 0) return null;
   return (
-    <ul className="tags" aria-label={t('opponents.tags.aria')} data-small={small || undefined}>
+    <ul className="tags" aria-label={t('opponents.tags.aria')}>
       {tags.map((tag) => (
         <li key={tag} className="chip" data-verbatim="">
           {tag}
@@ -160,7 +160,7 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
   );
 }
 
-/** What a small tag takes beside its text, with the gap before it, and what the count of further tags takes. */
+/** What a tag takes beside its text, with the gap before it, and what the count of further tags takes. */
 const TAG_FRAME_PX = 18;
 const MORE_PX = 32;
 
@@ -192,7 +192,7 @@ export function TagLine({ tags }: { tags: readonly string[] }) {
   const shown = Math.max(1, whole);
   const rest = tags.slice(shown);
   return (
-    <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-small="" data-line="">
+    <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-line="">
       {tags.slice(0, shown).map((tag) => (
         <li key={tag} className="chip" data-verbatim="" {...(whole === 0 && tipProps({ meta: [tag] }))}>
           {tag}

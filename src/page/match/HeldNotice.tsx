@@ -1,19 +1,20 @@
 // Says under the result why a match is held, unfinished or not counted.
 import type { MatchDetailView } from '@orvane/shared';
 import { Notice } from '../kit/layout.tsx';
-import { heldNotice, holdInfoAt, holdText } from './hold-words.ts';
+import { heldNotice, holdText } from './hold-words.ts';
 
 export function HeldNotice({ detail }: { detail: MatchDetailView }) {
+  const { holds, holdInfo, selfTeam } = detail;
   const sentence = heldNotice(detail);
   if (sentence === null) return null;
   return (
     <Notice tone="warn">
       <p>{sentence}</p>
-      {detail.holds.length > 0 && (
+      {holds.length > 0 && (
         <ul className="match__holds mute">
-          {detail.holds.map((hold, at) => (
+          {holds.map((hold, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the holds of a match have an order and no state
-            <li key={at}>{holdText(hold, holdInfoAt(detail, at), detail.selfTeam)}</li>
+            <li key={at}>{holdText(hold, holdInfo[at]!, selfTeam)}</li>
           ))}
         </ul>
       )}

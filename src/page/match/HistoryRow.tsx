@@ -47,7 +47,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
   const when = timeAgo(match.playedAt, now);
   const placed = selfTeam !== null;
   return (
-    <div className="history-row" data-unplaced={placed ? undefined : ''}>
+    <div className="history-row" data-unplaced={!placed || undefined}>
       <button
         type="button"
         className="open-row"
@@ -62,7 +62,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           tip={placed ? ownRatingTip(own.instant) : null}
         />
         <div className="history-row__roster" data-side="self">
-          <RosterStrip roster={self.roster} side="self" owner={sideRef('self', selfTeam)} />
+          <RosterStrip roster={self.roster} owner={sideRef('self', selfTeam)} />
         </div>
         <div className="history-row__result">
           <span className="history-row__verdict tone" data-tone={VERDICT_TONE[verdict]}>
@@ -70,10 +70,10 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           </span>
           <span>{formatDelta(match.ratingDelta)}</span>
           {surrendered !== null && <span className="dim small">{surrendered}</span>}
-          {match.status !== null && verdict !== 'unfinished' && <StatusBadge status={match.status} />}
+          {verdict !== 'unfinished' && <StatusBadge status={match.status} />}
         </div>
         <div className="history-row__roster" data-side="opponent">
-          <RosterStrip roster={opponent.roster} side="opponent" owner={sideRef('opponent', selfTeam)} />
+          <RosterStrip roster={opponent.roster} owner={sideRef('opponent', selfTeam)} />
         </div>
         <Player
           side="opponent"
@@ -106,7 +106,7 @@ interface PlayerProps {
 function Player({ side, player, rating, tip }: PlayerProps) {
   const { displayName, starLinkLevel, firstPick, tags } = player;
   return (
-    <div className="history-row__player" data-side={tip === null ? undefined : side} data-place={side}>
+    <div className="history-row__player" data-side={side}>
       <span className="history-row__name side">
         {displayName === null ? t('match.player.noName') : <Verbatim>{displayName}</Verbatim>}
       </span>
@@ -114,7 +114,7 @@ function Player({ side, player, rating, tip }: PlayerProps) {
         <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
       <span className="small dots">
-        <span {...(tip === null ? {} : tipProps(tip))}>{formatRating(rating)}</span>
+        <span {...(tip && tipProps(tip))}>{formatRating(rating)}</span>
         <span className="dim">{formatStarLink(starLinkLevel)}</span>
       </span>
       {(firstPick === true || tags.length > 0) && (

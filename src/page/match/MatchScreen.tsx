@@ -48,7 +48,7 @@ export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
         title={formatWhen(data.playedAt)}
         aside={
           <>
-            {data.status !== null && <StatusBadge status={data.status} />}
+            <StatusBadge status={data.status} />
             {back}
           </>
         }

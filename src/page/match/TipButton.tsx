@@ -7,7 +7,7 @@ interface TipButtonProps {
   tip: TipContent;
   children: ReactNode;
   className?: string;
-  /** What is heard after the words; the tip without its title, unless given. */
+  /** What is heard after the words: the tip without its title, unless the words do not say that. */
   spoken?: TipContent;
   /** Marks for styles and tools. */
   [mark: `data-${string}`]: string | undefined;

@@ -3,10 +3,6 @@ import type { HoldInfo, MatchDetailView, TeamName } from '@orvane/shared';
 import { issueLabel } from '../kit/labels.ts';
 import { englishNode, has, rich, type TextNode, t } from '../kit/messages.tsx';
 
-export function holdInfoAt({ holdInfo }: Pick<MatchDetailView, 'holdInfo'>, at: number): HoldInfo {
-  return holdInfo[at] ?? { source: 'unknown' };
-}
-
 /** Whether the capture began too late to see the teams. */
 function isLostStart(info: HoldInfo): boolean {
   return info.source === 'engine' && info.kind === 'start-not-captured';
@@ -18,21 +14,18 @@ export function holdText(hold: string, info: HoldInfo, selfTeam: TeamName | null
     return issueLabel(side === null ? code : `${side}_${code}`, selfTeam);
   }
   const detail = englishNode(hold);
-  const key = info.source === 'engine' ? `hold.engine.${info.kind}` : '';
+  if (info.source === 'unknown') return detail;
+  const key = `hold.engine.${info.kind}`;
   return has(key) ? rich(key, { detail }) : detail;
 }
 
 /** What the holds of the match mean for it; null when it is complete and counted. */
-export function heldNotice(detail: MatchDetailView): string | null {
-  const { status, holds, issues, capture } = detail;
+export function heldNotice({ status, holds, holdInfo, issues, capture }: MatchDetailView): string | null {
   if (status === 'complete') return holds.length === 0 ? null : t('match.notice.notCounted');
-  const word = status === 'unfinished' ? 'unfinished' : 'held';
-  const engineHolds = holds
-    .map((_, at) => holdInfoAt(detail, at))
-    .filter((_, at) => !issues.includes(holds[at]!));
-  if (word === 'held' && engineHolds.length > 0 && engineHolds.every(isLostStart))
+  const otherHolds = holdInfo.filter((_, at) => !issues.includes(holds[at]!));
+  if (status === 'held' && otherHolds.length > 0 && otherHolds.every(isLostStart))
     return t('match.notice.startLost');
-  if (capture.evidencePath === null) return t('match.notice.noSlice', { status: word });
+  if (capture.evidencePath === null) return t('match.notice.noSlice', { status });
   const isPartial = capture.warningInfo.some((info) => info?.code === 'evidence-slice-incomplete');
-  return t(isPartial ? 'match.notice.partialSlice' : 'match.notice.readAgain', { status: word });
+  return t(isPartial ? 'match.notice.partialSlice' : 'match.notice.readAgain', { status });
 }

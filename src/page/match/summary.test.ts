@@ -113,10 +113,7 @@ describe('gear', () => {
       'no substat lines',
       'damage: unknown',
     ]);
-    expect([shareText(0.0451), readoutWhy(undefined)]).toEqual([
-      '+4.5%',
-      'No readout was computed for this record.',
-    ]);
+    expect([shareText(0.0451), readoutWhy(damage)]).toEqual(['+4.5%', 'The readout could not be made.']);
   });
 });
 
@@ -148,7 +145,7 @@ test('skill levels come from the captured list only where it has a place for the
   const skill = { skillId: 7, name: null, icon: null, slot: 'basic', level: null };
   expect(skillWords(skill)).toEqual({
     label: 'Basic skill #7, level not captured',
-    tip: { title: 'Basic: skill #7', meta: ['level not captured', false] },
+    tip: { title: 'Basic: skill #7', meta: ['level not captured'] },
   });
   expect(skillWords({ ...skill, slot: 'passive' }).tip.meta?.[0]).toBe('level unknown');
 });

@@ -1,7 +1,14 @@
 // Who acted first when the fights opened, against what the odds said.
 import { mark, type StatsReport } from '@orvane/shared';
-import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
-import { NoRows, percent } from '../kit/lists/cells.tsx';
+import {
+  formatFixed,
+  formatInteger,
+  formatNumber,
+  formatPercent,
+  joinSentences,
+  MINUS,
+} from '../kit/formatters.ts';
+import { NoRows } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { type TipContent, tipStop } from '../kit/tips.ts';
@@ -23,7 +30,7 @@ export function SpeedFigures({ usage }: { usage: Speed }) {
     [
       'turnOne',
       t('stats.speed.turnOne.value', { n: formatInteger(turnOneSelf), total: formatInteger(withOpening) }),
-      t('stats.speed.turnOne.note', { percent: percent(turnOneSelf / withOpening) }),
+      t('stats.speed.turnOne.note', { percent: formatPercent(turnOneSelf / withOpening) }),
     ],
     [
       'expected',

@@ -2,7 +2,7 @@
 import type { MatchSummaryView } from '@orvane/shared';
 import { type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { Bar, type Tone, WinBar } from '../../../src/page/kit/bars.tsx';
+import { Bar, WinBar } from '../../../src/page/kit/bars.tsx';
 import {
   CosmoBoundary,
   ErrorBoundary,
@@ -10,7 +10,7 @@ import {
   onUncaughtError,
   ScreenFailure,
 } from '../../../src/page/kit/boundaries.tsx';
-import { Chip } from '../../../src/page/kit/Chip.tsx';
+import { Chip, type Tone } from '../../../src/page/kit/Chip.tsx';
 import {
   Button,
   Check,
@@ -179,7 +179,7 @@ function Figures() {
           <Bar value={0.85} tick={0.7} side="opponent" />
         </span>
         <span className="gallery-bar">
-          <Bar value={0.6} lost={0.15} side="self" size="thick" />
+          <Bar value={0.6} side="self" size="thick" />
         </span>
         <span className="gallery-bar">
           <Bar value={0.4} size="thick" />
@@ -191,11 +191,9 @@ function Figures() {
         <Chip look="open">Stun</Chip>
         <Chip look="line">crit</Chip>
         <Chip tone="hold">ban −15</Chip>
-        <Chip side="self">first pick</Chip>
         <StatusBadge status="held" />
         <StatusBadge status="unfinished" />
         <TagChips tags={['speed team', 'cleave']} />
-        <TagChips tags={['speed team', 'cleave']} small />
       </Row>
     </Section>
   );
@@ -207,7 +205,7 @@ const winRate = ({ at }: TableUnit) => (at > 3 ? 1 : 0.7 - at * 0.11);
 const COLUMNS: readonly TableColumn<TableUnit>[] = [
   unitColumn('Unit', (unit) => unit, 'self'),
   countColumn('fielded', 'Fielded', ({ at }) => 17 - at * 4),
-  { key: 'record', label: 'Record', cell: (unit) => <WinBar ratio={winRate(unit)} /> },
+  { key: 'record', label: 'Record', cell: (unit) => <WinBar won={winRate(unit)} lost={1 - winRate(unit)} /> },
   {
     key: 'winRate',
     label: 'Win rate',
@@ -235,11 +233,10 @@ function Units({ match }: { match: MatchSummaryView }) {
   return (
     <Section title="Units">
       <Row>
-        <RosterStrip roster={match.self.roster} side="self" owner={sideRef('self', 'Ateam')} />
-        <RosterStrip roster={match.opponent.roster} side="opponent" owner={sideRef('opponent', 'Ateam')} />
+        <RosterStrip roster={match.self.roster} owner={sideRef('self', 'Ateam')} />
+        <RosterStrip roster={match.opponent.roster} owner={sideRef('opponent', 'Ateam')} />
         <RosterStrip
           roster={match.self.roster.map((one) => ({ ...one, portrait: null }))}
-          side="self"
           owner={sideRef('self', 'Ateam')}
         />
       </Row>
@@ -253,7 +250,7 @@ function Units({ match }: { match: MatchSummaryView }) {
         <UnitBadge unit={unit} side="self" />
         <UnitBadge unit={foe} side="opponent" note="18%" />
         <UnitBadge unit={unknown} side="self" />
-        <RosterStrip roster={[]} side="self" owner={sideRef('self', 'Ateam')} />
+        <RosterStrip roster={[]} owner={sideRef('self', 'Ateam')} />
       </Row>
       <SortedTable
         name="units"

@@ -53,6 +53,7 @@ const LIST_HEAD = '\u0001';
 const LIST_ITEM = '\u0002';
 const SEPARATOR = new RegExp(`${LIST_HEAD}(.*?)${LIST_ITEM}`, 's');
 
+/** English stands in for a translation that has no place for both marks. */
 function plainSeparator(): string {
   const formatters = current();
   formatters.plain ??= separatorBy(t) ?? separatorBy(english) ?? '';

@@ -75,7 +75,7 @@ function numberTagFor(ui: InterfaceLocale): string {
   return ui === 'en' || ui === PSEUDO_LOCALE ? 'en-US' : ui;
 }
 
-/** Names sort as their own language sorts them, whatever the interface speaks. */
+/** Names sort as their own language sorts them, whatever the interface speaks: a data language is named by its tag. */
 function collationTagFor(data: Locale): string {
   return data;
 }

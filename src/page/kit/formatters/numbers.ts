@@ -100,22 +100,13 @@ function write(value: number, min: number, max: number, grouping: boolean): stri
   return format.format(value);
 }
 
-const DIGITS: readonly string[] = ['integer', 'group', 'decimal', 'fraction'];
-
+/** What the language sets around a percentage: its figure is written here, since the platform rounds and signs it otherwise. */
 function percentAffixes(): { readonly prefix: string; readonly suffix: string } {
   const formatters = current();
   if (formatters.percent === null) {
-    const parts = new Intl.NumberFormat(formatters.numberTag, { style: 'percent' }).formatToParts(1);
-    const textOf = (some: Intl.NumberFormatPart[]) => some.map((part) => part.value).join('');
-    formatters.percent = {
-      prefix: textOf(
-        parts.slice(
-          0,
-          parts.findIndex((part) => DIGITS.includes(part.type)),
-        ),
-      ),
-      suffix: textOf(parts.slice(parts.findLastIndex((part) => DIGITS.includes(part.type)) + 1)),
-    };
+    const hundred = new Intl.NumberFormat(formatters.numberTag, { style: 'percent' }).format(1);
+    const [prefix = '', suffix = ''] = hundred.split('100');
+    formatters.percent = { prefix, suffix };
   }
   return formatters.percent;
 }

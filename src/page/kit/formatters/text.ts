@@ -16,7 +16,7 @@ export function compareText(a: string, b: string): number {
 
 /** About how wide a text will be, for a layout that is settled before anything is drawn. */
 export function estimateTextPx(text: string, fontPx: number): number {
-  let width = 0;
-  for (const grapheme of graphemes(text)) width += isWide(grapheme) ? 11 : 6.4;
-  return (width * fontPx) / 11;
+  let widthAt11 = 0;
+  for (const grapheme of graphemes(text)) widthAt11 += isWide(grapheme) ? 11 : 6.4;
+  return (widthAt11 * fontPx) / 11;
 }

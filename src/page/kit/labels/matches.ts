@@ -1,6 +1,6 @@
 // The coded fields of a match in words: its result, its end, its place and its players.
 import type { MatchDetailView, MatchStatus, MatchSummaryView, SideView } from '@orvane/shared';
-import { formatInteger, formatPercentValue } from '../formatters.ts';
+import { formatInteger, formatPercent } from '../formatters.ts';
 import { t } from '../messages.tsx';
 import { enumWord, wordsOf } from './enums.ts';
 import { teamLabel } from './sides.ts';
@@ -120,6 +120,5 @@ export function recordLabel(wins: number, losses: number, undecided: number): st
 }
 
 export function formatWinRate(rate: number | null): string {
-  if (rate === null) return t('format.winRate.none');
-  return formatPercentValue(Math.round(rate * 100), { grouping: false });
+  return rate === null ? t('format.winRate.none') : formatPercent(rate);
 }

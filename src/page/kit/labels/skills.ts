@@ -4,7 +4,7 @@ import { t } from '../messages.tsx';
 import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
 import { enumWord } from './enums.ts';
 
-/** The skill slots of the game data. */
+/** The skill slots of the game data: `SKILL_SLOT_TERM` also has a word of the table of team needs. */
 export const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
 
 export function skillSlotTerm(slot: string | null): string | null {

@@ -42,6 +42,7 @@ export function skipsSentence(skipped: readonly { reason: string; count: number 
   return formatList(
     skipped.map(
       ({ reason, count }) =>
+        // A reason that has a name is also worded with its count.
         (enumValue('skip', reason) && enumWord('skipCount', reason, { n: count })) ??
         t('format.skipped.unknown', { n: count, reason }),
     ),

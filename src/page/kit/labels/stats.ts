@@ -58,12 +58,13 @@ function rawValue(value: number): string {
 
 /** A figure of a stat sheet; a percentage is a ratio. */
 export function sheetNumber(value: number, percent: boolean): string {
-  return percent ? formatPercent(value, { decimals: 2, grouping: false }) : formatInteger(Math.round(value));
+  return percent ? formatPercent(value, { decimals: 2, grouping: false }) : formatInteger(value);
 }
 
 /** A figure of the ledger behind a stat sheet. */
 export function ledgerNumber(value: number | null, kind: string): string {
   if (value === null) return t('format.na');
   if (kind === 'rate') return formatPercent(value, { decimals: 1, grouping: false });
+  // Rounded first: 1.45 is a little less as a double, and the formatter would cut its half.
   return formatNumber(Math.round(value * 10) / 10, { maxDecimals: 1 });
 }

@@ -2,7 +2,7 @@
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { WinBar } from '../bars.tsx';
-import { formatInteger, formatPercentValue } from '../formatters.ts';
+import { formatInteger } from '../formatters.ts';
 import { recordLabel, unitLabel } from '../labels.ts';
 import { t } from '../messages.tsx';
 import { Plate, unitNameProps } from '../units.tsx';
@@ -61,10 +61,10 @@ export function countColumn<Row>(key: string, label: string, count: (row: Row) =
 interface RecordBarProps {
   wins: number;
   losses: number;
-  undecided?: number;
+  undecided: number;
 }
 
-export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
+export function RecordBar({ wins, losses, undecided }: RecordBarProps) {
   const total = wins + losses + undecided;
   const decided = wins + losses > 0;
   const spoken =
@@ -86,7 +86,7 @@ export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
           {undecided > 0 ? t('stats.record.undecided', { n: undecided }) : t('stats.record.noneDecided')}
         </NoFigure>
       )}
-      <WinBar ratio={total === 0 ? 0 : wins / total} lost={total === 0 ? 0 : losses / total} />
+      <WinBar won={wins / total} lost={losses / total} />
     </span>
   );
 }
@@ -98,13 +98,4 @@ export function Caption({ children }: { children: ReactNode }) {
 
 export function NoRows({ children }: { children: ReactNode }) {
   return <p className="dim">{children}</p>;
-}
-
-/** To the nearest whole number, halves up. */
-export function whole(value: number): string {
-  return formatInteger(Math.round(value));
-}
-
-export function percent(ratio: number): string {
-  return formatPercentValue(Math.round(ratio * 100));
 }

@@ -35,15 +35,12 @@ export function isThin(decided: number): boolean {
   return decided < THIN_DECIDED;
 }
 
+/** The values of a column are all of one kind, and its lists of one length. */
 function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValue>): number {
-  if (typeof a === 'number') return typeof b === 'number' ? a - b : 0;
-  if (typeof a === 'string') return typeof b === 'string' ? compareText(a, b) : 0;
-  if (typeof b !== 'object') return 0;
-  for (let at = 0; at < Math.min(a.length, b.length); at += 1) {
-    const difference = (a[at] ?? 0) - (b[at] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return a.length - b.length;
+  if (typeof a === 'number' && typeof b === 'number') return a - b;
+  if (typeof a === 'string' && typeof b === 'string') return compareText(a, b);
+  const [left, right] = [a, b] as [readonly number[], readonly number[]];
+  return left.map((part, at) => part - right[at]!).find((difference) => difference !== 0) ?? 0;
 }
 
 function activeColumn<Row>(
@@ -61,23 +58,16 @@ export function sortRows<Row>(
   const { value, decided } = activeColumn(columns, sort) ?? {};
   if (value === undefined || sort === null) return rows;
   const sign = sort.dir === 'asc' ? 1 : -1;
-  const ranked = rows.map((row, place) => {
+  const ranked = rows.map((row) => {
     const matches = decided?.(row) ?? 0;
-    return {
-      row,
-      place,
-      decided: matches,
-      thin: decided !== undefined && isThin(matches),
-      value: value(row),
-    };
+    return { row, decided: matches, thin: decided !== undefined && isThin(matches), value: value(row) };
   });
   ranked.sort(
     (a, b) =>
       Number(a.thin) - Number(b.thin) ||
       Number(a.value === null) - Number(b.value === null) ||
       (a.value === null || b.value === null ? 0 : sign * compareValues(a.value, b.value)) ||
-      b.decided - a.decided ||
-      a.place - b.place,
+      b.decided - a.decided,
   );
   return ranked.map(({ row }) => row);
 }

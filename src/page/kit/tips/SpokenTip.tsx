@@ -1,14 +1,9 @@
 // What a tip says beyond the visible text, for those who hear the page.
-import { listSeparators } from '../formatters.ts';
+import { formatList } from '../formatters.ts';
 import { type TipContent, tipText } from './content.ts';
 
-/** Stands right after its trigger and is read as a continuation of the text before it. */
+/** Stands right after its trigger and is read on from there, as the next item of a list. */
 export function SpokenTip({ tip }: { tip: TipContent }) {
   const text = tipText(tip);
-  return text === '' ? null : (
-    <span className="spoken">
-      {listSeparators(2, 'plain')[0]}
-      {text}
-    </span>
-  );
+  return text !== '' && <span className="spoken">{formatList(['', text], 'plain')}</span>;
 }

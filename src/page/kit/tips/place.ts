@@ -17,6 +17,7 @@ type Box = Size & { left: number; top: number };
 interface Place {
   left: number;
   top: number;
+  /** Whether it stands above the trigger, so that a test need not work it out. */
   above: boolean;
 }
 

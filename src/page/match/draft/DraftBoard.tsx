@@ -1,7 +1,7 @@
 // The draft of both sides: who was picked when, who was banned, and which needs the team that fought met.
 import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
-import { type SideRef, sideRef, sideSelect, sideTone, unitLabel } from '../../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect, unitLabel } from '../../kit/labels.ts';
 import { Facts } from '../../kit/layout.tsx';
 import { t } from '../../kit/messages.tsx';
 import { tipProps } from '../../kit/tips.ts';
@@ -36,40 +36,40 @@ function DraftLane({ match, side }: { match: MatchDetailView; side: SideName }) 
       ? unseen
       : t('match.draft.removed', { ...sideSelect(other), unit: unitLabel(banned) });
   return (
-    <div className="draft__lane" data-place={side} data-side={sideTone(owner)}>
+    <div className="draft__lane" data-side={side}>
       <h3 className="draft__head">
         <span className="side">{t('match.draft.heading', sideSelect(owner))}</span>
         <FirstPickNote detail={detail} owner={owner} />
       </h3>
-      <DraftStrip detail={detail} side={side} owner={owner} />
+      <DraftStrip detail={detail} owner={owner} />
       <Facts
         rows={[
           [t('match.draft.preBan'), preBan],
           [t('match.draft.draftBan'), draftBan],
         ]}
       />
-      <DraftCoverageChips coverage={detail.coverage} side={side} owner={owner} />
+      <DraftCoverageChips coverage={detail.coverage} owner={owner} />
     </div>
   );
 }
 
-function FirstPickNote({ detail, owner }: { detail: SideDetailView; owner: SideRef }) {
+function FirstPickNote({ detail, owner }: PickedProps) {
   const { firstPick } = detail;
   if (firstPick === true) return <span className="dim">{t('match.side.firstPick')}</span>;
   if (firstPick === false || pickMarks(detail) === null) return null;
   return <span className="dim">{t('match.draft.firstPickUnknown', sideSelect(owner))}</span>;
 }
 
-interface DraftStripProps {
+interface PickedProps {
   detail: SideDetailView;
-  side: SideName;
   owner: SideRef;
 }
 
 /** A side's picks with their numbers; the first stands at the outer edge. */
-function DraftStrip({ detail, side, owner }: DraftStripProps) {
+function DraftStrip({ detail, owner }: PickedProps) {
+  const { side } = owner;
   const marks = pickMarks(detail);
-  if (marks === null) return <RosterStrip roster={detail.roster} side={side} owner={owner} />;
+  if (marks === null) return <RosterStrip roster={detail.roster} owner={owner} />;
   const picks = marks.map((mark, at) => ({ mark, unit: detail.roster[at]! }));
   return (
     <ul className="picks" data-tips="" aria-label={t('match.roster.inPickOrder.aria', sideSelect(owner))}>

@@ -6,7 +6,6 @@ import {
   playerFacts,
   sideRef,
   sideSelect,
-  sideTone,
   surrenderMark,
   teamLabel,
   VERDICT_TONE,
@@ -21,7 +20,7 @@ import './DuelBand.css';
 
 export function DuelBand({ match }: { match: MatchDetailView }) {
   return (
-    <div className="duel" data-placed={match.selfTeam !== null || undefined}>
+    <div className="duel">
       <Player match={match} side="self" />
       <Outcome match={match} />
       <Player match={match} side="opponent" />
@@ -35,7 +34,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
   const unplaced = { title: t('match.unplaced'), body: t('match.unplaced.tip') };
   const own = { title: t('match.rating.yours'), body: t('match.rating.band.tip') };
   return (
-    <div className="duel__player" data-place={side} data-side={sideTone(owner)}>
+    <div className="duel__player" data-side={side}>
       <span className="mute small" {...(!owner.placed && tipStop(unplaced))}>
         {t('match.side.name', sideSelect(owner))}
       </span>
@@ -45,7 +44,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
       <span className="mute">
         <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
-      <TagChips tags={player.tags} small />
+      <TagChips tags={player.tags} />
       <span className="dots">
         {side === 'self' ? (
           <span {...(owner.placed && tipStop(own))}>{ratingAcross(match.selfRating, match.ratingDelta)}</span>
@@ -70,11 +69,9 @@ function Outcome({ match }: { match: MatchDetailView }) {
       {selfTeam === null && winnerTeam !== null && (
         <span className="dim">{t('match.band.winner', { team: teamLabel(winnerTeam) })}</span>
       )}
-      {match.ratingDelta === null ? (
-        <span className="dim">{formatDelta(null)}</span>
-      ) : (
-        <span className="duel__change">{formatDelta(match.ratingDelta)}</span>
-      )}
+      <span className={match.ratingDelta === null ? 'dim' : 'duel__change'}>
+        {formatDelta(match.ratingDelta)}
+      </span>
       {surrendered !== null && <span className="dim">{surrendered}</span>}
       <span className="mute small">{modeAndMap(match)}</span>
     </div>

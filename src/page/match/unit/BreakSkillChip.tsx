@@ -1,5 +1,5 @@
 // The Break Skill that a side brought into the match, with its rules in a tip.
-import type { BreakSkillSummary, SideName } from '@orvane/shared';
+import type { BreakSkillSummary } from '@orvane/shared';
 import { Icon } from '../../kit/layout.tsx';
 import { rich, wrap } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
@@ -7,17 +7,12 @@ import { TipButton } from '../TipButton.tsx';
 import { breakSkillLabel, breakSkillState, breakSkillTip } from './break-skill-words.ts';
 import './BreakSkillChip.css';
 
-interface BreakSkillChipProps {
-  skill: BreakSkillSummary | null;
-  side: SideName;
-}
-
 const sr = wrap('span', { className: 'spoken' });
 
-export function BreakSkillChip({ skill, side }: BreakSkillChipProps) {
+export function BreakSkillChip({ skill }: { skill: BreakSkillSummary | null }) {
   const name = skill?.name ?? null;
   return (
-    <span className="break-chip" data-place={side}>
+    <span className="break-chip">
       <TipButton
         className="break-chip__words"
         tip={breakSkillTip(skill)}

@@ -28,7 +28,7 @@ export function BuildFolds({ unit }: { unit: UnitDetail }) {
 function gearCount({ equipment, gearDamage }: UnitDetail): string | undefined {
   if (equipment.length === 0) return undefined;
   const count = formatInteger(equipment.length);
-  if (gearDamage === undefined || gearDamage.unit === null) return count;
+  if (gearDamage.unit === null) return count;
   return t('unit.fold.equipmentReadout', { count, share: shareText(gearDamage.unit) });
 }
 

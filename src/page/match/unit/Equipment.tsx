@@ -7,7 +7,7 @@ import { Icon } from '../../kit/layout.tsx';
 import { POINT } from '../../kit/line-ends.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, STAT_TERM } from '../../kit/terms.ts';
-import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
+import { tipItem, tipProps } from '../../kit/tips.ts';
 import { TipButton } from '../TipButton.tsx';
 import { gameTermOf } from './game-labels.ts';
 import {
@@ -15,26 +15,24 @@ import {
   gearLevel,
   gearTerms,
   pieceReadout,
-  readoutWhy,
   type SetGroup,
   setGroups,
   setName,
   setPieces,
   shareText,
-  unknownReadout,
+  unknownTip,
 } from './gear-words.ts';
 import './Equipment.css';
 
 interface EquipmentProps {
   gear: readonly GearPieceView[];
-  damage: GearDamage | undefined;
+  damage: GearDamage;
 }
 
 export function Equipment({ gear, damage }: EquipmentProps) {
   if (gear.length === 0) return <p className="dim">{t('unit.gear.none')}</p>;
   const groups = setGroups(gear);
-  const shares = gear.map((_, at) => damage?.pieces[at] ?? null);
-  const most = Math.max(...shares.map((share) => share ?? 0));
+  const most = Math.max(...damage.pieces.map((share) => share ?? 0));
   return (
     <div className="gear">
       <GearDamageSummary damage={damage} />
@@ -50,7 +48,7 @@ export function Equipment({ gear, damage }: EquipmentProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a unit may wear a piece twice, and their order never changes
           <li key={at}>
             <Piece piece={piece} />
-            <GearDamageLine value={shares[at] ?? null} damage={damage} most={most} />
+            <GearDamageLine value={damage.pieces[at] ?? null} damage={damage} most={most} />
           </li>
         ))}
       </ul>
@@ -58,17 +56,15 @@ export function Equipment({ gear, damage }: EquipmentProps) {
   );
 }
 
-function GearDamageSummary({ damage }: { damage: GearDamage | undefined }) {
-  if (damage === undefined || damage.unit === null) {
-    const { text, tip } = unknownReadout(damage, t('unit.readout.unknown'));
+function GearDamageSummary({ damage }: { damage: GearDamage }) {
+  if (damage.unit === null)
     return (
       <p className="dim">
-        <TipButton tip={tip} {...mark('gearReadout')}>
-          {text}
+        <TipButton tip={unknownTip(damage)} {...mark('gearReadout')}>
+          {t('unit.readout.unknown')}
         </TipButton>
       </p>
     );
-  }
   const tip = {
     title: t('unit.readout.title'),
     meta: [t('unit.readout.skills', { n: damage.skills })],
@@ -91,6 +87,7 @@ function SetChip({ group }: { group: SetGroup }) {
     body: set.desc,
   };
   return (
+    // The text of a complete set says all that its tip does.
     <li className="gear__set" data-active={active || undefined} {...(active ? tipProps(tip) : tipItem(tip))}>
       <Icon src={set.icon} />
       <span className="gear__set-name" {...(set.name !== null && gameText())}>
@@ -156,21 +153,19 @@ function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
 
 interface GearDamageLineProps {
   value: number | null;
-  damage: GearDamage | undefined;
+  damage: GearDamage;
   /** The largest share of all pieces: the bars of a unit are drawn on its scale. */
   most: number;
 }
 
 function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
   const { text, tip, dim } = pieceReadout(value, damage);
-  const isKnown = damage !== undefined && damage.unit !== null;
   return (
     <p className="gear__worth small" data-dim={dim || undefined}>
-      {isKnown && value !== null && <Bar value={most > 0 ? value / most : 0} />}
-      <span {...mark('gearReadout')} {...(isKnown ? tipItem(tip) : tipProps(tip))}>
+      {damage.unit !== null && value !== null && <Bar value={value / most} />}
+      <span {...mark('gearReadout')} {...tipItem(tip)}>
         {text}
       </span>
-      {!isKnown && <SpokenTip tip={{ body: readoutWhy(damage) }} />}
     </p>
   );
 }

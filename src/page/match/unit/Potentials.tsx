@@ -50,6 +50,7 @@ function Potential({ row, revision }: { row: SheetPotentialRow; revision: string
     ],
     body: effectTip(row),
   };
+  // Its text then says all that its tip does.
   const isPlain = state === 'active' && !combatEffects && !duplicate;
   return (
     <li className="potential" data-state={state} {...(isPlain ? tipProps(tip) : tipItem(tip))}>

@@ -55,25 +55,28 @@ function SkillTile({ skill }: { skill: PairedSkill }) {
 }
 
 /** What a skill is called and how much of its level is known. */
-export function skillWords({ skillId, name: ownName, slot: code, level: known }: PairedSkill): {
-  label: string;
-  tip: TipContent;
-} {
-  const slot = skillSlotLabel(code);
-  const name = ownName ?? t('unit.skill.unnamed', { id: String(skillId) });
-  const isLevelled = LEVELLED_SLOTS.has(code);
-  const source = isLevelled ? 'unit.skill.source.wire' : 'unit.skill.source.noPosition';
-  const tip = (level: string) => ({
-    title: t('unit.skill.title', { slot, name }),
-    meta: [level, (known !== null || !isLevelled) && t(source)],
-  });
-  if (known !== null) {
-    const level = formatInteger(known);
-    return { label: t('unit.skill.aria', { slot, name, level }), tip: tip(t('unit.level', { level })) };
-  }
-  if (isLevelled)
-    return { label: t('unit.skill.ariaNotCaptured', { slot, name }), tip: tip(t('unit.levelNotCaptured')) };
-  return { label: t('unit.skill.ariaUnknown', { slot, name }), tip: tip(t('unit.skill.levelUnknown')) };
+export function skillWords(skill: PairedSkill): { label: string; tip: TipContent } {
+  const { skillId, slot, level } = skill;
+  const name = skill.name ?? t('unit.skill.unnamed', { id: String(skillId) });
+  const called = { slot: skillSlotLabel(slot), name };
+  const title = t('unit.skill.title', called);
+  const isLevelled = LEVELLED_SLOTS.has(slot);
+  if (level === null && isLevelled)
+    return {
+      label: t('unit.skill.ariaNotCaptured', called),
+      tip: { title, meta: [t('unit.levelNotCaptured')] },
+    };
+  const source = t(isLevelled ? 'unit.skill.source.wire' : 'unit.skill.source.noPosition');
+  if (level === null)
+    return {
+      label: t('unit.skill.ariaUnknown', called),
+      tip: { title, meta: [t('unit.skill.levelUnknown'), source] },
+    };
+  const known = { level: formatInteger(level) };
+  return {
+    label: t('unit.skill.aria', { ...called, ...known }),
+    tip: { title, meta: [t('unit.level', known), source] },
+  };
 }
 
 /** Stands where a skill has no picture. */

@@ -16,8 +16,8 @@ import './StatSheet.css';
 
 export function StatSheet({ sheet }: { sheet: UnitSheet }) {
   const [view, setView] = useState<'ranked' | 'ingame'>('ranked');
-  const { held, figures, accountFlats, rotation, ledgers } = sheet;
-  if (held || figures === null) return <HeldSheet sheet={sheet} />;
+  const { figures, accountFlats, rotation, ledgers } = sheet;
+  if (figures === null) return <HeldSheet sheet={sheet} />;
   const isRanked = view === 'ranked';
   const penalised = isRanked && rotation.applies ? (rotation.penalty?.figures ?? []) : [];
   return (

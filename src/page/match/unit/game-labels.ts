@@ -4,6 +4,7 @@ import { term } from '../../kit/terms.ts';
 
 type Terms = Readonly<Record<string, string>>;
 
+/** The term's id, by which `gameText` marks the element that shows the word. */
 export function gameTermOf(terms: Terms, code: string): string | null {
   return lookUp(terms, code);
 }

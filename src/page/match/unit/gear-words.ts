@@ -61,7 +61,7 @@ export function shareText(share: number): string {
   return formatPercent(share, { decimals: 1, grouping: false, sign: 'always' });
 }
 
-/** Tier, grade and slot of a piece, as far as they are known. */
+/** Tier, grade and slot of a piece, as far as they are known: the game data may leave a grade empty. */
 export function gearTerms({ tier, grade, slot }: Pick<GearPieceView, 'tier' | 'grade' | 'slot'>): string[] {
   return [
     tier === null ? null : fillGameTemplate(term('SI_EQUIP_TIER_ICON'), [tier]),
@@ -75,9 +75,8 @@ export function gearLevel(level: number | null): string {
 }
 
 /** Why there is no damage readout. */
-export function readoutWhy(damage: GearDamage | undefined): string {
-  if (damage === undefined) return t('unit.readout.none');
-  return damage.unavailable === null ? t('unit.readout.failed') : formatCoded(damage.unavailable);
+export function readoutWhy({ unavailable }: GearDamage): string {
+  return unavailable === null ? t('unit.readout.failed') : formatCoded(unavailable);
 }
 
 interface Readout {
@@ -86,14 +85,14 @@ interface Readout {
   dim: boolean;
 }
 
-export function unknownReadout(damage: GearDamage | undefined, text: string): Readout {
-  return { text, tip: { title: t('unit.readout.unknown'), body: readoutWhy(damage) }, dim: true };
+export function unknownTip(damage: GearDamage): TipContent {
+  return { title: t('unit.readout.unknown'), body: readoutWhy(damage) };
 }
 
 /** What the substats of one piece are worth; null stands for a piece without any that can be read. */
-export function pieceReadout(value: number | null, damage: GearDamage | undefined): Readout {
-  if (damage === undefined || damage.unit === null)
-    return unknownReadout(damage, t('unit.readout.piece.unknown'));
+export function pieceReadout(value: number | null, damage: GearDamage): Readout {
+  if (damage.unit === null)
+    return { text: t('unit.readout.piece.unknown'), tip: unknownTip(damage), dim: true };
   if (value === null)
     return {
       text: t('unit.readout.piece.noLines'),

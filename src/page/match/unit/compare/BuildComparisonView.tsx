@@ -14,7 +14,8 @@ interface BuildComparisonViewProps {
 
 export function BuildComparisonView({ comparison, side }: BuildComparisonViewProps) {
   const { subject, other, source, owner, unavailable } = comparison;
-  if (subject === null)
+  // A build that was found comes with its owner.
+  if (subject === null || owner === undefined)
     return (
       <p className="tone" data-tone="hold">
         {unavailable === null ? t('unit.compare.failed') : codedNode(unavailable)}
@@ -30,7 +31,7 @@ export function BuildComparisonView({ comparison, side }: BuildComparisonViewPro
         <thead>
           <tr>
             <td />
-            <th scope="col">{subjectLabel(comparison, subject, side)}</th>
+            <th scope="col">{subjectLabel(owner, subject, side)}</th>
             <th scope="col">
               {sourceLabel(source, owner)}
               <span className="comparison__match">

@@ -1,5 +1,4 @@
 // The gear of two builds, slot by slot.
-
 import type { GearPieceView, StatLineView, UnitDetail } from '@orvane/shared';
 import type { ReactElement } from 'react';
 import { formatInteger } from '../../../kit/formatters.ts';
@@ -24,14 +23,6 @@ import {
 } from './placement.ts';
 import { type CompareRow, DIFFERS, UNKNOWN } from './rows.ts';
 
-/** What the pieces without a slot leave open about all the others. */
-interface Doubts {
-  /** Some piece has no counterpart and no slot: it may have stood in any place that seems empty. */
-  drifting: boolean;
-  /** The pieces without a slot fill exactly the places that both builds leave empty. */
-  settled: boolean;
-}
-
 type Pieces = Pick<UnitDetail, 'equipment'>;
 
 export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
@@ -39,18 +30,16 @@ export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
   const ours = adoptSlots(placePieces(subject.equipment), right);
   const theirs = adoptSlots(right, ours);
   const pairs = pairLoose(ours.loose, theirs.loose);
-  const doubts: Doubts = {
-    drifting: pairs.some(
-      ([a, b]) =>
-        a?.templateId !== b?.templateId && [a, b].some((piece) => piece !== null && isSlotless(piece)),
-    ),
-    settled: isSettled(ours, theirs),
-  };
+  // A piece without a slot and without a counterpart may have stood in any place that seems empty.
+  const isDrifting = pairs.some(
+    ([a, b]) =>
+      a?.templateId !== b?.templateId && [a, b].some((piece) => piece !== null && isSlotless(piece)),
+  );
   return [
     ...SLOTS.map((slot): CompareRow => {
       const a = ours.placed.get(slot) ?? null;
       const b = theirs.placed.get(slot) ?? null;
-      const isOpen = a === null && b === null && doubts.drifting;
+      const isOpen = a === null && b === null && isDrifting;
       return {
         key: slot,
         label: <span {...gameText(GEAR_SLOT_TERM[slot])}>{term(GEAR_SLOT_TERM[slot])}</span>,
@@ -59,12 +48,13 @@ export function gearRows(subject: Pieces, other: Pieces): CompareRow[] {
         ...(isOpen ? { ...UNKNOWN, slotUnknown: true } : pieceVerdict(a, b)),
       };
     }),
-    ...pairs.map((pair, at) => pairRow(pair, at, ours, theirs, doubts)),
+    ...pairs.map((pair, at) => pairRow(pair, at, ours, theirs)),
   ];
 }
 
 const isVague = ({ loose }: Placement): boolean => loose.some(isSlotless);
 
+/** Whether the pieces without a slot fill exactly the places that both builds leave empty. */
 function isSettled(ours: Placement, theirs: Placement): boolean {
   const empty = ({ placed }: Placement) => SLOTS.filter((slot) => !placed.has(slot));
   const fills = (side: Placement) => side.loose.filter(isSlotless).length === empty(side).length;
@@ -75,13 +65,7 @@ function absentPiece(side: Placement): string {
   return t(isVague(side) ? 'unit.compare.noneKnown' : 'unit.compare.none');
 }
 
-function pairRow(
-  [a, b]: Pair,
-  at: number,
-  ours: Placement,
-  theirs: Placement,
-  { settled }: Doubts,
-): CompareRow {
+function pairRow([a, b]: Pair, at: number, ours: Placement, theirs: Placement): CompareRow {
   const slot = (a && slotOf(a)) ?? (b && slotOf(b));
   const row = {
     key: `loose ${at}`,
@@ -92,7 +76,7 @@ function pairRow(
   };
   const open = { ...UNKNOWN, slotUnknown: true };
   if (a !== null && b !== null) {
-    const isOpen = a.templateId !== b.templateId && !settled;
+    const isOpen = a.templateId !== b.templateId && !isSettled(ours, theirs);
     return { ...row, left: gearCell(a, b), right: gearCell(b, a), ...(isOpen ? open : pieceVerdict(a, b)) };
   }
   const isSure = slot !== null && !isVague(a === null ? ours : theirs);

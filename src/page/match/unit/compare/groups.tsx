@@ -1,5 +1,4 @@
 // Two builds of one Champion, row by row: what differs, what is the same, and what cannot be compared.
-
 import type { PairedSkill, SheetPotentialRow, UnitDetail } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { formatInteger } from '../../../kit/formatters.ts';
@@ -13,6 +12,7 @@ import {
 import { rich, t } from '../../../kit/messages.tsx';
 import { nodeList } from '../../../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM } from '../../../kit/terms.ts';
+import { setGroups, setName } from '../gear-words.ts';
 import { isOnBoard, levelText, potentialName } from '../potential-words.ts';
 import { wireLevelsText } from '../SkillTiles.tsx';
 import { gearRows } from './gear.tsx';
@@ -66,24 +66,20 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
 }
 
 /** The sets that a build wears, and a key that two builds share exactly when these are the same. */
-function setsCell({ equipment }: Pick<UnitDetail, 'equipment'>): { key: string; node: ReactNode } {
-  const pieces = equipment.flatMap(({ set, setId }) => {
-    const id = set?.id ?? setId;
-    return id === null ? [] : [{ id, set }];
-  });
-  const worn = [...Map.groupBy(pieces, ({ id }) => id).values()]
-    .map((alike) => ({ ...alike[0]!, count: alike.length }))
-    .sort((a, b) => b.count - a.count || (String(a.id) < String(b.id) ? -1 : 1));
-  const nodes = worn.map(({ id, set, count }) =>
+function setsCell({ equipment }: UnitDetail): { key: string; node: ReactNode } {
+  // By their ids too, so that equal sets stand in the same order in both builds.
+  const worn = setGroups(equipment).sort(
+    (a, b) => b.count - a.count || (String(a.set.id) < String(b.set.id) ? -1 : 1),
+  );
+  const nodes = worn.map(({ set, count }) =>
     rich('unit.compare.set', {
-      name:
-        set === null ? t('unit.set.unnamed', { id: String(id) }) : <span {...gameText()}>{set.name}</span>,
+      name: <span {...(set.name !== null && gameText())}>{setName(set)}</span>,
       count: formatInteger(count),
-      pieces: set === null || set.pieces === null ? '?' : formatInteger(set.pieces),
+      pieces: set.pieces === null ? '?' : formatInteger(set.pieces),
     }),
   );
   return {
-    key: worn.map(({ id, count }) => `${id}:${count}`).join(),
+    key: worn.map(({ set, count }) => `${set.id}:${count}`).join(),
     node: worn.length === 0 ? t('unit.compare.noSet') : nodeList(nodes, 'plain'),
   };
 }
@@ -135,9 +131,7 @@ function knownPotential(id: number, ours: Board, theirs: Board): CompareRow {
   const [left, right] = [find(ours), find(theirs)];
   const cell = (row: SheetPotentialRow | undefined, { absence }: Board) =>
     row === undefined ? absenceText(absence) : levelText(row.level);
-  const lacking = [left === undefined && ours, right === undefined && theirs].filter(
-    (board) => board !== false,
-  );
+  const lacking = [ours, theirs].filter((board) => find(board) === undefined);
   const isComparable = lacking.every(({ absence }) => absence === 'not-on-board');
   const name = left?.name ?? right?.name ?? null;
   return {

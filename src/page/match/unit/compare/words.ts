@@ -8,27 +8,25 @@ import type { CompareGroup } from './rows.ts';
 type Owner = NonNullable<BuildComparison['owner']>;
 type Source = NonNullable<BuildComparison['source']>;
 
-export function subjectLabel({ owner }: BuildComparison, subject: UnitDetail, side: SideName): string {
-  if (owner !== undefined && !owner.placed) {
-    const { displayName: name, team } = owner;
+export function subjectLabel(owner: Owner, subject: UnitDetail, side: SideName): string {
+  const { displayName: name, team, placed } = owner;
+  if (!placed)
     return name === null
       ? t('unit.compare.subject.team', { team: teamLabel(team) })
       : t('unit.compare.subject.player', { name: shortened(name) });
-  }
   return side === 'self'
     ? t('unit.compare.subject.self')
     : t('unit.compare.subject.unit', { unit: unitLabel(subject) });
 }
 
-export function sourceLabel({ kind, side, displayName, playedAt }: Source, owner: Owner | undefined): string {
+export function sourceLabel({ kind, side, displayName, playedAt }: Source, { team, placed }: Owner): string {
   const name = displayName === null ? null : shortened(displayName);
   if (kind === 'same-match') {
-    const placed = owner === undefined || owner.placed;
     if (placed && side === 'self') return t('unit.compare.source.sameMatchSelf');
     if (name !== null) return t('unit.compare.source.sameMatchPlayer', { name });
     if (placed) return t('unit.compare.source.sameMatchOpponent');
     return t('unit.compare.source.sameMatchTeam', {
-      team: teamLabel(owner.team === A_TEAM ? B_TEAM : A_TEAM),
+      team: teamLabel(team === A_TEAM ? B_TEAM : A_TEAM),
     });
   }
   const when = playedAt === null ? null : formatWhen(playedAt);
