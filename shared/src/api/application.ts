@@ -3,6 +3,7 @@ import type { CodedMessage } from '../app/coded-message.ts';
 import type { PlayRegion } from '../app/constants.ts';
 import type { Locale } from '../app/locales.ts';
 import type { SheetStat } from './matches.ts';
+import type { UploadStatus } from './sharing.ts';
 
 export interface CaptureCounters {
   bytes: number;
@@ -236,5 +237,5 @@ export interface DiagnosticsSnapshot {
   catalog: CatalogInfo;
   updater: UpdaterStatus;
   catalogPack: CatalogPackStatus;
-  upload: import('./sharing.ts').UploadStatus;
+  upload: UploadStatus;
 }

@@ -8,11 +8,9 @@ it('the active locale is replaced whole, and its listeners told in order until t
   const calls: string[] = [];
   const leave = subscribeActiveLocale(() => calls.push('first'));
   const leaveToo = subscribeActiveLocale(() => calls.push(`second ${activeLocale().ui}`));
-  const system = ['ko-KR'];
-  setActiveLocale({ ...ENGLISH_STATE, ui: 'ko', drafts: true, system });
+  setActiveLocale({ ...ENGLISH_STATE, ui: 'ko', drafts: true });
   leave();
-  system.push('en');
-  setActiveLocale({ ...ENGLISH_STATE, system });
+  setActiveLocale(ENGLISH_STATE);
   leaveToo();
   setActiveLocale(ENGLISH_STATE);
   expect(calls).toEqual(['first', 'second ko', 'second en']);

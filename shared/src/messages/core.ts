@@ -64,7 +64,7 @@ interface MessageCore<Key extends string> {
   failures(): Map<string, number>;
   /** Receives each distinct failure once; a missing translation is only counted. */
   setReporter(report: (failure: MessageFailure) => void): void;
-  /** Makes the core throw failures instead of reporting them. */
+  /** Makes the core throw failures instead of reporting them, as a test of the catalogs wants it. */
   setStrict(strict: boolean): void;
 }
 

@@ -1,4 +1,4 @@
-// The Japanese catalog: one table a namespace.
+// The Japanese catalog: one table a namespace, imported as in `en.ts`.
 import type { Catalog } from './core.ts';
 import battle from './ja/battle.json' with { type: 'json' };
 import battlelog from './ja/battlelog.json' with { type: 'json' };

@@ -1,4 +1,4 @@
-// The Korean catalog: one table a namespace.
+// The Korean catalog: one table a namespace, imported as in `en.ts`.
 import type { Catalog } from './core.ts';
 import battle from './ko/battle.json' with { type: 'json' };
 import battlelog from './ko/battlelog.json' with { type: 'json' };

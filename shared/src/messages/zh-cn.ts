@@ -1,4 +1,4 @@
-// The Simplified Chinese catalog: one table a namespace.
+// The Simplified Chinese catalog: one table a namespace, imported as in `en.ts`.
 import type { Catalog } from './core.ts';
 import battle from './zh-CN/battle.json' with { type: 'json' };
 import battlelog from './zh-CN/battlelog.json' with { type: 'json' };

@@ -1,4 +1,4 @@
-// The Traditional Chinese catalog: one table a namespace.
+// The Traditional Chinese catalog: one table a namespace, imported as in `en.ts`.
 import type { Catalog } from './core.ts';
 import battle from './zh-TW/battle.json' with { type: 'json' };
 import battlelog from './zh-TW/battlelog.json' with { type: 'json' };
