@@ -128,7 +128,6 @@ export async function startBrowser(program: string, options: BrowserOptions): Pr
     if (browser) return browser;
     if (tries === PROFILE_TRIES)
       throw new ShellError(
-        'browser-failed',
         `${program} ended as soon as it was started. Restart the computer if this happens again.`,
       );
     await wait(PROFILE_WAIT_MS);
@@ -141,7 +140,7 @@ function makeProfile(profile: string): void {
     removeForeignLock(profile);
   } catch (error) {
     const problem = `Orvane cannot keep its window's files in ${profile} (${(error as Error).message}). See that you may write there and that the disk has room, then start Orvane again.`;
-    throw new ShellError('browser-failed', problem, { cause: error });
+    throw new ShellError(problem, { cause: error });
   }
 }
 
@@ -176,14 +175,14 @@ async function tryStart(program: string, flags: readonly string[]): Promise<Brow
   const pipe = new DevtoolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const kill = () => void child.kill('SIGKILL');
   const timer = setTimeout(kill, START_TIMEOUT_MS);
-  const product = await pipe.send('Browser.getVersion').then(
+  const product = await pipe.send('Browser.getVersion', {}).then(
     (answer) => answer.product,
     () => null,
   );
   clearTimeout(timer);
   if (product === null) {
     if (PROFILE_IN_USE.includes(await exit)) return null;
-    throw new ShellError('browser-failed', `${program} could not be started. ${lastWords(said)}`.trim());
+    throw new ShellError(`${program} could not be started. ${lastWords(said)}`.trim());
   }
   const [name = '', version = ''] = product.split('/');
   const ended = exit.then((code) => code === 0);
@@ -191,7 +190,6 @@ async function tryStart(program: string, flags: readonly string[]): Promise<Brow
   if (Number.parseInt(version, 10) >= OLDEST_VERSION) return { name, version, pipe, ended, close, kill };
   await close();
   throw new ShellError(
-    'browser-old',
     `${program} is too old to show Orvane's window. Update it to version ${OLDEST_VERSION} or newer.`,
   );
 }
@@ -207,7 +205,7 @@ function lastWords(said: string): string {
 async function closeBrowser(kill: () => void, pipe: DevtoolsPipe, ended: Promise<boolean>): Promise<void> {
   const timer = setTimeout(kill, CLOSE_TIMEOUT_MS);
   // The answer may be lost with the browser; its end is what counts.
-  pipe.send('Browser.close').catch(() => undefined);
+  pipe.send('Browser.close', {}).catch(() => undefined);
   await ended;
   clearTimeout(timer);
 }

@@ -55,7 +55,8 @@ export async function openBrowserSession(
     return await loadDocuments(browser, files, options, hear);
   } catch (error) {
     await browser.close();
-    throw error;
+    const problem = `${program} did not show Orvane's window (${(error as Error).message}). Start Orvane again; if this goes on, update that browser.`;
+    throw new ShellError(problem, { cause: error });
   }
 }
 
@@ -78,7 +79,7 @@ async function readOwnFiles(): Promise<OwnFiles> {
     };
   } catch (error) {
     const problem = `Orvane lacks a file of its own (${(error as Error).message}). Install it again.`;
-    throw new ShellError('browser-failed', problem, { cause: error });
+    throw new ShellError(problem, { cause: error });
   }
 }
 
@@ -95,9 +96,9 @@ async function loadDocuments(
   const ready = Promise.withResolvers<void>();
   // It may fail when nobody waits for it any more.
   ready.promise.catch(() => undefined);
-  browser.ended.then(() => ready.reject(new Error('The browser ended before it showed the window')));
-  const late = `The browser did not show the window within ${SHOW_TIMEOUT_MS / 1000} s`;
-  setTimeout(() => ready.reject(new ShellError('browser-failed', late)), SHOW_TIMEOUT_MS).unref();
+  browser.ended.then(() => ready.reject(new Error('it ended')));
+  const late = `it took longer than ${SHOW_TIMEOUT_MS / 1000} s`;
+  setTimeout(() => ready.reject(new Error(late)), SHOW_TIMEOUT_MS).unref();
 
   tab.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
     if (executionContextId === worlds.page) void channel.answer(payload, options.answer);
@@ -113,6 +114,7 @@ async function loadDocuments(
   async function callWindow(name: string, values: unknown[], returnByValue: boolean): Promise<RemoteObject> {
     const answer = await tab.call('Runtime.callFunctionOn', {
       functionDeclaration: CALL_WINDOW,
+      // No document has the number 0: without one, the browser refuses the call.
       executionContextId: worlds.window ?? 0,
       arguments: [name, ...values].map((value) => ({ value })),
       awaitPromise: true,

@@ -28,7 +28,7 @@ export function createShell(named: string | null = null): Shell {
     onEnding,
     async openWindow(options) {
       const found = programs();
-      if (found.length === 0) throw new ShellError('browser-missing', MISSING);
+      if (found.length === 0) throw new ShellError(MISSING);
       const profile = options.hidden ? options.profile : cachedProfile(options.profile, thisUser);
       return openWindow({ ...options, profile }, found);
     },

@@ -47,9 +47,8 @@ export class DevtoolsPipe {
   /** Sends a command to the browser itself, or to the page behind a session. */
   send<C extends CommandName>(
     method: C,
-    ...[params, sessionId]: Commands[C][0] extends Record<string, never>
-      ? [params?: Commands[C][0], sessionId?: string]
-      : [params: Commands[C][0], sessionId?: string]
+    params: Commands[C][0],
+    sessionId?: string,
   ): Promise<Commands[C][1]> {
     const answer = Promise.withResolvers<unknown>();
     if (this.#broken) answer.reject(new DevtoolsError(`${method}: the browser has ended`));

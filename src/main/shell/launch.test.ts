@@ -235,34 +235,31 @@ test('a browser that is too old, broken or gone is passed over for the next, and
     chmodSync(join(folder, name), 0o755);
     return join(folder, name);
   };
-  const old = write(
-    'old',
-    `#!/usr/bin/env node
+  /** Tells its version, and ends at whatever it is told next. */
+  const telling = (name: string, version: string) =>
+    write(
+      name,
+      `#!/usr/bin/env node
 const { createReadStream, writeSync } = require('node:fs');
 createReadStream(null, { fd: 3 }).on('data', (data) => {
   const { id, method } = JSON.parse(String(data).slice(0, -1));
-  writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/90.0.1' } }) + '\\0');
-  if (method === 'Browser.close') process.exit(0);
+  if (method !== 'Browser.getVersion') process.exit(0);
+  writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/${version}' } }) + '\\0');
 });`,
-  );
+    );
+  const old = telling('old', '90.0.1');
+  const flighty = telling('flighty', '999.0.1');
   const broken = write('broken', '#!/bin/sh\necho "[1:2:ERROR:a.cc(3)] No screen" >&2\nexit 1\n');
   const open = (found: string[]) => openWindow(options('last'), found);
-  await expect(open([old])).rejects.toMatchObject({
-    code: 'browser-old',
-    message: expect.stringContaining('Update it'),
-  });
-  await expect(open([broken])).rejects.toMatchObject({
-    code: 'browser-failed',
-    message: expect.stringMatching(/\. No screen$/),
-  });
+  const refusal = (words: RegExp) => ({ name: 'ShellError', message: expect.stringMatching(words) });
+  await expect(open([old])).rejects.toMatchObject(refusal(/Update it/));
+  await expect(open([flighty])).rejects.toMatchObject(refusal(/did not show Orvane's window/));
+  await expect(open([broken])).rejects.toMatchObject(refusal(/\. No screen$/));
   writeFileSync(join(folder, 'in-the-way'), '');
-  await expect(openWindow(options('in-the-way/window'), BROWSERS)).rejects.toMatchObject({
-    code: 'browser-failed',
-    message: expect.stringMatching(/^Orvane cannot keep its window's files in .*ENOTDIR/),
-  });
-  await expect(open([join(folder, 'gone')])).rejects.toMatchObject({
-    message: expect.stringContaining('ENOENT'),
-  });
+  await expect(openWindow(options('in-the-way/window'), BROWSERS)).rejects.toMatchObject(
+    refusal(/^Orvane cannot keep its window's files in .*ENOTDIR/),
+  );
+  await expect(open([join(folder, 'gone')])).rejects.toMatchObject(refusal(/ENOENT/));
 
   // The lock of a browser that crashed while this computer had another name.
   const profile = profileFolder(join(folder, 'last'), BROWSERS[0]!, thisUser);

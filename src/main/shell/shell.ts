@@ -208,19 +208,7 @@ export interface PageDriver {
   press(key: string): Promise<void>;
 }
 
-/**
- * `browser-missing`: no browser was found. `browser-old`: every browser found is too old.
- * `browser-failed`: a browser was found and did not start.
- */
-type ShellErrorCode = 'browser-missing' | 'browser-old' | 'browser-failed';
-
 /** Why no window can be shown, with what to do about it in the message. */
 export class ShellError extends Error {
   override readonly name = 'ShellError';
-  readonly code: ShellErrorCode;
-
-  constructor(code: ShellErrorCode, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
 }

@@ -14,9 +14,9 @@ export interface Tab {
 
 /** Takes hold of the window with which the browser has started. */
 export async function attachTab(pipe: DevtoolsPipe): Promise<Tab> {
-  const { targetInfos } = await pipe.send('Target.getTargets');
+  const { targetInfos } = await pipe.send('Target.getTargets', {});
   const target = targetInfos.find((info) => info.type === 'page');
-  if (!target) throw new Error('The browser started without a window');
+  if (!target) throw new Error('it started without one');
   const { sessionId } = await pipe.send('Target.attachToTarget', {
     targetId: target.targetId,
     flatten: true,

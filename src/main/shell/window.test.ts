@@ -271,7 +271,7 @@ test('nothing leaves the page for the network, and the page stays where it is', 
   await wait(300);
   expect(arrived).toEqual([]);
   expect(await inPage('location.href')).toBe('https://page.orvane.invalid/');
-  const { targetInfos } = await window.session.browser.pipe.send('Target.getTargets');
+  const { targetInfos } = await window.session.browser.pipe.send('Target.getTargets', {});
   expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1);
   server.close();
   udp.close();
@@ -360,7 +360,6 @@ test('a folder that cannot hold the files of the window is named', async () => {
   const options = { ...optionsFor('none'), profile: join(file, 'profile') };
   await expect(openWindow(options, BROWSERS)).rejects.toMatchObject({
     name: 'ShellError',
-    code: 'browser-failed',
     message: expect.stringMatching(
       /^Orvane cannot keep its window's files in .* \(E\w+: .*\)\. See that you may write/,
     ),
@@ -600,7 +599,7 @@ test('a box to save that is dismissed between two folders stays away', async () 
 test('the window has its title and comes forward', async () => {
   const { session } = window;
   await soon(async () => {
-    const { targetInfos } = await session.browser.pipe.send('Target.getTargets');
+    const { targetInfos } = await session.browser.pipe.send('Target.getTargets', {});
     expect(targetInfos).toContainEqual(expect.objectContaining({ title: 'Shell <2>' }));
   });
   const target = { targetId: session.tab.id };
