@@ -1,4 +1,7 @@
 // The statistics of the sample history are those that the store gives once the same matches are stored.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { createCatalog } from '@orvane/catalog';
 import type {
   DecodedMatch,
@@ -8,10 +11,10 @@ import type {
   StatRecord,
   UnitRecord,
 } from '@orvane/engine';
-import type { Store } from '@orvane/store';
+import { Store } from '@orvane/store';
 import type { MatchDetail, SideDetail, StatLine, StoredUnitDetail } from '@orvane/store/types';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { memoryStore, sessionMatch } from '../packages/store/src/test-matches.ts';
+import { sessionMatch } from '../packages/store/src/test-matches.ts';
 import { BuildReports } from '../src/main/answers/builds.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { generateFixtureHistory } from '../src/main/fixture/history.ts';
@@ -42,10 +45,11 @@ const sample = new FixtureStats({
 /** Sample matches have no uid, and the store knows players by nothing else. */
 const uidOf = ({ pseudonym }: SideDetail) => BigInt(hashOf(pseudonym));
 
+const dataDir = mkdtempSync(join(tmpdir(), 'orvane-sample-statistics-'));
 let store: Store;
 
 beforeAll(() => {
-  store = memoryStore();
+  store = Store.open({ dataDir });
   for (const match of matches) {
     const { matchId, selfTeam } = match;
     expect(store.ingest(sessionOf(match)).status).toBe('imported');
@@ -69,6 +73,7 @@ beforeAll(() => {
 
 afterAll(() => {
   store.close();
+  rmSync(dataDir, { recursive: true });
 });
 
 /** The store sums fractions up week by week, so their last digits can differ. */

@@ -107,9 +107,8 @@ export function createBridge({ invoke, listen }: BridgePrimitives) {
     /** Subscribes to one pushed event; the answer removes exactly this subscription. */
     on<E extends EventName>(event: E, handler: (payload: EventContract[E]) => void): () => void {
       if (!IPC_EVENT_NAMES.includes(event)) throw new Error(`orvane.on: unknown event "${String(event)}"`);
-      return listen(event, (payload) => {
-        handler(payload as EventContract[E]);
-      });
+      // A function of its own: two subscriptions may share a handler.
+      return listen(event, (payload) => handler(payload as EventContract[E]));
     },
   };
 }

@@ -67,7 +67,8 @@ export function createMenuBar(bar: HTMLElement, events: MenuEvents) {
 
   function moveHead(step: number): void {
     const wasOpen = openHead();
-    if (wasOpen) wasOpen.focus();
+    // The focus is on one of its entries, and goes on from the head above them.
+    wasOpen?.focus();
     close();
     moveFocus(heads(), step);
     if (wasOpen) (document.activeElement as HTMLButtonElement).click();

@@ -38,7 +38,9 @@ export function menuItems(place: HTMLElement): HTMLButtonElement[] {
 /** Moves the focus on in a list, round its ends. */
 export function moveFocus(list: readonly HTMLButtonElement[], step: number): void {
   const at = list.indexOf(document.activeElement as HTMLButtonElement);
-  list.at((at === -1 && step < 0 ? at : at + step) % list.length)?.focus();
+  // From outside the list, a step back leads to its end.
+  const next = at === -1 && step < 0 ? -1 : at + step;
+  list.at(next % list.length)?.focus();
 }
 
 /** Lies between an open menu and everything else, so that a press beside the menu only closes it. */

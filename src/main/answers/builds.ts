@@ -5,7 +5,7 @@ import { equipSetContext, statCatalog } from '@orvane/stats';
 import { populationOf } from '@orvane/store';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { reportOf, type SetCatalog } from '../reports/builds.ts';
-import { type BuildReading, readBuilds } from '../reports/read-builds.ts';
+import type { BuildReading } from '../reports/read-builds.ts';
 import { startReader } from '../reports/start-build-thread.ts';
 import type { RecordContext } from './context.ts';
 import { KeptAnswer } from './kept-answer.ts';
@@ -43,7 +43,6 @@ export class BuildReports {
     const { store } = this.#context;
     const { databasePath } = store;
     const { context: catalog } = this.#catalog;
-    if (databasePath === ':memory:') return readBuilds(store.driver, catalog);
     store.driver.refuseWhenGone();
     const { thread, answer } = startReader({ databasePath, catalog, statCatalog });
     this.#thread = thread;

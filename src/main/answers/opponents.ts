@@ -90,6 +90,7 @@ export function opponentSummary(
 
 type Names = Pick<CatalogView, 'unitRef'>;
 
+/** The same from what the database has summed up: for a list, all matches would take long to read. */
 function summaryOf(record: OpponentRecord, view: Names, note: OpponentNote | null): OpponentSummary {
   const { newest, firstSeen, lastSeen, level, fielded, ...rest } = record;
   return {

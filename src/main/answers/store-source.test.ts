@@ -24,7 +24,7 @@ beforeAll(async () => {
     view: createCatalogView(createCatalog('en')),
     launchLocale: null,
     systemLanguages: ['ko-KR'],
-    sharing: () => ({ sharePreview: refuse, shareExport: refuse, shareLog: refuse }),
+    sharing: { sharePreview: refuse, shareExport: refuse, shareLog: refuse },
     diagnostics: () => ({ diagnostics: refuse, diagnosticsReport: refuse, hideFile() {} }),
   });
   source.subscribe((event, payload) => told.push([event, payload]));

@@ -34,10 +34,10 @@ const WINDOW_SIZE = { width: 1280, height: 800 };
 const BROWSER_PROFILE = 'window';
 const MAX_CONSOLE_LINE = 2_000;
 
+// Two failures that hardly anybody meets: like those of the shell, they are told in English alone.
 const WINDOW_LOST =
   'The window closed by itself, and again right after it was opened anew. Your matches are kept. ' +
   'Start Orvane again; if this goes on, update the browser that shows its window.';
-
 const FAULT =
   'Orvane had to close because of a fault of its own. Your matches are kept. Start Orvane again to go on.';
 
@@ -141,6 +141,7 @@ export class Application {
     }
     this.#finish({ code: 0, failure: null });
     this.#leftAlone.resolve(null);
+    // A message that is already there would else be waited for.
     void this.#window?.close();
   }
 

@@ -1,4 +1,5 @@
-// The application menu in the interface language.
+// The whole application menu in the interface language, with what only the system's own menu bar on macOS can do: a menu
+// inside the window leaves that out.
 import { APP_NAME, type MessageKey } from '@orvane/shared';
 import type { Menu, MenuItem, MenuRole } from '../shell/shell.ts';
 import { t } from '../words/words.ts';

@@ -13,7 +13,7 @@ import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { type RuntimeFacts, versionWithBuild } from '../contracts/runtime.ts';
 import { createDiagnostics } from '../diagnostics/store-diagnostics.ts';
 import { startEvidencePasses } from '../evidence/passes.ts';
-import type { Log } from '../log/json-lines.ts';
+import { JsonLinesLogger, type Log } from '../log/json-lines.ts';
 import { Pipeline } from '../pipeline/pipeline.ts';
 import { loadProtocol } from '../pipeline/protocol.ts';
 import { StoredSettings } from '../settings/stored.ts';
@@ -54,31 +54,31 @@ export function openPlayerRecord({
   const { schemas, lookups, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
   const store = Store.open({ dataDir, unitName });
   try {
-    let log: Log = () => {};
-    const pidFile = join(dataDir, 'logs', DUMPCAP_PID_FILE);
+    const logsDir = join(dataDir, 'logs');
+    const logger = new JsonLinesLogger({ dir: logsDir });
+    const { log } = logger;
     const capture = captureAllowed
-      ? afterLeftover(pidFile, (...line) => log(...line))
+      ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
       : createOfflineCaptureFactory();
+    // Both need the attempts to be open already, and are asked by them later.
+    let pipeline: Pipeline | null = null;
     let source: StoreDataSource | null = null;
-    let isDrifting = () => true;
     const attempts = openPlayerAttempts({
       dataDir,
       identityKey: store.identityKey,
       schemas,
-      drift: () => isDrifting(),
+      drift: () => pipeline?.isDrifting ?? true,
       catalog: () => source?.view ?? null,
     });
-    const { sink } = attempts.cosmo;
-    const pipeline = new Pipeline({
+    pipeline = new Pipeline({
       dataDir,
       store,
       schemas,
       lookups,
+      logger,
       captureFactory: capture,
-      cosmo: { sink },
+      cosmo: { sink: attempts.cosmo.sink },
     });
-    isDrifting = () => pipeline.isDrifting;
-    log = pipeline.logger.log;
     if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
     logOpening(store, log);
     if (gearTable !== null) repairGear(store, gearTable, log);
@@ -106,7 +106,7 @@ export function openPlayerRecord({
       view,
       launchLocale,
       systemLanguages,
-      sharing: () => sharing,
+      sharing,
       diagnostics: (context) =>
         createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
     });
@@ -155,13 +155,9 @@ function logOpening({ foreignLog, preMigrationCopy, migrations }: Store, log: Lo
 
 /** The first of all repairs: the others read what it fills in. */
 function repairGear(store: Store, table: Parameters<Store['repairEquipmentLookups']>[0], log: Log): void {
-  const { revision } = table;
   try {
     log('info', 'equipment.repair', { ...store.repairEquipmentLookups(table) });
   } catch (error) {
-    log('warn', 'equipment.repair.failed', {
-      revision,
-      error: errorMessage(error),
-    });
+    log('warn', 'equipment.repair.failed', { revision: table.revision, error: errorMessage(error) });
   }
 }

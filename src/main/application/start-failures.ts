@@ -1,4 +1,5 @@
-// Why the application cannot start on its data directory, in words that say what to do.
+// Why the application cannot start on its data directory, in words that say what to do. It brings the store's code along,
+// so it is loaded only when it is needed, or when the browser is on its way.
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@orvane/base';
 import { type CodedMessage, coded } from '@orvane/shared';

@@ -29,7 +29,7 @@ export interface CatalogPackController extends Controller<CatalogPackStatus> {
 }
 
 export interface UploadController extends Controller<UploadStatus> {
-  /** A call during a run joins it. */
+  /** A run that the player asks for: others begin by themselves. A call during a run joins it. */
   run(trigger: 'manual'): Promise<UploadStatus>;
   /** Sharing was turned on or off. */
   sharingChanged(on: boolean): Promise<void>;
@@ -77,7 +77,7 @@ export function unavailablePacks(
   return { ...INERT, status: () => status, check: async () => status };
 }
 
-export function unavailableUpload(message: CodedMessage = coded('upload.unavailable')): UploadController {
+export function unavailableUpload(message: CodedMessage): UploadController {
   const status: UploadStatus = {
     state: 'unavailable',
     sharing: false,

@@ -27,9 +27,7 @@ export function isPackaged(): boolean {
 
 export function runtimeFacts(browser: () => Browser | null): RuntimeFacts {
   const { version } = JSON.parse(readFileSync(new URL('package.json', ROOT), 'utf8')) as { version: string };
-  const build = existsSync(BUILD_STAMP)
-    ? (JSON.parse(readFileSync(BUILD_STAMP, 'utf8')) as BuildStamp)
-    : null;
+  const build = isPackaged() ? (JSON.parse(readFileSync(BUILD_STAMP, 'utf8')) as BuildStamp) : null;
   return {
     version: build?.version ?? version,
     build,

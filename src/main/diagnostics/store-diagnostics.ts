@@ -84,20 +84,19 @@ function ownLines({ store, pipeline, runtime, settings }: StoreDiagnostics): str
   ];
 }
 
+const SWITCHES = [
+  'launchCaptureOnStart',
+  'checkUpdatesOnLaunch',
+  'checkCatalogOnLaunch',
+  'shareMatches',
+  'uiDrafts',
+] as const;
+
 /** Without the feed and the adapter: an address may hold a password, and an adapter's name may be the player's. */
-function settingsLine({ evidenceRetention, locale, ...settings }: Settings): string {
-  const { mode, days, count } = evidenceRetention;
-  const { launchCaptureOnStart, checkUpdatesOnLaunch, checkCatalogOnLaunch, shareMatches, uiDrafts } =
-    settings;
-  const switches = {
-    launchCaptureOnStart,
-    checkUpdatesOnLaunch,
-    checkCatalogOnLaunch,
-    shareMatches,
-    uiDrafts,
-  };
-  const on = Object.entries(switches).flatMap(([name, isOn]) => (isOn ? [name] : []));
-  return `settings: evidence ${mode} (${days} days, ${count} slices), locale ${locale}, on: ${on.join(', ') || 'none'}`;
+function settingsLine(settings: Settings): string {
+  const { mode, days, count } = settings.evidenceRetention;
+  const on = SWITCHES.filter((name) => settings[name]).join(', ') || 'none';
+  return `settings: evidence ${mode} (${days} days, ${count} slices), locale ${settings.locale}, on: ${on}`;
 }
 
 function listed(counts: Readonly<Record<string, number>>): string {

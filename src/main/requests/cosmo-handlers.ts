@@ -15,7 +15,6 @@ export function cosmoHandlers(source: CosmoSource, log: Log): CosmoHandlers {
     'cosmo.erase': (request) => source.erase(request),
     'cosmo.renderError': ({ code }) => {
       log('error', 'cosmo.render-error', { code });
-      return undefined;
     },
   };
 }

@@ -107,6 +107,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'upload.now': none,
   'capture.status': none,
   'capture.interfaces': none,
+  // Any adapter of the list, also one whose name the settings would not keep.
   'capture.start': noneOr(
     record({ interfaceId: optional(text(/^[^\p{C}]{1,256}$/u, 'printable text of 1 to 256 characters')) }),
   ),

@@ -22,6 +22,7 @@ export function refuse(detail: string): never {
 
 /** A field that may be left out. One that is there must have its form, so null does not count as left out. */
 export function optional<T>(read: Reader<T>): OptionalReader<T> {
+  // The reader itself stays as it is: elsewhere, it may read a field that must be there.
   return Object.assign((value: unknown, name: string) => read(value, name), { optional: true as const });
 }
 

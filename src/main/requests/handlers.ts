@@ -39,7 +39,6 @@ export function createHandlers(context: HandlerContext): Handlers {
     }),
     'app.rendererReady': () => {
       context.onReady();
-      return undefined;
     },
     'locale.get': () => source.localeState(),
     ...source.answers,
@@ -79,9 +78,7 @@ async function exportBundle(
   { source, window }: HandlerContext,
   request: { everything?: boolean },
 ): Promise<AnswerOf<'share.export'>> {
-  const { title, bundle: kind, words } = saveDialogText();
-  const name = bundleName(new Date());
-  const path = await (await window).chooseSavePath({ title, kind, name, words });
+  const path = await (await window).chooseSavePath({ ...saveDialogText(), name: bundleName(new Date()) });
   return path === null ? EXPORT_CANCELLED : source.shareExport(path, request);
 }
 
@@ -95,8 +92,7 @@ function bundleName(now: Date): string {
 const IMPORT_CANCELLED: ImportCancelled = { cancelled: true, path: null, matches: [], warnings: [] };
 
 async function importCapture({ source, cosmo, window }: HandlerContext): Promise<AnswerOf<'import.pcapng'>> {
-  const { title, captures: kind } = importDialogText();
-  const path = await (await window).chooseFile({ title, kind, extensions: ['pcapng', 'pcap'] });
+  const path = await (await window).chooseFile({ ...importDialogText(), extensions: ['pcapng', 'pcap'] });
   if (path === null) return IMPORT_CANCELLED;
   const attempts = cosmo.sink.beginImport();
   try {

@@ -4,7 +4,7 @@ import { isFeedAddress } from '../settings/feed-address.ts';
 import { isWithin, oneOf, type Reader, record, refuse } from './fields.ts';
 import { IpcValidationError } from './invalid-request.ts';
 
-function kept(key: MessageKey, bounds: { min: number; max: number }): Reader<number> {
+function inBounds(key: MessageKey, bounds: { min: number; max: number }): Reader<number> {
   return (value, name) => {
     if (isWithin(value, bounds)) return value;
     if (typeof value !== 'number') refuse(`${name} must be a number`);
@@ -16,8 +16,8 @@ const { retentionDays, retentionCount, feedUrlLength } = SETTINGS_BOUNDS;
 
 export const evidenceRetention: Reader<RetentionPolicy> = record({
   mode: oneOf(['keep-all', 'keep-days', 'keep-count']),
-  days: kept('error.settings.retention-days', retentionDays),
-  count: kept('error.settings.retention-count', retentionCount),
+  days: inBounds('error.settings.retention-days', retentionDays),
+  count: inBounds('error.settings.retention-count', retentionCount),
 });
 
 export const updateFeedUrl: Reader<string> = (value, name) => {

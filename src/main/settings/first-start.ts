@@ -17,7 +17,7 @@ import { confirmSharing } from './questions.ts';
 const TOPICS = ['network', 'sharing'] as const;
 type Topic = (typeof TOPICS)[number];
 
-/** The topics that this player has gone through. */
+/** The topics that this player has gone through. The row's name belongs to the stored format. */
 const ASKED_SETTING = 'desktop.consent_version';
 
 const CLOSED = -1;

@@ -23,7 +23,8 @@ export function createUpload(host: UploadHost): UploadController {
   const { share, source } = host;
   const reason = uploadUnavailableReason(host);
   const origin = intakeOrigin(host);
-  if (reason !== null || origin === null || share === null) return unavailableUpload(reason ?? undefined);
+  if (reason !== null || origin === null || share === null)
+    return unavailableUpload(reason ?? coded('upload.unavailable'));
   return new Uploader({
     share,
     origin,

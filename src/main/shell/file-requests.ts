@@ -92,6 +92,7 @@ function responseOf({ type, body }: ServedFile, policy: string) {
   return {
     responseCode: 200,
     responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+    // Bytes do as well: only its types want to know which of the two it gets.
     body: Buffer.from(body as string).toString('base64'),
   };
 }

@@ -80,20 +80,13 @@ function tidy(items: readonly DrawnItem[]): DrawnItem[] {
   return kept;
 }
 
-const KEY_SIGNS: Readonly<Record<string, string>> = { plus: '+', minus: '-' };
+const KEY_SIGNS: Readonly<Record<string, string>> = { mod: 'Ctrl', shift: 'Shift', plus: '+', minus: '-' };
 const MAC_SIGNS: Readonly<Record<string, string>> = { mod: '⌘', shift: '⇧', plus: '+', minus: '-' };
 
 /** A key as this system writes it: "Ctrl+Shift+R", "⇧⌘R". */
 function keyLabel(key: string, platform: string): string {
-  const parts = key.split('+');
-  if (platform !== 'darwin')
-    return parts
-      .map((part) =>
-        part === 'mod' ? 'Ctrl' : (KEY_SIGNS[part] ?? part.charAt(0).toUpperCase() + part.slice(1)),
-      )
-      .join('+');
-  return parts
-    .sort((a, b) => Number(b === 'shift') - Number(a === 'shift'))
-    .map((part) => MAC_SIGNS[part] ?? part.toUpperCase())
-    .join('');
+  const isMac = platform === 'darwin';
+  const signs = isMac ? MAC_SIGNS : KEY_SIGNS;
+  const parts = (isMac ? key.replace('mod+shift', 'shift+mod') : key).split('+');
+  return parts.map((part) => signs[part] ?? part.toUpperCase()).join(isMac ? '' : '+');
 }

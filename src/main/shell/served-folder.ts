@@ -18,13 +18,14 @@ const TYPES: Readonly<Record<string, string>> = {
 /** "/" stands for the folder's index.html. A path that names no file of a known kind is not answered. */
 export function serveFolder(folder: string): Serve {
   return async (address) => {
-    const path = address.split('?', 1)[0]!;
-    const type = TYPES[extname(path === '/' ? 'index.html' : path)];
+    const [path = ''] = address.split('?', 1);
+    const name = path === '/' ? '/index.html' : path;
+    const type = TYPES[extname(name)];
     if (!type) return null;
     try {
       const [root, file] = await Promise.all([
         realpath(folder),
-        realpath(join(folder, path === '/' ? 'index.html' : decodeURIComponent(path))),
+        realpath(join(folder, decodeURIComponent(name))),
       ]);
       return file.startsWith(root + sep) ? { type, body: await readFile(file) } : null;
     } catch {

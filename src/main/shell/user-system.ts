@@ -65,15 +65,13 @@ function mayWriteIn(folder: string): boolean {
 }
 
 export async function documentsFolder(user: UserSystem): Promise<string> {
-  const { platform, env, home, run, contents } = user;
+  const { platform, home, run, contents } = user;
   if (platform === 'win32') {
     const read = await regReadString(run, SHELL_FOLDERS, 'Personal');
     return (read.state === 'found' && read.value) || win32.join(home, 'Documents');
   }
   if (platform === 'linux') {
-    const folders = contents(
-      posix.join(env.XDG_CONFIG_HOME || posix.join(home, '.config'), 'user-dirs.dirs'),
-    );
+    const folders = contents(posix.join(applicationData(user), 'user-dirs.dirs'));
     const named = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(folders)?.[1];
     if (named) return named.replace('$HOME', home);
   }

@@ -16,10 +16,10 @@ export interface HiddenRun {
   consoleError(message: string): void;
 }
 
-export function startHiddenRun(launch: LaunchOptions, readyWithinMs = READY_WITHIN_MS): HiddenRun {
+export function startHiddenRun(launch: LaunchOptions): HiddenRun {
   const { promise: problem, resolve } = Promise.withResolvers<string | null>();
-  const late = `the page was not ready within ${readyWithinMs / 1000} s`;
-  const timer = setTimeout(() => resolve(late), readyWithinMs);
+  const late = `the page was not ready within ${READY_WITHIN_MS / 1000} s`;
+  const timer = setTimeout(() => resolve(late), READY_WITHIN_MS);
   void problem.then(() => clearTimeout(timer));
   const asking: Asking = { asked: 0, waiting: 0 };
   return {
