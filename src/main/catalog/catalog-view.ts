@@ -71,7 +71,6 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const view: CatalogView = {
     present: catalog !== null,
     locale: catalog?.locale ?? DEFAULT_LOCALE,
-    iconsDir: catalog?.iconsDir ?? null,
     tierTable,
     tierSource: knownTable.source,
 
@@ -112,7 +111,6 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       };
     }),
     statIcon: once((stat) => icon('stat', stat)),
-    art: () => catalogArt(catalog),
     buff(id) {
       const entry = catalog?.buff(id);
       if (!entry) return null;

@@ -14,7 +14,7 @@ import type {
   SubstatBlock,
   UsableTeam,
 } from './types.ts';
-import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
+import { SUBSTATS } from './usable-builds.ts';
 
 /** The fewest shared teams for a teammate to be listed. */
 export const CO_UNIT_MIN_COUNT = 2;
@@ -121,7 +121,7 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
 
 /** Totals of a unit count only when every line of its six pieces is known. */
 function addSubstats(acc: BandAcc, unit: BuildUnit): void {
-  if (!hasSixPieces(unit) || unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
+  if (unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);
   const totals: Counts = new Map();
   for (const { stat, value } of lines) {

@@ -66,7 +66,7 @@ export function addPatterns(
   const bosses = tally.cells.getOrInsertComputed(seasonKey, () => new Map());
   const cellCounts = bosses.getOrInsertComputed(raidGroupId, () => new Map());
   for (const [comboKey, count] of Object.entries(blocks.all.combos)) {
-    const topCount = Math.min(count, blocks.top?.combos[comboKey] ?? 0);
+    const topCount = blocks.top?.combos[comboKey] ?? 0;
     const fieldCount = count - topCount;
     const { combo, ring, necklace, shoes } = splitComboKey(comboKey);
     const anchor = anchorSetOf(combo);
@@ -179,8 +179,8 @@ function nicheOf(
 ): Pick<RankedPattern, 'niche' | 'nicheRef'> {
   const { swap, displayTop, displayField } = options;
   const ownBoss = swap && favouredBoss(pattern.id, swap);
-  if (ownBoss !== null) {
-    return { niche: 'bossSpecific', nicheRef: { raidGroupId: ownBoss, seasonKey: swap!.seasonKey } };
+  if (swap && ownBoss !== null) {
+    return { niche: 'bossSpecific', nicheRef: { raidGroupId: ownBoss, seasonKey: swap.seasonKey } };
   }
   if (isTopModal(pattern, displayTop) && modalOf(displayField)?.key !== pattern.id) {
     return { niche: 'topFavourite' };

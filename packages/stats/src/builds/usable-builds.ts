@@ -31,20 +31,12 @@ const SIGIL_MAX = 7;
 const PIECES = 6;
 export const SUBSTATS = 4;
 
-export function hasSixPieces({ equipment }: BuildUnit): boolean {
-  return equipment.length === PIECES;
-}
-
 /** Whether a potential other than a trajectory is in use. */
 function hasLiveBoard({ potens }: BuildUnit): boolean {
   return potens.some(({ potenId, level }) => !isTrajectoryId(potenId) && level !== null && level >= 1);
 }
 
-/** A unit at level 1 only fills a place. */
-function notFiller({ level }: BuildUnit): boolean {
-  return level !== 1;
-}
-
+/** Whether too many units are malformed for the data to be sound. */
 export function blowsFuse(violating: number, total: number): boolean {
   return total > 0 && violating / total > INVARIANT_FUSE_RATE;
 }
@@ -83,8 +75,9 @@ export function reasonToDrop(
   unit: BuildUnit,
   violations: readonly ViolationKind[],
 ): keyof DroppedCounts | null {
-  if (!hasSixPieces(unit)) return 'pieces';
+  if (unit.equipment.length !== PIECES) return 'pieces';
   if (!hasLiveBoard(unit)) return 'board';
-  if (!notFiller(unit)) return 'filler';
+  // A unit at level 1 only fills a place.
+  if (unit.level === 1) return 'filler';
   return violations.some(isHard) ? 'invariant' : null;
 }
