@@ -2,6 +2,7 @@ export { isCalendarInstant } from './src/calendar-instant.ts';
 export { canonicalText, locationOf, sha256Hex } from './src/canonical-json.ts';
 export { makeFolder, syncFile, syncFolder } from './src/durable-files.ts';
 export { errorCode, errorMessage, fileErrorText } from './src/error-text.ts';
+export { firstPast } from './src/halving-search.ts';
 export { unlessMissing } from './src/missing-file.ts';
 export { plausibleNow } from './src/plausible-now.ts';
 export { type CommandResult, type CommandRunner, runCommand } from './src/run-program.ts';

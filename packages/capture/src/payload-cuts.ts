@@ -1,4 +1,5 @@
 // Arithmetic of cutting bytes out of TCP streams: which payload stays, and how the sequence numbers close up.
+import { firstPast } from '@orvane/base';
 import { signedDistance } from './flow-stream.ts';
 import type { PayloadCut } from './types.ts';
 
@@ -71,14 +72,7 @@ function joined(ranges: Range[]): Range[] {
 
 /** The index of the first range that ends behind a position. */
 function firstBehind(ranges: readonly CutRange[], position: number): number {
-  let low = 0;
-  let high = ranges.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (ranges[middle]!.end > position) high = middle;
-    else low = middle + 1;
-  }
-  return low;
+  return firstPast(ranges, ({ end }) => end > position);
 }
 
 /** How many cut bytes lie before a position. */
