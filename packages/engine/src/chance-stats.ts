@@ -25,15 +25,10 @@ interface ChanceStatLayout {
   missing: string[];
 }
 
-const layouts = new WeakMap<ProtocolSchema, ChanceStatLayout>();
+const LAYOUTS = new WeakMap<ProtocolSchema, ChanceStatLayout>();
 
 export function chanceStatLayout(schema: ProtocolSchema): ChanceStatLayout {
-  let layout = layouts.get(schema);
-  if (layout === undefined) {
-    layout = findLayout(schema);
-    layouts.set(schema, layout);
-  }
-  return layout;
+  return LAYOUTS.getOrInsertComputed(schema, findLayout);
 }
 
 function findLayout(schema: ProtocolSchema): ChanceStatLayout {

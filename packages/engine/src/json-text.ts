@@ -1,4 +1,5 @@
-// JSON text as it grows, in UTF-8: members in their order, characters as they are, ", " and ": " between.
+// JSON text as it grows, in UTF-8: members in their order, characters as they are, ", " and ": " between. JSON.stringify
+// writes neither these spaces nor 64-bit integers.
 import { PythonError, pyFloatRepr } from '@orvane/capture';
 
 const SPACE = 0x20;
@@ -106,6 +107,7 @@ export class JsonText {
     this.length += text.length;
   }
 
+  /** For numbers and the like: they are shorter than what a call of Buffer.write costs. */
   #ascii(text: string): void {
     this.#reserve(text.length);
     const bytes = this.#bytes;

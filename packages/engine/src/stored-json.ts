@@ -11,7 +11,7 @@ export class ValueError extends Error {
 /** Room for a match document of usual size. */
 const USUAL_BYTES = 1 << 20;
 
-/** One call at a time writes here. */
+/** One call at a time writes here. Most texts are short, and take less time to write than room for a document to get. */
 let workspace = new JsonText(USUAL_BYTES);
 
 /** Writes a value in the default form and gives what `use` makes of the text, which is gone after that. */
@@ -69,6 +69,7 @@ export function escapeAscii(text: string): string {
   );
 }
 
+/** Records are read by what Python holds to be true, as their format is defined. */
 export const truthy = pyTruthy;
 
 /** The first value unless Python holds it to be false. */

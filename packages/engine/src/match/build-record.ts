@@ -26,7 +26,7 @@ import {
   pyStr,
   streamKey,
 } from '@orvane/capture';
-import { addIssue } from '../decoded-values.ts';
+import { addIssue, valueAt } from '../decoded-values.ts';
 import { Unpacker } from '../fight-limits.ts';
 import type {
   DecodedMatch,
@@ -148,7 +148,7 @@ export function buildPlacedMatch(
   if (found.start === null) {
     throw new DecodeError('No decodable PVP_START_BATTLE_NOT (1609) found in capture');
   }
-  const matchState = orderedValues(at(orderedValues(found.start, schema), 0), schema);
+  const matchState = orderedValues(valueAt(found.start, schema, [0]), schema);
   found.draft.final_snapshot = finalSnapshot(at(matchState, 3), found.draft.issues, schema);
   const battleState = orderedValues(at(matchState, 4), schema);
   if (battleState.length < 7) {
@@ -461,7 +461,8 @@ function placePlayer(
   const self =
     selfUid === null
       ? knownSelfSide(sideA, sideB, knownSelfUids)
-      : ([sideB, sideA].find((side) => pyEq(sideUid(side), selfUid)) ?? null);
+      : // Where both have the uid, stored records say the second.
+        ([sideB, sideA].find((side) => pyEq(sideUid(side), selfUid)) ?? null);
   if (self === null) return { self, opponent: null, attribution: null };
   return {
     self,

@@ -13,6 +13,7 @@ import {
   pyEq,
   pyIsInt,
 } from '@orvane/capture';
+import { listOf, valueAt } from '../decoded-values.ts';
 import type {
   BreakSkillValue,
   EndDigest,
@@ -52,21 +53,22 @@ function count(value: Decoded): number | null {
 // ---- The battle start. ----
 
 export function digestStart(startObj: Decoded, schema: ProtocolSchema): StartDigest {
-  const matchState = orderedValues(at(orderedValues(startObj, schema), 0), schema);
-  const draft = at(matchState, 3);
-  const battle = orderedValues(at(matchState, 4), schema);
+  const draft = valueAt(startObj, schema, [0, 3]);
+  const battle = orderedValues(valueAt(startObj, schema, [0, 4]), schema);
   const matchId = at(battle, 0);
   const starLinks = starLinkLevels(draft, schema);
   const draftSkills = draftBreakSkills(draft, schema);
   const sides = [at(battle, 5), at(battle, 6)];
-  const teamOf = (side: Decoded) => at(orderedValues(side, schema), 0);
   return {
     matchId: pyIsInt(matchId) ? String(matchId) : null,
     sides: sides
       .filter((side) => orderedValues(side, schema).length >= 3)
       .map((side) => digestSide(side, starLinks, draftSkills, schema)),
     battleType: rawEnum(at(battle, 2)),
-    sideTeams: { Ateam: rawEnum(teamOf(at(battle, 5))), Bteam: rawEnum(teamOf(at(battle, 6))) },
+    sideTeams: {
+      Ateam: rawEnum(valueAt(startObj, schema, [0, 4, 5, 0])),
+      Bteam: rawEnum(valueAt(startObj, schema, [0, 4, 6, 0])),
+    },
     unnamed: unnamedEnumValues(PID_PVP_START_BATTLE_NOT, startObj, schema),
   };
 }
@@ -115,9 +117,7 @@ function sideBreakSkill(record: Decoded, schema: ProtocolSchema): BreakSkillValu
 /** The Break Skills that the draft names, by team; the first participant of a team speaks for it. */
 function draftBreakSkills(draft: Decoded, schema: ProtocolSchema): Map<string, BreakSkillValue | null> {
   const skills = new Map<string, BreakSkillValue | null>();
-  const participants = at(orderedValues(draft, schema), 6);
-  if (!Array.isArray(participants)) return skills;
-  for (const participant of participants) {
+  for (const participant of listOf(valueAt(draft, schema, [6]))) {
     const values = orderedValues(participant, schema);
     const team = enumName(at(values, 0));
     if (team === null || skills.has(team)) continue;
@@ -206,15 +206,15 @@ export function breakSkillDisagreement(side: SideDigest): string | null {
 // ---- The battle end. ----
 
 export function digestEnd(endObj: Decoded, schema: ProtocolSchema): EndDigest {
-  const state = orderedValues(at(orderedValues(endObj, schema), 1), schema);
   const positions = battleEndPositions(schema);
-  const valueAt = (position: number | null) => (position === null ? null : at(state, position));
-  const reason = valueAt(positions.reason);
+  const stateAt = (position: number | null) =>
+    position === null ? null : valueAt(endObj, schema, [1, position]);
+  const reason = stateAt(positions.reason);
   const reasonName = enumName(reason);
   return {
     reason: END_REASONS.find((name) => name === reasonName) ?? null,
     reasonValue: rawEnum(reason),
-    winnerValue: rawEnum(valueAt(positions.winner)),
+    winnerValue: rawEnum(stateAt(positions.winner)),
     unnamed: unnamedEnumValues(PID_BATTLE_END_NOT, endObj, schema),
   };
 }
@@ -285,21 +285,18 @@ export function unnamedEnumValues(
 export function assembleExtras(facts: ExtrasFacts): MatchExtras {
   const { start, end, selfUid } = facts;
   const sides = start?.sides ?? [];
-  const self =
-    selfUid === null ? undefined : sides.find((side) => side.uid !== null && pyEq(side.uid, selfUid));
+  const self = selfUid === null ? undefined : sides.find((side) => pyEq(side.uid, selfUid));
   const opponent = self && sides.find((side) => side !== self);
-  const skillOf = (side: SideDigest | undefined) => (side?.breakSkill ? { ...side.breakSkill } : null);
-  const teamSkill = (team: string) => skillOf(sides.find((side) => side.team === team));
-  const unnamed = [...(start?.unnamed ?? []), ...(end?.unnamed ?? [])];
+  const teamSkill = (team: string) => sides.find((side) => side.team === team)?.breakSkill ?? null;
   return {
     battleEndReason: end?.reason ?? null,
     giveUpAckSeen: facts.giveUpAckSeen,
     surrendered: facts.giveUpAckSeen || (end === null ? null : false),
     starLinkLevels: { self: self?.starLinkLevel ?? null, opponent: opponent?.starLinkLevel ?? null },
-    breakSkills: { self: skillOf(self), opponent: skillOf(opponent) },
+    breakSkills: { self: self?.breakSkill ?? null, opponent: opponent?.breakSkill ?? null },
     breakSkillsByTeam: { Ateam: teamSkill('Ateam'), Bteam: teamSkill('Bteam') },
-    playerInfoCandidates: { self: { ...self?.candidates }, opponent: { ...opponent?.candidates } },
-    rankHistory: facts.rankHistory?.map((entry) => ({ ...entry })) ?? null,
+    playerInfoCandidates: { self: self?.candidates ?? {}, opponent: opponent?.candidates ?? {} },
+    rankHistory: facts.rankHistory,
     selfAttribution: self === undefined ? null : (facts.selfAttribution ?? 'verify'),
     enumValues: {
       battleType: start?.battleType ?? null,
@@ -307,6 +304,6 @@ export function assembleExtras(facts: ExtrasFacts): MatchExtras {
       winner: end?.winnerValue ?? null,
       battleEndReason: end?.reasonValue ?? null,
     },
-    unnamedEnumValues: unnamed.map((value) => ({ ...value })),
+    unnamedEnumValues: [...(start?.unnamed ?? []), ...(end?.unnamed ?? [])],
   };
 }

@@ -1,14 +1,13 @@
-// Names units and gear in a match record from the two lookup files that ship with the protocol.
-import { type Decoded, dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
+// Names units and gear in a match record from the two lookup files that ship with the protocol. Where these or the record
+// have another shape, it fails in Python's words: a record keeps them, and its hash goes over them.
+import { dictGet, isDict, PythonError, pyStr, pyTruthy, pyTypeName } from '@orvane/capture';
 import type { DecodedMatch, GearRecord, MatchLookups } from '../types.ts';
 
 export const MATCH_FORMAT = 'dadadureva-match-v0.3';
 export const LOOKUP_SOURCE = 'bundled lookup snapshot, 2026-09-01; unknown IDs remain numeric';
 
 /** The part of a gear record that names come from, with the members that naming adds. */
-export type NamedGear = Pick<GearRecord, 'name' | 'slot' | 'family' | 'grade' | 'set'> & {
-  template_id: Decoded;
-};
+export type NamedGear = Pick<GearRecord, 'template_id' | 'name' | 'slot' | 'family' | 'grade' | 'set'>;
 
 function pyItem(object: unknown, key: string): unknown {
   if (!isDict(object)) {
@@ -40,6 +39,7 @@ export function parseLookups(unitsJson: string, equipSetsJson: string): MatchLoo
 
 /** Names every unit and piece of gear of the record in place, and gives the record back. */
 export function enrichMatch(document: DecodedMatch, lookups: MatchLookups): DecodedMatch {
+  // The player and the opponent are two of the sides.
   const sides = new Set<unknown>([document.self, document.opponent, ...Object.values(document.sides)]);
   for (const side of sides) {
     if (!isDict(side)) continue;

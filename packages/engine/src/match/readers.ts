@@ -1,4 +1,5 @@
 // Reads the game's decoded packets by field position and turns them into the plain records of the match record.
+import { firstPast } from '@orvane/base';
 import {
   at,
   type Decoded,
@@ -26,6 +27,7 @@ import {
   pyTruthy,
   streamKey,
 } from '@orvane/capture';
+import { listOf, type Path, valueAt } from '../decoded-values.ts';
 import type {
   BattleEventRecord,
   DraftCandidate,
@@ -86,6 +88,18 @@ export function packetClassForId(schema: ProtocolSchema, packetId: number): stri
   return schema.packet_ids[String(packetId)]?.class ?? null;
 }
 
+/** The declared type at a path of a packet. */
+export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path): string | null {
+  return path.reduce<string | null>(
+    (type, position) => {
+      const declared = type === null ? null : dictGet(schema.classes, type);
+      const field = declared?.order[position]?.[0];
+      return field === undefined ? null : (declared?.fields[field]?.trim() ?? null);
+    },
+    packetClassForId(schema, packetId),
+  );
+}
+
 /** Decodes one frame: the packet and its body, or two nulls when the schema has no class for the packet id. */
 export function decodeKnownFrame(
   frame: EncodedPacket,
@@ -124,15 +138,14 @@ export function nonFiniteWarning(count: number): string {
 // ---- Sides, units and their gear. ----
 
 export function profileFromPlayerInfo(info: Decoded, schema: ProtocolSchema): ProfileRecord | null {
-  const values = orderedValues(info, schema);
-  const profile = orderedValues(at(values, 0), schema);
+  const profile = orderedValues(valueAt(info, schema, [0]), schema);
   if (profile.length === 0) return null;
   return {
     uid: at(profile, 1),
     name: at(profile, 3),
     profile_text: at(profile, 4),
     region: at(profile, 18),
-    guild: at(orderedValues(at(values, 1), schema), 1),
+    guild: valueAt(info, schema, [1, 1]),
   };
 }
 
@@ -182,8 +195,7 @@ export function normalizeGear(gear: Decoded, schema: ProtocolSchema): GearRecord
 
 /** The list that a wrapper record holds as its first value. */
 function wrappedList(wrapper: Decoded, schema: ProtocolSchema): Decoded[] {
-  const list = at(orderedValues(wrapper, schema), 0);
-  return Array.isArray(list) ? list : [];
+  return listOf(valueAt(wrapper, schema, [0]));
 }
 
 function journeyStats(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['stellar_archive_journey_stats'] {
@@ -232,7 +244,6 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
   const equipment = pyOrEmptyList<Decoded>(value(8))
     .filter(pyTruthy)
     .map((gear) => normalizeGear(gear, schema));
-  const skillLevels = value(7);
   return {
     unit_kind: enumName(value(0)),
     template_id: value(1),
@@ -245,7 +256,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
       resonance_stage: value(5),
       affection_level: value(6),
     },
-    skill_levels: Array.isArray(skillLevels) ? skillLevels : [],
+    skill_levels: listOf(value(7)),
     equipment,
     stellar_archive_journey_stats: journeyStats(value(9), schema),
     potentials_raw: pyOrEmptyList<Decoded>(value(10)).map((potential) => genericNumbered(potential, schema)),
@@ -293,8 +304,7 @@ export function normalizeEvent(
 }
 
 export function normalizeRankPvpDataAck(packet: Decoded, schema: ProtocolSchema): RankDataReading {
-  const rankData = at(orderedValues(packet, schema), 2);
-  const rating = at(orderedValues(rankData, schema), 1);
+  const rating = valueAt(packet, schema, [2, 1]);
   return { rating: pyIsInstanceInt(rating) ? rating : null };
 }
 
@@ -382,22 +392,15 @@ export function rotationList(packet: Decoded, schema: ProtocolSchema): RotationE
 
 // ---- The battle end. ----
 
-const endPositions = new WeakMap<ProtocolSchema, EndFieldPositions>();
+const END_POSITIONS = new WeakMap<ProtocolSchema, EndFieldPositions>();
 
 export function battleEndPositions(schema: ProtocolSchema): EndFieldPositions {
-  let positions = endPositions.get(schema);
-  if (positions === undefined) {
-    positions = findEndPositions(schema);
-    endPositions.set(schema, positions);
-  }
-  return positions;
+  return END_POSITIONS.getOrInsertComputed(schema, findEndPositions);
 }
 
 function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   const positions: EndFieldPositions = { winner: null, battleType: null, reason: null };
-  const root = schema.classes[packetClassForId(schema, PID_BATTLE_END_NOT) ?? ''];
-  const stateField = root?.order[1]?.[0];
-  const state = schema.classes[(stateField && root?.fields[stateField]?.trim()) || ''];
+  const state = schema.classes[fieldTypeAt(schema, PID_BATTLE_END_NOT, [1]) ?? ''];
   state?.order.forEach(([field, kind], position) => {
     if (kind !== 'enum') return;
     const names = Object.values(enumValues(schema, state.fields[field] ?? ''));
@@ -412,7 +415,7 @@ function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
 }
 
 export function battleEndMatchId(end: Decoded, schema: ProtocolSchema): Integer | null {
-  const candidate = at(orderedValues(at(orderedValues(end, schema), 1), schema), 1);
+  const candidate = valueAt(end, schema, [1, 1]);
   return pyIsInt(candidate) && pyTruthy(candidate) ? candidate : null;
 }
 
@@ -445,7 +448,7 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
   /** Frames that don't overlap, by offset. */
   let run: FrameEvent[] = [];
   for (const frame of arrived) {
-    const place = countBefore(run, frame.offset);
+    const place = firstPast(run, ({ offset }) => offset >= frame.offset);
     const before = run[place - 1];
     const after = run[place];
     const overlaps =
@@ -459,18 +462,6 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
     }
   }
   return ordered.concat(run);
-}
-
-/** How many of the frames, which stand by offset, begin before one. */
-function countBefore(frames: readonly FrameEvent[], offset: number): number {
-  let low = 0;
-  let high = frames.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if (frames[middle]!.offset < offset) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 // ---- The collecting player's side. ----
@@ -493,7 +484,6 @@ export function knownSelfSide<Side extends SideRecord | RawRecord>(
   known: Iterable<string> | null,
 ): Side | null {
   const uids = new Set(known ?? []);
-  if (uids.size === 0) return null;
   const [uidA, uidB] = [sideUid(sideA), sideUid(sideB)];
   if (!pyIsInt(uidA) || !pyIsInt(uidB) || uidA <= 0 || uidB <= 0) return null;
   const [knowsA, knowsB] = [uids.has(String(uidA)), uids.has(String(uidB))];

@@ -1,7 +1,7 @@
 // The boss-fight modes by the names of their packets, found again in each generation of the protocol.
-import { dictGet, enumValues, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
+import { enumValues, type ProtocolSchema, schemaVersionOf } from '@orvane/capture';
 import type { Path } from '../decoded-values.ts';
-import { packetClassForId } from '../match/readers.ts';
+import { fieldTypeAt } from '../match/readers.ts';
 import { PID_BATTLE_LOAD_ACK, PID_DECK_SET_REQ, POSITIONS } from './readers.ts';
 import type { PveMode, PveModeRow } from './types.ts';
 
@@ -64,18 +64,6 @@ export function packetIdOf(schema: ProtocolSchema, name: string): number {
   const found = Object.entries(schema.packet_ids).find(([, packet]) => packet.name === name);
   if (found === undefined) throw new Error(`schema ${schemaVersionOf(schema)}: no packet ${name}`);
   return Number(found[0]);
-}
-
-/** The declared type at a path of a packet. */
-export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path): string | null {
-  return path.reduce<string | null>(
-    (type, position) => {
-      const declared = type === null ? null : dictGet(schema.classes, type);
-      const field = declared?.order[position]?.[0];
-      return field === undefined ? null : (declared?.fields[field] ?? null);
-    },
-    packetClassForId(schema, packetId),
-  );
 }
 
 /** The value of an enum's member, the enum being the type at a path of a packet. */

@@ -1,9 +1,10 @@
 import type { Decoded } from '@orvane/capture';
 import { expect, test } from 'vitest';
+import { fieldTypeAt } from '../match/readers.ts';
 import { schema as shipped } from '../test-frames.ts';
 import { member, testObjects } from '../test-objects.ts';
 import { share, spawnEntries } from './checks.ts';
-import { enumMember, fieldTypeAt, resolvePveModes } from './modes.ts';
+import { enumMember, resolvePveModes } from './modes.ts';
 import {
   readEndEntry,
   readEndFacts,

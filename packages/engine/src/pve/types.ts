@@ -311,16 +311,18 @@ export interface PveAddedDamage {
 
 export interface PveTrackerOptions {
   schema: ProtocolSchema;
-  /** Capture time without a battle frame after which an attempt is given up. Default 1800. */
-  attemptSeconds?: number | null;
   /** Without one, frames are claimed and nothing is recorded. */
   sink?: PveSink | null;
   /** Only for a live capture, as for its session. */
   floods?: ServerFloods | null;
+  // The application keeps to these defaults, too.
+  /** Capture time without a battle frame after which an attempt is given up. Default 1800. */
+  attemptSeconds?: number | null;
   /** Frames kept of one attempt. Default 4096. */
   maxAttemptFrames?: number | null;
 }
 
+/** Only `recording` reaches the log. The others are for whoever looks for a frame that was claimed or passed over wrongly. */
 export interface PveTrackerCounts {
   /** Claimed frames by the rule that claimed them. */
   claimed: { family: number; load: number; battle: number; end: number; deck: number };

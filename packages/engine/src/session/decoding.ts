@@ -1,7 +1,6 @@
 // Reads the packets of frames, each once, for all that the session asks of them.
 import { errorMessage } from '@orvane/base';
 import {
-  at,
   type Decoded,
   type DecodedObject,
   dictGet,
@@ -12,6 +11,7 @@ import {
   pyIsInt,
   ticksToIsoString,
 } from '@orvane/capture';
+import { valueAt } from '../decoded-values.ts';
 import { digestEnd, digestStart } from '../match/extras.ts';
 import { decodeKnownFrame, nonFiniteWarning } from '../match/readers.ts';
 import type { EndDigest, Integer, RankHistoryEntry, StartDigest } from '../types.ts';
@@ -66,7 +66,7 @@ function remember(session: SessionState, att: Attributed, reading: Reading, byte
 
 /** The uid by which a client's verify request names the collecting player. */
 export function verifyUid(session: SessionState, att: Attributed): Integer | null {
-  const uid = at(orderedValues(read(session, att)?.packet ?? null, session.settings.schema), 0);
+  const uid = valueAt(read(session, att)?.packet ?? null, session.settings.schema, [0]);
   return pyIsInt(uid) ? uid : null;
 }
 
