@@ -21,3 +21,8 @@ export function addIssue(issues: string[], issue: string): boolean {
   issues.push(issue);
   return true;
 }
+
+/** For what every unit and every hit of a fight would say again. */
+export function addIssueOnce(issues: string[], issue: string): void {
+  if (!issues.includes(issue)) addIssue(issues, issue);
+}

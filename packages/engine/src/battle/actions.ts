@@ -1,6 +1,6 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
-import { addIssue, listOf } from '../decoded-values.ts';
+import { addIssue, addIssueOnce, listOf, valueAt } from '../decoded-values.ts';
 import { MAX_FIGHT_HITS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { MAX_FIGHTERS, OPENING_ROLL_MAX_UNITS } from './constants.ts';
@@ -59,13 +59,18 @@ export interface Reading extends HitContext {
   hits: number;
 }
 
+/** An action's packet, and how issues name the action. */
+interface Source extends PacketSource {
+  where: string;
+}
+
 export function typeOf(action: KeptAction): string {
   const type = at(action.fields, 1);
   return enumName(type) ?? String(enumValue(type));
 }
 
 type Common = 'actionId' | 'packetId' | 'frameSequence';
-/** What a kind of action has of its own. */
+/** What a kind of action has of its own. The condition takes each kind by itself; without it, only what all have is left. */
 type Own<Action extends BattleAction> = Action extends unknown ? Omit<Action, Common> : never;
 
 export function readAction(kept: KeptAction, type: string, reading: Reading): BattleAction {
@@ -92,11 +97,11 @@ function readPayload(
 ): Own<BattleAction> {
   const fields = orderedValues(payload, reading.schema);
   const where = `Action ${kept.id} (${type})`;
+  const source: Source = { ...kept, where };
   const pve = reading.mode === 'pve';
   if (type === 'Spawn' && slot === SLOT_SPAWN) return readSpawn(fields, where, reading);
-  if (type === 'SelectTurnUnit' && slot === SLOT_SELECT_TURN_UNIT)
-    return readTurn(fields, where, kept, reading);
-  if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return readSkill(fields, where, kept, reading);
+  if (type === 'SelectTurnUnit' && slot === SLOT_SELECT_TURN_UNIT) return readTurn(fields, source, reading);
+  if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return readSkill(fields, source, reading);
   if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT) return readResult(fields, reading);
   // Of ranked fights these two stay out: the summaries that players have stored were made without them.
   if (pve && type === 'UnitDead' && slot === SLOT_UNIT_DEAD) {
@@ -104,7 +109,7 @@ function readPayload(
     return { kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
   }
   if (pve && type === 'AddDamage' && slot === SLOT_ADD_DAMAGE) {
-    return readAddedDamage(fields, where, kept, reading);
+    return readAddedDamage(fields, source, reading);
   }
   return { kind: 'other', type, payloadSlot: slot < 0 ? null : slot };
 }
@@ -131,8 +136,7 @@ function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamS
     return fighters.has(unitId);
   };
   if (board.units.every(isFighter)) return board;
-  const issue = `More than ${MAX_FIGHTERS} units fight: the others are left out`;
-  if (!issues.includes(issue)) addIssue(issues, issue);
+  addIssueOnce(issues, `More than ${MAX_FIGHTERS} units fight: the others are left out`);
   return { ...board, units: board.units.filter(isFighter) };
 }
 
@@ -141,14 +145,13 @@ function readList<T>(
   list: Decoded,
   listName: string,
   read: (record: Decoded) => T | null,
-  where: string,
-  source: PacketSource,
+  source: Source,
   reading: Reading,
 ): T[] {
   return readAll(listOf(list), read, (index, reason) =>
     lose(
       source,
-      `${where}: the record at index ${index} of the ${listName} ${reason}, so what it recorded is not in the log`,
+      `${source.where}: the record at index ${index} of the ${listName} ${reason}, so what it recorded is not in the log`,
       reading,
     ),
   );
@@ -158,25 +161,18 @@ function readHits(
   list: Decoded,
   listName: string,
   rolled: boolean,
-  where: string,
-  source: PacketSource,
+  source: Source,
   reading: Reading,
 ): HitRecord[] {
-  const read = (record: Decoded) => readHit(record, reading, where, rolled);
+  const read = (record: Decoded) => readHit(record, reading, source.where, rolled);
   const room = MAX_FIGHT_HITS - reading.hits;
   const records = listOf(list);
   reading.hits += records.length;
-  return readList(records.slice(0, Math.max(room, 0)), listName, read, where, source, reading);
+  return readList(records.slice(0, Math.max(room, 0)), listName, read, source, reading);
 }
 
-function readHeals(
-  list: Decoded,
-  listName: string,
-  where: string,
-  source: PacketSource,
-  reading: Reading,
-): HealRecord[] {
-  return readList(list, listName, (record) => readHeal(record, reading), where, source, reading);
+function readHeals(list: Decoded, listName: string, source: Source, reading: Reading): HealRecord[] {
+  return readList(list, listName, (record) => readHeal(record, reading), source, reading);
 }
 
 function readSpawn(fields: readonly Decoded[], where: string, reading: Reading): Own<SpawnAction> {
@@ -217,21 +213,16 @@ function readSpawn(fields: readonly Decoded[], where: string, reading: Reading):
   return { kind: 'spawn', units, after };
 }
 
-function readTurn(
-  fields: readonly Decoded[],
-  where: string,
-  source: PacketSource,
-  reading: Reading,
-): Own<TurnAction> {
+function readTurn(fields: readonly Decoded[], source: Source, reading: Reading): Own<TurnAction> {
   const { schema, label, tracked } = reading;
-  const heals = readHeals(at(fields, 3), 'turn-start heal list (f3)', where, source, reading);
-  const hits = readHits(at(fields, 2), 'turn-start hit list (f2)', false, where, source, reading);
+  const heals = readHeals(at(fields, 3), 'turn-start heal list (f3)', source, reading);
+  const hits = readHits(at(fields, 2), 'turn-start hit list (f2)', false, source, reading);
   const boards = [at(fields, 4), at(fields, 5)] as const;
-  const after = readBoards([boards[0]], [boards[1]], where, reading);
+  const after = readBoards([boards[0]], [boards[1]], source.where, reading);
   seed(tracked, after);
   return {
     kind: 'turn',
-    turn: numberOrNull(at(orderedValues(at(fields, 1), schema), 2)),
+    turn: numberOrNull(valueAt(at(fields, 1), schema, [2])),
     unitId: numberOf(at(fields, 0)),
     hits,
     heals,
@@ -240,22 +231,18 @@ function readTurn(
   };
 }
 
-function readSkill(
-  fields: readonly Decoded[],
-  where: string,
-  source: PacketSource,
-  reading: Reading,
-): Own<SkillAction> {
+function readSkill(fields: readonly Decoded[], source: Source, reading: Reading): Own<SkillAction> {
+  const { where } = source;
   const { schema, label, tracked, issues } = reading;
   const [teamA, teamB] = [listOf(at(fields, 8)), listOf(at(fields, 9))];
   const boards = readBoards(teamA, teamB, where, reading);
   const before = boardsOfPhase(boards, 'SKILL_START', 'first');
   const after = boardsOfPhase(boards, 'SKILL_END', 'last');
   seed(tracked, before);
-  const hits = readHits(at(fields, 5), 'hit list (f5)', true, where, source, reading);
+  const hits = readHits(at(fields, 5), 'hit list (f5)', true, source, reading);
   if (listOf(at(fields, 6)).length > 0) reading.secondHitLists += 1;
-  const extraHits = readHits(at(fields, 6), 'second hit list (f6)', true, where, source, reading);
-  const heals = readHeals(at(fields, 7), 'heal list (f7)', where, source, reading);
+  const extraHits = readHits(at(fields, 6), 'second hit list (f6)', true, source, reading);
+  const heals = readHeals(at(fields, 7), 'heal list (f7)', source, reading);
   seed(tracked, after);
 
   const actorUnitId = numberOf(at(fields, 0));
@@ -333,12 +320,8 @@ function readResult(fields: readonly Decoded[], { schema, label }: Reading): Own
   };
 }
 
-function readAddedDamage(
-  fields: readonly Decoded[],
-  where: string,
-  source: PacketSource,
-  reading: Reading,
-): Own<AddDamageAction> {
+function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Reading): Own<AddDamageAction> {
+  const { where } = source;
   const groups: AddDamageAction['groups'] = [];
   for (const [index, record] of listOf(at(fields, 0)).entries()) {
     if (record === null) {
@@ -348,7 +331,7 @@ function readAddedDamage(
     }
     const group = orderedValues(record, reading.schema);
     const listName = `hit list (f1) of group ${index}`;
-    const hits = readHits(at(group, 1), listName, false, where, source, reading);
+    const hits = readHits(at(group, 1), listName, false, source, reading);
     // An added hit has the unit 0 for an attacker, which is no unit.
     reading.tracked.delete(0);
     const after = readBoards([at(group, 2)], [at(group, 3)], where, reading);

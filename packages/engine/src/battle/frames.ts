@@ -33,26 +33,13 @@ export function isBattleFrame(frame: BattleFrame): boolean {
  * ranked start.
  */
 export function lobbyBattleFrames<Frame extends BattleFrame>(frames: readonly Frame[]): Set<Frame> {
-  const connections = new Map<string, { starts: boolean; lobby: boolean; battle: Frame[] }>();
-  const byFlow = new Map<string, string>();
-  for (const frame of frames) {
-    let key = byFlow.get(frame.flowKey);
-    if (key === undefined) {
-      key = frame.flow ? connectionKey(frame.flow) : frame.flowKey;
-      byFlow.set(frame.flowKey, key);
-    }
-    let connection = connections.get(key);
-    if (connection === undefined) {
-      connection = { starts: false, lobby: false, battle: [] };
-      connections.set(key, connection);
-    }
-    if (frame.packetId === PID_PVP_START_BATTLE_NOT) connection.starts = true;
-    else if (!arenaPacket(frame.packetId)) connection.lobby = true;
-    else if (isBattleFrame(frame)) connection.battle.push(frame);
-  }
-  const all = [...connections.values()];
-  if (!all.some((connection) => connection.starts)) return new Set();
-  return new Set(all.filter(({ starts, lobby }) => lobby && !starts).flatMap(({ battle }) => battle));
+  const byConnection = Map.groupBy(frames, ({ flow, flowKey }) => (flow ? connectionKey(flow) : flowKey));
+  const connections = [...byConnection.values()];
+  const isRanked = (sent: Frame[]) => sent.some(({ packetId }) => packetId === PID_PVP_START_BATTLE_NOT);
+  const isLobby = (sent: Frame[]) => sent.some(({ packetId }) => !arenaPacket(packetId));
+  if (!connections.some(isRanked)) return new Set();
+  const outside = connections.filter((sent) => isLobby(sent) && !isRanked(sent));
+  return new Set(outside.flat().filter(isBattleFrame));
 }
 
 /** Where a frame stood in the capture. */

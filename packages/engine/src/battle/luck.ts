@@ -107,8 +107,8 @@ function empty(team: TeamName): TeamLuck {
   };
 }
 
-function addTo(mean: Mean | undefined, value: number | null): void {
-  if (mean === undefined || value === null) return;
+function addTo(mean: Mean, value: number | null): void {
+  if (value === null) return;
   mean.sum += value;
   mean.count += 1;
 }
@@ -120,13 +120,10 @@ function meanOf({ sum, count }: Mean): number | null {
 /** The team of every unit: the first place that names one holds. */
 function teamsOf(log: BattleLogRecord): Map<number, TeamName> {
   const teams = new Map<number, TeamName>();
-  const place = (unitId: number, team: TeamName) => {
-    if (!teams.has(unitId)) teams.set(unitId, team);
-  };
-  for (const { unitId, team } of [...log.units, ...log.breakSkills]) place(unitId, team);
-  for (const board of log.actions.flatMap(boardsOf)) {
-    for (const unit of board.units) place(unit.unitId, board.team);
-    if (board.breakSkill !== null) place(board.breakSkill.unitId, board.team);
+  for (const { unitId, team } of [...log.units, ...log.breakSkills]) teams.getOrInsert(unitId, team);
+  for (const { team, units, breakSkill } of log.actions.flatMap(boardsOf)) {
+    for (const { unitId } of units) teams.getOrInsert(unitId, team);
+    if (breakSkill !== null) teams.getOrInsert(breakSkill.unitId, team);
   }
   return teams;
 }
@@ -161,8 +158,9 @@ function readSkill(action: SkillAction, reading: Reading): void {
   for (const [unitId, hits] of pairsOf(action)) {
     readPair(unitId, hits, action.breakSkill ? undefined : side, summary, addEvent);
   }
-  for (const hit of [...action.hits, ...action.extraHits]) addTo(side?.damageRolls, hit.damageRoll);
-  if (side !== undefined) readEffects(action, side, reading, addEvent);
+  if (side === undefined) return;
+  for (const hit of [...action.hits, ...action.extraHits]) addTo(side.damageRolls, hit.damageRoll);
+  readEffects(action, side, reading, addEvent);
 }
 
 function readGuard(
@@ -199,8 +197,8 @@ function readPair(
   if (hits.some((hit) => hit.outcome !== hits[0]!.outcome)) summary.mixedPairs += 1;
   const grazed = roll === 'graze';
   const crit = roll === 'crit';
-  const hitChance = first(hits, (hit) => hit.hitChance);
-  const critChance = first(hits, (hit) => hit.critChance);
+  const hitChance = hits.find((hit) => hit.hitChance !== null)?.hitChance ?? null;
+  const critChance = hits.find((hit) => hit.critChance !== null)?.critChance ?? null;
   if (side !== undefined) {
     side.luck.rolls += 1;
     if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
@@ -251,14 +249,6 @@ export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | '
   if (outcomes.size === 1 && outcomes.has('Immune')) return 'immune';
   if (outcomes.has('Evade')) return 'graze';
   return outcomes.has('CriticalHit') ? 'crit' : 'normal';
-}
-
-function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
-  for (const hit of hits) {
-    const value = pick(hit);
-    if (value !== null) return value;
-  }
-  return null;
 }
 
 /** A unit's state before the action. */

@@ -16,7 +16,7 @@ export const LEADER_SPEED_BONUS = 10;
 
 interface Contender {
   unitId: number;
-  team: TeamName | null;
+  team: TeamName;
   speed: number;
   gauge: number;
   leader: boolean | null;
@@ -42,7 +42,7 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
   const estimate = estimateRolls(contenders, mover);
   const chances = turnOneChances(contenders);
   const bySpeed = contenders.toSorted((a, b) => b.speed - a.speed);
-  const topSpeed = bySpeed[0]?.speed ?? mover.speed;
+  const topSpeed = bySpeed[0]!.speed;
   const fastest = contenders.filter((unit) => unit.speed === topSpeed);
   const fastestTeams = new Set(fastest.map((unit) => unit.team));
   const units = lineup(contenders, mover).map((unit, place): OpeningUnit => {
@@ -57,7 +57,7 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
       rollLow,
       rollHigh,
       roll: estimate?.rolls.get(unit.unitId) ?? null,
-      turnOneChance: chances.get(unit.unitId) ?? 0,
+      turnOneChance: chances.get(unit.unitId)!,
       lineup: place + 1,
       speedRank: bySpeed.indexOf(unit) + 1,
     };
@@ -66,9 +66,9 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
   return {
     units,
     firstUnitId: mover.unitId,
-    fastestUnitId: fastest[0]?.unitId ?? mover.unitId,
+    fastestUnitId: fastest[0]!.unitId,
     fastestUnitIds: fastest.map((unit) => unit.unitId),
-    fastestTeam: fastestTeams.size === 1 ? (fastest[0]?.team ?? null) : null,
+    fastestTeam: fastestTeams.size === 1 ? fastest[0]!.team : null,
     fits: estimate !== null,
     spread: moverLow === null ? null : moverHigh - moverLow,
   };
@@ -132,7 +132,7 @@ function estimateRolls(contenders: readonly Contender[], mover: Contender): Esti
     const candidate = new Map([[mover.unitId, moverRoll]]);
     let sum = moverRoll;
     others.forEach((unit, index) => {
-      const interval = intervals[index] as Interval;
+      const interval = intervals[index]!;
       widen(unit, interval);
       const middle = Math.round((interval[0] + interval[1]) / 2);
       candidate.set(unit.unitId, middle);

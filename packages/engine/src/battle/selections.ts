@@ -1,4 +1,5 @@
 // Ties the skill selections of a fight to the skills that they commanded.
+import { firstPast } from '@orvane/base';
 import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import {
@@ -23,8 +24,9 @@ export interface RawSelection {
 
 /** A frame with actions, and the skill among them that a player commands. */
 interface ActionFrame {
+  flow: string;
   sequence: bigint;
-  skill: SkillAction | null;
+  skill: SkillAction | undefined;
 }
 
 export function readSelection(
@@ -60,21 +62,21 @@ export function placeSelections(
   issues: string[],
 ): SkillSelection[] {
   const flows = actionFrames(actions, places);
-  const owners = new Map<RawSelection, ActionFrame>();
+  const skills = new Map<RawSelection, SkillAction>();
   /** The last selection before an action frame speaks for its skill. */
-  const latest = new Map<ActionFrame, RawSelection>();
+  const latest = new Map<SkillAction, RawSelection>();
   const byPlace = selections
     .filter((selection) => selection.packetId !== PID_BATTLE_SELECT_SKILL_REQ)
     .sort((a, b) => comparePlaces(a.place, b.place));
   for (const selection of byPlace) {
-    const owner = firstAfter(flows.get(selection.place.flow) ?? [], selection.place.sequence);
-    if (owner === undefined) continue;
-    owners.set(selection, owner);
-    if (owner.skill !== null) latest.set(owner, selection);
+    const { flow, sequence } = selection.place;
+    const frames = flows.get(flow) ?? [];
+    const skill = frames[firstPast(frames, (frame) => frame.sequence > sequence)]?.skill;
+    if (skill === undefined) continue;
+    skills.set(selection, skill);
+    latest.set(skill, selection);
   }
-  for (const [{ skill }, selection] of latest) {
-    if (skill !== null) declare(skill, selection, issues);
-  }
+  for (const [skill, selection] of latest) declare(skill, selection, issues);
   return selections
     .toSorted((a, b) => a.packetId - b.packetId || comparePlaces(a.place, b.place))
     .map((selection) => ({
@@ -83,7 +85,7 @@ export function placeSelections(
       targetUnitId: selection.targetUnitId,
       slot: selection.slot,
       result: selection.result,
-      actionId: owners.get(selection)?.skill?.actionId ?? null,
+      actionId: skills.get(selection)?.actionId ?? null,
     }));
 }
 
@@ -92,36 +94,18 @@ function actionFrames(
   actions: readonly BattleAction[],
   places: ReadonlyMap<BattleAction, FramePlace>,
 ): Map<string, ActionFrame[]> {
-  const frames = new Map<string, ActionFrame>();
-  const flows = new Map<string, ActionFrame[]>();
-  for (const action of actions) {
-    const place = places.get(action);
-    if (place === undefined || action.kind === 'nova') continue;
-    const key = placeKey(place);
-    let frame = frames.get(key);
-    if (frame === undefined) {
-      frame = { sequence: place.sequence, skill: null };
-      frames.set(key, frame);
-      const flow = flows.get(place.flow);
-      if (flow === undefined) flows.set(place.flow, [frame]);
-      else flow.push(frame);
-    }
-    const commanded = action.kind === 'skill' && !action.breakSkill && action.attackType === 'NormalAttack';
-    if (commanded) frame.skill ??= action;
-  }
-  for (const flow of flows.values()) flow.sort((a, b) => (a.sequence < b.sequence ? -1 : 1));
-  return flows;
+  const numbered = actions.filter((action) => action.kind !== 'nova');
+  const carried = Map.groupBy(numbered, (action) => placeKey(places.get(action)!));
+  const frames = Array.from(carried.values(), (together): ActionFrame => {
+    const { flow, sequence } = places.get(together[0]!)!;
+    return { flow, sequence, skill: together.find(isCommanded) };
+  });
+  frames.sort((a, b) => Number(a.sequence - b.sequence));
+  return Map.groupBy(frames, ({ flow }) => flow);
 }
 
-function firstAfter(frames: readonly ActionFrame[], sequence: bigint): ActionFrame | undefined {
-  let low = 0;
-  let high = frames.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if ((frames[middle] as ActionFrame).sequence > sequence) high = middle;
-    else low = middle + 1;
-  }
-  return frames[low];
+function isCommanded(action: BattleAction): action is SkillAction {
+  return action.kind === 'skill' && !action.breakSkill && action.attackType === 'NormalAttack';
 }
 
 function declare(skill: SkillAction, selection: RawSelection, issues: string[]): void {

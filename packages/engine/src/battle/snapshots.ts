@@ -9,7 +9,7 @@ import {
   type ProtocolSchema,
 } from '@orvane/capture';
 import { chanceStatLayout } from '../chance-stats.ts';
-import { addIssue, listOf } from '../decoded-values.ts';
+import { addIssue, addIssueOnce, listOf, valueAt } from '../decoded-values.ts';
 import type { TeamName } from '../types.ts';
 import { TEAMS } from './constants.ts';
 import type {
@@ -71,17 +71,12 @@ export function teamOf(value: Decoded): TeamName | null {
 }
 
 export function labeller(issues: string[]): Labeller {
-  const reported = new Set<string>();
   return (value, fieldName) => {
     const name = enumName(value);
     if (name !== null) return name;
     const number = enumValue(value);
     if (number === null) return null;
-    const issue = `The schema's enum names no ${fieldName} ${number}: read as "${number}"`;
-    if (!reported.has(issue)) {
-      reported.add(issue);
-      addIssue(issues, issue);
-    }
+    addIssueOnce(issues, `The schema's enum names no ${fieldName} ${number}: read as "${number}"`);
     return String(number);
   };
 }
@@ -92,16 +87,14 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
     addIssue(issues, `The schema's stat enum does not name ${missing.join(', ')}: no chance stat is read`);
   }
   const reach = indices === null ? 0 : Math.max(...Object.values(indices)) + 1;
-  const reportedLengths = new Set<number>();
   return (vector) => {
     if (vector.length === 0) return null;
     const readable = indices !== null && vector.length >= reach;
-    if (size !== null && vector.length !== size && !reportedLengths.has(vector.length)) {
-      reportedLengths.add(vector.length);
+    if (size !== null && vector.length !== size) {
       const what = readable
         ? "its chance stats are read at the enum's positions, which may not be the vector's"
         : 'its chance stats are not read';
-      addIssue(
+      addIssueOnce(
         issues,
         `A stat vector of ${vector.length} ints, where the schema's stat enum has ${size} entries: ${what}`,
       );
@@ -132,7 +125,7 @@ export function readUnitState(record: Decoded, context: ReadingContext, onBoard 
   const fields = orderedValues(record, schema);
   if (fields.length < UNIT_STATE_FIELDS) return null;
   const unitId = numberOf(at(fields, 1));
-  const vector = listOf(at(orderedValues(at(fields, 17), schema), 0));
+  const vector = listOf(valueAt(at(fields, 17), schema, [0]));
   const maxHp = numberOf(at(vector, 0));
   const buffs = listOf(at(fields, 14))
     .filter((buff) => buff !== null)
@@ -168,8 +161,10 @@ function readExtraTurn(
   const turn = numberOf(at(fields, 1));
   if (token !== 0) return { token, turn };
   if (turn !== 0 && issues !== null) {
-    const issue = `Unit ${unitId}: extra-turn record with token 0 and turn stamp ${turn}, read as no extra turn`;
-    if (!issues.includes(issue)) addIssue(issues, issue);
+    addIssueOnce(
+      issues,
+      `Unit ${unitId}: extra-turn record with token 0 and turn stamp ${turn}, read as no extra turn`,
+    );
   }
   return null;
 }

@@ -28,22 +28,20 @@ interface HitEffect {
 
 /** The totals of a fight while its actions are folded. */
 interface Fold {
-  log: BattleLogRecord;
   units: Map<number, UnitTotals>;
   breakSkills: Map<number, BreakSkillTotals>;
   addedDamage: Map<string, AddedDamageLine>;
-  /** The team of each unit that stands for a Break Skill, once it is asked for. */
-  blockTeams: Map<number, TeamName> | null;
+  /** The team of each unit that stands for a Break Skill. */
+  blockTeams: ReadonlyMap<number, TeamName>;
   turn: number | null;
 }
 
 export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}): BattleSummary {
   const fold: Fold = {
-    log,
     units: new Map(),
     breakSkills: new Map(),
     addedDamage: new Map(),
-    blockTeams: null,
+    blockTeams: blockTeams(log),
     turn: null,
   };
   for (const unit of log.units) {
@@ -57,6 +55,7 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
     applyBoards(boardsAfter(action), action.kind === 'spawn', fold);
   }
   for (const unit of fold.units.values()) {
+    // Boards and heals raise the fallen. A hit that shows HP of one does not.
     if (unit.down) unit.hpEnd = 0;
   }
   return {
@@ -130,17 +129,9 @@ function unitOf(unitId: number, fold: Fold): UnitTotals {
 }
 
 function breakSkillOf(unitId: number, fold: Fold): BreakSkillTotals {
-  let totals = fold.breakSkills.get(unitId);
-  if (totals === undefined) {
-    totals = emptyBreakSkill(unitId, breakSkillTeam(unitId, fold), null);
-    fold.breakSkills.set(unitId, totals);
-  }
-  return totals;
-}
-
-function breakSkillTeam(unitId: number, fold: Fold): TeamName | null {
-  fold.blockTeams ??= blockTeams(fold.log);
-  return fold.blockTeams.get(unitId) ?? null;
+  return fold.breakSkills.getOrInsertComputed(unitId, () =>
+    emptyBreakSkill(unitId, fold.blockTeams.get(unitId) ?? null, null),
+  );
 }
 
 /** The first board that shows a block tells its team. */
@@ -194,12 +185,8 @@ function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
     for (const hit of hits) {
       const target = unitOf(hit.targetUnitId, fold).team;
       const team = target === null ? null : (TEAMS.find((other) => other !== target) ?? null);
-      const key = `${team} ${buffId}`;
-      let line = fold.addedDamage.get(key);
-      if (line === undefined) {
-        line = { team, buffId, damage: 0, effective: 0, overkill: 0, hits: 0, kills: 0 };
-        fold.addedDamage.set(key, line);
-      }
+      const none = { damage: 0, effective: 0, overkill: 0, hits: 0, kills: 0 };
+      const line = fold.addedDamage.getOrInsert(`${team} ${buffId}`, { team, buffId, ...none });
       add(line, debitHit(hit, fold));
     }
   }
