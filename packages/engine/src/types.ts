@@ -260,10 +260,14 @@ export interface MatchLookups {
 export interface MatchBuildOptions {
   source: string;
   lookups: MatchLookups;
-  warnings?: string[] | null;
-  knownSelfUids?: Iterable<string> | null;
+  /** What the capture says of these frames. */
+  warnings?: string[];
+  /** Read only where no verify request names the collecting player. */
+  knownSelfUids?: Iterable<string>;
+  /** Lets the match ids prove an end that went to another address, or that came before the start by its clock. */
   endByMatchId?: boolean;
-  tcpStreams?: number | null;
+  /** How many streams the whole capture had. Without it, those of these frames count. */
+  tcpStreams?: number;
 }
 
 // ---- Digests of a match's start and end. ----
@@ -280,6 +284,7 @@ export interface SideDigest {
   starLinkLevel: number | null;
   breakSkill: BreakSkillValue | null;
   breakSkillDraftDiffers: BreakSkillValue | null;
+  /** The integers of the player's information by their path, for whoever finds out what they mean. */
   candidates: Record<string, Integer>;
 }
 
@@ -347,7 +352,7 @@ export interface SessionMatch {
   holds: string[];
   warnings: string[];
   timing: {
-    startedAt: string | null;
+    startedAt: string;
     battleStartedAt: string | null;
     endedAt: string | null;
     closedAt: string | null;
@@ -380,7 +385,7 @@ export interface LobbyObservation {
   entries: RotationEntry[] | null;
   rating: Integer | boolean | null;
   entriesInAck: number | null;
-  historyEntries: RankHistoryEntry[] | null;
+  historyEntries: readonly RankHistoryEntry[] | null;
   raw: GenericForm;
 }
 
@@ -420,22 +425,22 @@ export type CloseReason =
   'connection-expired' | '1694' | 'restarted' | 'unfinished-timeout' | 'session-closed';
 
 export type SessionEvent =
-  | { kind: 'match-opened'; key: string; match: SessionMatch; state: MatchState; at: string | null }
+  | { kind: 'match-opened'; key: string; match: SessionMatch; state: MatchState; at: string }
   | {
       kind: 'match-updated';
       key: string;
       match: SessionMatch;
       state: MatchState;
       reason: Exclude<MatchState, 'queueing'>;
-      at: string | null;
+      at: string;
     }
   | {
       kind: 'match-closed';
       key: string;
       match: SessionMatch;
       state: 'closed';
-      closeReason: CloseReason | null;
-      at: string | null;
+      closeReason: CloseReason;
+      at: string;
     }
   | { kind: 'lobby-observation'; observation: LobbyObservation }
   | { kind: 'drift'; drift: DriftReport }
@@ -464,30 +469,45 @@ export interface Claimer {
   claimed(frame: FrameEvent): boolean;
   claimedHeadless?(connKey: string): boolean;
   expired?(connKey: string): void;
+  /** The resolution makes a time of the ticks, for a claimer that has not got it from its frames. */
   tick?(interfaceId: number, nowTicks: bigint, tsResolution: number): void;
   close?(): void;
 }
 
-export interface SessionOptions {
+/** Times are seconds of the capture's own clock. The application keeps to the defaults of all times and numbers. */
+export interface SessionSettings {
   schema: ProtocolSchema;
   lookups: MatchLookups;
-  source?: string | null;
-  writeEvidence?: ((slice: EvidenceSliceWrite) => string) | null;
-  parkSeconds?: number | null;
-  unfinishedSeconds?: number | null;
-  settleSeconds?: number | null;
-  lobbyLookbackSeconds?: number | null;
-  maxLobbyFrames?: number | null;
-  maxUnclassifiedFrames?: number | null;
-  expiredQueueSeconds?: number | null;
-  maxPacketBuffer?: number | null;
-  unknownBurstThreshold?: number | null;
-  unknownBurstSeconds?: number | null;
-  knownSelfUids?: (() => Iterable<string>) | null;
-  claimer?: Claimer | null;
+  source: string;
+  writeEvidence: ((slice: EvidenceSliceWrite) => string) | null;
+  /** How long a battle's end waits for the start of its match. */
+  parkSeconds: number;
+  /** How long a battle can last. */
+  unfinishedSeconds: number;
+  /** How long a closed match waits for what may still come of it. */
+  settleSeconds: number;
+  /** How much of the lobby's traffic before a match belongs to it. */
+  lobbyLookbackSeconds: number;
+  maxLobbyFrames: number;
+  /** How many frames a connection can bring before it must have shown what it is. */
+  maxUnclassifiedFrames: number;
+  /** How long a queue whose connection fell silent can still open its match. */
+  expiredQueueSeconds: number;
+  /** How many packets are kept for the frames that they carry. */
+  maxPacketBuffer: number;
+  /** More frames than this of unknown packet ids, within this time, mean that the game has changed. */
+  unknownBurstThreshold: number;
+  unknownBurstSeconds: number;
+  knownSelfUids: (() => Iterable<string>) | null;
+  claimer: Claimer | null;
   /** For live captures only: where a file's clock stands still, a whole evening seems to come at once. */
-  floods?: ServerFloods | null;
+  floods: ServerFloods | null;
 }
+
+/** All but the first two have defaults. */
+export type SessionOptions = Pick<SessionSettings, 'schema' | 'lookups'> & {
+  [Name in keyof SessionSettings]?: SessionSettings[Name] | null;
+};
 
 export interface SessionStats {
   packets: number;
@@ -512,6 +532,6 @@ export interface OpenMatchView {
   key: string;
   state: MatchState;
   matchId: string | null;
-  startedAt: string | null;
+  startedAt: string;
   battle: { clientPort: number; serverPort: number; ipVersion: 4 | 6 };
 }

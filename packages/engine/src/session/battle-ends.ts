@@ -35,6 +35,7 @@ export function routeEnd(session: SessionState, att: Attributed): void {
 
   const named = session.matches.filter((match) => sameId(match.matchId, endId));
   if (named.length > 0) {
+    // On two capture interfaces, one match looks like two: the end is that of the one beside it.
     const open = named.filter((match) => match.end === null);
     const target =
       open.find((match) => misfitOf(match, att, null) === null) ??

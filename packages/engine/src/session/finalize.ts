@@ -3,7 +3,7 @@ import { errorMessage } from '@orvane/base';
 import { flowKeyString, pyIsInt, reverseFlow } from '@orvane/capture';
 import { buildPlacedMatch } from '../match/build-record.ts';
 import { breakSkillDisagreement } from '../match/extras.ts';
-import { sideUid } from '../match/readers.ts';
+import { sideField, sideUid } from '../match/readers.ts';
 import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { DecodedMatch } from '../types.ts';
 import type { Attributed } from './attributed.ts';
@@ -27,8 +27,6 @@ export function finalize(session: SessionState, match: TrackedMatch): void {
   const decoded = buildOrHold(session, match, all, gaps);
   if (decoded !== null) checkRecord(session, match, decoded);
   checkEnums(session, match);
-  const builtId = decoded?.match.match_id;
-  if (match.matchId === null && pyIsInt(builtId)) match.matchId = builtId;
   match.warnings.push(...matchWarnings(session, match, all, decoded));
   const evidence = writeSlice(session, match, [...all, ...left.kept, ...left.reconnect], left.claimed);
   emitClosed(session, match, all, decoded, evidence);
@@ -135,9 +133,9 @@ function matchWarnings(
     if (disagreement !== null) warnings.push(disagreement);
   }
   if (match.placed?.attribution === 'known-uid') {
-    const team = decoded?.self && 'team' in decoded.self ? decoded.self.team : null;
+    const team = sideField(decoded!.self, 'team') ?? 'a side';
     warnings.push(
-      `collecting player placed on ${team ?? 'a side'} by uid instead: that side's uid is one an ARENA_VERIFY (1687) ` +
+      `collecting player placed on ${team} by uid instead: that side's uid is one an ARENA_VERIFY (1687) ` +
         "of this player named elsewhere (another connection or an earlier match), the other side's is not",
     );
   }

@@ -1,21 +1,13 @@
 // Holds a match back when its traffic does not fit the protocol schema, and tells of that: the game may have changed.
 import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
 import { chanceStatLayout } from '../chance-stats.ts';
-import { battleEndPositions } from '../match/readers.ts';
-import type {
-  DecodedMatch,
-  DriftDetails,
-  DriftKind,
-  RawRecord,
-  SideRecord,
-  UnnamedEnumValue,
-} from '../types.ts';
+import type { DecodedMatch, DriftDetails, DriftKind, RawRecord, SideRecord } from '../types.ts';
 import type { Attributed } from './attributed.ts';
 import { endDigest } from './decoding.ts';
 import { flowOf } from './flow-notes.ts';
 import { appliedStart } from './snapshot.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
-import { isoOf, matchIdText } from './warnings.ts';
+import { matchIdText } from './warnings.ts';
 
 /** What the text of a hold begins with. */
 const HOLD_KINDS = [
@@ -41,7 +33,7 @@ function hold(
   kind: DriftKind,
   reasons: string[],
   details: DriftDetails,
-  { flowKey, at }: { flowKey: string; at: string | null },
+  { flowKey, at }: { flowKey: string; at: string },
 ): void {
   match?.holds.push(...reasons);
   session.stats.drift += 1;
@@ -81,8 +73,10 @@ export function noteUnknown(session: SessionState, att: Attributed, match: Track
 /** More findings than this are counted in the last hold, not listed. */
 const LISTED = 20;
 
-const START_LABELS = new Map([
-  ['f0.f4.f2', 'battle type'],
+const ROLE_LABELS = { battleType: 'battle type', winner: 'winner', battleEndReason: 'end reason' } as const;
+
+/** By the place in a battle's start. */
+const TEAM_LABELS = new Map([
   ['f0.f4.f5.f0', "Ateam side's team"],
   ['f0.f4.f6.f0', "Bteam side's team"],
 ]);
@@ -95,19 +89,18 @@ export function holdFinalised(
   details: DriftDetails,
 ): void {
   const { flowKey, closedTicks, tsResolution } = match;
-  hold(session, match, kind, reasons, details, { flowKey, at: isoOf(closedTicks, tsResolution) });
+  hold(session, match, kind, reasons, details, { flowKey, at: ticksToIsoString(closedTicks!, tsResolution) });
 }
 
 export function checkRecord(session: SessionState, match: TrackedMatch, decoded: DecodedMatch): void {
   const failures = decoded.capture.decode_failures;
   if (failures.length > 0) {
-    const reasons = listed(
-      failures,
+    const texts = failures.map(
       ({ packet_id, sequence, error }) =>
         `decode-failure: packet ${packet_id} sequence ${sequence}: ${error}`,
-      (more) => `decode-failure: ${more} more decode failure(s)`,
     );
-    holdFinalised(session, match, 'decode-failure', reasons, [...failures]);
+    const reasons = shortened(texts, (more) => `decode-failure: ${more} more decode failure(s)`);
+    holdFinalised(session, match, 'decode-failure', reasons, failures);
   }
   const { size } = chanceStatLayout(session.settings.schema);
   const gates = [
@@ -116,7 +109,7 @@ export function checkRecord(session: SessionState, match: TrackedMatch, decoded:
     ...sideGates('Ateam', decoded.sides.Ateam, size),
     ...sideGates('Bteam', decoded.sides.Bteam, size),
   ];
-  if (gates.length > 0) holdFinalised(session, match, 'shape-gate', gates, [...gates]);
+  if (gates.length > 0) holdFinalised(session, match, 'shape-gate', gates, gates);
 }
 
 function sideGates(team: string, side: SideRecord | RawRecord, enumSize: number | null): string[] {
@@ -138,28 +131,17 @@ export function checkEnums(session: SessionState, match: TrackedMatch): void {
   const end = match.end && endDigest(session, match.end);
   const unnamed = [...(start?.unnamed ?? []), ...(end?.unnamed ?? [])];
   if (unnamed.length === 0) return;
-  const endPositions = battleEndPositions(schema);
-  const endLabels = new Map([
-    [`f1.f${endPositions.winner}`, 'winner'],
-    [`f1.f${endPositions.reason}`, 'end reason'],
-  ]);
-  const wordOf = ({ packetId, field, value, count }: UnnamedEnumValue) => {
-    const label = (packetId === 1609 ? START_LABELS : endLabels).get(field);
+  const texts = unnamed.map(({ packetId, field, value, count, role }) => {
+    const label = role === undefined ? TEAM_LABELS.get(field) : ROLE_LABELS[role];
     const where = label === undefined ? field : `${label} (${field})`;
     const times = count > 1 ? ` (${count} times)` : '';
     return `unknown-enum: packet ${packetId} ${where} carries value ${value}${times}, which schema ${schemaVersionOf(schema)} does not name`;
-  };
-  const reasons = listed(unnamed, wordOf, (more) => `unknown-enum: ${more} more unnamed enum value(s)`);
-  const details = unnamed.map((entry) => ({ ...entry }));
-  holdFinalised(session, match, 'unknown-enum', reasons, details);
+  });
+  const reasons = shortened(texts, (more) => `unknown-enum: ${more} more unnamed enum value(s)`);
+  holdFinalised(session, match, 'unknown-enum', reasons, unnamed);
 }
 
-function listed<Item>(
-  items: readonly Item[],
-  wordOf: (item: Item) => string,
-  rest: (more: number) => string,
-): string[] {
-  const texts = items.slice(0, LISTED).map(wordOf);
-  if (items.length > LISTED) texts.push(rest(items.length - LISTED));
-  return texts;
+function shortened(texts: string[], rest: (more: number) => string): string[] {
+  const more = texts.length - LISTED;
+  return more > 0 ? [...texts.slice(0, LISTED), rest(more)] : texts;
 }

@@ -19,6 +19,7 @@ export class LookBack {
   readonly #settings: LookBackSettings;
   #frames: Attributed[] = [];
   #bytes = 0;
+  /** How many frames came since they were counted. */
   #uncounted = 0;
   /** How many frames were forgotten so far. */
   dropped = 0;
@@ -47,6 +48,7 @@ export class LookBack {
 
   /** Takes all frames out, in arrival order, that are not too old when another one arrives. */
   take(now: FrameEvent): Attributed[] {
+    // They are counted now.
     this.#uncounted = COUNTED_EVERY;
     this.#forget(now);
     const frames = this.#frames;

@@ -98,7 +98,7 @@ function newMatch(
     isFull: false,
     end: null,
     matchId: null,
-    startedTicks: first?.frame.arrivalTicks ?? frame.arrivalTicks,
+    startedTicks: first!.frame.arrivalTicks,
     battleTicks: null,
     hasStart: false,
     battleOverTicks: null,

@@ -25,11 +25,10 @@ export function observe(session: SessionState, att: Attributed, match: TrackedMa
     return;
   }
   const entriesInAck = firstList(packet, schema)?.length ?? null;
-  const history = entriesInAck === null ? null : rankHistory(session, att);
   emit(session, att, match, {
     kind: 'rank-history',
     entriesInAck,
-    historyEntries: history?.map((entry) => ({ ...entry })) ?? null,
+    historyEntries: entriesInAck === null ? null : rankHistory(session, att),
     raw: genericNumbered(packet, schema),
   });
 }

@@ -4,6 +4,7 @@ import {
   PID_RANK_HISTORY_ACK,
   PID_VERIFY_REQ,
   schemaVersionOf,
+  ticksToIsoString,
 } from '@orvane/capture';
 import { assembleExtras } from '../match/extras.ts';
 import type {
@@ -20,7 +21,7 @@ import { endDigest, rankHistory, startDigest, verifyUid } from './decoding.ts';
 import { isBattleStart, isClientVerify, isObservable, isServerFrame } from './frame-kinds.ts';
 import { attributed } from './sort-frames.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
-import { isoOf, matchIdText } from './warnings.ts';
+import { matchIdText } from './warnings.ts';
 
 /** A copy: what happens to the match later does not reach it. `all` are the frames its record is built from. */
 function snapshot(
@@ -41,7 +42,7 @@ function snapshot(
     holds: [...holds],
     warnings: [...all.flatMap((att) => att.notes.map((note) => note.text)), ...match.warnings],
     timing: {
-      startedAt: isoOf(match.startedTicks, tsResolution),
+      startedAt: ticksToIsoString(match.startedTicks, tsResolution),
       battleStartedAt: match.hasStart ? isoOf(match.battleTicks, tsResolution) : null,
       endedAt: isoOf(match.endedTicks, tsResolution),
       closedAt: isoOf(match.closedTicks, tsResolution),
@@ -62,6 +63,10 @@ function snapshot(
   };
 }
 
+function isoOf(ticks: bigint | null, tsResolution: number): string | null {
+  return ticks === null ? null : ticksToIsoString(ticks, tsResolution);
+}
+
 function endTransport({ end, connKey }: TrackedMatch): EndTransport | null {
   if (end === null) return null;
   return end.connKey === connKey ? 'battle-connection' : 'separate-server-connection';
@@ -78,7 +83,7 @@ function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
 // ---- What is known of a match besides its record. ----
 
 /** Players look at their history again and again, though not for so long. */
-const MAX_HISTORY_ENTRIES = 10_000;
+const MAX_MATCH_HISTORY = 10_000;
 
 function extras(session: SessionState, match: TrackedMatch, all: readonly Attributed[]): MatchExtras {
   // What was given up before the start is a boss fight on the same connection.
@@ -87,7 +92,7 @@ function extras(session: SessionState, match: TrackedMatch, all: readonly Attrib
   let history: RankHistoryEntry[] | null = null;
   for (const att of all) {
     if (att.frame.packetId !== PID_RANK_HISTORY_ACK || !isServerFrame(att.frame)) continue;
-    if (history !== null && history.length >= MAX_HISTORY_ENTRIES) break;
+    if (history !== null && history.length >= MAX_MATCH_HISTORY) break;
     const entries = rankHistory(session, att);
     if (entries !== null) history = [...(history ?? []), ...entries];
   }
@@ -130,7 +135,7 @@ export function emitOpened(session: SessionState, match: TrackedMatch, opening: 
     key: match.key,
     match: snapshot(session, match),
     state: match.state,
-    at: isoOf(opening.frame.arrivalTicks, match.tsResolution),
+    at: ticksToIsoString(opening.frame.arrivalTicks, match.tsResolution),
   });
 }
 
@@ -146,7 +151,7 @@ export function emitUpdated(
     match: snapshot(session, match),
     state: match.state,
     reason,
-    at: isoOf(ticks, match.tsResolution),
+    at: ticksToIsoString(ticks, match.tsResolution),
   });
 }
 
@@ -165,7 +170,7 @@ export function emitClosed(
     key: match.key,
     match: closed,
     state: 'closed',
-    closeReason: match.closeReason,
-    at: isoOf(match.closedTicks, match.tsResolution),
+    closeReason: match.closeReason!,
+    at: ticksToIsoString(match.closedTicks!, match.tsResolution),
   });
 }

@@ -19,13 +19,12 @@ export interface LeftOut {
 export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
   const { claimer } = session.settings;
   const left: LeftOut = {
-    claimed: claimer === null ? [] : match.frames.filter((att) => isClaimed(claimer, att)),
+    claimed: match.frames.filter((att) => isClaimed(claimer, att)),
     kept: [],
     reconnect: [],
     stray: [],
   };
   const isForeignBattle = (att: Attributed) =>
-    att !== match.end &&
     BATTLE_ACTION_IDS.has(att.frame.packetId) &&
     !att.outsideRanked &&
     att.connKey !== match.connKey &&

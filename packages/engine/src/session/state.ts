@@ -9,7 +9,7 @@ import type {
   RankHistoryEntry,
   SelfAttribution,
   SessionEvent,
-  SessionOptions,
+  SessionSettings,
   SessionStats,
   StartDigest,
 } from '../types.ts';
@@ -17,20 +17,10 @@ import type { Attributed, FlowNote } from './attributed.ts';
 import type { LookBack } from './look-back.ts';
 import type { PacketBuffer } from './packet-buffer.ts';
 
-/** The options with their defaults filled in. Only these may still be absent. */
-export type SessionSettings = {
-  readonly [Name in keyof SessionOptions]-?: Name extends
-    | 'writeEvidence'
-    | 'knownSelfUids'
-    | 'claimer'
-    | 'floods'
-    ? Exclude<SessionOptions[Name], undefined>
-    : NonNullable<SessionOptions[Name]>;
-};
-
 export interface SessionState {
   readonly settings: SessionSettings;
-  readonly stats: SessionStats;
+  /** The look-back itself counts what it forgets. */
+  readonly stats: Omit<SessionStats, 'lobbyFramesDropped'>;
   readonly ranked: RankedView;
   /** The packet ids that the schema has a class for. */
   readonly knownIds: ReadonlySet<number>;
@@ -121,7 +111,7 @@ export interface TrackedMatch {
   isFull: boolean;
   end: Attributed | null;
   matchId: Integer | null;
-  startedTicks: bigint | null;
+  readonly startedTicks: bigint;
   /** When the battle began, as far as the capture shows; null before it. */
   battleTicks: bigint | null;
   /** Whether the capture has the packet that starts the battle. */

@@ -1,4 +1,4 @@
-// What the session tells of trouble, and how it names matches and times there.
+// What the session tells of trouble, and how it names matches there.
 import { type FrameEvent, ticksToIsoString } from '@orvane/capture';
 import { MAX_STORED, STORED_SECONDS } from '../server-floods.ts';
 import type { SessionWarning } from '../types.ts';
@@ -6,10 +6,6 @@ import type { SessionState, TrackedMatch } from './state.ts';
 
 /** Nobody reads more, and a flood of damaged frames could bring any number. */
 const MAX_MATCH_WARNINGS = 10_000;
-
-export function isoOf(ticks: bigint | null, tsResolution: number): string | null {
-  return ticks === null ? null : ticksToIsoString(ticks, tsResolution);
-}
 
 export function matchIdText(match: TrackedMatch | null): string | null {
   return match === null || match.matchId === null ? null : String(match.matchId);
