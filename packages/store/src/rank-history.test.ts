@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { StoreContext } from './context.ts';
 import { entryHash, moveHistoryEntries } from './rank-history.ts';
 import type { Store } from './store.ts';
 import { memoryStore } from './test-matches.ts';
@@ -63,7 +64,7 @@ test("a match's entries move to another owner and merge with what is there", () 
   const other = { ...owned, raw: { f0: 2 }, capturedMatchId: '9' };
   const unrelated = { ...owned, raw: { f0: 3 }, capturedMatchId: '9' };
   store.recordHistoryEntries([owned, other, unrelated, { ...owned, uid: '43', matchId: '6' }]);
-  const context = { ...store, driver: store.driver } as unknown as Parameters<typeof moveHistoryEntries>[0];
+  const context = { driver: store.driver } as StoreContext;
   const move = { from: 42n, to: 43n, capturedMatchId: 7n, raws: ['{"f0": 2}', '{"f0": 2}'] };
   moveHistoryEntries(context, move);
   expect(rows().map((row) => [row.uid, row.match_id])).toEqual([

@@ -139,6 +139,7 @@ function priorFacts(stored: StoredMatch): PriorFacts {
   };
 }
 
+/** A copy that has a record has the document that it was made from. */
 function incomingProvenance(
   { identityKey }: StoreContext,
   { session, evidenceHash }: MatchWrite,
@@ -244,10 +245,8 @@ function conflictRecorded(
     .prepare(
       `SELECT 1 FROM orphans
        WHERE match_id = ? AND kind = 'conflict' AND content_hash = ?
-         AND CASE WHEN json_valid(payload) THEN
-           json_extract(payload, '$.stored.content_hash') IS ?
-           AND json_extract(payload, '$.incoming.status') = ?
-         END`,
+         AND json_extract(payload, '$.stored.content_hash') IS ?
+         AND json_extract(payload, '$.incoming.status') = ?`,
     )
     .get(matchId, contentHash, stored.content_hash, session.status);
   return same !== undefined;

@@ -1,7 +1,8 @@
 // Writes what a match's document observed besides its sides: the draft, rotation lists and ratings.
-import { type DecodedMatch, dumpsJson, type SessionMatch } from '@orvane/engine';
+import { PID_RANK_PVP_DATA_ACK } from '@orvane/capture';
+import { type DecodedMatch, type DraftSnapshotRecord, dumpsJson, type SessionMatch } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
-import type { SqlValue } from '../driver.ts';
+import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { entriesJson, insertRotationObservation, isRating } from '../observations.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
@@ -10,46 +11,42 @@ import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '
 const LOBBY_LOOKBACK_MS = 600_000;
 const SETTLE_MS = 120_000;
 
-/** The packet that carries the player's ranked data. */
-const RANKED_DATA_PACKET = 1673;
-
 export function writeDraftEvents({ driver }: StoreContext, decoded: DecodedMatch, matchId: bigint): void {
-  const insert = driver.prepare(
-    `INSERT INTO draft_events
-       (match_id, ordinal, kind, sequence, stream_offset, direction, phase, active_team, snapshot)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  );
   let ordinal = 0;
-  const write = (kind: string, frame: readonly SqlValue[], phase: SqlValue, team: SqlValue, body: SqlValue) =>
-    insert.run(matchId, ordinal++, kind, ...frame, phase, team, body);
-  const frameOf = (event: { sequence: bigint; stream_offset: number; direction: string }) => [
-    event.sequence,
-    event.stream_offset,
-    event.direction,
-  ];
+  const write = (kind: string, frame: DraftFrame | null, columns: Columns) =>
+    insertRow(driver, 'draft_events', {
+      match_id: matchId,
+      ordinal: ordinal++,
+      kind,
+      sequence: frame?.sequence ?? null,
+      stream_offset: frame?.stream_offset ?? null,
+      direction: frame?.direction ?? null,
+      ...columns,
+    });
   const draft = decoded.draft_evidence;
-  for (const event of draft.snapshots) {
-    const { snapshot } = event;
-    write(
-      'snapshot',
-      frameOf(event),
-      snapshot?.phase ?? null,
-      snapshot?.active_team ?? null,
-      snapshot && dumpsJson(snapshot),
-    );
-  }
+  for (const event of draft.snapshots)
+    write('snapshot', event, event.snapshot ? stateOf(event.snapshot) : {});
   for (const event of draft.pre_ban_requests) {
-    write('pre-ban-request', frameOf(event), null, null, dumpsJson(event.values));
+    write('pre-ban-request', event, { snapshot: dumpsJson(event.values) });
   }
   for (const event of draft.draft_ban_requests) {
-    write('draft-ban-request', frameOf(event), null, null, dumpsJson(event.value));
+    write('draft-ban-request', event, { snapshot: dumpsJson(event.value) });
   }
   for (const event of draft.acknowledgments) {
     const { packet_id, result } = event;
-    write('acknowledgment', frameOf(event), null, null, dumpsJson({ packet_id, result }));
+    write('acknowledgment', event, { snapshot: dumpsJson({ packet_id, result }) });
   }
-  const last = draft.final_snapshot;
-  if (last) write('final-snapshot', [null, null, null], last.phase, last.active_team, dumpsJson(last));
+  if (draft.final_snapshot) write('final-snapshot', null, stateOf(draft.final_snapshot));
+}
+
+interface DraftFrame {
+  sequence: bigint;
+  stream_offset: number;
+  direction: string;
+}
+
+function stateOf(snapshot: DraftSnapshotRecord): Columns {
+  return { phase: snapshot.phase, active_team: snapshot.active_team, snapshot: dumpsJson(snapshot) };
 }
 
 /** A match's rotation lists describe its week only when all the traffic it may hold lies inside that week. */
@@ -96,12 +93,16 @@ export function writeRatingEvidence(
   observedAt: string | null,
   selfUid: bigint | null,
 ): void {
-  const insert = driver.prepare(
-    `INSERT INTO rating_observations
-       (observed_at, uid, rating, source_packet, match_id, sequence, ingest_copy)
-     VALUES (?, ?, ?, ${RANKED_DATA_PACKET}, ?, ?, 1)`,
-  );
   for (const { rating, sequence } of decoded.ranked_rating.observations) {
-    if (isRating(rating)) insert.run(observedAt, selfUid, rating, matchId, sequence);
+    if (!isRating(rating)) continue;
+    insertRow(driver, 'rating_observations', {
+      observed_at: observedAt,
+      uid: selfUid,
+      rating,
+      source_packet: PID_RANK_PVP_DATA_ACK,
+      match_id: matchId,
+      sequence,
+      ingest_copy: 1,
+    });
   }
 }

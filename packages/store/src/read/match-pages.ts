@@ -15,6 +15,7 @@ export function* matchPages(driver: SqliteDriver, size: number): Generator<Match
     `SELECT started_at, match_id FROM matches WHERE (started_at, match_id) < (?, ?)
      ORDER BY started_at DESC, match_id DESC LIMIT 1 OFFSET ${size - 1}`,
   );
+  // Every start is a text that begins with a digit: "~" is later than all, and the empty text earlier.
   const where = '(started_at, match_id) < (?, ?) AND (started_at, match_id) >= (?, ?)';
   for (let place: Place = ['~', 0]; ; ) {
     const last = ending.get(...place);

@@ -101,6 +101,7 @@ function readSides(driver: SqliteDriver, { where, params }: MatchPage): { side: 
     ...params,
   );
   return sides.map(([matchId, playedAt, team, isSelf, mode, player, rating, units]) => {
+    // The row of each unit, and then its template.
     const numbers = units === null ? [] : units.split(',').map(Number);
     const side: Side = {
       matchId,

@@ -32,7 +32,7 @@ export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery)
   return row ? { matchId: idText(row.match_id), playedAt: row.started_at, team: row.side } : null;
 }
 
-// ---- All builds. ----
+// ---- All builds at once. A large history has too many: its cards read `newestBuilds`, which tests hold against these. ----
 
 const TIMED_CTE = `WITH counted AS (
   SELECT match_id, started_at, self_team, opponent_rating_candidate FROM matches
