@@ -61,8 +61,10 @@ export interface SideSummary {
   roster: UnitSummary[];
   preBanTemplateId: number | null;
   firstPick: boolean | null;
+  /** The Star Link level of this match. */
+  level: number | null;
   team: TeamName;
-  /** That of this match. */
+  /** The level again, by the name that the screens have for it. */
   starLinkLevel: number | null;
   uid: string | null;
 }
@@ -266,6 +268,8 @@ interface Opponent {
 export interface OpponentHistory extends Opponent {
   /** Newest first. */
   matches: MatchSummary[];
+  /** The level again, by the name that the screens have for it. */
+  starLinkLevel: number | null;
 }
 
 export interface OpponentRecord extends Opponent {

@@ -1,6 +1,6 @@
 // Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
 import { type TeamName, ValueError } from '@orvane/engine';
-import { recordSide } from './make-record.ts';
+import { normalize, recordSide } from './make-record.ts';
 import { type Core, contentHash, coreOf } from './match-core.ts';
 import type { StoredMatchRecord, StoredSide } from './stored-record.ts';
 
@@ -46,7 +46,11 @@ function battlePlacement(document: unknown, identityKey: Uint8Array, record: Sto
 }
 
 /** The hash of the match as nobody's own: the same wherever the collecting player was placed. */
-export function sidesHash(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): string {
+export function sidesHash(
+  document: unknown,
+  identityKey: Uint8Array,
+  record: StoredMatchRecord = normalize(document, identityKey),
+): string {
   return contentHash(sidesCore(document, identityKey, record));
 }
 
@@ -58,7 +62,7 @@ export function visibilityHashes(
   document: unknown,
   identityKey: Uint8Array,
   end: EndFacts,
-  record: StoredMatchRecord,
+  record: StoredMatchRecord = normalize(document, identityKey),
 ): VisibilityHashes {
   const seenTeam = TEAMS.find((team) => team === record.self.team) ?? null;
   const recorded = coreOf(record);

@@ -4,11 +4,12 @@ import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode, syncFolder } from '@orvane/base';
-import type { SqlInteger, SqliteDriver } from './driver.ts';
+import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 
 export const IDENTITY_KEY_FILE = 'identity.key';
 const IDENTITY_KEY_BYTES = 32;
+export const PSEUDONYM_NAMESPACE = 'player';
 /** The setting under which a database keeps the digest of the key that its pseudonyms were made with. */
 export const IDENTITY_DIGEST_SETTING = 'identity_key_sha256';
 
@@ -71,8 +72,17 @@ export function checkIdentityDigest(driver: SqliteDriver, digest: string, databa
   }
 }
 
-/** What stands for a player's uid wherever the store names the player. */
-export function pseudonym(key: Uint8Array, uid: SqlInteger | string): string {
-  if (uid === '') throw new StoreError('A pseudonym needs a non-empty uid');
-  return createHmac('sha256', key).update(`player:${uid}`).digest('hex');
+/**
+ * HMAC-SHA256 of "<namespace>:<value>" in hex; null when there is no value. The namespace keeps players apart from
+ * whatever else gets a pseudonym.
+ */
+export function hmacPseudonym(key: Uint8Array, namespace: string, value: string | null): string | null {
+  return value ? createHmac('sha256', key).update(`${namespace}:${value}`).digest('hex') : null;
+}
+
+/** The pseudonym of a player uid. */
+export function pseudonym(key: Uint8Array, uid: number | bigint | string): string {
+  const named = hmacPseudonym(key, PSEUDONYM_NAMESPACE, uid.toString());
+  if (named === null) throw new StoreError('A pseudonym needs a non-empty uid');
+  return named;
 }

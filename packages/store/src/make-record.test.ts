@@ -1,3 +1,4 @@
+import type { DecodedMatch } from '@orvane/engine';
 import { describe, expect, test } from 'vitest';
 import { sidesHash, swappedContentHash, visibilityHashes, winnersSeen } from './hashes.ts';
 import { normalize } from './make-record.ts';
@@ -146,23 +147,20 @@ describe('the hashes of a match', () => {
     expect(recordOf((d) => (d.self.units[0].equipment[0].level = 14)).content_hash).not.toBe(content_hash);
   });
 
-  const sidesHashOf = (document: Document) =>
-    sidesHash(document, TEST_IDENTITY_KEY, normalize(document, TEST_IDENTITY_KEY));
-
   test('tell one match from both sides, and from none', () => {
     const [asA, asB, asNone] = (['Ateam', 'Bteam', null] as const).map((selfTeam) =>
       documentOf({ selfTeam }),
     );
     const record = normalize(asA, TEST_IDENTITY_KEY);
     expect(swappedContentHash(record)).toBe(normalize(asB, TEST_IDENTITY_KEY).content_hash);
-    const sides = [asA, asB, asNone].map(sidesHashOf);
+    const sides = [asA, asB, asNone].map((document) => sidesHash(document, TEST_IDENTITY_KEY));
     expect(new Set(sides).size).toBe(1);
-    expect(sidesHashOf(documentOf({ winner: 'Bteam' }))).not.toBe(sides[0]);
+    expect(sidesHash(documentOf({ winner: 'Bteam' }), TEST_IDENTITY_KEY)).not.toBe(sides[0]);
   });
 
   test('of a copy that saw less include those of the copy that saw it all', () => {
     const hashes = (plan: Partial<MatchPlan>, end = { self: true, other: true as boolean | null }) =>
-      visibilityHashes(documentOf(plan), TEST_IDENTITY_KEY, end, recordOf(undefined, plan));
+      visibilityHashes(documentOf(plan) as DecodedMatch, TEST_IDENTITY_KEY, end);
     for (const winner of ['Ateam', 'Bteam'] as const) {
       const whole = recordOf(undefined, { winner, selfTeam: 'Bteam' }).content_hash;
       const noEnd = hashes({ winner: null, selfTeam: 'Bteam' }, { self: false, other: true });
@@ -171,7 +169,7 @@ describe('the hashes of a match', () => {
       const unplaced = hashes({ winner, selfTeam: null });
       expect(unplaced.core).toHaveLength(2);
       expect(unplaced.core).toContain(whole);
-      expect(unplaced.sides).toEqual([sidesHashOf(documentOf({ winner }))]);
+      expect(unplaced.sides).toEqual([sidesHash(documentOf({ winner }), TEST_IDENTITY_KEY)]);
     }
     expect(winnersSeen('Bteam', { self: false, other: null })).toEqual(['Bteam', null, 'Ateam']);
     expect(winnersSeen('Bteam', { self: true, other: false })).toEqual(['Bteam', null]);

@@ -1,6 +1,6 @@
 // The stored match record: a bounded, validated view of a match document that names players by pseudonym only.
 import { type Integer, or, truthy, ValueError } from '@orvane/engine';
-import { pseudonym } from './identity.ts';
+import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
 import { type Core, contentHash } from './match-core.ts';
 import {
@@ -174,10 +174,9 @@ function captureWindow(window: JsonObject): StoredMatchRecord['capture_window'] 
 export function recordSide(value: unknown, identityKey: Uint8Array): StoredSide {
   const side = obj(value);
   const profile = obj(side.profile);
-  const uid = gameIdText(profile.uid);
   return {
     team: label(side.team),
-    player_key: uid && pseudonym(identityKey, uid),
+    player_key: hmacPseudonym(identityKey, PSEUDONYM_NAMESPACE, gameIdText(profile.uid)),
     name: label(profile.name),
     units: items(side.units, 4).map(unit),
   };

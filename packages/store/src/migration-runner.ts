@@ -7,6 +7,7 @@ import { MIGRATIONS, type Migration } from './migrations.ts';
 interface MigrationOptions {
   /** The ranked store's own when none are given. */
   migrations?: readonly Migration[];
+  now?: () => string;
   /** Called once with the newest applied id, only when something is pending and before anything runs. */
   beforeApply?: (current: number) => void;
 }
@@ -18,10 +19,8 @@ export interface MigrationOutcome {
   current: number;
 }
 
-export function applyMigrations(
-  driver: SqliteDriver,
-  { migrations = MIGRATIONS, beforeApply }: MigrationOptions = {},
-): MigrationOutcome {
+export function applyMigrations(driver: SqliteDriver, options: MigrationOptions = {}): MigrationOutcome {
+  const { migrations = MIGRATIONS, now = utcNow, beforeApply } = options;
   validate(migrations);
   const applied = appliedMigrations(driver);
   const current = applied.at(-1) ?? 0;
@@ -38,7 +37,7 @@ export function applyMigrations(
       const record = driver.prepare('INSERT INTO migrations (id, applied_at) VALUES (?, ?)');
       for (const { id, sql } of pending) {
         driver.exec(sql);
-        record.run(id, utcNow());
+        record.run(id, now());
       }
       checkForeignKeys(driver);
       return { applied: pending.map(({ id }) => id), current: pending.at(-1)!.id };
@@ -98,6 +97,7 @@ function pendingMigrations(
 
 /** A migration that rebuilds a table drops the old one, which would delete the rows that refer to it. */
 function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): Result {
+  const enabled = foreignKeysEnabled(driver);
   driver.exec('PRAGMA foreign_keys = OFF');
   // As within a transaction that was begun behind the driver's back.
   if (foreignKeysEnabled(driver)) {
@@ -108,7 +108,7 @@ function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): R
   try {
     return work();
   } finally {
-    driver.exec('PRAGMA foreign_keys = ON');
+    if (enabled) driver.exec('PRAGMA foreign_keys = ON');
   }
 }
 

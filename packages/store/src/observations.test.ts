@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { Store } from './store.ts';
 import { memoryStore, rowsOf } from './test-matches.ts';
-import { containingWeek } from './weeks.ts';
+import { containingWeek, isWeekStart } from './weeks.ts';
 
 let store: Store;
 beforeEach(() => {
@@ -18,6 +18,11 @@ test.each([
   ['someday 5Z', null],
 ])('%s lies in the week of %s', (at, week) => {
   expect(containingWeek(at)).toBe(week);
+});
+
+test('a week starts on Sunday at 19:00 UTC, in whatever zone that is written', () => {
+  const starts = ['2026-09-27T19:00:00.000Z', '2026-09-27T21:00:00+02:00', '2026-09-27T19:00:00.001Z', ''];
+  expect(starts.map(isWeekStart)).toEqual([true, true, false, false]);
 });
 
 describe('a rotation list', () => {
@@ -83,12 +88,7 @@ test('a rating is stored once, and later sightings add what was missing', () => 
 
 test('an orphan is known again by its frame, or else by its reason', () => {
   const frame = { packet_id: 612, sequence: '44', src: 'a', sport: 9310, dst: 'b', dport: 50_000 };
-  const seen = {
-    kind: 'orphan-end',
-    reason: 'first',
-    observedAt: '2026-09-23T18:00:00.000Z',
-    payload: null,
-  };
+  const seen = { kind: 'orphan-end', reason: 'first', observedAt: '2026-09-23T18:00:00.000Z' };
   const inserted = (changes: object) => store.recordOrphan({ ...seen, ...changes }).inserted;
   expect(inserted({ payload: { source: 'live', ...frame } })).toBe(true);
   expect(inserted({ payload: { source: 'import', ...frame }, reason: 'second' })).toBe(false);
@@ -96,5 +96,6 @@ test('an orphan is known again by its frame, or else by its reason', () => {
   expect(inserted({ payload: frame, observedAt: '2026-09-23T18:00:01.000Z' })).toBe(true);
   expect(inserted({})).toBe(true);
   expect(inserted({})).toBe(false);
+  expect(inserted({ payload: null })).toBe(true);
   expect(inserted({ reason: 'second' })).toBe(true);
 });

@@ -10,8 +10,8 @@ export interface OrphanInput {
   reason: string;
   observedAt: string;
   matchId?: string | SqlInteger | null;
-  /** The frame, if there is one. */
-  payload: Readonly<Record<string, unknown>> | null;
+  /** Any JSON value; null is one, and differs from none. */
+  payload?: unknown;
 }
 
 interface OrphanRow {
@@ -39,18 +39,18 @@ export function insertOrphan({ driver }: StoreContext, row: OrphanRow): void {
 export function recordOrphan(context: StoreContext, input: OrphanInput): { inserted: boolean } {
   const { kind, reason, observedAt } = input;
   const matchId = idOf(input.matchId);
-  const payload = dumpsJson(input.payload);
+  const payload = input.payload === undefined ? null : dumpsJson(input.payload);
   const frameKey = orphanFrameKey(input.payload);
   return context.driver.transaction(() => {
     const alike = context.driver
-      .prepare<{ reason: string; payload: string }>(
+      .prepare<{ reason: string; payload: string | null }>(
         'SELECT reason, payload FROM orphans WHERE match_id IS ? AND kind = ? AND observed_at = ?',
       )
       .all(matchId, kind, observedAt);
     const seen = alike.some((row) =>
       frameKey === null
         ? row.reason === reason && row.payload === payload
-        : orphanFrameKey(JSON.parse(row.payload)) === frameKey,
+        : orphanFrameKey(parsed(row.payload)) === frameKey,
     );
     if (!seen) insertOrphan(context, { kind, matchId, reason, observedAt, contentHash: null, payload });
     return { inserted: !seen };
@@ -58,8 +58,21 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
 }
 
 /** What tells one frame from another, whoever captured it; null when the payload is no frame. */
-function orphanFrameKey(payload: OrphanInput['payload']): string | null {
-  if (payload === null) return null;
-  const { packet_id, sequence, src, sport, dst, dport } = payload;
-  return JSON.stringify([packet_id, sequence, src, sport, dst, dport]);
+function orphanFrameKey(payload: unknown): string | null {
+  if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) return null;
+  const frame = payload as Record<string, unknown>;
+  const [packetId, sequence, ...ends] = ['packet_id', 'sequence', 'src', 'sport', 'dst', 'dport'].map(
+    (name) =>
+      typeof frame[name] === 'string' || typeof frame[name] === 'number' ? String(frame[name]) : null,
+  );
+  return packetId == null || sequence == null ? null : JSON.stringify([packetId, sequence, ...ends]);
+}
+
+function parsed(text: string | null): unknown {
+  try {
+    return text === null ? null : JSON.parse(text);
+  } catch {
+    // A payload that is no JSON is no frame.
+    return null;
+  }
 }

@@ -66,7 +66,7 @@ test("a match's entries move to another owner and merge with what is there", () 
   store.recordHistoryEntries([owned, other, unrelated, { ...owned, uid: '43', matchId: '6' }]);
   const context = { driver: store.driver } as StoreContext;
   const move = { from: 42n, to: 43n, capturedMatchId: 7n, raws: ['{"f0": 2}', '{"f0": 2}'] };
-  moveHistoryEntries(context, move);
+  expect(moveHistoryEntries(context, move)).toEqual({ moved: 1, merged: 1 });
   expect(rows().map((row) => [row.uid, row.match_id])).toEqual([
     [43, null],
     [42, null],

@@ -79,11 +79,13 @@ export function insertHistoryEntries(
   context: StoreContext,
   entries: readonly HistoryEntryInput[],
 ): HistoryCounts {
+  for (const { capturedAt, source, raw } of entries) {
+    if (!isText(capturedAt)) throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
+    if (!isText(source)) throw new StoreError('HistoryEntryInput.source must name where the entry came from');
+    if (raw === undefined) throw new StoreError('HistoryEntryInput.raw must be a JSON value');
+  }
   const counts: HistoryCounts = { inserted: 0, merged: 0, nullEntries: 0 };
   for (const entry of entries) {
-    const { capturedAt, source } = entry;
-    if (capturedAt === '') throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
-    if (source === '') throw new StoreError('HistoryEntryInput.source must name where the entry came from');
     const raw = dumpsJson(entry.raw);
     if (raw === 'null') {
       counts.nullEntries++;
@@ -93,14 +95,14 @@ export function insertHistoryEntries(
     const sighting: Sighting = {
       match_id: idOf(entry.matchId),
       captured_match_id: idOf(entry.capturedMatchId),
-      source,
+      source: entry.source,
     };
     const target =
       uid === null
         ? ownerlessTarget(context, raw, sighting.captured_match_id)
         : ownedTarget(context, raw, uid);
     if (target === null) {
-      insertEntry(context, uid, capturedAt, raw, sighting);
+      insertEntry(context, uid, entry.capturedAt, raw, sighting);
       counts.inserted++;
     } else {
       merge(context, target, sighting);
@@ -148,19 +150,26 @@ function ownedTarget(context: StoreContext, raw: string, uid: bigint): SqlIntege
 export function moveHistoryEntries(
   context: StoreContext,
   { from, to, capturedMatchId, raws }: HistoryMove,
-): void {
+): { moved: number; merged: number } {
   const rows = context.driver
     .prepare<EntryRow>(
       `SELECT ${ENTRY_COLUMNS} FROM history_entries
        WHERE uid = ? AND (captured_match_id = ? OR raw IN (SELECT value FROM json_each(?))) ORDER BY id`,
     )
     .all(from, capturedMatchId, JSON.stringify(raws));
+  const counts = { moved: 0, merged: 0 };
   for (const row of rows) {
     const target = entryWithHash(context, entryHash(to, row.raw));
-    if (!target) claim(context, row, to);
-    // What the new owner's copy already knows stays.
-    else absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
+    if (!target) {
+      claim(context, row, to);
+      counts.moved++;
+    } else {
+      // What the new owner's copy already knows stays.
+      absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
+      counts.merged++;
+    }
   }
+  return counts;
 }
 
 /** No screen shows them: what most of their numbered fields mean is yet to be found out. */
@@ -250,6 +259,10 @@ function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): vo
        WHERE id = ?`,
     )
     .run(sighting.match_id, sighting.captured_match_id, sighting.source, id);
+}
+
+function isText(value: unknown): boolean {
+  return typeof value === 'string' && value !== '';
 }
 
 function parsed(text: string): unknown {

@@ -28,7 +28,7 @@ test('a share is recorded with the matches it carried', () => {
     appVersion: null,
     note: null,
   });
-  expect(store.recordShare({ ...share, contributions: 0, exportedAt: 'before' }).contributions).toBe(0);
+  expect(store.recordShare({ ...share, contributions: null, exportedAt: 'before' }).contributions).toBe(0);
   expect(store.listShares({ limit: 0 }).map(({ id }) => id)).toEqual([1, 2]);
   expect(store.listShares({ limit: 1 })).toHaveLength(1);
 });
@@ -90,8 +90,8 @@ describe('an upload', () => {
 
   test('with anything wrong in it leaves no row', () => {
     const digests = new Map([['7', digest('a')]]);
-    const unnamed = new Map([['x', digest('a')]]);
-    expect(() => store.recordUpload({ ...upload, digests: unnamed })).toThrow(/non-id key: "x"/);
+    const integerKey = new Map([[7, digest('a')]]) as unknown as Map<string, string>;
+    expect(() => store.recordUpload({ ...upload, digests: integerKey })).toThrow(/non-id key: 7/);
     expect(() => store.recordUpload({ ...upload, digests, bundleSha256: digest('E') })).toThrow(
       /bundleSha256/,
     );

@@ -19,7 +19,7 @@ export interface ShareRecordInput {
   schemaVersion: number;
   matchIds: readonly (string | SqlInteger)[];
   /** The number of match ids when left out. */
-  contributions?: number;
+  contributions?: number | null;
   bytes?: number | null;
   bundleSha256?: string | null;
   publicKey?: string | null;
@@ -76,12 +76,19 @@ export interface CommittedSlice {
 export function recordShare({ driver, now }: StoreContext, input: ShareRecordInput): ShareRecord {
   const bundleVersion = positiveInt(input.bundleVersion, 'ShareRecordInput.bundleVersion');
   const schemaVersion = positiveInt(input.schemaVersion, 'ShareRecordInput.schemaVersion');
-  const matchIds = input.matchIds.map((value) => {
+  if (!Array.isArray(input.matchIds)) {
+    throw new StoreError('ShareRecordInput.matchIds must be an array of decimal match ids');
+  }
+  const matchIds = input.matchIds.map((value: unknown) => {
     const id = idOf(value);
-    if (id !== null) return id.toString();
-    throw new StoreError(`ShareRecordInput.matchIds contains a non-id value: ${quoted(value)}`);
+    if (id === null)
+      throw new StoreError(`ShareRecordInput.matchIds contains a non-id value: ${quoted(value)}`);
+    return id.toString();
   });
-  const contributions = countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? matchIds.length;
+  const contributions =
+    input.contributions === undefined
+      ? matchIds.length
+      : (countOrNull(input.contributions, 'ShareRecordInput.contributions') ?? 0);
   const bytes = countOrNull(input.bytes, 'ShareRecordInput.bytes');
   const { lastInsertRowid } = insertRow(driver, 'share_log', {
     exported_at: input.exportedAt || now(),
@@ -96,29 +103,50 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
     app_version: input.appVersion ?? null,
     note: input.note ?? null,
   });
-  const written = driver
-    .prepare<ShareRow>(`SELECT ${SHARE_COLUMNS} FROM share_log WHERE id = ?`)
-    .get(lastInsertRowid)!;
-  return toRecord(written);
+  const row = driver.prepare<ShareRow>('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
+  if (!row) throw new StoreError('share_log row vanished after insert');
+  return toRecord(row);
 }
 
 /** The bundles that left, newest first. */
 export function listShares({ driver }: StoreContext, options: { limit?: number } = {}): ShareRecord[] {
   const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 100;
   return driver
-    .prepare<ShareRow>(`SELECT ${SHARE_COLUMNS} FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?`)
+    .prepare<ShareRow>('SELECT * FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?')
     .all(limit)
     .map(toRecord);
 }
 
-type ShareRow = Omit<ShareRecord, 'matchIds'> & { matchIds: string };
-
-const SHARE_COLUMNS = `id, exported_at AS exportedAt, destination, bundle_version AS bundleVersion,
-  schema_version AS schemaVersion, contributions, match_ids AS matchIds, bytes, bundle_sha256 AS bundleSha256,
-  public_key AS publicKey, app_version AS appVersion, note`;
+interface ShareRow {
+  id: number;
+  exported_at: string;
+  destination: string | null;
+  bundle_version: number;
+  schema_version: number;
+  contributions: number;
+  match_ids: string;
+  bytes: number | null;
+  bundle_sha256: string | null;
+  public_key: string | null;
+  app_version: string | null;
+  note: string | null;
+}
 
 function toRecord(row: ShareRow): ShareRecord {
-  return { ...row, matchIds: textList(row.matchIds) };
+  return {
+    id: row.id,
+    exportedAt: row.exported_at,
+    destination: row.destination,
+    bundleVersion: row.bundle_version,
+    schemaVersion: row.schema_version,
+    contributions: row.contributions,
+    matchIds: textList(row.match_ids),
+    bytes: row.bytes,
+    bundleSha256: row.bundle_sha256,
+    publicKey: row.public_key,
+    appVersion: row.app_version,
+    note: row.note,
+  };
 }
 
 /** Remembers the digests of an exported file, and gives their number. */
@@ -126,6 +154,7 @@ export function recordSharedContributions(
   { driver, now }: StoreContext,
   input: SharedContributionsInput,
 ): number {
+  requireMap(input.digests, 'SharedContributionsInput');
   const shareId =
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
@@ -185,13 +214,12 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
   const { bundleSha256, uploadedAt, share } = input;
   requireDigest(bundleSha256, 'UploadRecordInput.bundleSha256');
   requireInstant(uploadedAt, 'UploadRecordInput.uploadedAt');
-  const digests = checkedDigests(input.digests, 'UploadRecordInput');
+  const digests = digestRows(input.digests, 'UploadRecordInput');
   const { driver } = context;
   return driver.transaction(() => {
     const known = driver
       .prepare<ShareRow>(
-        `SELECT ${SHARE_COLUMNS} FROM share_log
-         WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
+        `SELECT * FROM share_log WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
       )
       .get(bundleSha256);
     const record = known
@@ -216,7 +244,7 @@ export function recordUnconfirmedUpload(context: StoreContext, input: Unconfirme
   return context.driver.transaction(() => {
     const known = context.driver
       .prepare<ShareRow>(
-        `SELECT ${SHARE_COLUMNS} FROM share_log
+        `SELECT * FROM share_log
          WHERE bundle_sha256 = ? AND note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')
          ORDER BY id LIMIT 1`,
       )
@@ -272,6 +300,15 @@ export function committedSlice({ driver, dataDir }: StoreContext, matchId: strin
 
 // ---- What left cannot be asked again: a value that makes no sense is refused, and nothing is written. ----
 
+/** The checked digests of an upload, whose keys are texts. */
+function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
+  requireMap(digests, what);
+  for (const key of digests.keys()) {
+    if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
+  }
+  return checkedDigests(digests, what);
+}
+
 function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what: string): [bigint, string][] {
   return [...digests].map(([key, digest]) => {
     const id = idOf(key);
@@ -281,26 +318,38 @@ function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what:
   });
 }
 
-function requireDigest(value: string, what: string): void {
-  if (!DIGEST.test(value)) throw new StoreError(`${what} must be 64 lowercase hex digits`);
+function requireMap(digests: unknown, what: string): void {
+  if (!(digests instanceof Map)) {
+    throw new StoreError(`${what}.digests must be a Map of match id to digest`);
+  }
 }
 
-function requireInstant(value: string, what: string): void {
-  if (value === '') throw new StoreError(`${what} must be an ISO instant`);
+function requireDigest(value: unknown, what: string): void {
+  if (typeof value !== 'string' || !DIGEST.test(value)) {
+    throw new StoreError(`${what} must be 64 lowercase hex digits`);
+  }
 }
 
-function positiveInt(value: number, what: string): number {
-  if (Number.isSafeInteger(value) && value > 0) return value;
-  throw new StoreError(`${what} must be a positive integer`);
+function requireInstant(value: unknown, what: string): void {
+  if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
 }
 
-function countOrNull(value: number | null | undefined, what: string): number | null {
+function positiveInt(value: unknown, what: string): number {
+  if (!Number.isSafeInteger(value) || (value as number) <= 0) {
+    throw new StoreError(`${what} must be a positive integer`);
+  }
+  return value as number;
+}
+
+function countOrNull(value: unknown, what: string): number | null {
   if (value == null) return null;
-  if (Number.isSafeInteger(value) && value >= 0) return value;
-  throw new StoreError(`${what} must be a non-negative integer`);
+  if (!Number.isSafeInteger(value) || (value as number) < 0) {
+    throw new StoreError(`${what} must be a non-negative integer`);
+  }
+  return value as number;
 }
 
-/** A refused id for a message, as JSON. */
-function quoted(value: string | SqlInteger): string {
-  return typeof value === 'string' ? JSON.stringify(value) : value.toString();
+/** A refused value for a message, as JSON where it has such a form. */
+function quoted(value: unknown): string {
+  return typeof value === 'bigint' ? value.toString() : (JSON.stringify(value) ?? String(value));
 }

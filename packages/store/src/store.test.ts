@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { expectPrivate, needs } from '../../../test/this-computer.ts';
 import { openDriver } from './driver.ts';
-import { pseudonym } from './identity.ts';
+import { hmacPseudonym, pseudonym } from './identity.ts';
 import { applyMigrations } from './migration-runner.ts';
 import { MIGRATIONS } from './migrations.ts';
 import { Store } from './store.ts';
@@ -114,6 +114,7 @@ describe('the identity key', () => {
     expect(pseudonym(TEST_IDENTITY_KEY, 123456789012345678n)).toBe(expected);
     expect(memoryStore().pseudonym('123456789012345678')).toBe(expected);
     expect(() => pseudonym(TEST_IDENTITY_KEY, '')).toThrow('A pseudonym needs a non-empty uid');
+    expect(hmacPseudonym(TEST_IDENTITY_KEY, 'player', null)).toBeNull();
   });
 });
 

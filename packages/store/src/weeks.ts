@@ -2,19 +2,32 @@
 import type { StoreContext } from './context.ts';
 import { instant } from './instants.ts';
 
-/** The start of some week: a Sunday at 19:00 UTC. */
-const ONE_START_MS = Date.UTC(1970, 0, 4, 19);
-const WEEK_MS = 7 * 86_400_000;
+const WEEK_START_DAY_UTC = 0;
+const WEEK_START_HOUR_UTC = 19;
 
 /** The source of lists that a match record carried; every other source saw the list in the lobby. */
 export const ROTATION_EVIDENCE_SOURCE = 'match-evidence';
 
+const WEEK_MS = 7 * 86_400_000;
+/** The first start of a week since 1970, whose fourth day was a Sunday. */
+const FIRST_START_MS = Date.UTC(1970, 0, 4 + WEEK_START_DAY_UTC, WEEK_START_HOUR_UTC);
+
 /** The start of the week that contains an instant; null when the text is no zoned instant. */
 export function containingWeek(text: string | null): string | null {
   const at = instant(text);
-  if (at === null) return null;
-  const weeks = Math.floor((at - ONE_START_MS) / WEEK_MS);
-  return new Date(ONE_START_MS + weeks * WEEK_MS).toISOString();
+  return at === null ? null : new Date(at - sinceStart(at)).toISOString();
+}
+
+/** Whether a text names the very start of a week, in whatever zone. */
+export function isWeekStart(text: string): boolean {
+  const at = instant(text);
+  return at !== null && sinceStart(at) === 0;
+}
+
+/** How far into its week an instant lies. */
+function sinceStart(at: number): number {
+  const since = (at - FIRST_START_MS) % WEEK_MS;
+  return since < 0 ? since + WEEK_MS : since;
 }
 
 export function ensureWeek({ driver }: StoreContext, weekOf: string): void {

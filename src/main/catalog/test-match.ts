@@ -74,6 +74,7 @@ const storedSide = (team: TeamName, fielded: readonly number[], banned: number):
     roster: [...units, removed],
     preBanTemplateId: 1014,
     firstPick: team === 'Ateam',
+    level: 352,
     team,
     starLinkLevel: 352,
     uid: '9207199254740993011',

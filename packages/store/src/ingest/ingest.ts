@@ -1,9 +1,9 @@
 // Takes in a closed match: a new one is stored, another copy of a stored one is weighed against it.
-import { PID_VERIFY_REQ } from '@orvane/capture';
 import {
   dumpsJson,
   EVIDENCE_SLICE_INCOMPLETE,
   type SessionMatch,
+  type TeamName,
   ValueError,
   warningsWithSlice,
 } from '@orvane/engine';
@@ -12,6 +12,7 @@ import type { StoreContext } from '../context.ts';
 import type { SqlRow } from '../driver.ts';
 import { StoreError } from '../errors.ts';
 import { storedEvidencePath } from '../evidence-paths.ts';
+import { extrasPlan } from '../extras.ts';
 import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
 import { textList } from '../json-columns.ts';
 import { normalize } from '../make-record.ts';
@@ -26,12 +27,12 @@ import {
   attributionOf,
   decide,
   type IncomingProvenance,
-  type IngestDecision,
   type PriorFacts,
   provenanceUpgrade,
   qualityUpgrade,
   requireMatchId,
   sawEndOf,
+  verifyFramesOf,
 } from './which-copy-wins.ts';
 import { type MatchWrite, selfTeamOf, writeMatch } from './write-match.ts';
 
@@ -45,7 +46,7 @@ export interface IngestResult {
 
 export function ingest(context: StoreContext, session: SessionMatch): IngestResult {
   const matchId = requireMatchId(session);
-  const { decoded } = session;
+  const { decoded, timing } = session;
   const warnings = [...session.warnings];
   const record = recordOf(context, session, matchId, warnings);
   const now = context.now();
@@ -57,6 +58,7 @@ export function ingest(context: StoreContext, session: SessionMatch): IngestResu
     evidenceHash: decoded && evidenceHashOf(decoded),
     warnings,
     now,
+    extras: extrasPlan(session, decoded, timing.closedAt ?? timing.endedAt ?? now),
   };
   const status = context.driver.transaction(() => {
     const stored = storedMatch(context, matchId);
@@ -102,23 +104,23 @@ function takeCopy(
   write: MatchWrite,
   stored: StoredMatch,
 ): 'duplicate' | 'conflict' | 'updated' {
-  // A copy without a record tells nothing that could be compared.
-  const decision = write.record ? weigh(context, write, write.record, stored) : 'duplicate';
-  return decision === 'duplicate' && takeSlice(context, write, stored) ? 'updated' : decision;
-}
-
-function weigh(
-  context: StoreContext,
-  write: MatchWrite,
-  record: StoredMatchRecord,
-  stored: StoredMatch,
-): IngestDecision {
+  const { session, record, evidenceHash } = write;
   const prior = priorFacts(stored);
-  const incoming = incomingProvenance(context, write, record, prior);
-  const decision = decide(prior, incoming);
-  if (decision === 'conflict') recordConflict(context, write, stored, incoming.contentHash);
-  else if (decision === 'updated') replace(context, write, stored, prior, incoming);
-  else rememberSelf(context, write.session, prior, incoming);
+  const provenance = incomingProvenance(context, write, prior);
+  const selfTeam = selfTeamOf(record);
+  const contentHash = record?.content_hash ?? null;
+  const decision = decide(prior, session.status, contentHash, evidenceHash, selfTeam, provenance);
+  if (decision === 'duplicate') {
+    const unplaced = prior.status === 'complete' && prior.selfTeam === null;
+    if (unplaced && session.status === 'complete' && provenance.attribution === 'verify') {
+      rememberSelf(context, session, selfTeam);
+    }
+    if (takeSlice(context, write, stored)) return 'updated';
+  } else if (decision === 'conflict') {
+    recordConflict(context, write, stored);
+  } else {
+    replace(context, write, stored, prior, provenance);
+  }
   return decision;
 }
 
@@ -139,33 +141,27 @@ function priorFacts(stored: StoredMatch): PriorFacts {
   };
 }
 
-/** A copy that has a record has the document that it was made from. */
 function incomingProvenance(
   { identityKey }: StoreContext,
-  { session, evidenceHash }: MatchWrite,
-  record: StoredMatchRecord,
+  { session, record, extras }: MatchWrite,
   prior: PriorFacts,
 ): IncomingProvenance {
-  const { decoded, status, timing, counts, evidence, warnings, extras } = session;
+  const { decoded, status, timing, counts, evidence, warnings } = session;
   const selfTeam = selfTeamOf(record);
   const missedSomething = status !== 'complete' || selfTeam === null;
-  const differs = prior.contentHash !== null && prior.contentHash !== record.content_hash;
+  const differs = prior.contentHash !== null && prior.contentHash !== record?.content_hash;
   const end = { self: sawEndOf(status, timing.endedAt) ?? true, other: prior.sawEnd };
   return {
-    status,
-    contentHash: record.content_hash,
-    evidenceHash: evidenceHash!,
-    selfTeam,
     attribution: attributionOf(selfTeam, extras.selfAttribution),
     frames: counts.frames,
     matchFrames: counts.matchFrames,
-    verifyFrames: decoded!.capture.packet_counts.get(`${PID_VERIFY_REQ}`) ?? 0,
+    verifyFrames: verifyFramesOf(decoded),
     sliceIncomplete: tellsIncompleteSlice(warnings),
-    captureWarnings: record.issues.includes('capture_warnings'),
+    captureWarnings: record?.issues.includes('capture_warnings') ?? true,
     hasSlice: evidence.path !== null,
-    swappedContentHash: swappedContentHash(record),
+    swappedContentHash: record && swappedContentHash(record),
     visibilityHashes:
-      missedSomething && differs
+      record && missedSomething && differs
         ? orNullOnValueError(() => visibilityHashes(decoded, identityKey, end, record))
         : null,
   };
@@ -197,26 +193,15 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
 }
 
 /** A copy that stays out can still show whose the unplaced match is. */
-function rememberSelf(
-  context: StoreContext,
-  { decoded }: SessionMatch,
-  prior: PriorFacts,
-  { status, selfTeam, attribution }: IncomingProvenance,
-): void {
-  const isUnplaced = prior.status === 'complete' && prior.selfTeam === null;
-  if (!isUnplaced || status !== 'complete' || attribution !== 'verify') return;
-  const uid = sideUid(decoded!, selfTeam!);
+function rememberSelf(context: StoreContext, { decoded }: SessionMatch, selfTeam: TeamName | null): void {
+  const uid = decoded && selfTeam && sideUid(decoded, selfTeam);
   if (uid) rememberVerifiedSelfUid(context, uid);
 }
 
-function recordConflict(
-  context: StoreContext,
-  write: MatchWrite,
-  stored: StoredMatch,
-  contentHash: string,
-): void {
-  const { session, matchId, now } = write;
-  if (stored.conflict === 1 && conflictRecorded(context, write, stored, contentHash)) return;
+function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
+  const { session, record, matchId, now } = write;
+  const contentHash = record?.content_hash ?? null;
+  if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
   context.driver
     .prepare('UPDATE matches SET conflict = 1, updated_at = ? WHERE match_id = ?')
     .run(now, matchId);
@@ -237,9 +222,8 @@ function recordConflict(
 /** Whether the very same copy has contradicted the very same stored one before. */
 function conflictRecorded(
   { driver }: StoreContext,
-  { session, matchId }: MatchWrite,
+  { session, record, matchId }: MatchWrite,
   stored: StoredMatch,
-  contentHash: string,
 ): boolean {
   const same = driver
     .prepare(
@@ -248,7 +232,7 @@ function conflictRecorded(
          AND json_extract(payload, '$.stored.content_hash') IS ?
          AND json_extract(payload, '$.incoming.status') = ?`,
     )
-    .get(matchId, contentHash, stored.content_hash, session.status);
+    .get(matchId, record?.content_hash ?? null, stored.content_hash, session.status);
   return same !== undefined;
 }
 
@@ -272,25 +256,26 @@ function replace(
   write: MatchWrite,
   stored: StoredMatch,
   prior: PriorFacts,
-  incoming: IncomingProvenance,
+  provenance: IncomingProvenance,
 ): void {
-  const { record, matchId, now } = write;
-  const { status, contentHash } = incoming;
+  const { session, record, matchId, now } = write;
+  const contentHash = record?.content_hash ?? null;
   if (stored.content_hash !== null && stored.content_hash !== contentHash) {
     insertOrphan(context, {
       kind: 'superseded',
       matchId,
-      reason: `superseded-by-${status}`,
+      reason: `superseded-by-${session.status}`,
       observedAt: now,
       contentHash: stored.content_hash,
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
-  const upgrade = provenanceUpgrade(prior, incoming);
-  if (upgrade || qualityUpgrade(prior, incoming)) {
+  const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
+  const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
+  if (record && isBetter) {
     const before = textList(stored.issues);
     const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
-    writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record!.issues])].sort());
+    writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
   } else {
     writeMatch(context, write, stored);
   }

@@ -4,13 +4,13 @@ import type {
   DraftParticipant,
   GearRecord,
   GenericForm,
-  MatchExtras,
   SideRecord,
   StatRecord,
   TeamName,
   UnitRecord,
 } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
+import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
 import { idOf } from '../ids.ts';
 import { ARCHIVE_KEYS } from '../stored-record.ts';
@@ -92,7 +92,7 @@ const ROSTER_SLOTS = 4;
 export function sidePlans(
   decoded: DecodedMatch,
   selfTeam: TeamName | null,
-  extras: MatchExtras,
+  extras: ExtrasPlan,
   unitName: (templateId: number) => string | null,
   warnings: string[],
 ): SidePlan[] {
@@ -115,7 +115,7 @@ function sidePlan(
   team: TeamName,
   selfTeam: TeamName | null,
   draft: DraftFacts,
-  extras: MatchExtras,
+  extras: ExtrasPlan,
   unitName: (templateId: number) => string | null,
   warnings: string[],
 ): SidePlan {
@@ -125,7 +125,6 @@ function sidePlan(
   const profile = side?.profile;
   const participant = draft.participants[team];
   const playerLevel = sharedLevel(participant);
-  const starLinkLevel = perspective && extras.starLinkLevels[perspective];
   const preBans = participant?.f2 ?? [];
   const draftBans = decoded.draft_evidence.draft_ban_requests;
   return {
@@ -136,7 +135,7 @@ function sidePlan(
     region: textOf(profile?.region),
     units: unitPlans(side, team, participant, unitName, warnings),
     playerLevel,
-    starLinkLevel: starLinkLevel !== null && starLinkLevel > 0 ? starLinkLevel : playerLevel,
+    starLinkLevel: (perspective && extras.starLinkLevels[perspective]) ?? playerLevel,
     breakSkill: (perspective && extras.breakSkills[perspective]) ?? extras.breakSkillsByTeam[team],
     ratingCandidate: perspective === 'opponent' ? integerOf(decoded.opponent_rating_candidate?.value) : null,
     firstPick: draft.firstPicker && draft.firstPicker === team,

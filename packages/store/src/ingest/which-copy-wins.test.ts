@@ -1,3 +1,4 @@
+import type { MatchStatus, TeamName } from '@orvane/engine';
 import { describe, expect, test } from 'vitest';
 import {
   decide,
@@ -6,6 +7,7 @@ import {
   type PriorFacts,
   provenanceUpgrade,
   requireMatchId,
+  verifyFramesOf,
 } from './which-copy-wins.ts';
 
 /** A complete match, placed by a verify request, from a clean capture of 100 frames with a slice. */
@@ -24,8 +26,15 @@ const STORED: PriorFacts = {
   sliceIncomplete: false,
 };
 
+interface Incoming extends IncomingProvenance {
+  status: MatchStatus;
+  contentHash: string | null;
+  evidenceHash: string | null;
+  selfTeam: TeamName | null;
+}
+
 /** The same match, seen the same way from another capture. */
-const INCOMING: IncomingProvenance = {
+const INCOMING: Incoming = {
   status: 'complete',
   contentHash: 'core',
   evidenceHash: 'other evidence',
@@ -48,7 +57,11 @@ const OTHER_CORE = { contentHash: 'other core' } as const;
 const EXPLAINED = { visibilityHashes: { core: ['other core', 'core'], sides: ['sides'] } };
 const UNEXPLAINED = { visibilityHashes: { core: ['other core'], sides: ['other sides'] } };
 
-const CASES: [string, Partial<PriorFacts>, Partial<IncomingProvenance>, IngestDecision][] = [
+const CASES: [string, Partial<PriorFacts>, Partial<Incoming>, IngestDecision][] = [
+  // Nothing to compare.
+  ['no record, against a complete match', {}, { contentHash: null }, 'duplicate'],
+  ['no record, against an unfinished one', { status: 'unfinished' }, { contentHash: null }, 'duplicate'],
+
   // A placed copy of a complete match whose player was never found.
   ['placed at last', UNPLACED_ROW, OTHER_CORE, 'updated'],
   ['placed, with fewer frames', UNPLACED_ROW, { ...OTHER_CORE, matchFrames: 89 }, 'duplicate'],
@@ -121,6 +134,12 @@ const CASES: [string, Partial<PriorFacts>, Partial<IncomingProvenance>, IngestDe
   ['the same core', {}, {}, 'duplicate'],
   ['the same evidence, decoded otherwise', {}, { ...OTHER_CORE, evidenceHash: 'evidence' }, 'duplicate'],
   ['another core', {}, OTHER_CORE, 'conflict'],
+  [
+    'another core, with evidence unknown on both sides',
+    { evidenceHash: null },
+    { ...OTHER_CORE, evidenceHash: null },
+    'conflict',
+  ],
   ['unfinished, explained', {}, { ...OTHER_CORE, ...EXPLAINED, status: 'unfinished' }, 'duplicate'],
   ['unfinished, not explained', {}, { ...OTHER_CORE, ...UNEXPLAINED, status: 'unfinished' }, 'conflict'],
   ['unplaced, explained', {}, { ...OTHER_CORE, ...UNPLACED_COPY, ...EXPLAINED }, 'duplicate'],
@@ -165,16 +184,18 @@ const CASES: [string, Partial<PriorFacts>, Partial<IncomingProvenance>, IngestDe
 
 describe('a copy of a stored match that is', () => {
   test.each(CASES)('%s', (_name, stored, changes, decision) => {
-    expect(decide({ ...STORED, ...stored }, { ...INCOMING, ...changes })).toBe(decision);
+    const { status, contentHash, evidenceHash, selfTeam, ...provenance } = { ...INCOMING, ...changes };
+    const prior = { ...STORED, ...stored };
+    expect(decide(prior, status, contentHash, evidenceHash, selfTeam, provenance)).toBe(decision);
   });
 });
 
 test('an upgrade of the placement tells whether the sides change places', () => {
   const prior = { ...STORED, ...KNOWN_UID };
-  const swapped = { ...INCOMING, ...OTHER_CORE, swappedContentHash: 'core' };
-  expect(provenanceUpgrade(prior, INCOMING)).toBe('same-core');
-  expect(provenanceUpgrade(prior, swapped)).toBe('perspective-swap');
-  expect(provenanceUpgrade(STORED, INCOMING)).toBeNull();
+  const swapped = { ...INCOMING, swappedContentHash: 'core' };
+  expect(provenanceUpgrade(prior, 'complete', 'core', INCOMING)).toBe('same-core');
+  expect(provenanceUpgrade(prior, 'complete', 'other core', swapped)).toBe('perspective-swap');
+  expect(provenanceUpgrade(STORED, 'complete', 'core', INCOMING)).toBeNull();
 });
 
 test('a match id is a decimal text that the database can keep', () => {
@@ -185,4 +206,14 @@ test('a match id is a decimal text that the database can keep', () => {
   for (const matchId of ['0', '9223372036854775808']) {
     expect(() => requireMatchId({ matchId })).toThrow(/outside SQLite's signed 64-bit/);
   }
+});
+
+test('verify requests are counted only in a document that counts packets', () => {
+  const counted = (packet_counts: unknown) => verifyFramesOf({ capture: { packet_counts } });
+  expect(counted(new Map([['1687', 2]]))).toBe(2);
+  expect(counted({ '1687': 2n })).toBe(2);
+  expect(counted(new Map())).toBe(0);
+  expect(counted({ '1687': null })).toBeNull();
+  expect(counted(undefined)).toBeNull();
+  expect(verifyFramesOf(null)).toBeNull();
 });

@@ -24,21 +24,17 @@ export interface PriorFacts {
   sliceIncomplete: boolean;
 }
 
-/** The incoming copy, and how well it saw the match. */
+/** How well the incoming copy saw the match. */
 export interface IncomingProvenance {
-  status: MatchStatus;
-  contentHash: string;
-  evidenceHash: string;
-  selfTeam: TeamName | null;
   attribution: SelfAttribution | null;
   frames: number;
-  matchFrames: number;
+  matchFrames: number | null;
   /** How many of the frames are the player's own verify requests, which a placement adds. */
-  verifyFrames: number;
+  verifyFrames: number | null;
   sliceIncomplete: boolean;
   captureWarnings: boolean;
   hasSlice: boolean;
-  swappedContentHash: string;
+  swappedContentHash: string | null;
   /** Known for a copy that missed something and differs from the stored one. */
   visibilityHashes: VisibilityHashes | null;
 }
@@ -59,55 +55,75 @@ export function requireMatchId({ matchId }: Pick<SessionMatch, 'matchId'>): bigi
   return id;
 }
 
-export function decide(prior: PriorFacts, incoming: IncomingProvenance): IngestDecision {
-  const isComplete = incoming.status === 'complete';
-  const isPlaced = incoming.selfTeam !== null;
-  const isSame = incoming.evidenceHash === prior.evidenceHash || incoming.contentHash === prior.contentHash;
+export function decide(
+  prior: PriorFacts,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  evidenceHash: string | null,
+  incomingSelfTeam: TeamName | null,
+  provenance: IncomingProvenance,
+): IngestDecision {
+  if (contentHash === null) return 'duplicate';
+  const complete = incomingStatus === 'complete';
+  const placed = incomingSelfTeam !== null;
+  const sameMatch =
+    (evidenceHash !== null && evidenceHash === prior.evidenceHash) || contentHash === prior.contentHash;
 
   if (prior.status === 'complete') {
-    if (isComplete && isPlaced && prior.selfTeam === null) {
-      return placementReplaces(prior, incoming) ? 'updated' : 'duplicate';
+    if (complete && placed && prior.selfTeam === null) {
+      return placementReplaces(prior, provenance) ? 'updated' : 'duplicate';
     }
-    if (provenanceUpgrade(prior, incoming) || qualityUpgrade(prior, incoming)) return 'updated';
-    if (isSame) return 'duplicate';
-    if (!(isComplete && isPlaced) && seenDifferently(prior, incoming)) return 'duplicate';
+    if (provenanceUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
+    if (qualityUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
+    if (sameMatch) return 'duplicate';
+    if (!(complete && placed) && seenDifferently(prior, provenance)) return 'duplicate';
     return 'conflict';
   }
 
-  if (isComplete || prior.contentHash === null) return 'updated';
-  return isSame || seenDifferently(prior, incoming) ? 'duplicate' : 'conflict';
+  if (complete || prior.contentHash === null) return 'updated';
+  return sameMatch || seenDifferently(prior, provenance) ? 'duplicate' : 'conflict';
 }
 
 /** Whether a placed copy may replace an unplaced one. */
-function placementReplaces(prior: PriorFacts, incoming: IncomingProvenance): boolean {
-  if (incoming.sliceIncomplete && prior.hasSlice) return false;
-  return holdsNoLess(prior, incoming, 'placement');
+function placementReplaces(prior: PriorFacts, provenance: IncomingProvenance): boolean {
+  if (provenance.sliceIncomplete && prior.hasSlice) return false;
+  return holdsNoLess(prior, provenance, 'placement');
 }
 
 /** Whether the incoming copy placed the player more surely, on the same side or on the other one. */
 export function provenanceUpgrade(
   prior: PriorFacts,
-  incoming: IncomingProvenance,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  provenance: IncomingProvenance,
 ): 'same-core' | 'perspective-swap' | null {
-  if (prior.status !== 'complete' || incoming.status !== 'complete') return null;
-  if (incoming.sliceIncomplete || (prior.hasSlice && !incoming.hasSlice)) return null;
-  if (!holdsNoLess(prior, incoming, 'attribution')) return null;
-  if (attributionRank(incoming.attribution) <= attributionRank(prior.selfAttribution)) return null;
-  if (incoming.contentHash === prior.contentHash) return 'same-core';
-  const corrects = prior.selfAttribution === 'known-uid' && incoming.attribution === 'verify';
-  return corrects && incoming.swappedContentHash === prior.contentHash ? 'perspective-swap' : null;
+  const { attribution, sliceIncomplete, hasSlice, swappedContentHash } = provenance;
+  if (contentHash === null || prior.status !== 'complete' || incomingStatus !== 'complete') return null;
+  if (sliceIncomplete || (prior.hasSlice && !hasSlice)) return null;
+  if (!holdsNoLess(prior, provenance, 'attribution')) return null;
+  if (attributionRank(attribution) <= attributionRank(prior.selfAttribution)) return null;
+  if (contentHash === prior.contentHash) return 'same-core';
+  const corrects = prior.selfAttribution === 'known-uid' && attribution === 'verify';
+  return corrects && swappedContentHash !== null && swappedContentHash === prior.contentHash
+    ? 'perspective-swap'
+    : null;
 }
 
 /** Whether the incoming copy is the same match from a better capture. */
-export function qualityUpgrade(prior: PriorFacts, incoming: IncomingProvenance): boolean {
-  if (incoming.contentHash !== prior.contentHash) return false;
-  if (prior.status !== 'complete' || incoming.status !== 'complete') return false;
-  if (!prior.hasSlice || !incoming.hasSlice) return false;
-  if (incoming.captureWarnings || incoming.sliceIncomplete) return false;
-  if (attributionRank(incoming.attribution) !== attributionRank(prior.selfAttribution)) return false;
+export function qualityUpgrade(
+  prior: PriorFacts,
+  incomingStatus: MatchStatus,
+  contentHash: string | null,
+  provenance: IncomingProvenance,
+): boolean {
+  const { attribution, captureWarnings, sliceIncomplete, hasSlice } = provenance;
+  if (contentHash === null || contentHash !== prior.contentHash) return false;
+  if (prior.status !== 'complete' || incomingStatus !== 'complete') return false;
+  if (!prior.hasSlice || !hasSlice || captureWarnings || sliceIncomplete) return false;
+  if (attributionRank(attribution) !== attributionRank(prior.selfAttribution)) return false;
   return prior.sliceIncomplete
-    ? holdsNoLess(prior, incoming, 'placement')
-    : prior.captureWarnings && holdsMore(prior, incoming);
+    ? holdsNoLess(prior, provenance, 'placement')
+    : prior.captureWarnings && holdsMore(prior, provenance);
 }
 
 /**
@@ -116,15 +132,19 @@ export function qualityUpgrade(prior: PriorFacts, incoming: IncomingProvenance):
  */
 function holdsNoLess(
   prior: PriorFacts,
-  { frames, matchFrames, verifyFrames }: IncomingProvenance,
+  provenance: IncomingProvenance,
   rule: 'placement' | 'attribution',
 ): boolean {
-  if (prior.matchFrames !== null) return matchFrames >= prior.matchFrames;
-  return (rule === 'placement' ? frames : frames - verifyFrames) >= prior.frames;
+  const { frames, matchFrames, verifyFrames } = provenance;
+  if (prior.matchFrames !== null && matchFrames !== null) return matchFrames >= prior.matchFrames;
+  if (rule === 'placement') return frames >= prior.frames;
+  return verifyFrames !== null && frames - verifyFrames >= prior.frames;
 }
 
 function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
-  return prior.matchFrames === null ? frames > prior.frames : matchFrames > prior.matchFrames;
+  return prior.matchFrames !== null && matchFrames !== null
+    ? matchFrames > prior.matchFrames
+    : frames > prior.frames;
 }
 
 /** Whether the incoming copy, which missed something, could have had the stored core. */
@@ -135,8 +155,20 @@ function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProven
     : visibilityHashes.core.includes(prior.contentHash);
 }
 
+/** The number of the player's verify requests (packet 1687) in a decoded match; null when it is not known. */
+export function verifyFramesOf(decoded: unknown): number | null {
+  const capture = (decoded as { capture?: { packet_counts?: unknown } } | null)?.capture;
+  const counts = capture?.packet_counts;
+  if (typeof counts !== 'object' || counts === null || Array.isArray(counts)) return null;
+  // A document that was read back from a text holds them in a plain record.
+  const members = counts instanceof Map ? counts : new Map(Object.entries(counts));
+  const count: unknown = members.has('1687') ? members.get('1687') : 0;
+  const whole = typeof count === 'bigint' || Number.isInteger(count);
+  return whole && (count as number) >= 0 && (count as number) < 2 ** 31 ? Number(count) : null;
+}
+
 /** Whether a copy saw the battle end; null when a held one does not tell. */
-export function sawEndOf(status: MatchStatus, endedAt?: string | null): boolean | null {
+export function sawEndOf(status: unknown, endedAt?: string | null): boolean | null {
   if (status === 'complete') return true;
   if (status === 'unfinished') return false;
   return endedAt === undefined ? null : endedAt !== null;

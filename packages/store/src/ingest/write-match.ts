@@ -1,14 +1,9 @@
 // Writes a match and everything below it, as a new one or in place of the stored one.
-import {
-  type DecodedMatch,
-  dumpsJson,
-  type MatchExtras,
-  type SessionMatch,
-  type TeamName,
-} from '@orvane/engine';
+import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
 import { storedEvidencePath } from '../evidence-paths.ts';
+import type { ExtrasPlan } from '../extras.ts';
 import { TEAMS } from '../hashes.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
@@ -30,6 +25,7 @@ export interface MatchWrite {
   evidenceHash: string | null;
   warnings: readonly string[];
   now: string;
+  extras: ExtrasPlan;
 }
 
 /** Runs inside the caller's transaction. An upgrade of the stored copy gives its own `issues`. */
@@ -39,9 +35,8 @@ export function writeMatch(
   stored: StoredMatch | null,
   issues: readonly string[] = write.record?.issues ?? [],
 ): void {
-  const { session, record, matchId, now } = write;
-  const { decoded, timing, evidence, extras } = session;
-  const rankHistory = extras.rankHistory ?? [];
+  const { session, record, matchId, now, extras } = write;
+  const { decoded, timing, evidence } = session;
   const selfTeam = selfTeamOf(record);
   const warnings = [...write.warnings];
   const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
@@ -59,7 +54,7 @@ export function writeMatch(
       from: replaced.selfUid,
       to: selfUid,
       capturedMatchId: matchId,
-      raws: rankHistory.map(({ raw }) => dumpsJson(raw)),
+      raws: extras.rankHistory.map(({ raw }) => dumpsJson(raw)),
     });
   }
   const columns = {
@@ -90,7 +85,7 @@ export function writeMatch(
   }
   insertHistoryEntries(
     context,
-    rankHistory.map((entry) => ({
+    extras.rankHistory.map((entry) => ({
       ...entry,
       uid: selfUid,
       source: HISTORY_SOURCE_SESSION,
@@ -154,7 +149,7 @@ function sessionColumns({
   };
 }
 
-function extrasColumns(extras: MatchExtras, selfTeam: TeamName | null): Columns {
+function extrasColumns(extras: ExtrasPlan, selfTeam: TeamName | null): Columns {
   return {
     self_attribution: attributionOf(selfTeam, extras.selfAttribution),
     surrendered: flag(extras.surrendered),

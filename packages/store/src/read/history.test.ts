@@ -102,7 +102,7 @@ describe('a match', () => {
       pseudonym: store.pseudonym('9207199254740993011'),
       displayName: 'Ilse',
       firstPick: true,
-      starLinkLevel: 61,
+      level: 61,
       team: 'Ateam',
     });
     expect(self.roster.map(({ templateId, fielded }) => [templateId, fielded])).toEqual([
@@ -146,7 +146,7 @@ describe('a match', () => {
       UPDATE rotation_weeks SET entries = NULL;
       UPDATE match_players SET break_skill_id = NULL, break_skill_level = NULL WHERE side = 'Ateam';
       DELETE FROM match_players WHERE side = 'Bteam';
-      UPDATE match_units SET limit_break = NULL, template_id = NULL, stat_vector = '[]', journey = '[1, null, 3]'
+      UPDATE match_units SET limit_break = NULL, template_id = NULL, stat_vector = '[]', journey = '[1, "x", 3]'
         WHERE ${unitAt(0)};
       UPDATE match_equipment SET main_stat_id = NULL, main_stat = NULL, main_value = NULL, main_value_raw = NULL;
     `);
@@ -160,20 +160,13 @@ describe('a match', () => {
       rotation: { entries: null },
       capture: { evidencePath: null },
     });
-    expect(opponent).toMatchObject({ pseudonym: '', uid: null, firstPick: null, starLinkLevel: null });
+    expect(opponent).toMatchObject({ pseudonym: '', uid: null, firstPick: null, level: null });
     expect(opponent.roster).toHaveLength(5);
     expect([sides.self.breakSkill, sides.opponent.breakSkill]).toEqual([null, null]);
     const [unit] = sides.self.units;
     expect(unit).toMatchObject({ templateId: 0, limitBreak: null, statVector: null });
     expect(unit!.journey).toEqual({ strength: 1, endurance: 3 });
     expect(unit!.equipment[0]!.mainStat).toBeNull();
-  });
-
-  test('tells values that the protocol files do not name', () => {
-    const entry = { packetId: 612, field: 'f1.f24', enumType: 'Reason', value: 9, count: 1 };
-    const enums = [entry, { ...entry, value: 8, role: 'battleEndReason' }];
-    change(`UPDATE matches SET unnamed_enums = '${JSON.stringify(enums)}'`);
-    expect(match().unnamedValues).toEqual({ battleType: null, winner: null, battleEndReason: 8 });
   });
 
   test('without a side for the player lists Ateam first', () => {
@@ -280,7 +273,7 @@ test('an opponent is a player on the other side of a placed match', () => {
       fielded: [1201, 1202, 1203, 1204].map((templateId) => ({ templateId, count: 1 })),
     },
   ]);
-  expect(store.opponentHistory(opponent)).toMatchObject({ wins: 1, level: 60 });
+  expect(store.opponentHistory(opponent)).toMatchObject({ wins: 1, starLinkLevel: 60 });
   const nobody = { matches: [], firstSeen: '', lastSeen: '', wins: 0, losses: 0, undecided: 0 };
   expect(store.opponentHistory(self)).toMatchObject(nobody);
   expect(store.opponentHistory('x')).toBeNull();

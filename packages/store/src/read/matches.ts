@@ -1,9 +1,10 @@
 // The match history: pages of matches, newest first, and everything about one match.
-import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
+import type { SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
+import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
 import { idOf, idText } from '../ids.ts';
 import { attributionOf } from '../ingest/which-copy-wins.ts';
 import { REASON_CONFLICTING_IMPORTS } from '../stored-record.ts';
@@ -37,7 +38,7 @@ export interface MatchRow {
   winner_team: TeamName | null;
   self_won: number | null;
   surrendered: number | null;
-  battle_end_reason: EndReason | null;
+  battle_end_reason: string | null;
   unnamed_enums: string;
   give_up_ack_seen: number | null;
   status: MatchStatus;
@@ -122,20 +123,9 @@ function matchSummary(row: MatchRow, sides: Record<TeamName, SideRows>): MatchSu
     conflict: row.conflict === 1,
     importedAt: row.imported_at,
     weekOf: row.week_of,
-    battleEndReason: row.battle_end_reason,
-    unnamedValues: unnamedValues(listOf(row.unnamed_enums)),
+    battleEndReason: endReasonOrNull(row.battle_end_reason),
+    unnamedValues: unnamedSummaryValues(unnamedEnumValuesOf(listOf(row.unnamed_enums))),
     selfTeam: row.self_team,
-  };
-}
-
-/** What the protocol files had no name for when the match was decoded. */
-function unnamedValues(values: readonly UnnamedEnumValue[]): MatchSummary['unnamedValues'] {
-  const unnamed = (role: UnnamedEnumValue['role']) =>
-    values.find((entry) => entry.role === role)?.value ?? null;
-  return {
-    battleType: unnamed('battleType'),
-    winner: unnamed('winner'),
-    battleEndReason: unnamed('battleEndReason'),
   };
 }
 

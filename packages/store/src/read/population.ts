@@ -2,7 +2,7 @@
 import type { SideFilter, StatsPopulation, StatsScope, StatsWeeks } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import { StoreError } from '../errors.ts';
-import { containingWeek } from '../weeks.ts';
+import { isWeekStart } from '../weeks.ts';
 import { sumsByWeek, sumsOf } from './statistics.ts';
 import type { WeekSums } from './week-statistics.ts';
 
@@ -15,7 +15,10 @@ export function checkSide(side: SideFilter | undefined): SideFilter {
 
 /** The week asked for; null for all. */
 export function weekOfScope({ weekOf = null }: StatsScope): string | null {
-  if (weekOf === null || containingWeek(weekOf) === weekOf) return weekOf;
+  if (weekOf === null) return null;
+  const isStart =
+    typeof weekOf === 'string' && isWeekStart(weekOf) && new Date(weekOf).toISOString() === weekOf;
+  if (isStart) return weekOf;
   throw new StoreError(
     'weekOf must be a week start as the store writes it (a Sunday 19:00 UTC instant, ' +
       `"2026-09-27T19:00:00.000Z"); got ${JSON.stringify(weekOf)}`,

@@ -139,6 +139,7 @@ export function readSideDetails(driver: SqliteDriver, matchId: SqlInteger): Reco
 // ---- What they tell. ----
 
 export function sideSummary({ team, player, units }: SideRows): SideSummary {
+  const starLinkLevel = player?.star_link_level ?? null;
   return {
     pseudonym: player?.pseudonym ?? '',
     displayName: player?.display_name ?? null,
@@ -147,8 +148,9 @@ export function sideSummary({ team, player, units }: SideRows): SideSummary {
     roster: roster(units),
     preBanTemplateId: player?.pre_ban_template_id ?? null,
     firstPick: flagOf(player?.first_pick ?? null),
+    level: starLinkLevel,
     team,
-    starLinkLevel: player?.star_link_level ?? null,
+    starLinkLevel,
     uid: idText(player?.uid ?? null),
   };
 }

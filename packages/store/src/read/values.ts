@@ -12,11 +12,12 @@ export function flagOf(column: number | null): boolean | null {
  * than what was stored.
  */
 export function listOf<Item>(column: string | null): Item[] {
-  return column === null ? [] : JSON.parse(column);
+  const list = column === null ? null : JSON.parse(column);
+  return Array.isArray(list) ? list : [];
 }
 
 export function numbersOf(column: string | null): (number | null)[] {
-  return listOf(column);
+  return listOf(column).map((value) => (typeof value === 'number' ? value : null));
 }
 
 export function journeyOf(column: string | null): Journey {

@@ -1,0 +1,203 @@
+// Checks the facts that a session match carries besides its record, and plans what is stored of them. They come out of
+// packets, which anybody may send: one that breaks a rule of the tables would keep the whole match out.
+import type {
+  EndReason,
+  GenericForm,
+  Integer,
+  SelfAttribution,
+  TeamName,
+  UnnamedEnumValue,
+} from '@orvane/engine';
+import type { BreakSkill, UnnamedSummaryValues } from '../types.ts';
+import { gameIdText } from './ids.ts';
+
+export interface ExtrasPlan {
+  battleEndReason: EndReason | null;
+  giveUpAckSeen: boolean | null;
+  surrendered: boolean | null;
+  starLinkLevels: { self: number | null; opponent: number | null };
+  breakSkills: { self: BreakSkill | null; opponent: BreakSkill | null };
+  breakSkillsByTeam: Record<TeamName, BreakSkill | null>;
+  rankHistory: { raw: GenericForm; matchId: string | null; capturedAt: string }[];
+  selfAttribution: SelfAttribution | null;
+  enumValues: EnumValues;
+  unnamedEnumValues: UnnamedEnumValue[];
+}
+
+interface EnumValues {
+  battleType: number | null;
+  sideTeams: Record<TeamName, number | null>;
+  winner: number | null;
+  battleEndReason: number | null;
+}
+
+const BATTLE_END_REASONS = ['Normal', 'SessionRelease', 'GiveUpBattle'] as const;
+
+const NO_ENUM_VALUES: EnumValues = {
+  battleType: null,
+  sideTeams: { Ateam: null, Bteam: null },
+  winner: null,
+  battleEndReason: null,
+};
+
+/** Where each summary enum sits in its packet, for entries that were written without a role. */
+const SUMMARY_ENUMS = {
+  battleType: { packetId: 1609, field: 'f0.f4.f2' },
+  winner: { packetId: 612, field: 'f1.f22' },
+  battleEndReason: { packetId: 612, field: 'f1.f24' },
+} as const;
+
+const INT32_MAX = 2 ** 31 - 1;
+const INT32_MIN = -(2 ** 31);
+
+export function extrasPlan(
+  session: { extras?: unknown },
+  decoded: unknown,
+  fallbackCapturedAt: string,
+): ExtrasPlan {
+  const extras = record(session.extras);
+  // An older engine told nothing of a match but its record.
+  if (!extras) {
+    return {
+      battleEndReason: endReasonOrNull(record(record(decoded)?.capture)?.battle_end_reason),
+      giveUpAckSeen: null,
+      surrendered: null,
+      starLinkLevels: { self: null, opponent: null },
+      breakSkills: { self: null, opponent: null },
+      breakSkillsByTeam: { Ateam: null, Bteam: null },
+      rankHistory: [],
+      selfAttribution: null,
+      enumValues: NO_ENUM_VALUES,
+      unnamedEnumValues: [],
+    };
+  }
+  const battleEndReason = endReasonOrNull(extras.battleEndReason);
+  const giveUpAckSeen = booleanOrNull(extras.giveUpAckSeen);
+  const starLinkLevels = record(extras.starLinkLevels);
+  const breakSkills = record(extras.breakSkills);
+  const breakSkillsByTeam = record(extras.breakSkillsByTeam);
+  const selfAttribution = extras.selfAttribution;
+  const enumValues = record(extras.enumValues);
+  const sideTeams = record(enumValues?.sideTeams);
+  return {
+    battleEndReason,
+    giveUpAckSeen,
+    surrendered: booleanOrNull(extras.surrendered) ?? surrenderOf(giveUpAckSeen, battleEndReason),
+    starLinkLevels: {
+      self: positiveOrNull(starLinkLevels?.self),
+      opponent: positiveOrNull(starLinkLevels?.opponent),
+    },
+    breakSkills: {
+      self: breakSkillOrNull(breakSkills?.self),
+      opponent: breakSkillOrNull(breakSkills?.opponent),
+    },
+    breakSkillsByTeam: {
+      Ateam: breakSkillOrNull(breakSkillsByTeam?.Ateam),
+      Bteam: breakSkillOrNull(breakSkillsByTeam?.Bteam),
+    },
+    rankHistory: rankHistoryOf(extras.rankHistory, fallbackCapturedAt),
+    selfAttribution: selfAttribution === 'verify' || selfAttribution === 'known-uid' ? selfAttribution : null,
+    enumValues: {
+      battleType: enumValueOrNull(enumValues?.battleType),
+      sideTeams: {
+        Ateam: enumValueOrNull(sideTeams?.Ateam),
+        Bteam: enumValueOrNull(sideTeams?.Bteam),
+      },
+      winner: enumValueOrNull(enumValues?.winner),
+      battleEndReason: enumValueOrNull(enumValues?.battleEndReason),
+    },
+    unnamedEnumValues: unnamedEnumValuesOf(extras.unnamedEnumValues),
+  };
+}
+
+/** An end without the acknowledgement was no surrender, but only an end that was read says so. */
+function surrenderOf(giveUpAckSeen: boolean | null, reason: EndReason | null): boolean | null {
+  return giveUpAckSeen === false && reason === null ? null : giveUpAckSeen;
+}
+
+function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['rankHistory'] {
+  const entries: ExtrasPlan['rankHistory'] = [];
+  for (const entry of Array.isArray(value) ? value.map(record) : []) {
+    if (entry?.raw === undefined) continue;
+    entries.push({
+      raw: entry.raw as GenericForm,
+      matchId: gameIdText(entry.matchId),
+      capturedAt: textOrNull(entry.capturedAt) || fallbackCapturedAt,
+    });
+  }
+  return entries;
+}
+
+export function endReasonOrNull(value: unknown): EndReason | null {
+  return BATTLE_END_REASONS.find((reason) => reason === value) ?? null;
+}
+
+function breakSkillOrNull(value: unknown): BreakSkill | null {
+  const source = record(value);
+  const skillId = integerOrNull(source?.skillId, 0, INT32_MAX);
+  const level = integerOrNull(source?.level, 0, INT32_MAX);
+  if (skillId === null || level === null) return null;
+  return { skillId, level: skillId === 0 ? 0 : level };
+}
+
+/** The entries of a list that are whole; also for the stored column. */
+export function unnamedEnumValuesOf(value: unknown): UnnamedEnumValue[] {
+  if (!Array.isArray(value)) return [];
+  const kept: UnnamedEnumValue[] = [];
+  for (const entry of value.map(record)) {
+    const packetId = integerOrNull(entry?.packetId, 0, INT32_MAX);
+    const field = textOrNull(entry?.field);
+    const enumType = textOrNull(entry?.enumType);
+    const number = enumValueOrNull(entry?.value);
+    const count = positiveOrNull(entry?.count);
+    if (packetId === null || field === null || enumType === null || number === null || count === null)
+      continue;
+    const role = SUMMARY_ROLES.find((known) => known === entry?.role);
+    kept.push({ packetId, field, enumType, value: number, count, ...(role && { role }) });
+  }
+  return kept;
+}
+
+const SUMMARY_ROLES = ['battleType', 'winner', 'battleEndReason'] as const;
+
+/** The value of each summary enum that the schema did not name. */
+export function unnamedSummaryValues(list: readonly UnnamedEnumValue[]): UnnamedSummaryValues {
+  const unnamed = (role: (typeof SUMMARY_ROLES)[number]) => {
+    const { packetId, field } = SUMMARY_ENUMS[role];
+    const found = list.find((entry) =>
+      entry.role ? entry.role === role : entry.packetId === packetId && entry.field === field,
+    );
+    return found?.value ?? null;
+  };
+  return {
+    battleType: unnamed('battleType'),
+    winner: unnamed('winner'),
+    battleEndReason: unnamed('battleEndReason'),
+  };
+}
+
+function record(value: unknown): Record<string, unknown> | null {
+  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
+  return isRecord ? (value as Record<string, unknown>) : null;
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+function booleanOrNull(value: unknown): boolean | null {
+  return typeof value === 'boolean' ? value : null;
+}
+
+function integerOrNull(value: unknown, lowest: number, highest: number): number | null {
+  const whole = typeof value === 'bigint' || Number.isInteger(value);
+  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
+}
+
+function positiveOrNull(value: unknown): number | null {
+  return integerOrNull(value, 1, typeof value === 'bigint' ? Number.MAX_SAFE_INTEGER : Infinity);
+}
+
+function enumValueOrNull(value: unknown): number | null {
+  return typeof value === 'number' ? integerOrNull(value, INT32_MIN, INT32_MAX) : null;
+}
