@@ -115,8 +115,7 @@ test('a sound frame inside a rejected one is found', () => {
 });
 
 test('noise before a frame is counted and told', () => {
-  const { feed, stats } = framedFlow();
-  const [warning, frame] = feed(concatBytes([NOISE, gameFrame()]), { arrivalTicks: 4n });
+  const [warning, frame] = framedFlow().feed(concatBytes([NOISE, gameFrame()]), { arrivalTicks: 4n });
   expect(warning).toMatchObject({
     code: 'skipped-bytes',
     message: '10 byte(s) skipped before a DadaDureva frame',
@@ -126,7 +125,6 @@ test('noise before a frame is counted and told', () => {
     arrivalTicks: 4n,
   });
   expect(frame && brief(frame)).toEqual(goodAt(10));
-  expect(stats).toEqual({ runs: 1, bytes: 30, frames: 1, warnings: 1, resyncs: 0, skippedBytes: 10 });
 });
 
 test('a frame names all packets that carried it, in their order', () => {

@@ -1,9 +1,8 @@
 // Hands each flow's bytes to the cutter that finds its frames.
-import { FrameCutter, type FramerStats } from './frame-cutter.ts';
+import { FrameCutter } from './frame-cutter.ts';
 import type { ChainEvent } from './types.ts';
 
 export class Framer {
-  readonly stats: FramerStats = { runs: 0, bytes: 0, frames: 0, warnings: 0, resyncs: 0, skippedBytes: 0 };
   readonly #strict: boolean;
   /** By flow key. */
   readonly #cutters = new Map<string, FrameCutter>();
@@ -15,12 +14,7 @@ export class Framer {
   /** Takes an event of the reassembly: cuts the frames that a run completes, and forgets a flow that has ended. */
   forward(event: ChainEvent, into: ChainEvent[]): void {
     if (event.kind === 'data') {
-      let cutter = this.#cutters.get(event.flowKey);
-      if (cutter === undefined) {
-        cutter = new FrameCutter(this.#strict, this.stats);
-        this.#cutters.set(event.flowKey, cutter);
-      }
-      cutter.take(event, into);
+      this.#cutters.getOrInsertComputed(event.flowKey, () => new FrameCutter(this.#strict)).take(event, into);
     } else if (event.kind === 'expired') {
       this.#cutters.get(event.flowKey)?.end(event, into);
       this.#cutters.delete(event.flowKey);

@@ -3,14 +3,12 @@ import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';
 import { ticksBetween } from './time.ts';
-import type { CapturedPacket, StreamEvent, StreamWarning } from './types.ts';
+import type { CapturedPacket, StreamEvent } from './types.ts';
 
 /** What goes wrong in streams, counted over all flows. */
 export interface StreamCounters {
   gaps: number;
   conflicts: number;
-  staleSegments: number;
-  warnings: number;
 }
 
 interface HeldSegment {
@@ -76,9 +74,8 @@ export class FlowStream {
     let offset = this.expected + signedDistance(sequence, this.#sequence);
     if (offset < this.start) {
       if (offset + payload.length <= this.start) {
-        this.#counters.staleSegments++;
         const message = `TCP segment of ${payload.length} byte(s) precedes the flow's first delivered byte`;
-        this.#warn(streamWarning(this.names, packet, 'stale-segment', message, this.start), into);
+        into.push(streamWarning(this.names, packet, 'stale-segment', message, this.start));
         return;
       }
       payload = payload.subarray(this.start - offset);
@@ -110,7 +107,7 @@ export class FlowStream {
       if (conflict >= 0) {
         this.#counters.conflicts++;
         const message = `Conflicting TCP retransmission at stream offset ${conflict}; delivered bytes kept`;
-        this.#warn(streamWarning(this.names, packet, 'conflicting-overlap', message, conflict), into);
+        into.push(streamWarning(this.names, packet, 'conflicting-overlap', message, conflict));
       }
       bytes = payload.subarray(overlap);
     }
@@ -157,7 +154,7 @@ export class FlowStream {
     const missing = offset - this.expected;
     this.#counters.gaps++;
     const message = `TCP gap detected; ${missing} byte(s) missing at stream offset ${this.expected} (${why})`;
-    this.#warn(streamWarning(this.names, packet, 'gap', message, this.expected, missing), into);
+    into.push(streamWarning(this.names, packet, 'gap', message, this.expected, missing));
     if (missing > LONG_HOLE) this.#leftAt ??= this.#sequence;
     this.#advance(missing);
     this.#window.restart(offset);
@@ -172,10 +169,5 @@ export class FlowStream {
   #advance(length: number): void {
     this.expected += length;
     this.#sequence = (this.#sequence + length) >>> 0;
-  }
-
-  #warn(event: StreamWarning, into: StreamEvent[]): void {
-    this.#counters.warnings++;
-    into.push(event);
   }
 }

@@ -20,16 +20,6 @@ import {
   type StreamData,
 } from './types.ts';
 
-/** What all flows together brought. */
-export interface FramerStats {
-  runs: number;
-  bytes: number;
-  frames: number;
-  warnings: number;
-  resyncs: number;
-  skippedBytes: number;
-}
-
 /** A stretch of the stream, and the packet that brought it. */
 interface Carrier {
   start: number;
@@ -45,7 +35,6 @@ export class FrameCutter {
   carriedFrame = false;
 
   readonly #strict: boolean;
-  readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
   readonly #held = new HeldBytes();
   /** How many bytes must be held before another look can tell more. */
@@ -59,16 +48,13 @@ export class FrameCutter {
   /** Whether a bad frame was met since the last good one. */
   #resyncing = false;
 
-  constructor(strict: boolean, stats: FramerStats) {
+  constructor(strict: boolean) {
     this.#strict = strict;
-    this.#stats = stats;
   }
 
   /** Takes the next bytes of the flow. */
   take(run: StreamData, into: ChainEvent[]): void {
     const held = this.#held;
-    this.#stats.runs++;
-    this.#stats.bytes += run.bytes.length;
     const expected = this.#position + held.length;
     const { streamOffset } = run;
     if (streamOffset > expected) this.#skipGap(run, streamOffset - expected, into);
@@ -93,7 +79,7 @@ export class FrameCutter {
     const { length } = this.#held;
     if (length > 0) {
       const message = `Partial DadaDureva frame dropped at a TCP gap (${length} byte(s) held)`;
-      into.push(this.#warn(run, 'gap', message, this.#position, true));
+      into.push(frameWarning(run, 'gap', message, this.#position, true));
       this.#held.drop(length);
     }
     this.#carriers = [];
@@ -141,16 +127,14 @@ export class FrameCutter {
   #refuse({ code, message, fatal }: FrameProblem, offset: number, run: StreamData, into: ChainEvent[]): void {
     if (this.#strict && fatal) throw new DecodeError(message);
     this.#resyncing = true;
-    into.push(this.#warn(run, code, message, offset, true));
+    into.push(frameWarning(run, code, message, offset, true));
   }
 
   #accept(parts: FrameParts, offset: number, run: StreamData, into: ChainEvent[]): void {
     const skipped = this.#skipped;
-    if (skipped > 0) {
-      this.#stats.skippedBytes += skipped;
+    if (skipped > 0 && !this.#resyncing) {
       const message = `${skipped} byte(s) skipped before a DadaDureva frame`;
-      if (!this.#resyncing)
-        into.push(this.#warn(run, 'skipped-bytes', message, offset - skipped, false, skipped));
+      into.push(frameWarning(run, 'skipped-bytes', message, offset - skipped, false, skipped));
     }
     this.#skipped = 0;
     this.#resyncing = false;
@@ -161,7 +145,6 @@ export class FrameCutter {
     const frame = new Frame(run, offset, parts, packets);
     // Asking for the error decodes the body, so only a flow that has proved nothing yet is asked.
     this.carriedFrame ||= frame.transportError === null;
-    this.#stats.frames++;
     into.push(frame);
   }
 
@@ -172,31 +155,21 @@ export class FrameCutter {
     if (held < START_MAGIC.length) return;
     const message = held < HEADER_MIN ? 'Truncated DadaDureva frame header' : TRUNCATED_FRAME;
     if (this.#strict) throw new DecodeError(message);
-    into.push(this.#warn(seen, 'truncated', message, this.#position, false));
+    into.push(frameWarning(seen, 'truncated', message, this.#position, false));
   }
+}
 
-  #warn(
-    { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex }: Sighting,
-    code: FrameWarningCode,
-    message: string,
-    offset: number,
-    resync: boolean,
-    skippedBytes = 0,
-  ): FrameWarning {
-    this.#stats.warnings++;
-    if (resync) this.#stats.resyncs++;
-    // Not the whole run: its bytes would live as long as the warning.
-    const seen: Sighting = {
-      flow,
-      flowKey,
-      direction,
-      arrivalTicks,
-      interfaceId,
-      tsResolution,
-      sectionIndex,
-    };
-    return { ...seen, kind: 'warning', code, message, offset, resync, skippedBytes };
-  }
+/** Takes all that was seen but the bytes of a run, which would live as long as the warning. */
+function frameWarning(
+  { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex }: Sighting,
+  code: FrameWarningCode,
+  message: string,
+  offset: number,
+  resync: boolean,
+  skippedBytes = 0,
+): FrameWarning {
+  const seen = { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex };
+  return { ...seen, kind: 'warning', code, message, offset, resync, skippedBytes };
 }
 
 function beginsWithFrame(data: Uint8Array): boolean {

@@ -63,7 +63,6 @@ export function framedFlow(strict = false) {
     return events as (FrameEvent | FrameWarning)[];
   };
   return {
-    stats: framer.stats,
     carriedFrame: () => framer.carriedFrame(SEEN.flowKey),
     feed(bytes: Uint8Array, { streamOffset = next, ...where }: Partial<StreamData> = {}) {
       next = streamOffset + bytes.length;
