@@ -7,12 +7,6 @@ import { ShareError } from './share-error.ts';
 
 type Schema = boolean | JsonObject;
 
-interface ValidationOptions {
-  maxErrors?: number;
-  /** Where the value stands. */
-  path?: string;
-}
-
 const CONTRIBUTION_SCHEMA_FILE = 'ranked-match-contribution.v1.schema.json';
 const BUNDLE_SCHEMA_FILE = 'contribution-bundle.v1.schema.json';
 export const MAX_FINDINGS = 200;
@@ -133,6 +127,7 @@ interface Target {
   root: JsonObject;
 }
 
+/** By root document: each of thousands of matches asks for the same few. */
 const targets = new WeakMap<JsonObject, Map<string, Target>>();
 
 /** The schema that a reference in the root document names. */
@@ -165,15 +160,11 @@ interface Walk {
   isFull(): boolean;
 }
 
-/** What is wrong with the value, each as a place and a fault. */
-export function validateAgainstSchema(
-  schema: JsonObject,
-  value: unknown,
-  { maxErrors = MAX_FINDINGS, path: start = '$' }: ValidationOptions = {},
-): string[] {
+/** What is wrong with the value that stands at `start`, each as a place and a fault. */
+export function validateAgainstSchema(schema: JsonObject, value: unknown, start = '$'): string[] {
   const findings: string[] = [];
   const path: Walk['path'] = [];
-  const isFull = () => findings.length >= maxErrors;
+  const isFull = () => findings.length >= MAX_FINDINGS;
   const find = (message: string) => {
     if (!isFull()) findings.push(`${locationOf(path, start)}: ${message}`);
   };
