@@ -1,11 +1,11 @@
 // Players import files that others send them. Each of these once took minutes, filled the memory or ended the process.
-import { FeederChain, type FrameEvent, xorTransform } from '@orvane/capture';
+import { FeederChain, type Flow, type FrameEvent, xorTransform } from '@orvane/capture';
 import { readPackManifest } from '@orvane/catalog';
 import { type BattleFrame, buildBattleLog, PveTracker, Session } from '@orvane/engine';
 import { reconstructRanked, unitFromDetail } from '@orvane/stats';
 import { expect, test } from 'vitest';
+import { Framer } from '../packages/capture/src/flow-framers.ts';
 import { decompressLz4Frame } from '../packages/capture/src/lz4.ts';
-import { framedFlow } from '../packages/capture/src/test-frames.ts';
 import { BattleEvents } from '../packages/engine/src/match/battle-events.ts';
 import { endOf } from '../packages/engine/src/pve/derive.ts';
 import type { EndEntry, EndFacts } from '../packages/engine/src/pve/types.ts';
@@ -98,10 +98,11 @@ test.each<[string, () => void]>([
   [
     'beginnings of frames without end',
     () => {
-      const { feed, end } = framedFlow();
+      const flow: Flow = { ipVersion: 4, src: '10.0.0.2', dst: '10.0.0.1', sport: 9301, dport: 50_000 };
+      const framer = new Framer();
       const run = new Uint8Array(1400).fill(0xdd);
-      for (let n = 0; n < 80_000; n++) feed(run);
-      expect(end()).toEqual([]);
+      for (let n = 0; n < 80_000; n++) framer.feed(flow, run, 0n);
+      expect(framer.pendingBytes(flow)).toBe(1);
     },
   ],
   [

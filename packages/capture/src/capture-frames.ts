@@ -1,25 +1,30 @@
 // Reads a whole capture at once: all its frames in reading order, and what went wrong on the way.
 import { FeederChain } from './feeder-chain.ts';
 import { pyRepr } from './python-text.ts';
-import type { Flow, FrameEvent, FrameWarning, StreamWarning } from './types.ts';
+import type { TcpFeederOptions } from './reassembly.ts';
+import type { Flow, FrameEvent, FrameWarning, StreamExpired, StreamWarning } from './types.ts';
 
 export interface CaptureFrames {
   /** By the order in which their flows began, then by their place in the flow. */
   frames: FrameEvent[];
+  tcpStreams: number;
   /** One text for each flow with holes. */
   warnings: string[];
+  packets: number;
   streamWarnings: StreamWarning[];
+  expiries: StreamExpired[];
   frameWarnings: FrameWarning[];
   chain: FeederChain;
 }
 
 export function collectCaptureFrames(
   capture: Uint8Array,
-  { strict = true }: { strict?: boolean } = {},
+  { strict = true, tcp = {} }: { strict?: boolean; tcp?: TcpFeederOptions } = {},
 ): CaptureFrames {
-  const chain = new FeederChain({ strict, pcapng: { copy: false } });
+  const chain = new FeederChain({ strict, pcapng: { copy: false }, tcp });
   const events = [...chain.feed(capture), ...chain.close()];
-  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey)!;
+  // The feeder knows no order of flows when its options say so.
+  const order = (flowKey: string) => chain.tcp.flowOrder(flowKey) ?? Number.MAX_SAFE_INTEGER;
   const streamWarnings: StreamWarning[] = [];
   const frameWarnings: FrameWarning[] = [];
   for (const event of events) {
@@ -31,8 +36,11 @@ export function collectCaptureFrames(
     frames: events
       .filter((event) => event.kind === 'frame')
       .sort((a, b) => order(a.flowKey) - order(b.flowKey) || a.offset - b.offset),
+    tcpStreams: chain.tcp.stats.flowsSeen,
     warnings: gapWarnings(streamWarnings, order),
+    packets: events.filter(({ kind }) => kind === 'packet').length,
     streamWarnings,
+    expiries: events.filter((event) => event.kind === 'expired'),
     frameWarnings,
     chain,
   };

@@ -156,9 +156,14 @@ function readHex(reader: Reader): string {
   return reader.bytes.subarray(start, start + length).toHex();
 }
 
-/** No JSON document can hold "NaN", "Infinity" and "-Infinity" as numbers. */
 function markNonFinite(value: number, { nonFinite }: Pass): number | string {
-  if (nonFinite === null || Number.isFinite(value)) return value;
+  const marker = nonFinite && nonFiniteMarker(value);
+  if (!marker) return value;
   nonFinite.nonFiniteFloats++;
-  return String(value);
+  return marker;
+}
+
+/** "NaN", "Infinity" or "-Infinity", which no JSON document can hold as numbers; null for a finite one. */
+function nonFiniteMarker(value: number): string | null {
+  return Number.isFinite(value) ? null : String(value);
 }

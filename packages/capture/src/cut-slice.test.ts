@@ -133,7 +133,7 @@ test('frames name their packets, and lost ones are told', () => {
   ].map((packetIndexes) => ({ packetIndexes }) as FrameEvent);
   expect(evidencePacketIndexes(frames)).toEqual([3, 5, 9]);
   const [kept] = packetsOf({});
-  expect(selectEvidencePackets([3, 9, 10], (index) => (index === 9 ? kept : undefined))).toEqual({
+  expect(selectEvidencePackets([9, 3, 9, 10], (index) => (index === 9 ? kept : undefined))).toEqual({
     packets: [kept],
     missing: [3, 10],
   });

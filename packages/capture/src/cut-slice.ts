@@ -34,22 +34,27 @@ interface CutPackets {
   uncuttable: number;
 }
 
-/** The packets that carried the frames, each once and in capture order. */
+/** The packets that carried the frames. */
 export function evidencePacketIndexes(frames: readonly FrameEvent[]): number[] {
-  return [...new Set(frames.flatMap((frame) => frame.packetIndexes))].sort((a, b) => a - b);
+  return distinct(frames.flatMap((frame) => frame.packetIndexes));
 }
 
 export function selectEvidencePackets(
   indexes: readonly number[],
-  lookup: (index: number) => CapturedPacket | undefined,
+  lookup: (index: number) => CapturedPacket | null | undefined,
 ): SelectedPackets {
   const selected: SelectedPackets = { packets: [], missing: [] };
-  for (const index of indexes) {
+  for (const index of distinct(indexes)) {
     const packet = lookup(index);
     if (packet) selected.packets.push(packet);
     else selected.missing.push(index);
   }
   return selected;
+}
+
+/** A slice holds each packet once and in capture order, however its frames are gathered. */
+function distinct(indexes: readonly number[]): number[] {
+  return [...new Set(indexes)].sort((a, b) => a - b);
 }
 
 /** The cuts that concern the packets: others would only move sequence numbers. */
@@ -140,7 +145,7 @@ export function encodeEvidenceSlice(
   const { packets: own, uncuttable } = cutPackets(inOrder, cut);
   const { packets: written, interfaces, splitInterfaceIds } = mergeInterfaces(earliestBytesFirst(own));
   return {
-    bytes: encodePcapng(written),
+    bytes: encodePcapng(written, { interfaces }),
     packets: written.length,
     interfaces,
     splitInterfaceIds,
@@ -185,7 +190,8 @@ function cutPacket(
   if (pieces?.length === 0 && !(flags & (TCP_SYN | TCP_FIN | TCP_RST))) return 'dropped';
   const isWhole = pieces === null || (pieces[0]?.start === 0 && pieces[0].end === payload.length);
   if (isWhole && seq === segment.seq && ack === segment.ack) return packet;
-  return { ...packet, bytes: rewrite(packet, segment, pieces, seq, ack) };
+  const bytes = rewrite(packet, segment, pieces, seq, ack);
+  return bytes === null ? 'uncuttable' : { ...packet, bytes };
 }
 
 /**

@@ -139,7 +139,9 @@ test('a whole capture gives its frames flow by flow and one text for the gaps of
   expect(result.warnings).toEqual([
     "TCP gaps in 10.0.0.2:9301 -> 10.0.0.1:50000: ['7 byte(s) missing at offset 23', '5 byte(s) missing at offset 50']",
   ]);
+  expect(result).toMatchObject({ tcpStreams: 3, packets: 7 });
   expect(brief(result.streamWarnings)).toEqual(['gap', 'gap']);
+  expect(brief(result.expiries)).toEqual(['end', 'end', 'end']);
   expect(brief(result.frameWarnings)).toEqual(['truncated']);
 });
 

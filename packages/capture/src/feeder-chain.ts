@@ -1,9 +1,10 @@
 // Joins the capture reader, the TCP reassembly and the frame cutter into one ordered stream of events.
 
 import { Framer } from './flow-framers.ts';
+import type { FramerOptions } from './frame-cutter.ts';
 import { PcapngFeeder, type PcapngFeederOptions } from './pcapng-reader.ts';
 import { TcpFeeder, type TcpFeederOptions } from './reassembly.ts';
-import type { ChainEvent, DecodeError, StreamEvent } from './types.ts';
+import type { CapturedPacket, ChainEvent, DecodeError, StreamEvent } from './types.ts';
 
 interface FeederChainOptions {
   /** Fail at the first trouble, for captures that are known to be whole. The application itself is never strict. */
@@ -12,6 +13,7 @@ interface FeederChainOptions {
   reusedChunks?: boolean;
   pcapng?: PcapngFeederOptions;
   tcp?: TcpFeederOptions;
+  framer?: FramerOptions;
 }
 
 /** A capture that cannot be read on, with the events of the packets before the damage. */
@@ -28,19 +30,19 @@ export class ChainFeedError extends Error {
 }
 
 export class FeederChain {
+  readonly strict: boolean;
   readonly pcapng: PcapngFeeder;
   readonly tcp: TcpFeeder;
-  readonly #framer: Framer;
-  readonly #strict: boolean;
-  /** The capture reader's failure, which `feed` has told. */
-  #failure: DecodeError | null = null;
+  readonly framer: Framer;
+  /** The capture reader's failure that `feed` has told already. */
+  reportedFailure: DecodeError | null = null;
 
-  constructor({ strict = false, reusedChunks = false, pcapng, tcp }: FeederChainOptions = {}) {
-    this.#strict = strict;
+  constructor({ strict = false, reusedChunks = false, pcapng, tcp, framer }: FeederChainOptions = {}) {
+    this.strict = strict;
     this.pcapng = new PcapngFeeder({ strict, copy: !reusedChunks, ...pcapng });
-    this.#framer = new Framer(strict);
+    this.framer = new Framer({ strict, ...framer });
     this.tcp = new TcpFeeder({
-      carriedFrame: (flowKey) => this.#framer.carriedFrame(flowKey),
+      carriedFrame: (flowKey) => this.framer.carriedFrame(flowKey),
       strict,
       ownBytes: reusedChunks,
       ...tcp,
@@ -50,18 +52,23 @@ export class FeederChain {
   /** Takes the next bytes of the capture, cut anywhere: the events of every packet that they complete. */
   feed(chunk: Uint8Array): ChainEvent[] {
     const { packets, failure } = this.pcapng.feedUntilFailure(chunk);
-    this.#failure = failure;
-    if (this.#strict && failure !== null) throw failure;
+    this.reportedFailure = failure;
+    if (this.strict && failure !== null) throw failure;
     const events: ChainEvent[] = [];
     for (const packet of packets) {
       // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
       const { timestampTicks, interfaceId, tsResolution } = packet;
       this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });
-      this.#forward(this.tcp.feed(packet), events);
+      this.feedPacket(packet, events);
     }
     if (failure !== null) throw new ChainFeedError(failure, events);
     return events;
+  }
+
+  /** Takes one packet that was read already. */
+  feedPacket(packet: CapturedPacket, into: ChainEvent[] = []): ChainEvent[] {
+    return this.#forward(this.tcp.feed(packet), into);
   }
 
   /** Moves the clock of a silent interface. */
@@ -72,15 +79,17 @@ export class FeederChain {
   /** Ends the capture: everything still held comes out. */
   close(): ChainEvent[] {
     // A failure that was told already does not keep the other two stages from giving what they hold.
-    if (this.#strict || this.#failure === null) this.pcapng.end();
-    return this.#forward(this.tcp.close(), []);
+    if (this.strict || this.reportedFailure === null) this.pcapng.end();
+    const events = this.#forward(this.tcp.close(), []);
+    events.push(...this.framer.close());
+    return events;
   }
 
   /** Adds each stream event, and right behind it what the frame cutter makes of it. */
   #forward(streamEvents: StreamEvent[], into: ChainEvent[]): ChainEvent[] {
     for (const event of streamEvents) {
       into.push(event);
-      this.#framer.forward(event, into);
+      this.framer.forward(event, into);
     }
     return into;
   }

@@ -2,9 +2,11 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { concatBytes } from './bytes.ts';
 import { MAX_BODY_BYTES } from './constants.ts';
-import { type FrameRecipe, framedFlow, gameFrame } from './test-frames.ts';
-import { DecodeError, type FrameEvent, type FrameWarning } from './types.ts';
+import { Framer } from './flow-framers.ts';
+import { type FrameRecipe, gameFrame } from './test-frames.ts';
+import { DecodeError, type Flow, type FrameEvent, type FrameWarning } from './types.ts';
 
+const FLOW: Flow = { ipVersion: 4, src: '203.0.113.7', dst: '10.0.0.2', sport: 9301, dport: 51234 };
 const NOISE = new Uint8Array(10).fill(0xdd);
 
 type Event = FrameEvent | FrameWarning;
@@ -17,8 +19,8 @@ function brief(event: Event): unknown[] {
 }
 
 function cut(...runs: Uint8Array[]): unknown[][] {
-  const flow = framedFlow();
-  return [...runs.flatMap((run) => flow.feed(run)), ...flow.end()].map(brief);
+  const framer = new Framer();
+  return [...runs.flatMap((run) => framer.feed(FLOW, run, 1n)), ...framer.close()].map(brief);
 }
 
 const GOOD = ['frame', 0, 612, gameFrame().subarray(13, 16).toHex()];
@@ -27,9 +29,10 @@ const goodAt = (offset: number) => GOOD.with(1, offset);
 test('a frame tells all that it and its packet say', () => {
   const bytes = gameFrame();
   expect(bytes.toHex()).toBe(`ddccbbaa1400000002e4040006${GOOD[3]}44332211`);
-  const seen = { arrivalTicks: 99n, interfaceId: 3, tsResolution: 1000, sectionIndex: 1 };
-  const [frame] = framedFlow().feed(bytes, { ...seen, streamOffset: 70, packetIndex: 5 }) as FrameEvent[];
+  const details = { interfaceId: 3, tsResolution: 1000, sectionIndex: 1, streamOffset: 70, packetIndex: 5 };
+  const [frame] = new Framer().feed(FLOW, bytes, 99n, details) as FrameEvent[];
   expect(frame).toMatchObject({
+    flow: FLOW,
     flowKey: 'v4 203.0.113.7:9301>10.0.0.2:51234',
     direction: 'server-to-client',
     arrivalTicks: 99n,
@@ -58,7 +61,7 @@ test('a frame tells all that it and its packet say', () => {
 test('sequences are signed and 64 bits wide', () => {
   const sequenceOf = (...varint: number[]) => {
     const frame = gameFrame({ header: [...varint, 1, 0, 6] });
-    return (framedFlow().feed(frame)[0] as FrameEvent).sequence;
+    return (new Framer().feed(FLOW, frame, 0n)[0] as FrameEvent).sequence;
   };
   expect([sequenceOf(1), sequenceOf(2)]).toEqual([-1n, 1n]);
   expect(sequenceOf(...Array(9).fill(0xff), 1)).toBe(-(2n ** 63n));
@@ -104,7 +107,7 @@ test.each<[string, FrameRecipe, string, string, boolean?]>([
   const stream = concatBytes([gameFrame(), bad, gameFrame()]);
   // The bytes of the bad frame are passed over without a word of their own.
   expect(cut(stream)).toEqual([GOOD, [code, 20, message], goodAt(20 + bad.length)]);
-  const strict = () => framedFlow(true).feed(stream).map(brief);
+  const strict = () => new Framer({ strict: true }).feed(FLOW, stream, 0n).map(brief);
   if (isFatal) expect(strict).toThrow(new DecodeError(message));
   else expect(strict()).toEqual(cut(stream));
 });
@@ -115,7 +118,8 @@ test('a sound frame inside a rejected one is found', () => {
 });
 
 test('noise before a frame is counted and told', () => {
-  const [warning, frame] = framedFlow().feed(concatBytes([NOISE, gameFrame()]), { arrivalTicks: 4n });
+  const framer = new Framer();
+  const [warning, frame] = framer.feed(FLOW, concatBytes([NOISE, gameFrame()]), 4n);
   expect(warning).toMatchObject({
     code: 'skipped-bytes',
     message: '10 byte(s) skipped before a DadaDureva frame',
@@ -125,15 +129,17 @@ test('noise before a frame is counted and told', () => {
     arrivalTicks: 4n,
   });
   expect(frame && brief(frame)).toEqual(goodAt(10));
+  expect(framer.stats).toEqual({ runs: 1, bytes: 30, frames: 1, warnings: 1, resyncs: 0, skippedBytes: 10 });
 });
 
 test('a frame names all packets that carried it, in their order', () => {
-  const { feed } = framedFlow();
+  const framer = new Framer();
   const stream = concatBytes([gameFrame(), gameFrame(), gameFrame()]);
   const cuts = [0, 3, 9, 15, 19, 42, 60];
   const frames = cuts.slice(1).flatMap((end, index) => {
-    const run = stream.subarray(cuts[index], end);
-    return feed(run, { arrivalTicks: BigInt(index), packetIndex: 10 + index }) as FrameEvent[];
+    const streamOffset = cuts[index]!;
+    const run = stream.subarray(streamOffset, end);
+    return framer.feed(FLOW, run, BigInt(index), { streamOffset, packetIndex: 10 + index }) as FrameEvent[];
   });
   expect(frames.map(({ arrivalTicks, packetIndexes }) => [arrivalTicks, packetIndexes])).toEqual([
     [4n, [10, 11, 12, 13, 14]],
@@ -143,13 +149,16 @@ test('a frame names all packets that carried it, in their order', () => {
 });
 
 test('repeated bytes are ignored, and a gap costs the frame that spans it', () => {
-  const flow = framedFlow();
+  const framer = new Framer();
   const stream = concatBytes([gameFrame(), gameFrame({ packet: new Uint8Array(200) }), gameFrame()]);
   const feed = (start: number, end: number) =>
-    flow.feed(stream.subarray(start, end), { streamOffset: start }).map(brief);
+    framer
+      .feed(FLOW, stream.subarray(start, end), 0n, { streamOffset: start, packetIndex: start })
+      .map(brief);
   expect(feed(0, 15)).toEqual([]);
   expect(feed(10, 15)).toEqual([]);
   expect(feed(10, 120)).toEqual([GOOD]);
+  expect(framer.pendingBytes(FLOW)).toBe(100);
   expect(feed(130, stream.length)).toEqual([
     ['gap', 20, 'Partial DadaDureva frame dropped at a TCP gap (100 byte(s) held)'],
     ['skipped-bytes', 130, '108 byte(s) skipped before a DadaDureva frame'],
@@ -171,27 +180,33 @@ test.each([
   [6, 'Truncated DadaDureva frame header'],
   [19, FRAME_LENGTH],
 ])('a flow that ends after %i bytes of a frame', (length, message) => {
-  const warnings = (strict: boolean) => {
-    const { feed, end } = framedFlow(strict);
-    feed(gameFrame().subarray(0, length));
-    return end(8n);
+  const end = (framer: Framer) => {
+    framer.feed(FLOW, gameFrame().subarray(0, length), 0n);
+    return framer.reset(FLOW, 8n);
   };
-  expect(warnings(false)).toMatchObject(
-    message === null ? [] : [{ message, arrivalTicks: 8n, resync: false }],
+  const framer = new Framer();
+  const warnings = end(framer);
+  expect(warnings.map((warning) => [warning.message, warning.arrivalTicks, warning.resync])).toEqual(
+    message === null ? [] : [[message, 8n, false]],
   );
-  if (message !== null) expect(() => warnings(true)).toThrow(new DecodeError(message));
+  expect([framer.activeFlows(), framer.pendingBytes(FLOW)]).toEqual([[], 0]);
+  if (message !== null) expect(() => end(new Framer({ strict: true }))).toThrow(new DecodeError(message));
 });
 
 test('only a frame with a sound body speaks for its flow', () => {
-  const { feed, end, carriedFrame } = framedFlow();
-  const [damaged] = feed(gameFrame({ flag: 1 })) as FrameEvent[];
+  const framer = new Framer();
+  const key = 'v4 203.0.113.7:9301>10.0.0.2:51234';
+  const [damaged] = framer.feed(FLOW, gameFrame({ flag: 1 }), 0n) as FrameEvent[];
   expect(damaged).toMatchObject({ compressed: true, transportBody: null });
   expect(damaged?.transportError).toBe('Oversized or invalid LZ4 frame');
-  expect(carriedFrame()).toBe(false);
-  feed(gameFrame());
-  expect(carriedFrame()).toBe(true);
-  end();
-  expect(carriedFrame()).toBe(false);
+  expect(framer.carriedFrame(key)).toBe(false);
+  framer.feed(FLOW, gameFrame(), 0n);
+  expect(framer.carriedFrame(key)).toBe(true);
+  framer.reset(FLOW);
+  expect(framer.carriedFrame(key)).toBe(false);
+
+  const [undecoded] = new Framer({ decodeTransport: false }).feed(FLOW, gameFrame(), 0n) as FrameEvent[];
+  expect([undecoded?.transportBody, undecoded?.transportError]).toEqual([null, null]);
 });
 
 test('the frames and warnings of a stream do not depend on how it is cut', async () => {
@@ -221,9 +236,9 @@ test('the frames and warnings of a stream do not depend on how it is cut', async
 test('the largest frame may arrive byte by byte', () => {
   const packet = Uint8Array.from({ length: 300_000 }, (_, index) => index % 251);
   const bytes = gameFrame({ packet });
-  const { feed } = framedFlow();
+  const framer = new Framer();
   const events = Array.from(bytes, (_, at) =>
-    feed(bytes.subarray(at, at + 1), { packetIndex: at }),
+    framer.feed(FLOW, bytes.subarray(at, at + 1), 0n, { packetIndex: at }),
   ).flat() as FrameEvent[];
   expect(events).toHaveLength(1);
   expect(events[0]?.packetIndexes).toHaveLength(bytes.length);
@@ -234,10 +249,10 @@ test('frames that only pretend to be large cost no more than their bytes', () =>
   // Each of these announces 2 MiB and holds the next one.
   const bait = gameFrame({ length: MAX_BODY_BYTES }).subarray(0, 8);
   const stream = concatBytes(Array(600_000).fill(bait));
-  const { feed } = framedFlow();
+  const framer = new Framer();
   let warnings = 0;
   for (let at = 0; at < stream.length; at += 1000)
-    warnings += feed(stream.subarray(at, at + 1000), { packetIndex: at }).length;
-  // What is left waits for the last 2 MiB.
+    warnings += framer.feed(FLOW, stream.subarray(at, at + 1000), 0n, { packetIndex: at }).length;
   expect(warnings).toBe((stream.length - MAX_BODY_BYTES) / 8 + 1);
+  expect(framer.pendingBytes(FLOW)).toBeLessThan(MAX_BODY_BYTES);
 });

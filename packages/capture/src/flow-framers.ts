@@ -1,28 +1,99 @@
 // Hands each flow's bytes to the cutter that finds its frames.
-import { FrameCutter } from './frame-cutter.ts';
-import type { ChainEvent } from './types.ts';
+import { FrameCutter, type FramerOptions, type FramerStats } from './frame-cutter.ts';
+import { flowDirection, flowKeyString } from './headers.ts';
+import type { ChainEvent, Flow, FrameEvent, FrameWarning, Sighting } from './types.ts';
+
+type FramerEvent = FrameEvent | FrameWarning;
+
+/** Where a run of bytes came from; what is absent is as it was for the run before. */
+interface RunDetails {
+  interfaceId?: number;
+  tsResolution?: number;
+  sectionIndex?: number;
+  streamOffset?: number;
+  packetIndex?: number;
+}
+
+interface FlowState {
+  flow: Flow;
+  cutter: FrameCutter;
+}
 
 export class Framer {
-  readonly #strict: boolean;
-  /** By flow key. */
-  readonly #cutters = new Map<string, FrameCutter>();
+  readonly stats: FramerStats = { runs: 0, bytes: 0, frames: 0, warnings: 0, resyncs: 0, skippedBytes: 0 };
+  readonly #options: FramerOptions;
+  readonly #flows = new Map<string, FlowState>();
 
-  constructor(strict: boolean) {
-    this.#strict = strict;
+  constructor(options: FramerOptions = {}) {
+    this.#options = options;
   }
 
-  /** Takes an event of the reassembly: cuts the frames that a run completes, and forgets a flow that has ended. */
+  /** Takes an event of the reassembly: cuts the frames that a run completes, forgets an expired flow. */
   forward(event: ChainEvent, into: ChainEvent[]): void {
-    if (event.kind === 'data') {
-      this.#cutters.getOrInsertComputed(event.flowKey, () => new FrameCutter(this.#strict)).take(event, into);
-    } else if (event.kind === 'expired') {
-      this.#cutters.get(event.flowKey)?.end(event, into);
-      this.#cutters.delete(event.flowKey);
-    }
+    if (event.kind === 'data') this.#cutterOf(event.flowKey, event.flow).take(event, into);
+    else if (event.kind === 'expired') into.push(...this.#forget(event.flowKey, event.arrivalTicks));
   }
 
-  /** Whether the flow has brought a frame with a sound body since it began. */
-  carriedFrame(flowKey: string): boolean {
-    return this.#cutters.get(flowKey)?.carriedFrame ?? false;
+  /** Takes the next bytes of a flow that was put in order elsewhere. */
+  feed(flow: Flow, bytes: Uint8Array, arrivalTicks: bigint, details: RunDetails = {}): FramerEvent[] {
+    const flowKey = flowKeyString(flow);
+    const cutter = this.#cutterOf(flowKey, flow);
+    const events: FramerEvent[] = [];
+    const { streamOffset = null, packetIndex = null } = details;
+    const seen = { ...sightingOf(flowKey, { flow, cutter }, arrivalTicks), ...details };
+    cutter.take({ ...seen, bytes, streamOffset, packetIndex }, events);
+    return events;
   }
+
+  /** Ends a flow: a frame begun and not finished is reported and lost. */
+  reset(flow: Flow, arrivalTicks = 0n): FrameWarning[] {
+    return this.#forget(flowKeyString(flow), arrivalTicks);
+  }
+
+  close(arrivalTicks = 0n): FrameWarning[] {
+    return [...this.#flows.keys()].flatMap((flowKey) => this.#forget(flowKey, arrivalTicks));
+  }
+
+  /** Whether the flow has brought a frame with a sound body since it began or was reset. */
+  carriedFrame(flowKey: string): boolean {
+    return this.#flows.get(flowKey)?.cutter.carriedFrame ?? false;
+  }
+
+  pendingBytes(flow: Flow): number {
+    return this.#flows.get(flowKeyString(flow))?.cutter.heldBytes ?? 0;
+  }
+
+  activeFlows(): Flow[] {
+    return Array.from(this.#flows.values(), ({ flow }) => flow);
+  }
+
+  #cutterOf(flowKey: string, flow: Flow): FrameCutter {
+    let state = this.#flows.get(flowKey);
+    if (state === undefined) {
+      state = { flow, cutter: new FrameCutter(this.#options, this.stats) };
+      this.#flows.set(flowKey, state);
+    }
+    return state.cutter;
+  }
+
+  #forget(flowKey: string, arrivalTicks: bigint): FrameWarning[] {
+    const state = this.#flows.get(flowKey);
+    if (state === undefined) return [];
+    this.#flows.delete(flowKey);
+    return state.cutter.end(sightingOf(flowKey, state, arrivalTicks));
+  }
+}
+
+/** The flow as its last run showed it, at another time. */
+function sightingOf(flowKey: string, { flow, cutter }: FlowState, arrivalTicks: bigint): Sighting {
+  const { interfaceId, tsResolution, sectionIndex } = cutter;
+  return {
+    flow,
+    flowKey,
+    direction: flowDirection(flow),
+    arrivalTicks,
+    interfaceId,
+    tsResolution,
+    sectionIndex,
+  };
 }

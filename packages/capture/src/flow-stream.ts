@@ -3,12 +3,14 @@ import { DeliveredWindow } from './delivered-window.ts';
 import type { FlowNames } from './flow-names.ts';
 import { streamData, streamWarning } from './stream-events.ts';
 import { ticksBetween } from './time.ts';
-import type { CapturedPacket, StreamEvent } from './types.ts';
+import type { CapturedPacket, StreamEvent, StreamWarning } from './types.ts';
 
 /** What goes wrong in streams, counted over all flows. */
 export interface StreamCounters {
   gaps: number;
   conflicts: number;
+  staleSegments: number;
+  warnings: number;
 }
 
 interface HeldSegment {
@@ -74,8 +76,9 @@ export class FlowStream {
     let offset = this.expected + signedDistance(sequence, this.#sequence);
     if (offset < this.start) {
       if (offset + payload.length <= this.start) {
+        this.#counters.staleSegments++;
         const message = `TCP segment of ${payload.length} byte(s) precedes the flow's first delivered byte`;
-        into.push(streamWarning(this.names, packet, 'stale-segment', message, this.start));
+        this.#warn(streamWarning(this.names, packet, 'stale-segment', message, this.start), into);
         return;
       }
       payload = payload.subarray(this.start - offset);
@@ -107,7 +110,7 @@ export class FlowStream {
       if (conflict >= 0) {
         this.#counters.conflicts++;
         const message = `Conflicting TCP retransmission at stream offset ${conflict}; delivered bytes kept`;
-        into.push(streamWarning(this.names, packet, 'conflicting-overlap', message, conflict));
+        this.#warn(streamWarning(this.names, packet, 'conflicting-overlap', message, conflict), into);
       }
       bytes = payload.subarray(overlap);
     }
@@ -154,7 +157,7 @@ export class FlowStream {
     const missing = offset - this.expected;
     this.#counters.gaps++;
     const message = `TCP gap detected; ${missing} byte(s) missing at stream offset ${this.expected} (${why})`;
-    into.push(streamWarning(this.names, packet, 'gap', message, this.expected, missing));
+    this.#warn(streamWarning(this.names, packet, 'gap', message, this.expected, missing), into);
     if (missing > LONG_HOLE) this.#leftAt ??= this.#sequence;
     this.#advance(missing);
     this.#window.restart(offset);
@@ -169,5 +172,10 @@ export class FlowStream {
   #advance(length: number): void {
     this.expected += length;
     this.#sequence = (this.#sequence + length) >>> 0;
+  }
+
+  #warn(event: StreamWarning, into: StreamEvent[]): void {
+    this.#counters.warnings++;
+    into.push(event);
   }
 }

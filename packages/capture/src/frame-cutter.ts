@@ -1,6 +1,6 @@
 // Cuts the frames out of one flow's bytes, and finds its way back after damage.
 import { indexOfBytes, matchesAt } from './byte-search.ts';
-import { START_MAGIC } from './constants.ts';
+import { DEFAULT_TS_RESOLUTION, START_MAGIC } from './constants.ts';
 import { Frame } from './frame.ts';
 import {
   BAD_FOOTER,
@@ -17,8 +17,30 @@ import {
   type FrameWarning,
   type FrameWarningCode,
   type Sighting,
-  type StreamData,
 } from './types.ts';
+
+export interface FramerOptions {
+  strict?: boolean;
+  decodeTransport?: boolean;
+}
+
+/** What all flows together brought. */
+export interface FramerStats {
+  runs: number;
+  bytes: number;
+  frames: number;
+  warnings: number;
+  resyncs: number;
+  skippedBytes: number;
+}
+
+/** The next bytes of a flow, in one piece. */
+interface Run extends Sighting {
+  bytes: Uint8Array;
+  /** Null when the run simply follows what came before. */
+  streamOffset: number | null;
+  packetIndex: number | null;
+}
 
 /** A stretch of the stream, and the packet that brought it. */
 interface Carrier {
@@ -33,8 +55,13 @@ const LONG_FRAME = 256;
 export class FrameCutter {
   /** Whether a frame with a sound body came since the flow began. */
   carriedFrame = false;
+  /** The interface of the last run. */
+  interfaceId = 0;
+  tsResolution = DEFAULT_TS_RESOLUTION;
+  sectionIndex = 0;
 
-  readonly #strict: boolean;
+  readonly #options: FramerOptions;
+  readonly #stats: FramerStats;
   /** The beginning of a frame, or of what may become one. */
   readonly #held = new HeldBytes();
   /** How many bytes must be held before another look can tell more. */
@@ -48,22 +75,32 @@ export class FrameCutter {
   /** Whether a bad frame was met since the last good one. */
   #resyncing = false;
 
-  constructor(strict: boolean) {
-    this.#strict = strict;
+  constructor(options: FramerOptions, stats: FramerStats) {
+    this.#options = options;
+    this.#stats = stats;
   }
 
-  /** Takes the next bytes of the flow. */
-  take(run: StreamData, into: ChainEvent[]): void {
+  get heldBytes(): number {
+    return this.#held.length;
+  }
+
+  take(run: Run, into: ChainEvent[]): void {
     const held = this.#held;
+    this.interfaceId = run.interfaceId;
+    this.tsResolution = run.tsResolution;
+    this.sectionIndex = run.sectionIndex;
+    this.#stats.runs++;
+    this.#stats.bytes += run.bytes.length;
     const expected = this.#position + held.length;
-    const { streamOffset } = run;
-    if (streamOffset > expected) this.#skipGap(run, streamOffset - expected, into);
-    const bytes = streamOffset < expected ? run.bytes.subarray(expected - streamOffset) : run.bytes;
+    const offset = run.streamOffset ?? expected;
+    if (offset > expected) this.#skipGap(run, offset - expected, into);
+    const bytes = offset < expected ? run.bytes.subarray(expected - offset) : run.bytes;
     if (bytes.length === 0) return;
 
     if (held.length > 0 && this.#awaited > LONG_FRAME && beginsWithFrame(bytes)) this.#giveUpHeld(run, into);
     const start = this.#position + held.length;
-    this.#carriers.push({ start, end: start + bytes.length, packetIndex: run.packetIndex });
+    if (run.packetIndex !== null)
+      this.#carriers.push({ start, end: start + bytes.length, packetIndex: run.packetIndex });
     if (held.length === 0) {
       // Most frames come whole in one run, and are read there without a copy.
       const kept = this.#cut(bytes, run, into);
@@ -75,11 +112,11 @@ export class FrameCutter {
   }
 
   /** Bytes are missing before the run: a frame that spans them is lost. */
-  #skipGap(run: StreamData, missing: number, into: ChainEvent[]): void {
+  #skipGap(run: Run, missing: number, into: ChainEvent[]): void {
     const { length } = this.#held;
     if (length > 0) {
       const message = `Partial DadaDureva frame dropped at a TCP gap (${length} byte(s) held)`;
-      into.push(frameWarning(run, 'gap', message, this.#position, true));
+      into.push(this.#warn(run, 'gap', message, this.#position, true));
       this.#held.drop(length);
     }
     this.#carriers = [];
@@ -88,7 +125,7 @@ export class FrameCutter {
   }
 
   /** Where the held frame should go on, another one begins: its length is damaged, and it would swallow all that comes. */
-  #giveUpHeld(run: StreamData, into: ChainEvent[]): void {
+  #giveUpHeld(run: Run, into: ChainEvent[]): void {
     const held = this.#held;
     this.#refuse(BAD_FOOTER, this.#position, run, into);
     // Whatever else in it may begin a frame is given up too.
@@ -99,7 +136,7 @@ export class FrameCutter {
    * Cuts the frames that are whole in `data`, which begins at the flow's position. Moves the position to the first
    * byte to be held on, answers where in `data` that is, and notes how many bytes it takes to go on.
    */
-  #cut(data: Uint8Array, run: StreamData, into: ChainEvent[], from = 0): number {
+  #cut(data: Uint8Array, run: Run, into: ChainEvent[], from = 0): number {
     const base = this.#position;
     let at = from;
     for (;;) {
@@ -124,17 +161,19 @@ export class FrameCutter {
     }
   }
 
-  #refuse({ code, message, fatal }: FrameProblem, offset: number, run: StreamData, into: ChainEvent[]): void {
-    if (this.#strict && fatal) throw new DecodeError(message);
+  #refuse({ code, message, fatal }: FrameProblem, offset: number, run: Run, into: ChainEvent[]): void {
+    if (this.#options.strict && fatal) throw new DecodeError(message);
     this.#resyncing = true;
-    into.push(frameWarning(run, code, message, offset, true));
+    into.push(this.#warn(run, code, message, offset, true));
   }
 
-  #accept(parts: FrameParts, offset: number, run: StreamData, into: ChainEvent[]): void {
+  #accept(parts: FrameParts, offset: number, run: Run, into: ChainEvent[]): void {
     const skipped = this.#skipped;
-    if (skipped > 0 && !this.#resyncing) {
+    if (skipped > 0) {
+      this.#stats.skippedBytes += skipped;
       const message = `${skipped} byte(s) skipped before a DadaDureva frame`;
-      into.push(frameWarning(run, 'skipped-bytes', message, offset - skipped, false, skipped));
+      if (!this.#resyncing)
+        into.push(this.#warn(run, 'skipped-bytes', message, offset - skipped, false, skipped));
     }
     this.#skipped = 0;
     this.#resyncing = false;
@@ -142,34 +181,45 @@ export class FrameCutter {
     for (const { start, end, packetIndex } of this.#carriers) {
       if (start < offset + parts.frameLen && end > offset) packets.push(packetIndex);
     }
-    const frame = new Frame(run, offset, parts, packets);
+    const frame = new Frame(run, offset, parts, packets, this.#options.decodeTransport ?? true);
     // Asking for the error decodes the body, so only a flow that has proved nothing yet is asked.
     this.carriedFrame ||= frame.transportError === null;
+    this.#stats.frames++;
     into.push(frame);
   }
 
   /** The flow is over: a frame begun and not finished is reported and lost. */
-  end(seen: Sighting, into: ChainEvent[]): void {
+  end(seen: Sighting): FrameWarning[] {
     const held = this.#held.length;
     // Fewer bytes than a start magic may as well have been the end of something else.
-    if (held < START_MAGIC.length) return;
+    if (held < START_MAGIC.length) return [];
     const message = held < HEADER_MIN ? 'Truncated DadaDureva frame header' : TRUNCATED_FRAME;
-    if (this.#strict) throw new DecodeError(message);
-    into.push(frameWarning(seen, 'truncated', message, this.#position, false));
+    if (this.#options.strict) throw new DecodeError(message);
+    return [this.#warn(seen, 'truncated', message, this.#position, false)];
   }
-}
 
-/** Takes all that was seen but the bytes of a run, which would live as long as the warning. */
-function frameWarning(
-  { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex }: Sighting,
-  code: FrameWarningCode,
-  message: string,
-  offset: number,
-  resync: boolean,
-  skippedBytes = 0,
-): FrameWarning {
-  const seen = { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex };
-  return { ...seen, kind: 'warning', code, message, offset, resync, skippedBytes };
+  #warn(
+    { flow, flowKey, direction, arrivalTicks, interfaceId, tsResolution, sectionIndex }: Sighting,
+    code: FrameWarningCode,
+    message: string,
+    offset: number,
+    resync: boolean,
+    skippedBytes = 0,
+  ): FrameWarning {
+    this.#stats.warnings++;
+    if (resync) this.#stats.resyncs++;
+    // Not the whole run: its bytes would live as long as the warning.
+    const seen: Sighting = {
+      flow,
+      flowKey,
+      direction,
+      arrivalTicks,
+      interfaceId,
+      tsResolution,
+      sectionIndex,
+    };
+    return { ...seen, kind: 'warning', code, message, offset, resync, skippedBytes };
+  }
 }
 
 function beginsWithFrame(data: Uint8Array): boolean {

@@ -26,10 +26,16 @@ export class Frame implements FrameEvent {
   readonly arrival: bigint;
   readonly interface: number;
   readonly packetIndexes: number[];
-  /** Null until the body was decoded. */
-  #transport: { body: Uint8Array | null; error: string | null } | null = null;
+  /** Null until the body was decoded, or for good when it is never to be. */
+  #transport: { body: Uint8Array | null; error: string | null } | null;
 
-  constructor(seen: Sighting, offset: number, parts: FrameParts, packetIndexes: number[]) {
+  constructor(
+    seen: Sighting,
+    offset: number,
+    parts: FrameParts,
+    packetIndexes: number[],
+    decodeTransport: boolean,
+  ) {
     const { flow } = seen;
     this.flow = flow;
     this.flowKey = seen.flowKey;
@@ -51,6 +57,7 @@ export class Frame implements FrameEvent {
     this.arrival = seen.arrivalTicks;
     this.interface = seen.interfaceId;
     this.packetIndexes = packetIndexes;
+    this.#transport = decodeTransport ? null : { body: null, error: null };
   }
 
   get transportBody(): Uint8Array | null {

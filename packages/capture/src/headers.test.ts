@@ -1,7 +1,17 @@
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { concatBytes, viewOf } from './bytes.ts';
-import { connectionKey, flowDirection, flowKeyString, formatIpv6, parseTcp, reverseFlow } from './headers.ts';
+import {
+  connectionKey,
+  flowDirection,
+  flowKeyString,
+  flowOf,
+  formatIpv6,
+  parseIpv6,
+  parseTcp,
+  parseTcpHeader,
+  reverseFlow,
+} from './headers.ts';
 import { CLIENT_KEY, ethernet, ipv4Packet, ipv6Packet, text } from './test-packets.ts';
 import { DecodeError, type Endian } from './types.ts';
 
@@ -43,7 +53,17 @@ test('a segment is read from its packet, and its payload is a view of it', () =>
   });
   expect(segment.payload.buffer).toBe(packet.buffer);
   expect(segment.payload.byteOffset - packet.byteOffset).toBe(54);
-  expect(parseTcp(V6, 101)).toMatchObject({ ipVersion: 6, src: '2001:db8::1', dst: '2001:db8::2' });
+  expect(parseIpv6(V6)).toMatchObject({
+    ipVersion: 6,
+    src: '2001:db8::1',
+    dst: '2001:db8::2',
+    payload: PAYLOAD,
+  });
+  expect(parseTcpHeader(V4.subarray(20), 4, 'here', 'there')).toEqual({
+    ...segment,
+    src: 'here',
+    dst: 'there',
+  });
 });
 
 test('link-layer padding never reaches the payload', () => {
@@ -119,7 +139,7 @@ test('IPv6 addresses are written as browsers write them', async () => {
 });
 
 test('keys name a flow and a connection', () => {
-  const client = parseTcp(V4, 101)!;
+  const client = flowOf(parseTcp(V4, 101)!);
   expect(flowKeyString(client)).toBe(CLIENT_KEY);
   const toTen = { ...client, src: '10.0.0.2', sport: 51_234, dst: '10.0.0.10' };
   expect(connectionKey(toTen)).toBe('v4 10.0.0.10:9301<>10.0.0.2:51234');

@@ -144,7 +144,7 @@ function locateIpv6(packet: Uint8Array, ip: number, place: SegmentPlace): boolea
 }
 
 /** The length of an IP packet with its header. A sender that lets its network card cut up large packets leaves it 0. */
-function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
+export function ipLength(packet: Uint8Array, ip: number, ipVersion: 4 | 6): number {
   const stated = u16(packet, ip + (ipVersion === 4 ? 2 : 4));
   if (stated === 0) return packet.length - ip;
   return ipVersion === 4 ? stated : 40 + stated;
@@ -167,9 +167,37 @@ function locateHeader(packet: Uint8Array, tcp: number, end: number, place: Segme
 /** The TCP segment of a packet, or null when it is none that we read; throws as `locateTcp` does. */
 export function parseTcp(packet: Uint8Array, linktype: number, endian: Endian = '<'): TcpSegment | null {
   const place = emptyPlace();
-  if (!locateTcp(packet, linktype, endian, place)) return null;
-  const { seq, ack, flags } = place;
-  return { ...flowAt(packet, place), seq, ack, flags, payload: payloadAt(packet, place) };
+  return locateTcp(packet, linktype, endian, place) ? segmentAt(packet, place) : null;
+}
+
+/** For an IPv6 packet without its link header. */
+export function parseIpv6(ip: Uint8Array): TcpSegment | null {
+  const place = emptyPlace();
+  return locateIpv6(ip, 0, place) ? segmentAt(ip, place) : null;
+}
+
+/** For a segment without its packet. */
+export function parseTcpHeader(
+  tcp: Uint8Array,
+  ipVersion: 4 | 6,
+  src: string,
+  dst: string,
+): TcpSegment | null {
+  const place = emptyPlace();
+  return locateHeader(tcp, 0, tcp.length, place) ? segmentOf(tcp, place, { ipVersion, src, dst }) : null;
+}
+
+function segmentAt(packet: Uint8Array, place: SegmentPlace): TcpSegment {
+  return segmentOf(packet, place, flowAt(packet, place));
+}
+
+function segmentOf(
+  packet: Uint8Array,
+  place: SegmentPlace,
+  { ipVersion, src, dst }: Pick<Flow, 'ipVersion' | 'src' | 'dst'>,
+): TcpSegment {
+  const { sport, dport, seq, ack, flags } = place;
+  return { ipVersion, src, dst, sport, dport, seq, ack, flags, payload: payloadAt(packet, place) };
 }
 
 /** The segment's payload: a view of the packet's own bytes. */
@@ -215,6 +243,10 @@ export function formatIpv6(bytes: Uint8Array, offset = 0): string {
 /** Whether a port belongs to the game's servers. */
 export function isServerPort(port: number): boolean {
   return port >= 9300 && port <= 9400;
+}
+
+export function flowOf({ ipVersion, src, dst, sport, dport }: Flow): Flow {
+  return { ipVersion, src, dst, sport, dport };
 }
 
 export function reverseFlow({ ipVersion, src, dst, sport, dport }: Flow): Flow {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { decodeSchemaPacket } from './packet-decoder.ts';
 import { randomNumbers } from './test-random.ts';
 import { DecodeError, type FieldKind, type ProtocolSchema } from './types.ts';
+import { Reader } from './wire-reader.ts';
 
 /** A protocol whose class "Root" has one field of the given type. */
 function schemaOf(type: string, kind: FieldKind = 'value'): ProtocolSchema {
@@ -103,6 +104,10 @@ test('a class is looked up among those of the schema alone', () => {
   expect(() => decodeSchemaPacket(new Uint8Array(1), 'toString', schemaOf('int'))).toThrow(
     'Schema class not found: toString',
   );
+});
+
+test('a full 64-bit varint is read whole', () => {
+  expect(new Reader(Uint8Array.fromHex('80808080808080808001')).varuint()).toBe(2n ** 63n);
 });
 
 test('non-finite floats are named and counted only on demand, and only for a whole packet', () => {

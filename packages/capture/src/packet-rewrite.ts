@@ -1,14 +1,15 @@
 // Rewrites a captured TCP packet after bytes were cut out of its stream: lengths, numbers and checksums fit again.
 import { concatBytes, viewOf } from './bytes.ts';
-import { LINKTYPE_ETHERNET, LINKTYPE_RAW } from './constants.ts';
-import { IPPROTO_TCP, isVlanTag } from './headers.ts';
+import { LINKTYPE_ETHERNET, LINKTYPE_LOOP, LINKTYPE_NULL, LINKTYPE_RAW } from './constants.ts';
+import { IPPROTO_TCP, ipLength, isVlanTag } from './headers.ts';
 import type { Range } from './payload-cuts.ts';
 import type { CapturedPacket, TcpSegment } from './types.ts';
 
-/** Where the IP header begins, in a packet that was read as TCP before. */
-function ipStart(bytes: Uint8Array, linkType: number): number {
+/** Where the IP header begins, or null when there is none. */
+function ipStart(bytes: Uint8Array, linkType: number): number | null {
   if (linkType === LINKTYPE_RAW) return 0;
-  if (linkType !== LINKTYPE_ETHERNET) return 4;
+  if (linkType === LINKTYPE_NULL || linkType === LINKTYPE_LOOP) return 4;
+  if (linkType !== LINKTYPE_ETHERNET || bytes.length < 14) return null;
   return isVlanTag(viewOf(bytes).getUint16(12)) ? 18 : 14;
 }
 
@@ -20,22 +21,27 @@ function onesSum(bytes: Uint8Array, initial = 0): number {
   return sum;
 }
 
-/** The packet's bytes with only these pieces of its payload; null stands for all of it. */
+/**
+ * The packet's bytes with only these pieces of its payload; null stands for all of it. The answer is null when the headers
+ * do not add up: lengths are read anew here, and a slice with a wrong packet would prove nothing.
+ */
 export function rewrite(
   packet: CapturedPacket,
   segment: TcpSegment,
   pieces: readonly Range[] | null,
   seq: number,
   ack: number,
-): Uint8Array {
+): Uint8Array | null {
   const { bytes } = packet;
   const ip = ipStart(bytes, packet.linkType);
+  if (ip === null) return null;
   const isV6 = segment.ipVersion === 6;
   const tcp = ip + (isV6 ? 40 : (bytes[ip]! & 0x0f) * 4);
+  const ipEnd = ip + ipLength(bytes, ip, segment.ipVersion);
   const payload = tcp + (bytes[tcp + 12]! >> 4) * 4;
-  const ipEnd = payload + segment.payload.length;
+  if (payload > ipEnd || ipEnd > bytes.length) return null;
 
-  const kept = pieces ?? [{ start: 0, end: segment.payload.length }];
+  const kept = pieces ?? [{ start: 0, end: ipEnd - payload }];
   const written = concatBytes([
     bytes.subarray(0, payload),
     ...kept.map(({ start, end }) => bytes.subarray(payload + start, payload + end)),

@@ -22,6 +22,18 @@ export interface PcapngFeederOptions {
   copy?: boolean;
 }
 
+interface PcapngStats {
+  bytes: number;
+  blocks: number;
+  packets: number;
+  sections: number;
+  interfaces: number;
+  /** Blocks that are none of ours, by their type. */
+  skippedBlocks: Map<number, number>;
+  droppedPackets: number;
+  warnings: number;
+}
+
 interface FeedResult {
   packets: CapturedPacket[];
   failure: DecodeError | null;
@@ -34,8 +46,9 @@ const RECORD_HEADER = 16;
 
 /** How much of a chunk is copied at once: a packet that is kept keeps no more than this alive. */
 const COPY_BYTES = 64 * 1024;
-/** No capture comes near this; a damaged or hostile one could fill the memory with them. */
+/** No capture comes near these; a damaged or hostile one could fill the memory with them. */
 const MAX_INTERFACES = 65_536;
+const MAX_SKIPPED_TYPES = 65_536;
 
 /** Room for what most units need, so that a header and its packet share one piece of storage. */
 const HELD_ROOM = 2048;
@@ -44,7 +57,16 @@ const NOTHING = new Uint8Array(0);
 
 /** A bytes-to-packets reader. What it reads in units (blocks, or a classic file's header and records) it reads in place. */
 export class PcapngFeeder {
-  readonly stats = { sections: 0, warnings: 0 };
+  readonly stats: PcapngStats = {
+    bytes: 0,
+    blocks: 0,
+    packets: 0,
+    sections: 0,
+    interfaces: 0,
+    skippedBlocks: new Map(),
+    droppedPackets: 0,
+    warnings: 0,
+  };
   readonly #strict: boolean;
   readonly #copy: boolean;
   #failure: DecodeError | null = null;
@@ -53,7 +75,6 @@ export class PcapngFeeder {
   #format: 'undecided' | 'pcapng' | 'classic' = 'undecided';
   #little = true;
   #section = -1;
-  #packets = 0;
   #interfaces: InterfaceDescription[] = [];
   #interfaceBytes = 0;
 
@@ -79,6 +100,7 @@ export class PcapngFeeder {
   feedUntilFailure(chunk: Uint8Array): FeedResult {
     const packets: CapturedPacket[] = [];
     if (this.#failure === null) {
+      this.stats.bytes += chunk.length;
       try {
         this.#take(chunk, packets);
       } catch (error) {
@@ -111,6 +133,10 @@ export class PcapngFeeder {
     const warnings = this.#warnings;
     this.#warnings = [];
     return warnings;
+  }
+
+  interfaces(): InterfaceDescription[] {
+    return [...this.#interfaces];
   }
 
   get pendingBytes(): number {
@@ -223,15 +249,15 @@ export class PcapngFeeder {
     const type = view.getUint32(at, this.#little);
     const little = type === SECTION_HEADER_BLOCK ? this.#sectionOrder(view, at) : this.#little;
     if (view.getUint32(at + length - 4, little) !== length) this.#fail('PCAPNG block trailer mismatch');
+    this.stats.blocks++;
     if (type === ENHANCED_PACKET_BLOCK) {
       this.#readPacketBlock(view, at + 8, length - BLOCK_HEADER, packets);
     } else if (type === SECTION_HEADER_BLOCK) {
       this.#openSection(little);
     } else if (type === INTERFACE_BLOCK) {
       this.#readInterface(view, at + 8, length - BLOCK_HEADER);
-    } else if (type === OBSOLETE_PACKET_BLOCK || type === SIMPLE_PACKET_BLOCK) {
-      if (this.#strict) this.#fail('Unsupported packet block; recapture with Dumpcap');
-      this.#warn(`Unsupported packet block type ${type}; recapture with Dumpcap`);
+    } else {
+      this.#skipBlock(type);
     }
   }
 
@@ -269,6 +295,7 @@ export class PcapngFeeder {
       endian: this.#little ? '<' : '>',
       options,
     });
+    this.stats.interfaces++;
   }
 
   #readPacketBlock(view: DataView, body: number, length: number, packets: CapturedPacket[]): void {
@@ -288,10 +315,20 @@ export class PcapngFeeder {
     );
   }
 
+  #skipBlock(type: number): void {
+    const { skippedBlocks } = this.stats;
+    const count = skippedBlocks.get(type) ?? 0;
+    if (count > 0 || skippedBlocks.size < MAX_SKIPPED_TYPES) skippedBlocks.set(type, count + 1);
+    if (type !== OBSOLETE_PACKET_BLOCK && type !== SIMPLE_PACKET_BLOCK) return;
+    if (this.#strict) this.#fail('Unsupported packet block; recapture with Dumpcap');
+    this.#warn(`Unsupported packet block type ${type}; recapture with Dumpcap`);
+  }
+
   #readFileHeader(view: DataView, at: number): void {
     const { little, nanoseconds } = CLASSIC_MAGICS.get(view.getUint32(at))!;
     if (view.getUint16(at + 4, little) !== 2) this.#fail('Unsupported pcap version');
     this.#openSection(little);
+    this.stats.blocks++;
     this.#addInterface(
       view.getUint32(at + 20, little) & 0xffff,
       view.getUint32(at + 16, little),
@@ -304,6 +341,7 @@ export class PcapngFeeder {
     const little = this.#little;
     const source = this.#interfaces[0]!;
     const captured = view.getUint32(at + 8, little);
+    this.stats.blocks++;
     if (captured !== view.getUint32(at + 12, little)) {
       this.#dropPacket('Truncated packet: captured length below the original');
       return;
@@ -316,7 +354,7 @@ export class PcapngFeeder {
 
   #packet(source: InterfaceDescription, timestampTicks: bigint, bytes: Uint8Array): CapturedPacket {
     return {
-      index: this.#packets++,
+      index: this.stats.packets++,
       sectionIndex: this.#section,
       interfaceId: source.id,
       interface: source,
@@ -330,6 +368,7 @@ export class PcapngFeeder {
 
   #dropPacket(message: string): void {
     if (this.#strict) this.#fail(message);
+    this.stats.droppedPackets++;
     this.#warn(message);
   }
 

@@ -35,8 +35,11 @@ test('only what reads the same in either byte order is taken from a big-endian i
     endian: '>',
     options: concatBytes(options),
   });
-  const written = (description: InterfaceDescription) =>
-    new PcapngFeeder().feed(encodePcapng([captured(text(''), { on: description })]))[0]!.interface;
+  const written = (description: InterfaceDescription) => {
+    const reader = new PcapngFeeder();
+    reader.feed(encodePcapng([], { interfaces: [description] }));
+    return reader.interfaces()[0]!;
+  };
   const kept = written(on(name, speed, resolution, end));
   expect(kept.options.toHex()).toBe('02000300656e3000090001000900000000000000');
   expect(kept.tsResolution).toBe(1_000_000_000);
@@ -53,9 +56,9 @@ test('what is written reads back the same, here and elsewhere', () => {
   const packets = [wifi, ETHERNET, again, wifi].map((on, index) =>
     captured(ethernet(ipv4Packet({ payload: text('x'.repeat(index)) })), { index, at: index + 0.25, on }),
   );
-  const file = encodePcapng(packets);
+  const file = encodePcapng(packets, { interfaces: [ETHERNET] });
   const read = new PcapngFeeder({ strict: true }).feed(file);
-  expect(read.map(({ interfaceId }) => interfaceId)).toEqual([0, 1, 2, 0]);
+  expect(read.map(({ interfaceId }) => interfaceId)).toEqual([1, 0, 2, 1]);
   const essence = packets.map(({ index, timestampTicks, tsResolution, bytes }) => ({
     index,
     timestampTicks,
@@ -70,9 +73,9 @@ test('what is written reads back the same, here and elsewhere', () => {
       .trim()
       .split('\n'),
   ).toEqual([
-    '1700000000.250000000\t54\t0',
-    '1700000001.250000000\t55\t1',
+    '1700000000.250000000\t54\t1',
+    '1700000001.250000000\t55\t0',
     '1700000002.250000000\t56\t2',
-    '1700000003.250000000\t57\t0',
+    '1700000003.250000000\t57\t1',
   ]);
 });

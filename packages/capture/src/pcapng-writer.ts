@@ -9,12 +9,21 @@ import {
 import { interfaceOptions, paddedLength } from './interface-options.ts';
 import type { CapturedPacket, InterfaceDescription } from './types.ts';
 
+interface EncodeOptions {
+  /** Interfaces to declare first, in this order. */
+  interfaces?: readonly InterfaceDescription[];
+}
+
 const PACKET_BLOCK_FRAME = 32;
 
 /** The packets as one file. A packet's interface is told from others by identity, not by content. */
-export function encodePcapng(packets: readonly CapturedPacket[]): Uint8Array {
+export function encodePcapng(
+  packets: readonly CapturedPacket[],
+  { interfaces = [] }: EncodeOptions = {},
+): Uint8Array {
   const ids = new Map<InterfaceDescription, number>();
-  for (const packet of packets) ids.getOrInsert(packet.interface, ids.size);
+  for (const description of interfaces) declare(ids, description);
+  for (const packet of packets) declare(ids, packet.interface);
   const head = concatBytes([sectionHeader(), ...Array.from(ids.keys(), interfaceBlock)]);
 
   const length = packets.reduce((sum, { bytes }) => sum + packetBlockLength(bytes), head.length);
@@ -24,6 +33,10 @@ export function encodePcapng(packets: readonly CapturedPacket[]): Uint8Array {
   let at = head.length;
   for (const packet of packets) at = writePacketBlock(file, view, at, packet, ids.get(packet.interface)!);
   return file;
+}
+
+function declare(ids: Map<InterfaceDescription, number>, description: InterfaceDescription): void {
+  if (!ids.has(description)) ids.set(description, ids.size);
 }
 
 function sectionHeader(): Uint8Array {

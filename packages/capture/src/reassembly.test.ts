@@ -112,7 +112,7 @@ test('a flow begins behind its SYN, or at its first payload when that was not se
 });
 
 test('repeated bytes are compared, and those told first stay', () => {
-  const { feed, events } = listener();
+  const { feed, events, tcp } = listener();
   feed({ seq: 1, data: 'abcdef' });
   expect(feed({ seq: 1, data: 'abcdef' })).toEqual([]);
   expect(feed({ seq: 3, data: 'cdefgh' })).toEqual(['6 gh']);
@@ -122,6 +122,7 @@ test('repeated bytes are compared, and those told first stay', () => {
     missingBytes: null,
     packetIndex: 3,
   });
+  expect(tcp.stats).toMatchObject({ conflicts: 1, warnings: 1 });
 });
 
 test('of two segments behind a hole the one that came first stays', () => {
@@ -211,7 +212,8 @@ test('packets that are none of ours move the clock too', () => {
   const packet = captured(ethernet(fragment), { index: 77, at: 700 });
   expect(tcp.feed(packet).map(told)).toEqual(['idle at 11']);
   expect(tcp.takeWarnings()).toEqual(['Fragmented IPv4 packets are unsupported (packet 77)']);
-  expect(tcp.stats.flowsSeen).toBe(1);
+  expect(tcp.stats.packetWarnings).toEqual(new Map([['Fragmented IPv4 packets are unsupported', 1]]));
+  expect(tcp.stats).toMatchObject({ packets: 4, segments: 3, flowsSeen: 1 });
 });
 
 test('no flow holds more than its limit, and all together no more than theirs', () => {
@@ -308,6 +310,7 @@ test('a connection ends with its second FIN, and its stray segments open nothing
   ]);
   expect(tcp.retained()).toEqual({ flows: 0, synSequences: 0, connections: 0, tombstones: 1, flowOrders: 2 });
   expect(feed({ seq: 10, data: 'ask', at: 61 })).toEqual([]);
+  expect(tcp.stats.droppedSegments).toBe(1);
   expect(feed({ seq: 10, data: 'ask', at: 61.5 })).toEqual(['3 ask']);
 });
 
@@ -331,9 +334,10 @@ test('a connection whose FINs came early waits for what is missing before them',
 });
 
 test("a keep-alive's one old byte is no conflict", () => {
-  const { feed } = listener();
+  const { feed, tcp } = listener();
   feed({ seq: 0, data: 'abc' });
   expect(feed({ seq: 2, data: '\0' })).toEqual([]);
+  expect(tcp.stats).toMatchObject({ conflicts: 0, warnings: 0 });
 });
 
 test('a SYN starts a new connection at once after an end', () => {
@@ -347,7 +351,7 @@ test('a SYN starts a new connection at once after an end', () => {
 });
 
 test('flows that share a place among the remembered names stay apart', () => {
-  const { feed } = listener();
+  const { feed, tcp } = listener();
   const other = { sport: CLIENT.sport + 4096 };
   expect(feed({ seq: 1, data: 'a' })).toEqual(['0 a']);
   expect(feed({ ...other, seq: 500, data: 'x' })).toEqual(['54096 0 x']);
@@ -356,6 +360,7 @@ test('flows that share a place among the remembered names stay apart', () => {
   expect(feed({ ...other, seq: 501, data: 'late' })).toEqual([]);
   expect(feed({ seq: 3, data: 'c', flags: TCP_RST })).toEqual(['2 c', 'rst at 3']);
   expect(feed({ seq: 4, data: 'late' })).toEqual([]);
+  expect(tcp.stats.droppedSegments).toBe(2);
 });
 
 test('a new SYN on open flows is a new connection; a repeated one and an answer are not', () => {
@@ -425,6 +430,7 @@ test('what is remembered beside the flows is bounded, and swept as the clock goe
   feed({ sport: 1, seq: 1, data: 'open' });
   for (const sport of [2, 3, 4]) feed({ ...SYN, sport });
   expect(tcp.takeWarnings()).toEqual(['TCP bookkeeping full: the oldest SYN record was forgotten']);
+  expect(tcp.stats.forgottenEntries).toBe(1);
   for (const sport of [5, 6]) feed({ sport, flags: TCP_FIN });
   feed({ sport: 1, seq: 5, at: 300 });
   feed({ sport: 8, at: 700, on: OTHER });
@@ -438,6 +444,7 @@ test('the end of the capture ends every flow in the order of opening, at its own
   feed({ ...SERVER, data: 'a', at: 1 });
   feed({ data: 'b', at: 2 });
   feed({ data: 'd', seq: 3, at: 3 });
+  expect(tcp.activeFlows().map(({ sport }) => sport)).toEqual([9301, 50_000]);
   expect(close()).toEqual(['server end at 1', 'gap at 1 of 2', '3 d', 'end at 4']);
   expect(events.slice(2).map(({ arrivalTicks }) => arrivalTicks % 1_000_000_000n)).toEqual([
     1_000_000n,

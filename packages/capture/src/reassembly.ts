@@ -15,7 +15,7 @@ import {
 import { streamExpired, streamWarning } from './stream-events.ts';
 import { StrictStreams } from './strict-streams.ts';
 import { ticksIn } from './time.ts';
-import { type CapturedPacket, DecodeError, type ExpiryReason, type StreamEvent } from './types.ts';
+import { type CapturedPacket, DecodeError, type ExpiryReason, type Flow, type StreamEvent } from './types.ts';
 
 const DEFAULTS = {
   /** Deliver nothing before `close`, and fail on everything that streaming mode only warns of. */
@@ -46,8 +46,15 @@ export type TcpFeederOptions = Partial<typeof DEFAULTS>;
 const MAX_HELD_SEGMENTS = 4096;
 
 interface TcpStats extends StreamCounters {
+  packets: number;
+  segments: number;
   flowsSeen: number;
+  expired: number;
+  droppedSegments: number;
   evictedFlows: number;
+  forgottenEntries: number;
+  /** How often each message refused a packet. */
+  packetWarnings: Map<string, number>;
 }
 
 interface TcpRetained {
@@ -75,7 +82,20 @@ interface FlowOrder {
 }
 
 export class TcpFeeder {
-  readonly stats: TcpStats = { flowsSeen: 0, gaps: 0, conflicts: 0, evictedFlows: 0 };
+  readonly stats: TcpStats = {
+    packets: 0,
+    segments: 0,
+    flowsSeen: 0,
+    gaps: 0,
+    conflicts: 0,
+    expired: 0,
+    droppedSegments: 0,
+    staleSegments: 0,
+    evictedFlows: 0,
+    forgottenEntries: 0,
+    packetWarnings: new Map(),
+    warnings: 0,
+  };
   readonly #options: typeof DEFAULTS;
   readonly #strict: StrictStreams | null;
   #warnings: string[] = [];
@@ -95,12 +115,16 @@ export class TcpFeeder {
       idleTimeoutSeconds: this.#options.idleTimeoutSeconds,
       tombstoneSeconds: this.#options.tombstoneSeconds,
       isOpen: (flowKey) => this.#flows.has(flowKey),
-      onForgotten: (what) => this.#warnings.push(`TCP bookkeeping full: the oldest ${what} was forgotten`),
+      onForgotten: (what) => {
+        this.stats.forgottenEntries++;
+        this.#warn(`TCP bookkeeping full: the oldest ${what} was forgotten`);
+      },
     });
   }
 
   /** Takes the next captured packet: first its time, which every flow of its interface lives by, then its segment. */
   feed(packet: CapturedPacket): StreamEvent[] {
+    this.stats.packets++;
     if (this.#strict !== null) {
       this.#strict.keep(packet);
       return [];
@@ -155,6 +179,10 @@ export class TcpFeeder {
     return events;
   }
 
+  activeFlows(): Flow[] {
+    return Array.from(this.#flows.values(), ({ names }) => names.flow);
+  }
+
   /** The flow's place in the order in which flows first opened, or null when it has none. */
   flowOrder(flowKey: string): number | null {
     return this.#strict?.flowOrder(flowKey) ?? this.#flowOrders.get(flowKey)?.order ?? null;
@@ -176,23 +204,34 @@ export class TcpFeeder {
     return warnings;
   }
 
+  #warn(text: string): void {
+    this.stats.warnings++;
+    this.#warnings.push(text);
+  }
+
   #locate(packet: CapturedPacket): boolean {
     try {
       return locateTcp(packet.bytes, packet.linkType, packet.endian, this.#segment);
     } catch (error) {
       if (!(error instanceof DecodeError)) throw error;
-      this.#warnings.push(`${error.message} (packet ${packet.index})`);
+      const { packetWarnings } = this.stats;
+      packetWarnings.set(error.message, (packetWarnings.get(error.message) ?? 0) + 1);
+      this.#warn(`${error.message} (packet ${packet.index})`);
       return false;
     }
   }
 
   #apply(packet: CapturedPacket, into: StreamEvent[]): void {
+    this.stats.segments++;
     const { sport, dport, seq, flags, payloadStart, payloadEnd } = this.#segment;
     if (!isServerPort(sport) && !isServerPort(dport)) return;
     if (this.#options.ownBytes) packet.bytes = new Uint8Array(packet.bytes);
     const names = this.#names.find(packet.bytes, this.#segment);
     const isSyn = (flags & TCP_SYN) !== 0;
-    if (this.#book.isBuried(names.connectionKey, isSyn, packet)) return;
+    if (this.#book.isBuried(names.connectionKey, isSyn, packet)) {
+      this.stats.droppedSegments++;
+      return;
+    }
     if (isSyn) this.#noteSyn(names, packet, into);
     // A SYN takes one sequence number, and so does a FIN.
     const sequence = isSyn ? (seq + 1) >>> 0 : seq;
@@ -223,6 +262,7 @@ export class TcpFeeder {
       connections.delete(names.connectionKey);
       if (!isAnswer) syns.delete(names.reverseKey);
     } else if (!isAnswer || known !== undefined) {
+      this.stats.warnings++;
       const message = 'Reused TCP connection; new SYN on an open 4-tuple';
       const offset = flow?.stream.expected ?? 0;
       into.push(streamWarning(names, packet, 'reused-connection', message, offset));
@@ -288,6 +328,7 @@ export class TcpFeeder {
     const message = `TCP flow limit: ${this.#flows.size} flows open, so this one was closed to open another: ${why}`;
     const { names, stream } = victim.flow;
     this.stats.evictedFlows++;
+    this.stats.warnings++;
     into.push(streamWarning(names, packet, 'flow-limit', message, stream.expected));
     this.#expireFlow(victim.flow, 'evicted', packet.timestampTicks, into);
   }
@@ -361,6 +402,7 @@ export class TcpFeeder {
     this.#flows.delete(names.key);
     const order = this.#flowOrders.get(names.key);
     if (order !== undefined) order.resume = stream.expected;
+    this.stats.expired++;
     into.push(streamExpired(names, last, reason, now, stream.expected));
     this.#book.syns.delete(names.key);
     this.#book.leave(names.connectionKey, names.key);

@@ -71,7 +71,7 @@ test('type texts come apart at their outermost joints', () => {
   expect(['Dictionary<int>', 'Dictionary<, int>', 'List<A, B>', 'int'].map(splitDictionary)).toEqual(
     Array(4).fill(null),
   );
-  expect(splitGeneric('HashSet< List<int> >')).toEqual(['HashSet', 'List<int>']);
+  expect(splitGeneric(' HashSet< List<int> > ')).toEqual(['HashSet', 'List<int>']);
   const teams = { ...first, enums: { Team: {} } };
   expect(['Team', 'A.Team', 'List<Team>', 'Team[]', 'int'].map((type) => isEnumType(teams, type))).toEqual([
     true,

@@ -7,7 +7,9 @@ import { streamExpired } from './stream-events.ts';
 import { type CapturedPacket, DecodeError, type StreamEvent } from './types.ts';
 
 interface StrictCounters extends StreamCounters {
+  segments: number;
   flowsSeen: number;
+  expired: number;
 }
 
 interface KeptSegment {
@@ -41,6 +43,7 @@ export class StrictStreams {
     this.#failingForGood(() => {
       const place = emptyPlace();
       if (!locateTcp(packet.bytes, packet.linkType, packet.endian, place)) return;
+      this.#counters.segments++;
       if (!isServerPort(place.sport) && !isServerPort(place.dport)) return;
       const names = this.#names.find(packet.bytes, place);
       const isSyn = (place.flags & TCP_SYN) !== 0;
@@ -82,6 +85,7 @@ export class StrictStreams {
       if (stream.heldBytes > 0) throw new DecodeError('TCP gap detected; capture is incomplete');
       if (this.#counters.conflicts > 0) throw new DecodeError('Conflicting TCP retransmission');
     }
+    this.#counters.expired++;
     into.push(streamExpired(names, last, 'end', last.timestampTicks, stream.expected));
   }
 

@@ -1,4 +1,5 @@
-// The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart.
+// The type texts of the protocol schema ("List<T>", "Dictionary<K, V>", enum names) taken apart. White space around one
+// means nothing, and each function takes a text as it stands in the schema.
 import type { ProtocolSchema } from './types.ts';
 
 const GENERIC = /^(List|HashSet)<(.*)>$/;
@@ -7,13 +8,13 @@ const NO_MEMBERS: Readonly<Record<string, string>> = {};
 
 /** The collection and the element type of a list or set, or null for any other type. */
 export function splitGeneric(typeName: string): [string, string] | null {
-  const parts = GENERIC.exec(typeName);
+  const parts = GENERIC.exec(typeName.trim());
   return parts && [parts[1]!, parts[2]!.trim()];
 }
 
 /** The key and value types of a dictionary, split at its outermost comma, or null for any other type. */
 export function splitDictionary(typeName: string): [string, string] | null {
-  const inner = DICTIONARY.exec(typeName)?.[1] ?? '';
+  const inner = DICTIONARY.exec(typeName.trim())?.[1] ?? '';
   let level = 0;
   for (let index = 0; index < inner.length; index++) {
     if (inner[index] === '<') level++;
@@ -47,6 +48,7 @@ export function isEnumType(schema: ProtocolSchema, typeName: string): boolean {
 
 /** Whether an enum field may have this type: an enum by name, or a list of one. */
 export function isSerializableEnumForm(typeName: string): boolean {
-  const [collection, element] = splitGeneric(typeName) ?? ['', typeName];
+  const name = typeName.trim();
+  const [collection, element] = splitGeneric(name) ?? ['', name];
   return collection !== 'HashSet' && !element.endsWith('>') && !element.endsWith('[]');
 }

@@ -110,7 +110,7 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   offset: number;
   frameLen: number;
   sequence: bigint;
-  /** The decoded body, null when decoding failed. */
+  /** The decoded body, null when decoding failed or is switched off. */
   transportBody: Uint8Array | null;
   transportError: string | null;
   src: string;

@@ -1,34 +1,33 @@
 import { expect, test } from 'vitest';
 import { indexOfBytes } from './byte-search.ts';
-import { varintEnd, varintFault, varintSigned, zigzag32 } from './varint.ts';
+import { DecodeError } from './types.ts';
+import { readVaruint, varintSigned, zigzag, zigzag32 } from './varint.ts';
 
 test.each<[string, number, bigint]>([
   ['00', 32, 0n],
-  ['01', 32, -1n],
-  ['02', 32, 1n],
-  ['ffffffff0f', 32, -(2n ** 31n)],
-  ['80808080808001', 64, 2n ** 41n],
-  ['8080808080808001', 64, 2n ** 48n],
-  ['ffffffffffffffffff01', 64, -(2n ** 63n)],
-])('%s is read whole, and the last bit is its sign', (hex, maxBits, value) => {
+  ['ffffffff0f', 32, 2n ** 32n - 1n],
+  ['80808080808001', 64, 2n ** 42n],
+  ['8080808080808001', 64, 2n ** 49n],
+  ['ffffffffffffffffff01', 64, 2n ** 64n - 1n],
+])('%s is read whole', (hex, maxBits, value) => {
   const bytes = Uint8Array.fromHex(`ff${hex}ff`);
-  const end = varintEnd(bytes, 1, maxBits);
-  expect(end).toBe(1 + hex.length / 2);
-  expect(varintSigned(bytes, 1, end)).toBe(value);
+  expect(readVaruint(bytes, 1, maxBits)).toEqual([value, 1 + hex.length / 2]);
+  expect(varintSigned(bytes, 1, 1 + hex.length / 2)).toBe(zigzag(value));
 });
 
 test.each([
-  ['', 32, 'Truncated'],
-  ['8080', 32, 'Truncated'],
-  ['8080808010', 32, 'Overflowing'],
-  ['8080808080', 32, 'Malformed'],
-  ['80808080808080808002', 64, 'Overflowing'],
-  ['ffffffffffffffffffff', 64, 'Malformed'],
-])('"%s" is refused at %i bits: %s', (hex, maxBits, fault) => {
-  expect(varintFault(varintEnd(Uint8Array.fromHex(hex), 0, maxBits))).toBe(fault);
+  ['', 32, 'Truncated varint'],
+  ['8080', 32, 'Truncated varint'],
+  ['8080808010', 32, 'Overflowing varint'],
+  ['8080808080', 32, 'Malformed varint'],
+  ['80808080808080808002', 64, 'Overflowing varint'],
+  ['ffffffffffffffffffff', 64, 'Malformed varint'],
+])('"%s" is refused at %i bits: %s', (hex, maxBits, message) => {
+  expect(() => readVaruint(Uint8Array.fromHex(hex), 0, maxBits)).toThrow(new DecodeError(message));
 });
 
-test('32 bits alternate between the signs too', () => {
+test('zigzag values alternate between the signs', () => {
+  expect([0n, 1n, 2n, 3n, 4n, 2n ** 64n - 1n].map(zigzag)).toEqual([0n, -1n, 1n, -2n, 2n, -(2n ** 63n)]);
   expect([0, 1, 2, 3, 2 ** 32 - 2, 2 ** 32 - 1].map(zigzag32)).toEqual([
     0,
     -1,

@@ -1,4 +1,5 @@
 // Base-128 numbers, least significant group first, as frame headers and packet bodies write them.
+import { DecodeError } from './types.ts';
 
 /** What `varintEnd` answers in place of a position: nothing is thrown where damage is common. */
 const FAULTS = { [-1]: 'Truncated', [-2]: 'Malformed', [-3]: 'Overflowing' } as const;
@@ -35,21 +36,34 @@ export function varintNumber(bytes: Uint8Array, start: number, end: number): num
   return value;
 }
 
+/** The value of the varint from `start` to `end`, whatever its length. */
+export function varintBigInt(bytes: Uint8Array, start: number, end: number): bigint {
+  const split = Math.min(start + EXACT_GROUPS, end);
+  const low = BigInt(varintNumber(bytes, start, split));
+  return split === end ? low : low | (BigInt(varintNumber(bytes, split, end)) << 49n);
+}
+
 /** The signed value that the zigzag varint from `start` to `end` stands for. */
 export function varintSigned(bytes: Uint8Array, start: number, end: number): bigint {
-  const split = start + EXACT_GROUPS;
-  if (end > split) {
-    const high = BigInt(varintNumber(bytes, split, end)) << 49n;
-    return zigzag(high | BigInt(varintNumber(bytes, start, split)));
-  }
+  if (end - start > EXACT_GROUPS) return zigzag(varintBigInt(bytes, start, end));
   const value = varintNumber(bytes, start, end);
   // Most are short, and a 32-bit number turns into a bigint without a call.
   if (value < 2 ** 32) return BigInt(zigzag32(value));
   return BigInt(value % 2 === 0 ? value / 2 : -(value + 1) / 2);
 }
 
+/**
+ * Reads an unsigned varint of at most `maxBits` bits: its value and the position after it. Frames and packets are read by
+ * the steps above, which throw nothing and make no pairs.
+ */
+export function readVaruint(bytes: Uint8Array, position: number, maxBits: number): [bigint, number] {
+  const end = varintEnd(bytes, position, maxBits);
+  if (end < 0) throw new DecodeError(`${varintFault(end)} varint`);
+  return [varintBigInt(bytes, position, end), end];
+}
+
 /** Turns an unsigned 64-bit value into the signed one that it stands for: 0, 1, 2, 3 are 0, -1, 1, -2. */
-function zigzag(value: bigint): bigint {
+export function zigzag(value: bigint): bigint {
   return (value >> 1n) ^ -(value & 1n);
 }
 

@@ -1,7 +1,7 @@
 // Reads the game's wire primitives off a packet body: a position and a view.
 import { viewOf } from './bytes.ts';
 import { DecodeError } from './types.ts';
-import { varintEnd, varintFault, varintNumber, varintSigned, zigzag32 } from './varint.ts';
+import { varintBigInt, varintEnd, varintFault, varintNumber, varintSigned, zigzag32 } from './varint.ts';
 
 /** Replaces invalid sequences and keeps a byte-order mark as the character that it is. */
 const UTF_8 = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -35,6 +35,12 @@ export class Reader {
 
   boolean(): boolean {
     return this.byte() !== 0;
+  }
+
+  /** A number without a sign, of any length. Packets hold none beyond 32 bits so far. */
+  varuint(maxBits = 64): bigint {
+    const start = this.position;
+    return varintBigInt(this.bytes, start, this.#passVarint(maxBits));
   }
 
   varuint32(): number {

@@ -59,7 +59,7 @@ export async function writeBundle(
   const { publicKey } = keypair;
   const installation: Installation = { publicKey, appVersion, schemaVersion: CONTRIBUTION_SCHEMA_VERSION };
   const { installation: form } = bundleSchema().properties as Record<string, JsonObject>;
-  const findings = validateAgainstSchema(form!, installation, '$.installation');
+  const findings = validateAgainstSchema(form!, installation, { path: '$.installation' });
   if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);
 
   // Each contribution is put into words on its own, so that others get their turn: together they are megabytes.

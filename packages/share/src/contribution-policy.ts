@@ -122,7 +122,7 @@ const ID_LIMIT = 2n ** 63n;
 /** Everything that is wrong with a contribution; nothing when it may be shared. */
 export function validateContribution(value: unknown, at = '$'): string[] {
   return listed(at, [
-    ...validateAgainstSchema(contributionSchema(), value, at),
+    ...validateAgainstSchema(contributionSchema(), value, { path: at }),
     ...contributionPolicyErrors(value, at),
   ]);
 }

@@ -44,7 +44,7 @@ export interface EvidenceManifest {
   createdAt: string;
   publicKey: string;
   bundle: FileDigest & { file: string };
-  matches: readonly EvidenceEntry[];
+  matches: EvidenceEntry[];
   signature: string;
 }
 
@@ -72,7 +72,12 @@ export function createEvidenceManifest({
     createdAt,
     publicKey: keypair.publicKey,
     bundle: { file: basename(path), sha256, bytes },
-    matches,
+    // Whatever else the entries may carry is not signed.
+    matches: matches.map(({ matchId, slice, absent }) => ({
+      matchId,
+      slice: slice && { sha256: slice.sha256, bytes: slice.bytes },
+      absent,
+    })),
   } as const;
   const findings = shapeFindings(unsigned, SIGNED_MEMBERS);
   if (findings.length > 0) throw new ShareError('Refusing to sign an invalid evidence manifest', findings);

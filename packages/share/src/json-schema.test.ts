@@ -1,21 +1,15 @@
 import { expect, test } from 'vitest';
-import {
-  assertSupportedSchema,
-  bundleSchema,
-  MAX_FINDINGS,
-  resolveRef,
-  validateAgainstSchema,
-} from './json-schema.ts';
+import { assertSupportedSchema, bundleSchema, resolveRef, validateAgainstSchema } from './json-schema.ts';
 
 test('findings say where and what, and a wrong type says it all', () => {
   expect(validateAgainstSchema(bundleSchema(), 5)).toEqual(['$: must be object, got integer']);
   const schema = { type: ['string', 'null'], minLength: 3, pattern: '^a' };
   expect(validateAgainstSchema(schema, 1.5)).toEqual(['$: must be string or null, got number']);
-  expect(validateAgainstSchema(schema, '😀', '$.x[1]')).toEqual([
+  expect(validateAgainstSchema(schema, '😀', { path: '$.x[1]' })).toEqual([
     '$.x[1]: must be at least 3 characters',
     '$.x[1]: must match pattern ^a',
   ]);
-  expect(validateAgainstSchema({ items: { const: 1 } }, Array(300).fill(2))).toHaveLength(MAX_FINDINGS);
+  expect(validateAgainstSchema({ items: { const: 1 } }, Array(10).fill(2), { maxErrors: 3 })).toHaveLength(3);
   const missing = validateAgainstSchema(bundleSchema(), { note: 1 });
   expect(missing.slice(-2)).toEqual([
     '$: missing required property "signature"',

@@ -7,6 +7,12 @@ import { ShareError } from './share-error.ts';
 
 type Schema = boolean | JsonObject;
 
+interface ValidationOptions {
+  maxErrors?: number;
+  /** Where the value stands. */
+  path?: string;
+}
+
 const CONTRIBUTION_SCHEMA_FILE = 'ranked-match-contribution.v1.schema.json';
 const BUNDLE_SCHEMA_FILE = 'contribution-bundle.v1.schema.json';
 export const MAX_FINDINGS = 200;
@@ -160,11 +166,15 @@ interface Walk {
   isFull(): boolean;
 }
 
-/** What is wrong with the value that stands at `start`, each as a place and a fault. */
-export function validateAgainstSchema(schema: JsonObject, value: unknown, start = '$'): string[] {
+/** What is wrong with the value, each as a place and a fault. */
+export function validateAgainstSchema(
+  schema: JsonObject,
+  value: unknown,
+  { maxErrors = MAX_FINDINGS, path: start = '$' }: ValidationOptions = {},
+): string[] {
   const findings: string[] = [];
   const path: Walk['path'] = [];
-  const isFull = () => findings.length >= MAX_FINDINGS;
+  const isFull = () => findings.length >= maxErrors;
   const find = (message: string) => {
     if (!isFull()) findings.push(`${locationOf(path, start)}: ${message}`);
   };

@@ -1,14 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -20,14 +12,8 @@ import { TEST_KEYPAIR } from './test-key.ts';
 const root = mkdtempSync(join(tmpdir(), 'orvane-key-'));
 afterAll(() => rmSync(root, { recursive: true }));
 
-function dataFolder(name: string): string {
-  const folder = join(root, name);
-  mkdirSync(folder);
-  return folder;
-}
-
 test('the key is made once, for its owner alone, and another program reads it', () => {
-  const dataDir = dataFolder('new');
+  const dataDir = join(root, 'new', 'data');
   const { publicKey, path } = loadShareKeypair(dataDir);
   expect(loadShareKeypair(dataDir).publicKey).toBe(publicKey);
   expect(path).toBe(join(dataDir, 'share.key'));
@@ -38,7 +24,7 @@ test('the key is made once, for its owner alone, and another program reads it', 
 });
 
 test('an empty key file is left to whoever makes it, and taken over when it is old', () => {
-  const dataDir = dataFolder('empty');
+  const dataDir = join(root, 'empty');
   loadShareKeypair(dataDir);
   const path = join(dataDir, 'share.key');
   writeFileSync(path, '\n');
@@ -53,7 +39,7 @@ test('an empty key file is left to whoever makes it, and taken over when it is o
 });
 
 test('a file with another key, or with none, is named and kept', () => {
-  const dataDir = dataFolder('other');
+  const dataDir = join(root, 'other');
   loadShareKeypair(dataDir);
   const path = join(dataDir, 'share.key');
   const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });

@@ -5,12 +5,13 @@ import {
   createPublicKey,
   generateKeyPairSync,
   type KeyObject,
+  randomBytes,
   sign,
   verify,
 } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { unlessMissing, writeFileAtomic } from '@orvane/base';
+import { renameRetrying, syncFolder } from '@orvane/base';
 import { ShareError } from './share-error.ts';
 
 export interface ShareKeypair {
@@ -23,6 +24,7 @@ export interface ShareKeypair {
 
 export const SHARE_KEY_FILE = 'share.key';
 
+const PUBLIC_KEY_BYTES = 32;
 const PUBLIC_KEY = /^[A-Za-z0-9+/]{43}=$/;
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
 /** What the DER form of an Ed25519 public key begins with; the key's own bytes follow. */
@@ -33,19 +35,43 @@ const EMPTY_KEY_GRACE_MS = 10_000;
 // ---- The key file. ----
 
 export function loadShareKeypair(dataDir: string): ShareKeypair {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const path = join(dataDir, SHARE_KEY_FILE);
-  if (isWithoutKey(path)) {
-    const { privateKey } = generateKeyPairSync('ed25519');
-    writeFileAtomic(path, Buffer.from(privateKey.export({ type: 'pkcs8', format: 'pem' })));
+  if (createKeyFile(path)) syncFolder(dataDir);
+  let text = readFileSync(path, 'utf8');
+  if (text.trim() === '') {
+    replaceEmptyKey(path);
+    syncFolder(dataDir);
+    text = readFileSync(path, 'utf8');
   }
-  return keypairOf(parsePrivateKey(readFileSync(path, 'utf8'), path), path);
+  return keypairOf(parsePrivateKey(text, path), path);
 }
 
-/** An empty file is what a process left behind that ended before it had written the key. */
-function isWithoutKey(path: string): boolean {
-  const text = unlessMissing(() => readFileSync(path, 'utf8'));
-  if (text === null) return true;
-  if (text.trim() !== '') return false;
+/** False when there is such a file already: a key is never written over. A failure leaves no half-written one. */
+function createKeyFile(path: string): boolean {
+  let file: number;
+  try {
+    file = openSync(path, 'wx', 0o600);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  }
+  try {
+    try {
+      const { privateKey } = generateKeyPairSync('ed25519');
+      writeFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }), { flush: true });
+    } finally {
+      closeSync(file);
+    }
+  } catch (error) {
+    rmSync(path, { force: true });
+    throw error;
+  }
+  return true;
+}
+
+/** Takes over what a process left behind that ended before it had written the key. */
+function replaceEmptyKey(path: string): void {
   if (Math.abs(Date.now() - statSync(path).mtimeMs) < EMPTY_KEY_GRACE_MS) {
     throw new ShareError(
       `${path} is empty and was created moments ago, perhaps by another Orvane still writing it; try again in a few seconds`,
@@ -53,7 +79,13 @@ function isWithoutKey(path: string): boolean {
       { code: 'key-being-created', params: { path } },
     );
   }
-  return true;
+  const temporary = `${path}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
+  try {
+    createKeyFile(temporary);
+    renameRetrying(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
 }
 
 function parsePrivateKey(text: string, path: string): KeyObject {
@@ -77,16 +109,23 @@ export function generateShareKeypair(): ShareKeypair {
 }
 
 export function keypairOf(privateKey: KeyObject, path: string | null): ShareKeypair {
-  if (privateKey.asymmetricKeyType !== 'ed25519') {
+  if (privateKey.type !== 'private' || privateKey.asymmetricKeyType !== 'ed25519') {
     const file = path ?? SHARE_KEY_FILE;
     throw new ShareError(`${file} is not an Ed25519 private key; move it aside to generate a new one`, [], {
       code: 'key-not-ed25519',
       params: { path: file },
     });
   }
-  const der = createPublicKey(privateKey).export({ type: 'spki', format: 'der' });
-  const publicKey = der.subarray(ED25519_SPKI_PREFIX.length).toString('base64');
-  return { publicKey, privateKey, path };
+  return { publicKey: encodePublicKey(createPublicKey(privateKey)), privateKey, path };
+}
+
+function encodePublicKey(publicKey: KeyObject): string {
+  const der = publicKey.export({ type: 'spki', format: 'der' });
+  const prefix = der.subarray(0, ED25519_SPKI_PREFIX.length);
+  if (!prefix.equals(ED25519_SPKI_PREFIX) || der.length !== prefix.length + PUBLIC_KEY_BYTES) {
+    throw new ShareError('Expected an Ed25519 public key');
+  }
+  return der.subarray(prefix.length).toString('base64');
 }
 
 /** Null for anything but the text of a public key. */

@@ -24,7 +24,7 @@ const waiting: IntakeAnswer = { kind: 'status', stage: 'awaiting-bundle', asked:
 const taken: IntakeAnswer = { kind: 'status', stage: 'challenged', asked: 2 };
 
 test.each<[IntakeAnswer, string, string]>([
-  [waiting, 'upload.stopped.unacknowledged', 'upload.stopped.unacknowledged'],
+  [waiting, 'bundle', 'upload.stopped.unacknowledged'],
   [taken, 'record', 'record'],
   [error(429, 'not-allowed'), 'wait', 'wait'],
   [error(503, 'not-configured'), 'upload.paused.not-configured', 'upload.paused.not-configured'],

@@ -12,6 +12,8 @@ export type IntakeAnswer =
 export type IntakeAction =
   /** The intake has the bundle. */
   | { kind: 'record'; asked: number }
+  /** It waits for the bundle. */
+  | { kind: 'bundle' }
   /** It knows nothing of the bundle any more. */
   | { kind: 'repost' }
   /** It will never take this manifest, or this bundle. */
@@ -34,12 +36,12 @@ const REFUSALS = {
 const WRONG_BYTES = ['422 size-mismatch', '422 hash-mismatch'];
 export const UNKNOWN_BUNDLE = '404 unknown-bundle';
 
-/** What an answer comes to. One that asks for the bundle is no trouble after a manifest, and not for this function. */
 export function responseAction(step: 'manifest' | 'bundle', answer: IntakeAnswer, now: Date): IntakeAction {
   if (answer.kind === 'failed') return { kind: 'retry', message: answer.message };
   if (answer.kind === 'status') {
-    return answer.stage === 'challenged'
-      ? { kind: 'record', asked: answer.asked }
+    if (answer.stage === 'challenged') return { kind: 'record', asked: answer.asked };
+    return step === 'manifest'
+      ? { kind: 'bundle' }
       : { kind: 'retry', message: stopMessage('unacknowledged') };
   }
   const { status, findings, retryAfter } = answer;

@@ -46,22 +46,21 @@ export async function pushUpload(
     return discard(context, staged, 'its evidence manifest is not the one staged');
   }
   for (let posts = 1; posts <= POSTS_PER_PUSH; posts++) {
-    let answer = await intake.postManifest(manifest.bytes, sha256, signal);
-    const isAwaited = answer.kind === 'status' && answer.stage === 'awaiting-bundle';
+    const answer = await intake.postManifest(manifest.bytes, sha256, signal);
+    let action = responseAction('manifest', answer, share.now());
     // Whether the intake still waits or has forgotten what was announced: the bundle never came there.
-    if (isExpired && (isAwaited || saidOf(answer) === UNKNOWN_BUNDLE)) {
-      const said = isAwaited ? 'awaiting-bundle' : 'unknown-bundle';
+    if (isExpired && (action.kind === 'bundle' || saidOf(answer) === UNKNOWN_BUNDLE)) {
+      const said = action.kind === 'bundle' ? 'awaiting-bundle' : 'unknown-bundle';
       return putAway(context, staged, 'upload.expired', { intake: said });
     }
-    if (isAwaited) {
+    if (action.kind === 'bundle') {
       const bundle = staging.bundle(staged);
       if (bundle === null) return discard(context, staged, 'its bundle file is not the bytes staged');
       if (!progress.bundleAttempted && !staging.writeProgress(staged, { bundleAttempted: true })) {
         throw new UploadStop('error', stopMessage('progress-not-saved'));
       }
-      answer = await intake.putBundle(bundle, sha256, signal);
+      action = responseAction('bundle', await intake.putBundle(bundle, sha256, signal), share.now());
     }
-    const action = responseAction(isAwaited ? 'bundle' : 'manifest', answer, share.now());
     if (action.kind !== 'repost') return act(context, staged, manifest, action);
   }
   return act(context, staged, manifest, { kind: 'retry', message: stopMessage('manifest-lost') });
@@ -93,6 +92,9 @@ async function act(
     case 'retry':
       share.log('warn', 'upload.stopped', { file, reason: action.message.text });
       throw failedAttempt(context, staged, action.message);
+    case 'bundle':
+      // An intake that has got the bundle does not ask for it again: one that did would not keep to the protocol.
+      throw new UploadStop('error', stopMessage('protocol'));
   }
 }
 

@@ -35,6 +35,7 @@ export function parseUploadFile(text: string, sha256: string): StagedUpload | nu
   const isSound =
     uploadVersion === UPLOAD_VERSION &&
     bundleSha256 === sha256 &&
+    isDigest(sha256) &&
     typeof file === 'string' &&
     isIntakeFileName(file) &&
     isSize(bytes, 1) &&
