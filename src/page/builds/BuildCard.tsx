@@ -10,7 +10,8 @@ import { Icon } from '../kit/layout.tsx';
 import { POINT } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
-import { rich, t, wrap } from '../kit/messages.tsx';
+import { dim, mute } from '../kit/message-tags.ts';
+import { rich, t } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';
@@ -20,8 +21,6 @@ import './BuildCard.css';
 type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
-
-const TAGS = { mute: wrap('span', { className: 'mute' }), dim: wrap('span', { className: 'dim' }) };
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');
@@ -126,8 +125,8 @@ function PatternLine({ pattern: { anchor, ring, order, niche } }: { pattern: Bui
       <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
       <span>
         {niche === null
-          ? rich('builds.pattern.line', line, TAGS)
-          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, TAGS)}
+          ? rich('builds.pattern.line', line, { mute })
+          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, { mute, dim })}
       </span>
     </span>
   );
@@ -274,8 +273,8 @@ function PotentialItem({ potential }: { potential: Potential }) {
       <Icon src={icon} className="build-card__potential-icon" />
       <span>
         {rising
-          ? rich('builds.potential.line.rising', line, TAGS)
-          : rich('builds.potential.line', line, TAGS)}
+          ? rich('builds.potential.line.rising', line, { mute, dim })
+          : rich('builds.potential.line', line, { mute })}
       </span>
       <Bar value={share} />
     </li>
@@ -300,7 +299,7 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
           {rich(
             'builds.card.skills.mode',
             { tuple: <strong>{modalTuple.tuple}</strong>, share: formatPercent(modalTuple.share) },
-            TAGS,
+            { mute },
           )}
         </p>
       )}
@@ -331,7 +330,7 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
               share: formatPercent(limitBreak.modeShare),
               dist: distribution(limitBreak.dist),
             },
-            TAGS,
+            { mute },
           )}
         </p>
       )}
@@ -339,7 +338,7 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
         {rich(
           'builds.card.sigil',
           { avg: <strong>{formatFixed(sigil.avg, 1)}</strong>, dist: distribution(sigil.dist) },
-          TAGS,
+          { mute },
         )}
       </p>
       <p className="mute">

@@ -6,8 +6,8 @@ import { englishNode, t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText, term } from '../kit/terms.ts';
 import { OpenScore, OutcomeChip, ScoreText } from './pieces.tsx';
-import { count, UnitEndTable } from './UnitEndTable.tsx';
-import { formatScore, formatShare, scored } from './words.ts';
+import { UnitEndTable } from './UnitEndTable.tsx';
+import { count, formatScore, formatShare, scored } from './words.ts';
 
 interface AttemptSummaryProps {
   attempt: CosmoAttemptDetail;

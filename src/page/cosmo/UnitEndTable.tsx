@@ -6,15 +6,12 @@ import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { t } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 import { Face } from './pieces.tsx';
+import { count } from './words.ts';
 
 interface UnitEndTableProps {
   units: readonly CosmoUnit[];
   /** A is the player's party, B the boss's side. */
   side: 'A' | 'B';
-}
-
-export function count(value: number | null): string {
-  return value === null ? t('cosmo.cell.none') : formatInteger(value);
 }
 
 function yesNo(value: boolean | null): string {

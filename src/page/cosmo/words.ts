@@ -34,6 +34,11 @@ export function turnRange(rows: readonly Pick<CosmoAttemptRow, 'turns'>[]) {
   return turns.length === 0 ? null : { low: Math.min(...turns), high: Math.max(...turns) };
 }
 
+/** A figure, where it is known. */
+export function count(value: number | null): string {
+  return value === null ? t('cosmo.cell.none') : formatInteger(value);
+}
+
 export function formatScore(score: number): string {
   return formatInteger(score);
 }

@@ -26,10 +26,8 @@ export interface ImportOutcome {
 
 export function importOutcome(result: ImportResult | ImportCancelled): ImportOutcome {
   if (result.cancelled) return { toast: null, notice: null };
-  const ranked = rankedOutcome(result);
-  const cosmo = cosmoSentence(result.cosmo);
-  if (cosmo === null) return ranked;
-  return { ...ranked, toast: joinSentences([ranked.toast, cosmo]) };
+  const { toast, notice } = rankedOutcome(result);
+  return { toast: joinSentences([toast, ...cosmoSentences(result.cosmo)]) || null, notice };
 }
 
 function rankedOutcome(result: ImportResult): ImportOutcome {
@@ -79,13 +77,12 @@ function matchesRead(matches: ImportResult['matches']): string {
   return formatList(counted, 'plain');
 }
 
-function cosmoSentence(tally: CosmoImportTally | undefined): string | null {
-  if (tally === undefined) return null;
+function cosmoSentences(tally: CosmoImportTally | undefined): (string | null)[] {
+  if (tally === undefined) return [];
   const { read, added, notKept, failed } = tally;
   const kept = read - notKept - failed;
-  const sentences = [
+  return [
     kept > 0 ? t('history.import.cosmo', { read: kept, added }) : null,
     notKept > 0 ? t('history.import.cosmoNotKept', { n: notKept }) : null,
   ];
-  return sentences.every((sentence) => sentence === null) ? null : joinSentences(sentences);
 }

@@ -44,9 +44,10 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
   }, [dirty, pseudonym, typed]);
   const tooLong = typed.text.length > textLength;
   const badTags = tags.length > tagCount || tags.some((tag) => tag.length > tagLength);
+  const maySave = !saving && !tooLong && !badTags;
 
   function save() {
-    if (saving || tooLong || badTags) return;
+    if (!maySave) return;
     run(async () => {
       const answer = await orvane().opponents.setNote(pseudonym, typed.text, tags);
       const saved = storedForm(answer);
@@ -100,7 +101,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
         )}
       </Field>
       <div className="opponent-notes__foot">
-        <Button type="submit" disabled={!dirty || saving || tooLong || badTags}>
+        <Button type="submit" disabled={!dirty || !maySave}>
           {t(saving ? 'common.saving' : 'opponents.note.save')}
         </Button>
         <p role="status" className="small dim">

@@ -5,7 +5,8 @@ import { formatFixed, formatInteger, formatPercent, joinSentences, NOTHING } fro
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, LeadFigure, unitColumn } from '../kit/lists/cells.tsx';
-import { rich, t, wrap } from '../kit/messages.tsx';
+import { dim } from '../kit/message-tags.ts';
+import { rich, t } from '../kit/messages.tsx';
 import { type TipContent, tipItem } from '../kit/tips.ts';
 import { unitNameProps } from '../kit/units.tsx';
 
@@ -139,7 +140,7 @@ function BiggestHit({ hit }: { hit: FightRow['biggestHit'] }) {
   const damage = <LeadFigure>{formatInteger(hit.damage)}</LeadFigure>;
   if (hit.target === null) return damage;
   const target = <span {...unitNameProps(hit.target)}>{unitLabel(hit.target)}</span>;
-  return rich('stats.fights.biggestOn', { damage, target }, { dim: wrap('span', { className: 'dim' }) });
+  return rich('stats.fights.biggestOn', { damage, target }, { dim });
 }
 
 function fightTip(row: FightRow): TipContent {

@@ -22,7 +22,6 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
   return (
     <span
       className="break-skill"
-      data-ready={isReady || undefined}
       data-acting={acting || undefined}
       role="img"
       aria-label={tipText(tip)}

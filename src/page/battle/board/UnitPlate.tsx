@@ -31,8 +31,8 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
   const { unitId, alive, hp, maxHp, barrier, gauge, chances, extraTurn } = now;
   const { guard } = focus;
   const acting = unitId === focus.actor;
-  const picked = guard?.pickedUnitId === unitId;
-  const guarding = guard?.guardUnitId === unitId;
+  const picked = guard !== null && guard.pickedUnitId === unitId;
+  const guarding = guard !== null && guard.guardUnitId === unitId;
   const name = names.unitName(unitId);
   const buffs = showHidden ? now.buffs : now.buffs.filter(({ buffId }) => names.buff(buffId).shown !== false);
   const hidden = now.buffs.length - buffs.length;
@@ -63,7 +63,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
       {/* These are figures, and no explanation: they are read out with the name, not only where its tip is reached. */}
       <SpokenTip tip={{ ...chanceTip, title: null }} />
       <div className="unit-plate__tags">
-        {guarding && guard !== null && (
+        {guarding && (
           <Tag
             tip={{
               title: term('SI_GUIDE_NAME_20407'),
@@ -76,7 +76,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
             {t('board.plate.guard')}
           </Tag>
         )}
-        {picked && guard !== null && (
+        {picked && (
           <Tag
             tip={{
               title: t('board.plate.targeted'),

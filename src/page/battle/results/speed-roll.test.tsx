@@ -7,12 +7,11 @@ import { openingRowTip, openingVerdict, overtakes, SpeedRoll, speedPlace } from 
 
 const names = namesOf(fight());
 
-function opened(
-  speeds: readonly [unitId: number, speed: number][],
-  facts: Partial<OpeningView> = {},
-): OpeningView {
-  const units = speeds.map(
-    ([unitId, speed], at): OpeningViewUnit => ({
+/** The opening of a fight: "1:182 6:170" are battle unit ids and their SPD, in the order in which they lined up. */
+function opened(lineup: string, facts: Partial<OpeningView> = {}): OpeningView {
+  const units = lineup.split(' ').map((entry, at): OpeningViewUnit => {
+    const [unitId, speed] = entry.split(':').map(Number) as [number, number];
+    return {
       unitId,
       speed,
       leader: false,
@@ -27,14 +26,15 @@ function opened(
       buildSpeed: speed,
       rotationStacks: 0,
       speedEffects: [],
-    }),
-  );
+    };
+  });
+  const { unitId } = units[0]!;
   return {
     units,
     leaderOptions: [],
     leaderBonus: 10,
-    firstUnitId: speeds[0]![0],
-    fastestUnitId: speeds[0]![0],
+    firstUnitId: unitId,
+    fastestUnitId: unitId,
     fastestUnitIds: [],
     fits: true,
     spread: 9,
@@ -42,57 +42,34 @@ function opened(
   };
 }
 
-test.each<[Parameters<typeof opened>, string]>([
+test.each<[lineup: string, facts: Partial<OpeningView>, verdict: string]>([
   [
-    [
-      [
-        [1, 182],
-        [6, 170],
-      ],
-    ],
+    '1:182 6:170',
+    {},
     'Turn 1 went to Linden (182 SPD), the fastest unit, as it does 7% of the time. The opening line-up is the SPD order.',
   ],
   [
-    [
-      [
-        [1, 182],
-        [6, 182],
-      ],
-    ],
+    '1:182 6:182',
+    {},
     'Linden and Dahlia tied for the fastest at 182 SPD; the game broke the tie and turn 1 went to Linden , as it does 7% of the time. The opening line-up is the SPD order.',
   ],
   [
-    [
-      [
-        [1, 177],
-        [6, 182],
-        [2, 182],
-        [7, 180],
-      ],
-    ],
+    '1:177 6:182 2:182 7:180',
+    {},
     'The roll handed turn 1 to Linden (177 SPD) over Dahlia and Poppy (182 SPD each), which happens 7% of the time. The roll put Linden ahead of Dahlia and Linden ahead of Poppy and 1 more in the opening line-up.',
   ],
-  [[[[1, 182]], { firstUnitId: 99 }], 'The first turn could not be read.'],
+  ['1:182', { firstUnitId: 99 }, 'The first turn could not be read.'],
   [
-    [
-      [
-        [1, 148],
-        [6, 192],
-      ],
-      { fits: false },
-    ],
+    '1:148 6:192',
+    { fits: false },
     'Turn 1 went to Linden (148 SPD). No speed roll explains the opening gauges of this fight.',
   ],
-])('the verdict says who took turn 1 and how much the roll had to do with it', (opening, verdict) => {
-  expect(words(openingVerdict(opened(...opening), names))).toBe(verdict);
+])('the verdict says who took turn 1 and how much the roll had to do with it', (lineup, facts, verdict) => {
+  expect(words(openingVerdict(opened(lineup, facts), names))).toBe(verdict);
 });
 
 test('units of equal speed keep their places', () => {
-  const { units } = opened([
-    [1, 177],
-    [6, 182],
-    [2, 182],
-  ]);
+  const { units } = opened('1:177 6:182 2:182');
   expect(units.map((unit) => speedPlace(unit, units))).toEqual([3, 1, 2]);
   expect(overtakes(units).map(({ ahead, behind }) => [ahead.unitId, behind.unitId])).toEqual([
     [1, 6],
@@ -102,13 +79,7 @@ test('units of equal speed keep their places', () => {
 
 test('a row tells its bounds, and the spread only where it matters', () => {
   const tip = (facts: Partial<OpeningView>) => {
-    const opening = opened(
-      [
-        [1, 177],
-        [6, 182],
-      ],
-      facts,
-    );
+    const opening = opened('1:177 6:182', facts);
     return openingRowTip(opening.units[1]!, opening, names).meta;
   };
   expect(tip({})).toEqual([
@@ -129,14 +100,14 @@ test.each<[string, Partial<OpeningView['units'][number]>, boolean]>([
   ['a held sheet', { buildSpeed: null }, false],
   ['another effect', { speedEffects: [{ kind: 'unexplained', delta: -30, stacks: null }] }, false],
 ])('a tier under the gate is named only where nothing else explains the speed: %s', (_, known, isNamed) => {
-  const opening = opened([[1, 182]]);
+  const opening = opened('1:182');
   const unit = { ...opening.units[0]!, rotationStacks: 2, ...known };
   const facts = openingRowTip(unit, { ...opening, units: [unit] }, names).meta;
   expect(facts?.some((fact) => String(fact).includes('under the gate'))).toBe(isNamed);
 });
 
 test('without a roll every row says so, and a leader that changes nothing needs no list', () => {
-  const opening = opened([[1, 182]], {
+  const opening = opened('1:182', {
     fits: false,
     leaderOptions: [
       { side: 'self', unitId: 1, chance: 0, fielded: true },

@@ -18,12 +18,12 @@ import {
 import { sideSelect } from '../../kit/labels.ts';
 import { POINT } from '../../kit/line-ends.ts';
 import { Table } from '../../kit/lists/Table.tsx';
+import { dim, mute } from '../../kit/message-tags.ts';
 import { rich, t, wrap } from '../../kit/messages.tsx';
 import { nodeList } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
 import { CERTAIN, chancePct, GAUGE_FULL, n, rollPct } from '../figures.ts';
-import { dim, mute } from '../message-tags.ts';
 import { type BattleNames, catalogNamed, SIDES } from '../names.ts';
 import { inlineName, Who } from '../Who.tsx';
 import './tables.css';
@@ -113,25 +113,24 @@ function WhoList({ unitIds, names }: { unitIds: readonly number[]; names: Battle
 export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names: BattleNames): ReactNode {
   const mover = units.find(({ unitId }) => unitId === firstUnitId);
   if (mover === undefined) return t('opening.verdict.unread');
-  const top = Math.max(...units.map(({ speed }) => speed));
-  const fastest = units.filter(({ speed }) => speed === top);
+  const first = <Who unitId={firstUnitId} names={names} />;
+  const speed = n(mover.speed);
+  if (!fits) return rich('opening.verdict.unfit', { first, speed });
+  const facts = { first, chance: chancePct(mover.turnOneChance) };
+  const top = Math.max(...units.map((unit) => unit.speed));
+  const fastest = units.filter((unit) => unit.speed === top);
   const list = <WhoList unitIds={fastest.map(({ unitId }) => unitId)} names={names} />;
-  const facts = {
-    first: <Who unitId={firstUnitId} names={names} />,
-    chance: chancePct(mover.turnOneChance),
-  };
-  if (!fits) return rich('opening.verdict.unfit', { first: facts.first, speed: n(mover.speed) });
   let sentence: ReactNode;
   if (mover.speed < top)
     sentence = rich('opening.verdict.upset', {
       ...facts,
-      speed: n(mover.speed),
+      speed,
       top: n(top),
       count: fastest.length,
       fastest: list,
     });
   else if (fastest.length > 1) sentence = rich('opening.verdict.tie', { ...facts, top: n(top), tied: list });
-  else sentence = rich('opening.verdict.fastest', { ...facts, speed: n(mover.speed) });
+  else sentence = rich('opening.verdict.fastest', { ...facts, speed });
   return (
     <>
       {sentence}

@@ -15,11 +15,11 @@ import { Icon } from '../../kit/layout.tsx';
 import { POINT } from '../../kit/line-ends.ts';
 import { LeadFigure } from '../../kit/lists/cells.tsx';
 import { Table } from '../../kit/lists/Table.tsx';
+import { dim } from '../../kit/message-tags.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem } from '../../kit/tips.ts';
 import { n, pct } from '../figures.ts';
-import { dim } from '../message-tags.ts';
 import { type BattleNames, breakSkillName, SIDES, sideLabel } from '../names.ts';
 import { unitNameNode, Who } from '../Who.tsx';
 import './tables.css';
@@ -302,7 +302,7 @@ function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
   const { uses, damage, healing, unknownHeals, kills } = total;
   const name = breakSkillName(info);
   return (
-    <tr data-empty-row={uses === 0 || undefined} {...tipItem(breakSkillRowTip(name, side, total, names))}>
+    <tr {...tipItem(breakSkillRowTip(name, side, total, names))}>
       <th scope="row">
         <span className="who">
           <Icon className="who__icon" src={info?.icon ?? null} />

@@ -1,11 +1,11 @@
 // The lines that tell which effects a step put on units, took off or failed to.
 import { formatList } from '../../kit/formatters.ts';
 import { Icon } from '../../kit/layout.tsx';
+import { dim } from '../../kit/message-tags.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
 import { tipProps } from '../../kit/tips.ts';
 import { n } from '../figures.ts';
-import { dim } from '../message-tags.ts';
 import { type BattleNames, buffTone, catalogNamed } from '../names.ts';
 import type { EventGroup } from './events.ts';
 
@@ -24,7 +24,7 @@ export function EventLine({ group, names }: { group: EventGroup; names: BattleNa
   };
   const lasts = event === 'ADD' && life > 0 && !names.buff(buffId).infinite;
   return (
-    <li className="step-detail" data-event={event}>
+    <li className="step-detail">
       <span>
         {lasts
           ? rich('battle.event.ADD.lasting', { ...params, turns: life }, { dim })

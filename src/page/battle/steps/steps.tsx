@@ -2,8 +2,8 @@
 import type { BattleLogStep, HealFold, TargetFold } from '@orvane/shared';
 import { memo, type ReactNode } from 'react';
 import { sideSelect } from '../../kit/labels.ts';
+import { dim, hold, win } from '../../kit/message-tags.ts';
 import { englishNode, rich, t } from '../../kit/messages.tsx';
-import { dim, hold, win } from '../message-tags.ts';
 import type { BattleNames, StepOf } from '../names.ts';
 import { Who } from '../Who.tsx';
 import { BuffName, EventLine } from './effects.tsx';

@@ -1,9 +1,9 @@
 // The sentences and words of a stat sheet: how its figures were made, and what the rotation ban does to them.
 import type { SheetLedgerRow, SheetRotation, SheetStat, UnitSheet } from '@orvane/shared';
 import type { ReactElement } from 'react';
-import { hold } from '../../battle/message-tags.ts';
 import { formatPercent, formatPercentValue, formatRating, joinSentences } from '../../kit/formatters.ts';
 import { sheetNumber } from '../../kit/labels.ts';
+import { hold } from '../../kit/message-tags.ts';
 import { englishNode, formatCoded, has, rich, type TextNode, t } from '../../kit/messages.tsx';
 import { SHEET_STAT_TERM, termParam } from '../../kit/terms.ts';
 

@@ -1,5 +1,5 @@
-// What the tags of the battle log's messages become.
-import { wrap } from '../kit/messages.tsx';
+// What the tags in messages become: the tones in which their words stand.
+import { wrap } from './messages.tsx';
 
 export const dim = wrap('span', { className: 'dim' });
 export const mute = wrap('span', { className: 'mute' });
