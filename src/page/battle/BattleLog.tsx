@@ -39,6 +39,7 @@ function Fight({ log }: { log: BattleLogView }) {
   const position = shown.indexOf(selected);
   const step = log.steps[selected]!;
 
+  // The step has to be drawn as selected before the page can scroll to it.
   const select = useCallback((index: number) => {
     flushSync(() => setSelected(index));
     showSelected(fight.current!);

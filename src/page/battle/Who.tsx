@@ -38,7 +38,10 @@ export function unitNameNode(unitId: number | null, names: BattleNames): TextNod
   return catalogNamed(unitId, names) ? <span {...gameText()}>{name}</span> : name;
 }
 
-/** A name inside a sentence: marked only where its language is another one than the sentence's. */
+/**
+ * A name inside a sentence: an element only where its language has to be marked. The Korean particle behind a name goes
+ * by its last sound, which an element does not tell.
+ */
 export function inlineName(name: string, game: boolean, term?: string): TextNode {
   const marks = gameText(term);
   return game && 'lang' in marks ? <span {...marks}>{name}</span> : name;

@@ -21,7 +21,12 @@ const RETENTION_BOUNDS = {
 const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
-export function CosmoSettingsSection({ onErased }: Pick<EraseProps, 'onErased'>) {
+interface CosmoSettingsSectionProps {
+  /** Says how much is gone. */
+  onErased(text: string): void;
+}
+
+export function CosmoSettingsSection({ onErased }: CosmoSettingsSectionProps) {
   const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
@@ -180,11 +185,9 @@ function HealthFacts({ health }: { health: CosmoHealth }) {
   );
 }
 
-interface EraseProps {
+interface EraseProps extends CosmoSettingsSectionProps {
   busy: boolean;
   run(request: () => Promise<void>): void;
-  /** Says how much is gone. */
-  onErased(text: string): void;
 }
 
 function Erase({ busy, run, onErased }: EraseProps) {

@@ -239,7 +239,7 @@ function NovaForce({ value }: { value: number }) {
     >
       {Array.from({ length: NOVA_FORCE_MAX }, (_, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a mark is nothing but its place
-        <i key={at} data-on={at < value || undefined} data-burst={at % NOVA_BURST === 3 || undefined} />
+        <i key={at} data-on={at < value || undefined} data-burst={(at + 1) % NOVA_BURST === 0 || undefined} />
       ))}
     </span>
   );

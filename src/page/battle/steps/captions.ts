@@ -53,14 +53,17 @@ export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>
   };
 }
 
-/** The message of a skill's line and what stands in it; null where the skill stands alone. */
+/**
+ * The message of a skill's line and what stands in it; null where the skill stands alone. Only a reaction names who
+ * acts: all else is done by the unit whose turn it is.
+ */
 export function skillLine<Part>(
   step: StepOf<'skill'>,
-  withActor: boolean,
   skill: Part,
   unit: (unitId: number) => Part,
 ): { key: MessageKey; params: Record<string, Part | string> } | null {
   const { guard, targetUnitId } = step;
+  const withActor = reactionOf(step) !== null;
   const parts = withActor ? { actor: unit(step.actorUnitId), skill } : { skill };
   if (guard !== null) {
     const params = { ...parts, picked: unit(guard.pickedUnitId), guard: unit(guard.guardUnitId) };
@@ -79,9 +82,9 @@ export function skillLine<Part>(
   return withActor ? { key: 'battle.step.actor', params: parts } : null;
 }
 
-function skillSaid(step: StepOf<'skill'>, names: BattleNames, withActor: boolean): Said {
+function skillSaid(step: StepOf<'skill'>, names: BattleNames): Said {
   const headline: Said = { key: 'battle.skill.headline', params: headlineParts(step) };
-  return skillLine<SaidPart>(step, withActor, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
+  return skillLine<SaidPart>(step, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
 }
 
 export function captionOf(step: BattleLogStep, names: BattleNames): Said {
@@ -113,10 +116,10 @@ function actionSaid(
       return { key: 'battle.caption.breakSkill', params: { ...sideSelect(names.side(step.side)), skill } };
     }
     case 'skill':
-      if (reactionOf(step) !== null) return skillSaid(step, names, true);
+      if (reactionOf(step) !== null) return skillSaid(step, names);
       return {
         key: 'battle.caption.actor',
-        params: { actor: unitNamed(step.actorUnitId, names), step: skillSaid(step, names, false) },
+        params: { actor: unitNamed(step.actorUnitId, names), step: skillSaid(step, names) },
       };
     case 'addedDamage':
       return { key: 'battle.caption.addedDamage', params: {} };
@@ -134,7 +137,7 @@ export function captionText({ key, params }: Said): string {
   );
 }
 
-/** Whether a name in the sentence is in another language than the page. */
+/** Whether a name in the sentence is in another language than the page: all else is text, as `inlineName` wants it. */
 function holdsForeign({ params }: Said): boolean {
   return Object.values(params).some((part) => {
     if (typeof part === 'string') return false;

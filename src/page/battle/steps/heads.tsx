@@ -86,7 +86,7 @@ export function SkillHead({ step, names }: { step: StepOf<'skill'>; names: Battl
           {t('battle.retarget.label')}
         </span>
       )}
-      <SkillWords step={step} names={names} withActor={reaction !== null} />
+      <SkillWords step={step} names={names} />
       <Damage targets={step.targets} />
     </p>
   );
@@ -109,17 +109,9 @@ function AttackTypeChip({ type }: { type: string }) {
   );
 }
 
-interface SkillWordsProps {
-  step: StepOf<'skill'>;
-  names: BattleNames;
-  withActor: boolean;
-}
-
-function SkillWords({ step, names, withActor }: SkillWordsProps) {
+function SkillWords({ step, names }: { step: StepOf<'skill'>; names: BattleNames }) {
   const skill = <Skill step={step} names={names} />;
-  const line = skillLine<ReactElement>(step, withActor, skill, (unitId) => (
-    <Who unitId={unitId} names={names} />
-  ));
+  const line = skillLine<ReactElement>(step, skill, (unitId) => <Who unitId={unitId} names={names} />);
   if (line === null) return skill;
   return <span className="step-line__words">{rich(line.key, line.params, { dim, hold, took })}</span>;
 }
