@@ -51,7 +51,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
       return (
         <SettingsScreen onSaved={ways.toast}>
           <CosmoBoundary>
-            <CosmoSettingsSection onErased={ways.toast} />
+            <CosmoSettingsSection onSaved={ways.toast} onSection={facts.setCosmoSection} />
           </CosmoBoundary>
         </SettingsScreen>
       );

@@ -10,6 +10,7 @@ export interface SharedFacts {
   capture: CaptureStatus | null;
   drift: DriftStatus | null;
   cosmoSection: boolean;
+  setCosmoSection(on: boolean): void;
 }
 
 /** Makes the failure handler of a start-up request. */
@@ -53,5 +54,5 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
   useIpcEvent('drift', setDrift);
   useIpcEvent('cosmo:changed', askCosmoSection);
 
-  return { info, art, capture, drift, cosmoSection };
+  return { info, art, capture, drift, cosmoSection, setCosmoSection };
 }

@@ -7,8 +7,6 @@ const KEPT: Readonly<Record<string, string>> = {
   'dialog.import.allFiles': 'the browser offers all files by itself',
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
   'match.battle.unavailable': 'a fight that cannot be shown always comes with the reason',
-  'share.log.unknownError': 'every failure has words',
-  'share.page.unread': 'the preview and the log fail each for itself',
   'unit.readout.none': 'a unit comes with its damage readout, or with the reason why there is none',
   'updater.check.noResult': 'a check always ends with an answer or a failure',
   'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',

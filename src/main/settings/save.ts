@@ -45,7 +45,7 @@ export async function saveUnasked(
   const before = source.getSettings().shareMatches;
   const settings = await source.setSettings(patch);
   const { shareMatches } = settings;
-  // The page reads the share log next: by then it tells what may have left when sharing was turned off.
+  // The page asks for the upload's status next, and shows what turning sharing off left in the log.
   if (shareMatches !== before) await upload.sharingChanged(shareMatches);
   return settings;
 }

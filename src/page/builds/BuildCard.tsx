@@ -4,23 +4,26 @@ import type { BuildCard, BuildPattern, BuildsReport, ValueCount } from '@orvane/
 import { Fragment, type ReactNode } from 'react';
 import { useArt } from '../kit/art.ts';
 import { Bar } from '../kit/bars.tsx';
-import { formatFixed, formatInteger, formatList, formatPercent, joinSentences } from '../kit/formatters.ts';
+import { formatFixed, formatInteger, formatList, joinSentences } from '../kit/formatters.ts';
 import { SHEET_STAT_LABELS, sheetNumber } from '../kit/labels.ts';
 import { Icon } from '../kit/layout.tsx';
 import { POINT } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
-import { dim, mute } from '../kit/message-tags.ts';
-import { rich, t } from '../kit/messages.tsx';
+import { rich, t, wrap } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';
-import { buildStatLabel, nicheText, statMark, tally, times } from './words.ts';
+import { buildStatLabel, nicheText, pct, statMark, tally, times } from './words.ts';
 import './BuildCard.css';
 
 type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
+
+/** What the tags of the card's messages become. */
+const mute = () => ({ mute: wrap('span', { className: 'mute' }) });
+const muteAndDim = () => ({ ...mute(), dim: wrap('span', { className: 'dim' }) });
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');
@@ -89,7 +92,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
       key: 'share',
       label: t('builds.card.patterns.col.share'),
       strong: true,
-      cell: ({ share }) => formatPercent(share.weighted),
+      cell: ({ share }) => pct(share.weighted),
     },
   ];
   return (
@@ -103,7 +106,7 @@ function Patterns({ card: { patterns, otherShare } }: { card: BuildCard }) {
         rowProps={(pattern) => ({ 'data-pattern': pattern.id, ...tipItem(patternTip(pattern)) })}
       />
       {otherShare > 0 && (
-        <p className="small dim">{t('builds.card.otherBuilds', { share: formatPercent(otherShare) })}</p>
+        <p className="small dim">{t('builds.card.otherBuilds', { share: pct(otherShare) })}</p>
       )}
     </>
   );
@@ -125,8 +128,8 @@ function PatternLine({ pattern: { anchor, ring, order, niche } }: { pattern: Bui
       <Icon src={anchor?.set?.icon ?? null} className="pattern__icon" />
       <span>
         {niche === null
-          ? rich('builds.pattern.line', line, { mute })
-          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, { mute, dim })}
+          ? rich('builds.pattern.line', line, mute())
+          : rich('builds.pattern.line.niche', { ...line, niche: nicheText(niche) }, muteAndDim())}
       </span>
     </span>
   );
@@ -259,22 +262,22 @@ function PotentialItem({ potential }: { potential: Potential }) {
     meta: [
       t('builds.potential.tip.rows', { n: count }),
       t('builds.potential.tip.level', { level }),
-      t('builds.potential.tip.share', { share: formatPercent(share) }),
+      t('builds.potential.tip.share', { share: pct(share) }),
       rising && t('builds.potential.tip.rising'),
     ],
   };
   const line = {
     name: <span {...(name === null ? {} : gameText())}>{label}</span>,
     level,
-    share: formatPercent(share),
+    share: pct(share),
   };
   return (
     <li data-potential={potentialId} {...tipItem(tip)}>
       <Icon src={icon} className="build-card__potential-icon" />
       <span>
         {rising
-          ? rich('builds.potential.line.rising', line, { mute, dim })
-          : rich('builds.potential.line', line, { mute })}
+          ? rich('builds.potential.line.rising', line, muteAndDim())
+          : rich('builds.potential.line', line, mute())}
       </span>
       <Bar value={share} />
     </li>
@@ -298,8 +301,8 @@ function Skills({ skills }: Pick<BuildCard, 'skills'>) {
         <p>
           {rich(
             'builds.card.skills.mode',
-            { tuple: <strong>{modalTuple.tuple}</strong>, share: formatPercent(modalTuple.share) },
-            { mute },
+            { tuple: <strong>{modalTuple.tuple}</strong>, share: pct(modalTuple.share) },
+            mute(),
           )}
         </p>
       )}
@@ -327,10 +330,10 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
             'builds.card.limitBreak',
             {
               mode: <strong>{formatInteger(limitBreak.mode)}</strong>,
-              share: formatPercent(limitBreak.modeShare),
+              share: pct(limitBreak.modeShare),
               dist: distribution(limitBreak.dist),
             },
-            { mute },
+            mute(),
           )}
         </p>
       )}
@@ -338,7 +341,7 @@ function Progress({ card: { limitBreak, sigil, journey } }: { card: BuildCard })
         {rich(
           'builds.card.sigil',
           { avg: <strong>{formatFixed(sigil.avg, 1)}</strong>, dist: distribution(sigil.dist) },
-          { mute },
+          mute(),
         )}
       </p>
       <p className="mute">

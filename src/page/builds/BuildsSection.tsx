@@ -17,10 +17,10 @@ type Champion = BuildsReport['champions'][number];
 
 interface BuildsSectionProps {
   /** Says that a week chosen elsewhere changes nothing here. */
-  everyWeek: boolean;
+  everyWeek?: boolean;
 }
 
-export function BuildsSection({ everyWeek }: BuildsSectionProps) {
+export function BuildsSection({ everyWeek = false }: BuildsSectionProps) {
   const { data, error, reload } = useAsync(() => orvane().builds.get(), 'builds');
   useIpcEvent('matches:changed', reload);
   return (

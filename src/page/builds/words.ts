@@ -1,6 +1,13 @@
 // What the build analyses counted and left out, and the names of stats and checks, in words.
 import { type BuildsReport, lookUp, type MessageKey } from '@orvane/shared';
-import { formatFixed, formatInteger, formatList, formatNumber, joinSentences } from '../kit/formatters.ts';
+import {
+  formatFixed,
+  formatInteger,
+  formatList,
+  formatNumber,
+  formatPercent,
+  joinSentences,
+} from '../kit/formatters.ts';
 import { formatCoded, has, t } from '../kit/messages.tsx';
 import { BUILD_STAT_TERM, gameText, term } from '../kit/terms.ts';
 
@@ -89,4 +96,8 @@ export function times(count: number): string {
 
 export function tally(item: string, count: number): string {
   return item + times(count);
+}
+
+export function pct(share: number): string {
+  return formatPercent(share);
 }

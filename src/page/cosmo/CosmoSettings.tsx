@@ -22,11 +22,12 @@ const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 
 interface CosmoSettingsSectionProps {
-  /** Says how much is gone. */
-  onErased(text: string): void;
+  onSaved(text: string): void;
+  /** Told with the answer to each change whether the Cosmo Gate pages are shown: the window need not ask first. */
+  onSection(enabled: boolean): void;
 }
 
-export function CosmoSettingsSection({ onErased }: CosmoSettingsSectionProps) {
+export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
   const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
@@ -45,7 +46,8 @@ export function CosmoSettingsSection({ onErased }: CosmoSettingsSectionProps) {
     run(async () => {
       // Shown at once, as if it were saved; a choice that is refused springs back.
       setSettings((before) => before && { ...before, ...patch });
-      await orvane().cosmo.settings.set(patch).finally(reload);
+      const saved = await orvane().cosmo.settings.set(patch).finally(reload);
+      onSection(saved.sectionEnabled);
     }, 'save');
 
   /** Stands by what failed: a choice that springs back has to say why where the player looks. */
@@ -92,7 +94,7 @@ export function CosmoSettingsSection({ onErased }: CosmoSettingsSectionProps) {
         </>
       )}
       {health !== null && (
-        <Erase busy={erasing} run={(request) => run(request, 'erase')} onErased={onErased} />
+        <Erase busy={erasing} run={(request) => run(request, 'erase')} onErased={onSaved} />
       )}
       {failure('erase')}
     </Section>
@@ -185,9 +187,10 @@ function HealthFacts({ health }: { health: CosmoHealth }) {
   );
 }
 
-interface EraseProps extends CosmoSettingsSectionProps {
+interface EraseProps {
   busy: boolean;
   run(request: () => Promise<void>): void;
+  onErased(text: string): void;
 }
 
 function Erase({ busy, run, onErased }: EraseProps) {

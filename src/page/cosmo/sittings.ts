@@ -12,14 +12,13 @@ export interface Sitting {
   best: number | null;
 }
 
-export function sittings(rows: readonly CosmoAttemptRow[]): Sitting[] {
+export function sittings(rows: readonly CosmoAttemptRow[], gap = SESSION_GAP_MS): Sitting[] {
   const groups: CosmoAttemptRow[][] = [];
   let last: number | null = null;
   for (const row of rows) {
     const at = attemptTime(row);
     const group = groups.at(-1);
-    if (group === undefined || (at !== null && last !== null && last - at > SESSION_GAP_MS))
-      groups.push([row]);
+    if (group === undefined || (at !== null && last !== null && last - at > gap)) groups.push([row]);
     else group.push(row);
     last = at ?? last;
   }

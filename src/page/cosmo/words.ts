@@ -68,7 +68,9 @@ export function bossName(boss: Pick<UnitRef, 'name'> | null, raidGroup: number |
   return { text: bossLabel(boss, raidGroup), marks: isNamed ? gameText() : {} };
 }
 
-export function seasonLabel({ id, series, number }: CosmoSeason): string {
+export function seasonLabel(season: CosmoSeason | null): string | null {
+  if (season === null) return null;
+  const { id, series, number } = season;
   return series !== null && number !== null
     ? t(`cosmo.season.${series}`, { n: String(number) })
     : t('cosmo.season.id', { id: String(id) });

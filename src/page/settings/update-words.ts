@@ -43,6 +43,8 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
         t('settings.updater.keepsWorking'),
       ]);
+    default:
+      return updaterWord(state);
   }
 }
 

@@ -1,5 +1,5 @@
 // Where match data leaves this computer: by upload while sharing is on, or as a file that the player sends.
-import type { ExportCancelled, ExportResult, SharePreview } from '@orvane/shared';
+import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
 import { useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Loading } from '../kit/Ghost.tsx';
@@ -18,22 +18,32 @@ interface ShareScreenProps {
   onExported(text: string): void;
 }
 
-type SharePage = Awaited<ReturnType<typeof loadSharePage>>;
+interface SharePage {
+  preview: SharePreview | null;
+  previewError: string | null;
+  log: ShareLog | null;
+  logError: string | null;
+}
 
-/** One answer that fails does not hide the other. */
-async function loadSharePage() {
+/** One answer that fails does not hide the other. The whole fails only where there is nobody to ask. */
+async function loadSharePage(): Promise<SharePage> {
   const { share } = orvane();
   const [preview, log] = await Promise.allSettled([share.preview(), share.log()]);
-  return { preview, log };
+  return {
+    preview: preview.status === 'fulfilled' ? preview.value : null,
+    previewError: preview.status === 'rejected' ? errorMessage(preview.reason) : null,
+    log: log.status === 'fulfilled' ? log.value : null,
+    logError: log.status === 'rejected' ? errorMessage(log.reason) : null,
+  };
 }
 
 export function ShareScreen({ onExported }: ShareScreenProps) {
-  const { data, reload } = useAsync(loadSharePage, 'share');
+  const { data, error, reload } = useAsync(loadSharePage, 'share');
   useIpcEvent('matches:changed', reload);
   const [agreed, setAgreed] = useState(false);
   const { busy: exporting, error: exportError, run } = useAction();
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
-  const preview = data?.preview.status === 'fulfilled' ? data.preview.value : null;
+  const preview = data?.preview ?? null;
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);
@@ -81,15 +91,15 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
         {t('share.header')}
       </ScreenHeader>
       <div className="share__notices" ref={notices}>
+        {error !== null && <Notice tone="error">{t('share.page.unread', { error })}</Notice>}
         {exportError !== null && (
           <Notice tone="error">{t('share.export.failed', { error: exportError })}</Notice>
         )}
         {outcome !== null && <ExportOutcome result={outcome} />}
       </div>
       <UploadSection onRecorded={reload}>
-        {data === null ? (
-          <Loading />
-        ) : (
+        {data === null && error === null && <Loading />}
+        {data !== null && (
           <ShareSections
             page={data}
             agreement={
@@ -121,20 +131,22 @@ interface ShareSectionsProps {
   everything: React.ReactNode;
 }
 
-function ShareSections({ page: { preview, log }, agreement, everything }: ShareSectionsProps) {
+function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
+  const { preview, previewError, log, logError } = page;
+  const invalid = preview === null ? null : invalidError(preview);
   return (
     <>
-      {preview.status === 'rejected' ? (
-        <Notice tone="error">
-          {t('share.export.previewUnread', { error: errorMessage(preview.reason) })}
-        </Notice>
-      ) : (
+      {previewError !== null && (
+        <Notice tone="error">{t('share.export.previewUnread', { error: previewError })}</Notice>
+      )}
+      {preview !== null && (
         <>
           <Section look="beside" title={t('share.contents.title')}>
-            <ConsentText preview={preview.value} />
+            <ConsentText preview={preview} />
           </Section>
           <Section look="beside" title={t('share.export.title')}>
-            <ExportWords preview={preview.value} />
+            {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
+            {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
             {agreement}
             <p className="help">{t('share.export.everything.help')}</p>
             <div>{everything}</div>
@@ -142,23 +154,14 @@ function ShareSections({ page: { preview, log }, agreement, everything }: ShareS
         </>
       )}
       <Section title={t('share.log.title')}>
-        {log.status === 'rejected' ? (
-          <Notice tone="error">{t('share.log.unread', { error: errorMessage(log.reason) })}</Notice>
+        {log === null ? (
+          <Notice tone="error">
+            {t('share.log.unread', { error: logError ?? t('share.log.unknownError') })}
+          </Notice>
         ) : (
-          <ShareLogTable entries={log.value.entries} />
+          <ShareLogTable entries={log.entries} />
         )}
       </Section>
-    </>
-  );
-}
-
-/** What an export would send, and what was wrong with a match that it leaves out as invalid. */
-function ExportWords({ preview }: { preview: SharePreview }) {
-  const invalid = invalidError(preview);
-  return (
-    <>
-      {preview.preliminary ? <Loading /> : <p>{exportSentence(preview)}</p>}
-      {invalid !== null && <p>{rich('share.export.invalid', { check: englishNode(invalid) })}</p>}
     </>
   );
 }

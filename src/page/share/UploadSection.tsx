@@ -45,8 +45,12 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   async function change(patch: SettingsPatch) {
     const now = await orvane().settings.set(patch);
     setSaved(now);
-    // What may have left when it was turned off stands in the log.
-    if (known?.shareMatches && !now.shareMatches) onRecorded();
+    if (now.shareMatches === known?.shareMatches && patch.shareMatches === undefined) return;
+    // The next pushed status sets right what cannot be read now.
+    await orvane()
+      .upload.status()
+      .then(setLatest, () => undefined);
+    if (!now.shareMatches) onRecorded();
   }
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 

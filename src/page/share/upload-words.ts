@@ -3,6 +3,23 @@ import type { UploadStatus } from '@orvane/shared';
 import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { formatCoded, t } from '../kit/messages.tsx';
 
+function refusedSentence(refused: number): string | null {
+  return refused === 0 ? null : t('share.upload.refused', { n: refused });
+}
+
+function backlogSentence(progress: UploadStatus['progress']): string | null {
+  return progress === null ? null : t('share.upload.backlog', backlog(progress));
+}
+
+const backlog = ({ matchesSent, matchesQueued }: NonNullable<UploadStatus['progress']>) => ({
+  sent: matchesSent,
+  queued: matchesQueued,
+});
+
+function waitingSentence(queued: number | null): string {
+  return queued === null ? t('share.upload.notCounted') : t('share.upload.waiting', { n: queued });
+}
+
 export function uploadNowDisabled(status: UploadStatus | null, busy: boolean): boolean {
   if (status === null || busy || !status.sharing) return true;
   return status.state === 'unavailable' || status.state === 'off' || status.state === 'uploading';
@@ -11,27 +28,27 @@ export function uploadNowDisabled(status: UploadStatus | null, busy: boolean): b
 export function uploadSentence(status: UploadStatus): string {
   const { state, queued, progress } = status;
   const message = status.message === null ? null : formatCoded(status.message);
-  const refused = status.refused === 0 ? null : t('share.upload.refused', { n: status.refused });
-  const waiting = queued === null ? t('share.upload.notCounted') : t('share.upload.waiting', { n: queued });
-  const backlog = progress && { sent: progress.matchesSent, queued: progress.matchesQueued };
-  const sent = backlog && t('share.upload.backlog', backlog);
+  const refused = refusedSentence(status.refused);
+  const sent = backlogSentence(progress);
   switch (state) {
     case 'unavailable':
       return message ?? t('share.upload.unavailable');
     case 'off':
       return t('share.upload.off');
     case 'idle':
-      return joinSentences([t('share.upload.idle'), sent ?? waiting, refused]);
+      return joinSentences([t('share.upload.idle'), sent ?? waitingSentence(queued), refused]);
     case 'waiting-for-batch':
       return joinSentences([
         t('share.upload.on'),
-        waiting,
+        waitingSentence(queued),
         queued === null ? t('share.upload.batchUncounted') : t('share.upload.batch', { n: queued }),
         refused,
       ]);
     case 'uploading':
       return joinSentences([
-        backlog === null ? t('share.upload.uploading') : t('share.upload.uploadingBacklog', backlog),
+        progress === null
+          ? t('share.upload.uploading')
+          : t('share.upload.uploadingBacklog', backlog(progress)),
         refused,
       ]);
     case 'up-to-date':

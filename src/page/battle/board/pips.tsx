@@ -102,6 +102,13 @@ function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: s
   return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 
+/** The letter that stands for a skill without a picture. */
+function skillLetter(state: SkillState, info: SkillInfo): string {
+  const { text, term } = skillLabel(state, info);
+  const own = info.slot === null ? 'board.skill.pip.numbered' : `unit.skill.pip.${info.slot}`;
+  return term === null && has(own) ? t(own) : firstGrapheme(text);
+}
+
 function stateTip(state: SkillState, info: SkillInfo): TipContent {
   const { skillId, cooldown } = state;
   const { name, level, desc } = info;
@@ -118,13 +125,11 @@ function stateTip(state: SkillState, info: SkillInfo): TipContent {
   };
 }
 
-/** Stands for a skill without a picture. */
 function SkillLetter({ state, info }: { state: SkillState; info: SkillInfo }) {
-  const { text, term } = skillLabel(state, info);
-  const own = info.slot === null ? 'board.skill.pip.numbered' : `unit.skill.pip.${info.slot}`;
+  const { term } = skillLabel(state, info);
   return (
     <span className="pip__letter" {...(term !== null && gameText(term))}>
-      {term === null && has(own) ? t(own) : firstGrapheme(text)}
+      {skillLetter(state, info)}
     </span>
   );
 }

@@ -42,7 +42,7 @@ export function Luck({ log, names }: LuckProps) {
         </thead>
         <tbody>
           {SIDES.map((side) => (
-            <LuckRow key={side} side={side} luck={log.summary.luck[side]} log={log} names={names} />
+            <LuckRow key={side} side={side} l={log.summary.luck[side]} log={log} names={names} />
           ))}
         </tbody>
       </Table>
@@ -52,74 +52,72 @@ export function Luck({ log, names }: LuckProps) {
 
 interface LuckRowProps extends LuckProps {
   side: SideName;
-  luck: LuckSide;
+  l: LuckSide;
 }
 
-function LuckRow({ side, luck, log, names }: LuckRowProps) {
-  const guards = luck.guardsMade.length + luck.guardsAgainst.length;
+function LuckRow({ side, l, log, names }: LuckRowProps) {
+  const guards = l.guardsMade.length + l.guardsAgainst.length;
   const reactions = [
-    luck.triggers > 0 && t('board.luck.triggers', { n: luck.triggers }),
-    luck.dualAttacks > 0 && t('board.luck.dualAttacks', { n: luck.dualAttacks }),
-    luck.counterattacks > 0 && t('board.luck.counterattacks', { n: luck.counterattacks }),
+    l.triggers > 0 && t('board.luck.triggers', { n: l.triggers }),
+    l.dualAttacks > 0 && t('board.luck.dualAttacks', { n: l.dualAttacks }),
+    l.counterattacks > 0 && t('board.luck.counterattacks', { n: l.counterattacks }),
   ].filter((words) => words !== false);
   return (
     <tr data-side={names.sideClass(side)}>
       <th scope="row">
         <span className="side strong">{sideLabel(side, names)}</span>
       </th>
-      <Cell empty={luck.critRolls === 0} tip={critsTip(luck)}>
-        {luck.critRolls === 0 ? NOTHING : t('board.of', { part: n(luck.crits), whole: n(luck.critRolls) })}
-        {luck.meanCritChance !== null && (
+      <Cell empty={l.critRolls === 0} tip={critsTip(l)}>
+        {l.critRolls === 0 ? NOTHING : t('board.of', { part: n(l.crits), whole: n(l.critRolls) })}
+        {l.meanCritChance !== null && (
           <span className="dim">
             {POINT}
-            {t('board.luck.crits.avg', { chance: bp(luck.meanCritChance) })}
+            {t('board.luck.crits.avg', { chance: bp(l.meanCritChance) })}
           </span>
         )}
-        {luck.critRolls > 0 && (
-          <Odds value={luck.crits / luck.critRolls} expected={ratio(luck.meanCritChance)} />
-        )}
+        {l.critRolls > 0 && <Odds value={l.crits / l.critRolls} expected={ratio(l.meanCritChance)} />}
       </Cell>
-      <Cell empty={luck.grazeRolls === 0} tip={grazesTip(luck)}>
-        {luck.grazeRolls === 0
+      <Cell empty={l.grazeRolls === 0} tip={grazesTip(l)}>
+        {l.grazeRolls === 0
           ? t('board.luck.grazes.noneAtRisk')
-          : t('board.of', { part: n(luck.grazes), whole: n(luck.grazeRolls) })}
-        {luck.grazeRolls > 0 && (
-          <Odds value={luck.grazes / luck.grazeRolls} expected={ratio(grazeChance(luck.meanHitChance))} />
+          : t('board.of', { part: n(l.grazes), whole: n(l.grazeRolls) })}
+        {l.grazeRolls > 0 && (
+          <Odds value={l.grazes / l.grazeRolls} expected={ratio(grazeChance(l.meanHitChance))} />
         )}
       </Cell>
-      <Cell empty={luck.meanDamageRoll === null} tip={damageRollsTip(luck)}>
-        {luck.meanDamageRoll === null ? NOTHING : rollMean(luck.meanDamageRoll)}
-        {luck.meanDamageRoll !== null && (
-          <Odds value={(luck.meanDamageRoll - LOWEST_ROLL) / (HIGHEST_ROLL - LOWEST_ROLL)} expected={0.5} />
+      <Cell empty={l.meanDamageRoll === null} tip={damageRollsTip(l)}>
+        {l.meanDamageRoll === null ? NOTHING : rollMean(l.meanDamageRoll)}
+        {l.meanDamageRoll !== null && (
+          <Odds value={(l.meanDamageRoll - LOWEST_ROLL) / (HIGHEST_ROLL - LOWEST_ROLL)} expected={0.5} />
         )}
       </Cell>
-      <Cell tip={effectsTip(luck)}>
-        <span className="luck__count">{t('board.luck.landed', { n: luck.effectsLanded })}</span>
+      <Cell tip={effectsTip(l)}>
+        <span className="luck__count">{t('board.luck.landed', { n: l.effectsLanded })}</span>
         {POINT}
-        <span className="luck__count">{t('board.luck.resisted', { n: luck.effectsResisted })}</span>
-        {luck.effectsEvaded > 0 && (
+        <span className="luck__count">{t('board.luck.resisted', { n: l.effectsResisted })}</span>
+        {l.effectsEvaded > 0 && (
           <>
             {POINT}
-            <span className="luck__count">{t('board.luck.evaded', { n: luck.effectsEvaded })}</span>
+            <span className="luck__count">{t('board.luck.evaded', { n: l.effectsEvaded })}</span>
           </>
         )}
-        {luck.effectsUnknown > 0 && (
+        {l.effectsUnknown > 0 && (
           <span className="dim">
             {POINT}
-            {t('board.luck.unknown', { n: luck.effectsUnknown })}
+            {t('board.luck.unknown', { n: l.effectsUnknown })}
           </span>
         )}
       </Cell>
-      <Cell empty={guards === 0} tip={guardsTip(luck, log, names)}>
+      <Cell empty={guards === 0} tip={guardsTip(l, log, names)}>
         {guards === 0 && NOTHING}
-        {luck.guardsMade.length > 0 &&
+        {l.guardsMade.length > 0 &&
           rich(
             'board.luck.guardsMade',
-            { n: luck.guardsMade.length, names: <>{guardNames(luck.guardsMade, names)}</> },
+            { n: l.guardsMade.length, names: <>{guardNames(l.guardsMade, names)}</> },
             { dim },
           )}
-        {luck.guardsMade.length > 0 && luck.guardsAgainst.length > 0 && POINT}
-        {luck.guardsAgainst.length > 0 && t('board.luck.guardsAgainst', { n: luck.guardsAgainst.length })}
+        {l.guardsMade.length > 0 && l.guardsAgainst.length > 0 && POINT}
+        {l.guardsAgainst.length > 0 && t('board.luck.guardsAgainst', { n: l.guardsAgainst.length })}
       </Cell>
       <Cell empty={reactions.length === 0}>{reactions.length === 0 ? NOTHING : reactions.join(POINT)}</Cell>
     </tr>
@@ -194,17 +192,17 @@ function damageRollsTip({ damageRolls, meanDamageRoll }: LuckSide): TipContent {
   };
 }
 
-function effectsTip(luck: LuckSide): TipContent {
-  const { breakSkillEffectsLanded: landed, breakSkillEffectsResisted: resisted } = luck;
+function effectsTip(l: LuckSide): TipContent {
+  const { breakSkillEffectsLanded: landed, breakSkillEffectsResisted: resisted } = l;
   return {
     title: t('board.luck.col.effects'),
     meta: [
-      t('board.luck.effects.landed', { n: luck.effectsLanded }),
-      t('board.luck.resisted', { n: luck.effectsResisted }),
-      t('board.luck.effects.evaded', { n: luck.effectsEvaded }),
+      t('board.luck.effects.landed', { n: l.effectsLanded }),
+      t('board.luck.resisted', { n: l.effectsResisted }),
+      t('board.luck.effects.evaded', { n: l.effectsEvaded }),
       landed + resisted > 0 &&
         t('board.luck.effects.breakSkill', { landed: n(landed), resisted: n(resisted) }),
-      luck.effectsUnknown > 0 && t('board.luck.effects.unknown', { n: luck.effectsUnknown }),
+      l.effectsUnknown > 0 && t('board.luck.effects.unknown', { n: l.effectsUnknown }),
     ],
     body: t('board.luck.effects.tip'),
   };

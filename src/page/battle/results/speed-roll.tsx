@@ -192,7 +192,7 @@ function UnitRow({ unit, first, opening, names }: UnitRowProps) {
       </th>
       <td className="num">{n(speed)}</td>
       <td className="roll__why">
-        <SpeedMarks effects={unit.speedEffects} />
+        <SpeedMarks u={unit} />
       </td>
       <RollCell roll={unit.roll} />
       <td className="roll__gauge" data-side={names.sideClass(side)}>
@@ -237,10 +237,10 @@ function markText({ kind, delta }: SpeedEffect): string {
   return `${formatSigned(delta)}?`;
 }
 
-function SpeedMarks({ effects }: { effects: readonly SpeedEffect[] }) {
+function SpeedMarks({ u }: { u: OpeningViewUnit }) {
   return (
     <span className="roll__marks mute small">
-      {effects.map((effect) => (
+      {u.speedEffects.map((effect) => (
         <span key={effect.kind}>{markText(effect)} </span>
       ))}
     </span>

@@ -188,6 +188,7 @@ export function breakdownLines(breakdowns: readonly BreakdownView[]): string[] {
 }
 
 export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): TipContent {
+  if (breakdowns.length === 0) return {};
   const broken = breakdowns.filter(({ identitiesHold }) => !identitiesHold).length;
   return {
     title: t('battle.breakdown.title'),
