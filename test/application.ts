@@ -35,7 +35,6 @@ const shell: Shell = {
   },
   showErrorBox: async ({ title, content }) => {
     tell({ kind: 'box', title, content });
-    return true;
   },
   ask,
 };

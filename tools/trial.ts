@@ -35,7 +35,7 @@ async function recordMatch(dataDir: string): Promise<void> {
       opened.resolve(Object.assign(window, { ask: async ({ cancel }: { cancel: number }) => cancel }));
       return window;
     },
-    showErrorBox: async () => false,
+    showErrorBox: async () => {},
     ask: async () => null,
   };
   const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: false, page: servePage() });

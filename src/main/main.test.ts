@@ -29,7 +29,8 @@ test('a smoke run takes the page from the development server that is named, and 
   onTestFinished(() => void server.close());
   const env = {
     ...process.env,
-    ...{ XDG_CONFIG_HOME: ofPlayer, APPDATA: ofPlayer },
+    XDG_CONFIG_HOME: ofPlayer,
+    APPDATA: ofPlayer,
     ORVANE_PAGE: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
   };
   const child = spawn(process.execPath, [MAIN, '--smoke'], { stdio: 'ignore', env });

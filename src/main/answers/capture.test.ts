@@ -49,7 +49,7 @@ test.each<[string, Partial<CaptureFactory>]>([
 });
 
 test('the checks carry their names, and a failed one what was wrong', async () => {
-  const report = await capturePreflight(createOfflineCaptureFactory(), () => 0);
+  const report = await capturePreflight(createOfflineCaptureFactory());
   expect(report).toEqual({
     ok: false,
     checks: [
@@ -62,6 +62,6 @@ test('the checks carry their names, and a failed one what was wrong', async () =
       },
     ],
     dumpcap: { path: null, version: null },
-    checkedAt: '1970-01-01T00:00:00.000Z',
+    checkedAt: expect.any(String),
   });
 });

@@ -1,5 +1,5 @@
 // The network adapters and the state of the capture program as the capture screen shows them.
-import { type CaptureInterface, type CapturePreflight, CodedError, type MessageKey } from '@orvane/shared';
+import { type CaptureInterface, type CapturePreflight, CodedError } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
 import { adviceCoded, CaptureError, captureCoded, captureText } from '../capture/errors.ts';
 import { installSentence } from '../capture/preflight.ts';
@@ -35,21 +35,19 @@ function refuseInWords(error: unknown): never {
   throw new CodedError(captureCoded(words), { cause: error });
 }
 
-export async function capturePreflight(
-  factory: CaptureFactory,
-  now: () => number = Date.now,
-): Promise<CapturePreflight> {
+export async function capturePreflight(factory: CaptureFactory): Promise<CapturePreflight> {
   const { ok, checks, dumpcap } = await factory.preflight();
   return {
     ok,
     checks: checks.map(({ id, ok, detail, message, advice }) => ({
       id,
-      label: english(`capture.preflight.${id}` as MessageKey),
+      label: english(`capture.preflight.${id}`),
       ok,
-      detail: !ok && advice === null && message !== null ? message : detail,
+      // A message without an advice says that capture is off, which is more than the detail tells.
+      detail: advice === null ? (message ?? detail) : detail,
       advice: advice && adviceCoded(advice),
     })),
     dumpcap: { path: dumpcap.path, version: dumpcap.version },
-    checkedAt: new Date(now()).toISOString(),
+    checkedAt: new Date().toISOString(),
   };
 }

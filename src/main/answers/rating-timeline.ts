@@ -25,8 +25,7 @@ export function ratingPoints(moments: readonly RatingSighting[]): RatingPoint[] 
 
 /** Tells a moment's account by its place; null when no stored match names the player. */
 function accounts(moments: readonly RatingSighting[]): ((place: number) => string | null) | null {
-  const known = new Set<string>();
-  for (const { account } of moments) if (account !== null) known.add(account);
+  const known = new Set(moments.flatMap(({ account }) => account ?? []));
   const [only] = known;
   if (only === undefined) return null;
   if (known.size === 1) return () => only;
@@ -35,6 +34,7 @@ function accounts(moments: readonly RatingSighting[]): ((place: number) => strin
     if (account !== null) return account;
     const earlier = nearest(moments, place, -1, connection);
     const later = nearest(moments, place, 1, connection);
+    // A connection is one player's login, so the nearest match on it tells; without one, both neighbours must agree.
     if (connection === null) return earlier?.account === later?.account ? (earlier?.account ?? null) : null;
     if (!earlier || !later) return (earlier ?? later)?.account ?? null;
     return (earlier.distance <= later.distance ? earlier : later).account;

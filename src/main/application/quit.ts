@@ -41,8 +41,10 @@ const THREADS_MS = 500;
 /** Ends this process when all is closed, also while the system waits for a network that is gone. */
 export async function endProcess(code: number): Promise<void> {
   const isWaiting = () => process.getActiveResourcesInfo().some((name) => ON_THREADS.test(name));
-  for (const start = performance.now(); isWaiting(); await wait(10)) {
+  const start = performance.now();
+  while (isWaiting()) {
     if (performance.now() - start > THREADS_MS) process.kill(process.pid, 'SIGKILL');
+    await wait(10);
   }
   process.exit(code);
 }

@@ -12,7 +12,6 @@ import {
 } from '../contracts/controllers.ts';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
-import type { Unsaved } from '../contracts/unsaved.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import type { Log } from '../log/json-lines.ts';
 import { createPackController } from '../packs/controller.ts';
@@ -24,11 +23,10 @@ import { askFirstStart } from '../settings/first-start.ts';
 import { confirmSharing, confirmUpdateStep } from '../settings/questions.ts';
 import { createSettingsSaver, saveUnasked } from '../settings/save.ts';
 import { createUpload } from '../share/create-upload.ts';
-import type { AnswerRequest, AppWindow, Serve } from '../shell/shell.ts';
+import type { AnswerRequest, AppWindow } from '../shell/shell.ts';
 import { createUpdateClient } from '../updates/client.ts';
 import { createUpdater } from '../updates/controller.ts';
 import { type OpenedData, openData } from './opened-data.ts';
-import type { Closing } from './quit.ts';
 
 /** In the data directory. */
 const UPDATES_FOLDER = 'updates';
@@ -55,15 +53,8 @@ export interface ServicesHost {
   release: ReleaseSource;
 }
 
-export interface Services {
+export interface Services extends Pick<OpenedData, 'icons' | 'log' | 'flush' | 'storeLast' | 'closing'> {
   answer: AnswerRequest;
-  icons: Serve;
-  log: Log;
-  /** Stores at once what a capture holds. */
-  flush(): void;
-  /** Stores it in its time, and answers what could not be. */
-  storeLast(): Promise<Unsaved[]>;
-  closing: Closing;
   /** Starts the installer of a newer version, if one waits: the last thing that the application does. */
   installUpdate(): void;
 }

@@ -8,6 +8,15 @@ import type { AppWindow, InstanceClaim, Shell, WindowEnd } from '../shell/shell.
 import { unsavedQuestion } from '../words/words.ts';
 import { start } from './start.ts';
 
+/** What is behind a window, with nothing to do. */
+const SERVICES = {
+  log() {},
+  flush() {},
+  storeLast: async () => [],
+  closing: { together: {}, inTurn: {} },
+  installUpdate() {},
+};
+
 test('a launch waits for one that is about to leave the data directory, and for no other', async () => {
   const second = (isLeaving: boolean): InstanceClaim => ({ state: 'second', isLeaving, summon() {} });
   const claims: InstanceClaim[] = [
@@ -21,7 +30,6 @@ test('a launch waits for one that is about to leave the data directory, and for 
     claimInstance: () => claims.shift()!,
     async showErrorBox({ content }) {
       boxes.push(content);
-      return true;
     },
   } satisfies Partial<Shell> as unknown as Shell;
   const launch = { args: [`--data-dir=${tmpdir()}`], shell, packaged: true, page: () => null };
@@ -71,10 +79,7 @@ test('a second launch asks anew about matches that are not stored, and the end o
   const window = { ended: ended.promise, setMenu() {}, bringForward: async () => {}, close: async () => {} };
   const storeLast = vi.fn(async () => unsaved);
   vi.doMock('./services.ts', () => ({
-    openServices: () => ({
-      ...{ storeLast, closing: { together: {}, inTurn: {} } },
-      ...{ log() {}, flush() {}, installUpdate() {} },
-    }),
+    openServices: () => ({ ...SERVICES, storeLast }),
   }));
   onTestFinished(() => void vi.doUnmock('./services.ts'));
   let launchAgain = () => {};
@@ -111,10 +116,7 @@ test('an update is installed when the application ends, and not while the comput
   vi.doMock('./services.ts', () => ({
     openServices() {
       setTimeout(() => end());
-      return {
-        ...{ storeLast: async () => [], closing: { together: {}, inTurn: {} } },
-        ...{ log() {}, flush() {}, installUpdate },
-      };
+      return { ...SERVICES, installUpdate };
     },
   }));
   onTestFinished(() => void vi.doUnmock('./services.ts'));

@@ -1,5 +1,6 @@
 // What the main process knows of the outside capture program: its adapters, its checks, its runs and how they end.
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import type { KeyWithin } from '@orvane/shared';
 
 /** Starts an outside program and leaves it running. */
 export type ProcessStarter = (
@@ -31,7 +32,7 @@ export interface DiscoveryResult {
 }
 
 export interface PreflightCheck {
-  id: string;
+  id: KeyWithin<'capture.preflight'>;
   ok: boolean;
   /** What was seen, in English. */
   detail: string;

@@ -11,7 +11,8 @@ it('a language of the system finds the game data of that language', () => {
     'zh-Hant-CN': 'zh-TW',
     zh_HK: 'zh-TW',
     'zh-Hans-TW': 'zh-CN',
-    // After a one-letter subtag come extensions, which name no script and no region.
+    'zh-MO': 'zh-TW',
+    zh: 'zh-CN',
     'zh-x-tw': 'zh-CN',
     'fr-FR': null,
     '': null,

@@ -31,7 +31,6 @@ interface LogFileStatus {
 
 interface JsonLinesLoggerOptions {
   dir: string;
-  file?: string;
   maxBytes?: number;
   now?: () => Date;
   /** Receives the text form of every entry that reaches the tail. */
@@ -39,6 +38,9 @@ interface JsonLinesLoggerOptions {
   keepLines?: number;
 }
 
+const FILE = 'pipeline.jsonl';
+/** The file before it, as it was when it had grown too large. */
+const OLDER_FILE = 'pipeline.1.jsonl';
 const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
 const DEFAULT_KEEP_LINES = 200;
 const LOG_RETRY_MS = 5_000;
@@ -92,8 +94,7 @@ class Tail {
     if (this.#entries.length > this.#keep) this.#entries.shift();
   }
 
-  render(redact?: (text: string) => string): string[] {
-    if (!redact) return this.#entries.map(renderEntry);
+  render(redact: (text: string) => string): string[] {
     return this.#entries.map(({ fields, ...entry }) => {
       const redacted = Object.entries(fields).map(([name, value]) => [name, redactValue(value, redact)]);
       return renderEntry({ ...entry, fields: Object.fromEntries(redacted) });
@@ -150,7 +151,7 @@ export class JsonLinesLogger {
 
   constructor(options: JsonLinesLoggerOptions) {
     this.#dir = options.dir;
-    this.path = join(options.dir, options.file ?? 'pipeline.jsonl');
+    this.path = join(options.dir, FILE);
     this.#maxBytes = options.maxBytes ?? DEFAULT_MAX_BYTES;
     this.#now = options.now ?? (() => new Date());
     this.#echo = options.echo ?? null;
@@ -170,7 +171,7 @@ export class JsonLinesLogger {
     this.#show(entry);
   };
 
-  tail(redact?: (text: string) => string): string[] {
+  tail(redact = (text: string) => text): string[] {
     return this.#tail.render(redact);
   }
 
@@ -247,7 +248,7 @@ export class JsonLinesLogger {
   #rotateIfNeeded(at: Date): void {
     if (this.#writes % ROTATE_CHECK_EVERY !== 0) return;
     if (sizeOf(this.path) < this.#maxBytes) return;
-    const rotated = `${this.path.replace(/\.jsonl$/, '')}.1.jsonl`;
+    const rotated = join(this.#dir, OLDER_FILE);
     try {
       renameSync(this.path, rotated);
       this.#rotateError = null;

@@ -32,7 +32,7 @@ const sample = readFileSync(SAMPLE);
 /** The wall clock when the sample's evening was played. */
 const evening = () => Date.UTC(2026, 10, 18, 20, 30);
 
-const check = (id: string, advice: PreflightCheck['advice']): PreflightCheck => ({
+const check = (id: PreflightCheck['id'], advice: PreflightCheck['advice']): PreflightCheck => ({
   id,
   ok: false,
   detail: 'seen',
@@ -116,10 +116,14 @@ test.each<[string, string | null, Partial<CaptureFactory>, string]>([
       preflight: async () => ({
         ...passed,
         ok: false,
-        checks: [check('bpf-device', adviceWords('bpf-device')), check('odd', null), check('other', null)],
+        checks: [
+          check('bpf-device', adviceWords('bpf-device')),
+          check('npcap', null),
+          check('dumpcap', null),
+        ],
       }),
     },
-    `failed: pipeline.preflight-failed: ${adviceWords('bpf-device').text} odd is wrong. other is wrong.`,
+    `failed: pipeline.preflight-failed: ${adviceWords('bpf-device').text} npcap is wrong. dumpcap is wrong.`,
   ],
   [
     'an unknown adapter',

@@ -8,6 +8,7 @@ type Readers = Record<string, Reader<unknown>>;
 type OptionalKeys<R extends Readers> = {
   [K in keyof R]: R[K] extends OptionalReader<unknown> ? K : never;
 }[keyof R];
+/** The object that these readers make, in which an optional field may be missing. */
 type Read<R extends Readers> = { [K in Exclude<keyof R, OptionalKeys<R>>]: ReturnType<R[K]> } & {
   [K in OptionalKeys<R>]?: ReturnType<R[K]>;
 };

@@ -1,5 +1,11 @@
 // Answers the page's requests from the data source, the controllers and the window.
-import { type AnswerOf, APP_NAME, type ExportCancelled, type ImportCancelled } from '@orvane/shared';
+import {
+  type AnswerOf,
+  APP_NAME,
+  type ExportCancelled,
+  type ImportCancelled,
+  type ShareExportRequest,
+} from '@orvane/shared';
 import type { CatalogPackController, UpdaterController, UploadController } from '../contracts/controllers.ts';
 import type { DataSource } from '../contracts/data-source.ts';
 import type { RuntimeFacts } from '../contracts/runtime.ts';
@@ -76,7 +82,7 @@ const EXPORT_CANCELLED: ExportCancelled = {
 
 async function exportBundle(
   { source, window }: HandlerContext,
-  request: { everything?: boolean },
+  request: ShareExportRequest,
 ): Promise<AnswerOf<'share.export'>> {
   const path = await (await window).chooseSavePath({ ...saveDialogText(), name: bundleName(new Date()) });
   return path === null ? EXPORT_CANCELLED : source.shareExport(path, request);

@@ -29,7 +29,11 @@ test('the document of the window is asked for when all that it needs is there', 
   const folder = mkdtempSync(join(tmpdir(), 'orvane-slow-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const options = {
-    ...{ title: 'Slow', width: 400, height: 300, profile: folder, hidden: true },
+    title: 'Slow',
+    width: 400,
+    height: 300,
+    profile: folder,
+    hidden: true,
     page: null,
     assets: () => null,
     answer: () => Promise.reject(new Error('Nothing is asked')),

@@ -42,7 +42,7 @@ export interface MouseEventParams {
   type: 'mouseMoved' | 'mousePressed' | 'mouseReleased';
   x: number;
   y: number;
-  button?: 'left';
+  button?: 'left' | 'right';
   clickCount?: number;
 }
 
@@ -91,7 +91,8 @@ export interface Commands {
   ];
   'Runtime.enable': [Done, Done];
   'Runtime.addBinding': [{ name: string }, Done];
-  'Runtime.evaluate': [{ expression: string; contextId: number } & EvaluateOptions, Evaluated];
+  /** Without a context, in the window's own document. */
+  'Runtime.evaluate': [{ expression: string; contextId?: number } & EvaluateOptions, Evaluated];
   'Runtime.callFunctionOn': [
     {
       functionDeclaration: string;

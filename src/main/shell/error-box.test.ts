@@ -16,11 +16,8 @@ test('a message before there is a window is shown until it is read, and leaves n
     window.ask = async (question) => {
       const answer = ask(question);
       const seen = '[document.documentElement.lang, document.querySelector("dialog").innerText]';
-      const { tab } = window.session;
-      const evaluate = { expression: seen, returnByValue: true } as Parameters<
-        typeof tab.call<'Runtime.evaluate'>
-      >[1];
-      shown.push((await tab.call('Runtime.evaluate', evaluate)).result.value);
+      const evaluate = { expression: seen, returnByValue: true };
+      shown.push((await window.session.tab.call('Runtime.evaluate', evaluate)).result.value);
       await window.page.press('Escape');
       return answer;
     };

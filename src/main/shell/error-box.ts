@@ -9,12 +9,11 @@ import { openWindow } from './window.ts';
 
 const SIZE = { width: 560, height: 300 };
 
-/** In a small window of a browser, else by a program of the system. False when neither could show it. */
-export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<boolean> {
+/** In a small window of a browser, else by a program of the system. */
+export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<void> {
   const { title, content, language } = message;
   const question = { title, message: content, buttons: ['OK'], default: 0, cancel: 0 };
-  const isShown = (await askInBrowser(programs, question, language)) !== null;
-  return isShown || showBySystem(process.platform, message);
+  if ((await askInBrowser(programs, question, language)) === null) showBySystem(process.platform, message);
 }
 
 /** The answer is null when no browser could ask, or the signal took the question back. */
@@ -45,7 +44,7 @@ export async function askInBrowser(
     await window.close();
     return signal?.aborted ? null : answer;
   } catch {
-    return null; // The system's own program is next, and the caller hears when that fails too.
+    return null;
   } finally {
     // A folder that stays is no reason to call a message unread that was shown.
     for (const folder of [...programs.map((program) => profileFolder(profile, program, thisUser)), profile])
@@ -81,12 +80,9 @@ export function systemBoxes(platform: string, title: string, content: string): S
   ];
 }
 
-function showBySystem(platform: string, { title, content }: BoxMessage): boolean {
-  return systemBoxes(platform, title, content).some(({ program, args, env }) => {
-    const { error, status } = spawnSync(program, args, {
-      env: { ...process.env, ...env },
-      windowsHide: true,
-    });
-    return !error && status === 0;
-  });
+function showBySystem(platform: string, { title, content }: BoxMessage): void {
+  for (const { program, args, env } of systemBoxes(platform, title, content)) {
+    const { status } = spawnSync(program, args, { env: { ...process.env, ...env }, windowsHide: true });
+    if (status === 0) return;
+  }
 }

@@ -15,8 +15,8 @@ export interface Shell {
   onEnding(listener: (ending: Ending) => void): () => void;
   /** Opens the application's window. Rejects with a `ShellError` when no browser can show it. */
   openWindow(options: WindowOptions): Promise<AppWindow>;
-  /** Shows a message before there is a window, and waits until it is read. False when nothing can show it. */
-  showErrorBox(message: BoxMessage): Promise<boolean>;
+  /** Shows a message before there is a window, if anything can, and waits until it is read. */
+  showErrorBox(message: BoxMessage): Promise<void>;
   /** Asks once there is no window any more; null when nothing can ask, or the signal took the question back. */
   ask(question: Question, language: string, signal: AbortSignal): Promise<number | null>;
 }

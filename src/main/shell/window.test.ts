@@ -108,9 +108,8 @@ const SHIFT = 8;
 
 /** What an expression gives in the window's own document, around the page. */
 async function inWindow(expression: string): Promise<unknown> {
-  const { tab } = window.session;
-  const evaluate = { expression, returnByValue: true } as Parameters<typeof tab.call<'Runtime.evaluate'>>[1];
-  return (await tab.call('Runtime.evaluate', evaluate)).result.value;
+  const evaluate = { expression, returnByValue: true };
+  return (await window.session.tab.call('Runtime.evaluate', evaluate)).result.value;
 }
 
 /** Waits until an element of this kind has the focus in a box that shows this text. */
@@ -129,7 +128,7 @@ async function rightClick(selector: string): Promise<void> {
 
 /** A point of the whole window. */
 async function rightClickAt(x: number, y: number): Promise<void> {
-  const at = { x, y, button: 'right' as 'left', clickCount: 1 };
+  const at = { x, y, button: 'right', clickCount: 1 } as const;
   await window.session.tab.call('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
   await window.session.tab.call('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
 }

@@ -133,12 +133,12 @@ export class Walker {
   async #settled(): Promise<void> {
     const { asking } = this.#options;
     const until = Date.now() + SETTLED_WITHIN_MS;
-    for (let isQuiet = false; !isQuiet; ) {
+    for (;;) {
       const { asked, waiting } = asking;
       await this.#page.evaluate(DRAWN);
       // Drawing what came last may ask for more.
-      isQuiet = waiting === 0 && asking.asked === asked;
-      if (!isQuiet && Date.now() > until) throw new Error('The page still waits for an answer');
+      if (waiting === 0 && asking.asked === asked) return;
+      if (Date.now() > until) throw new Error('The page still waits for an answer');
     }
   }
 }

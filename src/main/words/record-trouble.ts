@@ -32,6 +32,7 @@ export function troubleOf(cause: unknown): Trouble | null {
   );
 }
 
+/** In a sentence that says what to do; null where there is nothing to do, or no database failed. */
 export function databaseTrouble(cause: unknown): CodedMessage | null {
   if ((cause as SystemError | null)?.errcode === undefined) return storeRefusal(cause);
   const trouble = troubleOf(cause);
@@ -39,6 +40,7 @@ export function databaseTrouble(cause: unknown): CodedMessage | null {
   return trouble === 'damaged' ? coded('error.record.damaged', { file: DATABASE_FILE }) : writeTrouble(cause);
 }
 
+/** The same for a file that cannot be written. */
 export function writeTrouble(cause: unknown): CodedMessage | null {
   const trouble = troubleOf(cause);
   if (trouble === 'disk-full') return coded('error.record.disk-full');
@@ -50,6 +52,7 @@ export function troubleInShort(cause: unknown): CodedMessage {
   return knownTrouble(cause) ?? coded('error.reason.other');
 }
 
+/** The same; null where the log alone has words. */
 export function knownTrouble(cause: unknown): CodedMessage | null {
   const trouble = troubleOf(cause);
   return storeRefusal(cause) ?? (trouble && coded(`error.reason.${trouble}`));

@@ -33,7 +33,7 @@ function promptLookup(): Say {
   return ui === PSEUDO_LOCALE || UI_LOCALE_STATUS[ui] === 'released' ? t : english;
 }
 
-/** The line as `say` words it, or in English when a translation altered one of the values. */
+/** The player agrees to these very values: where a translation alters one, the line is given in English. */
 export function verbatimLine(say: Say, key: MessageKey, values: Readonly<Record<string, string>>): string {
   const line = say(key, values);
   return Object.values(values).every((value) => line.includes(value)) ? line : english(key, values);
