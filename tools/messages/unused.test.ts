@@ -4,7 +4,6 @@ import { unusedMessages } from './unused.ts';
 /** Texts that every translation has and nothing shows, each with the reason. */
 const KEPT: Readonly<Record<string, string>> = {
   'diagnostics.notCopied': 'a copy that fails is answered with the reason',
-  'dialog.import.allFiles': 'the browser offers all files by itself',
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
   'match.battle.unavailable': 'a fight that cannot be shown always comes with the reason',
   'unit.readout.none': 'a unit comes with its damage readout, or with the reason why there is none',

@@ -119,13 +119,16 @@ export interface EventContract {
 
 export type EventName = keyof EventContract;
 
-export const IPC_EVENT_NAMES: readonly EventName[] = [
-  'capture:status',
-  'matches:changed',
-  'drift',
-  'updater:status',
-  'catalogPack:status',
-  'upload:status',
-  'app:locale',
-  'cosmo:changed',
-];
+/** By key, as the request channels are. */
+const IPC_EVENTS = {
+  captureStatus: 'capture:status',
+  matchesChanged: 'matches:changed',
+  drift: 'drift',
+  updaterStatus: 'updater:status',
+  catalogPackStatus: 'catalogPack:status',
+  uploadStatus: 'upload:status',
+  appLocale: 'app:locale',
+  cosmoChanged: 'cosmo:changed',
+} as const satisfies Record<string, EventName>;
+
+export const IPC_EVENT_NAMES: readonly EventName[] = Object.values(IPC_EVENTS);

@@ -27,16 +27,28 @@ export interface ActiveLocale {
   readonly version: number;
 }
 
-export const NO_TERMS: GameTerms = { data: {}, ui: {}, en: {} };
-export const ENGLISH_STATE: LocaleState = {
+// All of it is frozen: every text is worded by it, and a change of which no listener hears would reach only some of them.
+const NO_SYSTEM: readonly string[] = Object.freeze([]);
+export const NO_TERMS: GameTerms = Object.freeze({
+  data: Object.freeze({}),
+  ui: Object.freeze({}),
+  en: Object.freeze({}),
+});
+export const ENGLISH_STATE: LocaleState = Object.freeze({
   data: 'en',
   ui: 'en',
   drafts: false,
-  system: [],
+  system: NO_SYSTEM,
   terms: NO_TERMS,
-};
+});
 
-let active = activeFrom(ENGLISH_STATE, 0);
+let active: ActiveLocale = Object.freeze({
+  ui: 'en',
+  data: 'en',
+  system: NO_SYSTEM,
+  terms: NO_TERMS,
+  version: 0,
+});
 const listeners = new Set<() => void>();
 
 export function activeLocale(): ActiveLocale {
@@ -44,13 +56,14 @@ export function activeLocale(): ActiveLocale {
 }
 
 export function setActiveLocale(state: Omit<LocaleState, 'drafts'>): void {
-  active = activeFrom(state, active.version + 1);
+  active = Object.freeze({
+    ui: state.ui,
+    data: state.data,
+    system: Object.freeze([...state.system]),
+    terms: state.terms,
+    version: active.version + 1,
+  });
   for (const listener of listeners) listener();
-}
-
-/** Frozen: every text is worded by it, and a change of which no listener hears would reach only some of them. */
-function activeFrom({ ui, data, system, terms }: Omit<LocaleState, 'drafts'>, version: number): ActiveLocale {
-  return Object.freeze({ ui, data, system: Object.freeze([...system]), terms, version });
 }
 
 /** Calls the listener after every change, until the returned function is called. */

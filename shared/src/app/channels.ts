@@ -1,56 +1,58 @@
-// The request channels by name, for code that goes through them: what each takes and answers stands in `contract.ts` as
-// types, of which nothing is left when the code runs.
+// The names of the request channels, each under a key by which code can name it: the whole contract between the main
+// process and the bridge script. What a channel takes and answers stands in `contract.ts`, as types alone.
 
-export const IPC_CHANNELS = [
-  'app.info',
-  'app.rendererReady',
-  'locale.get',
-  'matches.list',
-  'matches.get',
-  'matches.battleLog',
-  'matches.ratingTimeline',
-  'matches.compareBuild',
-  'opponents.list',
-  'opponents.get',
-  'opponents.setNote',
-  'catalog.info',
-  'stats.get',
-  'builds.get',
-  'share.preview',
-  'share.export',
-  'share.log',
-  'updater.status',
-  'updater.check',
-  'updater.download',
-  'updater.install',
-  'catalogPack.status',
-  'catalogPack.check',
-  'upload.status',
-  'upload.now',
-  'capture.status',
-  'capture.interfaces',
-  'capture.start',
-  'capture.stop',
-  'capture.preflight',
-  'import.pcapng',
-  'diagnostics.get',
-  'diagnostics.copy',
-  'settings.get',
-  'settings.set',
-] as const;
+const IPC = {
+  appInfo: 'app.info',
+  appRendererReady: 'app.rendererReady',
+  localeGet: 'locale.get',
+  matchesList: 'matches.list',
+  matchesGet: 'matches.get',
+  matchesBattleLog: 'matches.battleLog',
+  matchesRatingTimeline: 'matches.ratingTimeline',
+  matchesCompareBuild: 'matches.compareBuild',
+  opponentsList: 'opponents.list',
+  opponentsGet: 'opponents.get',
+  opponentsSetNote: 'opponents.setNote',
+  catalogInfo: 'catalog.info',
+  statsGet: 'stats.get',
+  buildsGet: 'builds.get',
+  sharePreview: 'share.preview',
+  shareExport: 'share.export',
+  shareLog: 'share.log',
+  updaterStatus: 'updater.status',
+  updaterCheck: 'updater.check',
+  updaterDownload: 'updater.download',
+  updaterInstall: 'updater.install',
+  catalogPackStatus: 'catalogPack.status',
+  catalogPackCheck: 'catalogPack.check',
+  uploadStatus: 'upload.status',
+  uploadNow: 'upload.now',
+  captureStatus: 'capture.status',
+  captureInterfaces: 'capture.interfaces',
+  captureStart: 'capture.start',
+  captureStop: 'capture.stop',
+  capturePreflight: 'capture.preflight',
+  importPcapng: 'import.pcapng',
+  diagnosticsGet: 'diagnostics.get',
+  diagnosticsCopy: 'diagnostics.copy',
+  settingsGet: 'settings.get',
+  settingsSet: 'settings.set',
+} as const;
 
-export type IpcChannel = (typeof IPC_CHANNELS)[number];
+export type IpcChannel = (typeof IPC)[keyof typeof IPC];
+export const IPC_CHANNELS: readonly IpcChannel[] = Object.values(IPC);
 
-export const COSMO_IPC_CHANNELS = [
-  'cosmo.bosses',
-  'cosmo.attempts',
-  'cosmo.attempt',
-  'cosmo.battleLog',
-  'cosmo.health',
-  'cosmo.settings.get',
-  'cosmo.settings.set',
-  'cosmo.erase',
-  'cosmo.renderError',
-] as const;
+const COSMO_IPC = {
+  bosses: 'cosmo.bosses',
+  attempts: 'cosmo.attempts',
+  attempt: 'cosmo.attempt',
+  battleLog: 'cosmo.battleLog',
+  health: 'cosmo.health',
+  settingsGet: 'cosmo.settings.get',
+  settingsSet: 'cosmo.settings.set',
+  erase: 'cosmo.erase',
+  renderError: 'cosmo.renderError',
+} as const;
 
-export type CosmoIpcChannel = (typeof COSMO_IPC_CHANNELS)[number];
+export type CosmoIpcChannel = (typeof COSMO_IPC)[keyof typeof COSMO_IPC];
+export const COSMO_IPC_CHANNELS: readonly CosmoIpcChannel[] = Object.values(COSMO_IPC);

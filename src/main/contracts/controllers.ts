@@ -77,7 +77,7 @@ export function unavailablePacks(
   return { ...INERT, status: () => status, check: async () => status };
 }
 
-export function unavailableUpload(message: CodedMessage): UploadController {
+export function unavailableUpload(message: CodedMessage = coded('upload.unavailable')): UploadController {
   const status: UploadStatus = {
     state: 'unavailable',
     sharing: false,

@@ -20,13 +20,13 @@ export interface LaunchLocale {
 
 /** The data language for a language tag of the system; null when the game data has none for it. */
 export function matchLocale(tag: string): Locale | null {
-  try {
-    const { language, script } = new Intl.Locale(tag.trim().replaceAll('_', '-')).maximize();
-    if (language === 'zh') return script === 'Hant' ? 'zh-TW' : 'zh-CN';
-    return isLocale(language) ? language : null;
-  } catch {
-    return null; // It is no language tag.
-  }
+  const [language = '', ...subtags] = tag.trim().toLowerCase().replaceAll('_', '-').split('-');
+  if (language !== 'zh') return isLocale(language) ? language : null;
+  // After a one-letter subtag come extensions, which name no script and no region.
+  const extension = subtags.findIndex((subtag) => subtag.length === 1);
+  const known = extension < 0 ? subtags : subtags.slice(0, extension);
+  if (known.includes('hans')) return 'zh-CN';
+  return known.some((subtag) => ['hant', 'tw', 'hk', 'mo'].includes(subtag)) ? 'zh-TW' : 'zh-CN';
 }
 
 /** The data language for the player's preferred languages, the first choice first. */

@@ -31,6 +31,7 @@ interface LogFileStatus {
 
 interface JsonLinesLoggerOptions {
   dir: string;
+  file?: string;
   maxBytes?: number;
   now?: () => Date;
   /** Receives the text form of every entry that reaches the tail. */
@@ -38,9 +39,6 @@ interface JsonLinesLoggerOptions {
   keepLines?: number;
 }
 
-const FILE = 'pipeline.jsonl';
-/** The file before it, as it was when it had grown too large. */
-const OLDER_FILE = 'pipeline.1.jsonl';
 const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
 const DEFAULT_KEEP_LINES = 200;
 const LOG_RETRY_MS = 5_000;
@@ -151,7 +149,7 @@ export class JsonLinesLogger {
 
   constructor(options: JsonLinesLoggerOptions) {
     this.#dir = options.dir;
-    this.path = join(options.dir, FILE);
+    this.path = join(options.dir, options.file ?? 'pipeline.jsonl');
     this.#maxBytes = options.maxBytes ?? DEFAULT_MAX_BYTES;
     this.#now = options.now ?? (() => new Date());
     this.#echo = options.echo ?? null;
@@ -248,7 +246,7 @@ export class JsonLinesLogger {
   #rotateIfNeeded(at: Date): void {
     if (this.#writes % ROTATE_CHECK_EVERY !== 0) return;
     if (sizeOf(this.path) < this.#maxBytes) return;
-    const rotated = join(this.#dir, OLDER_FILE);
+    const rotated = `${this.path.replace(/\.jsonl$/, '')}.1.jsonl`;
     try {
       renameSync(this.path, rotated);
       this.#rotateError = null;

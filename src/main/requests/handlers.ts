@@ -84,7 +84,9 @@ async function exportBundle(
   { source, window }: HandlerContext,
   request: ShareExportRequest,
 ): Promise<AnswerOf<'share.export'>> {
-  const path = await (await window).chooseSavePath({ ...saveDialogText(), name: bundleName(new Date()) });
+  const { title, bundle: kind, words } = saveDialogText();
+  const name = bundleName(new Date());
+  const path = await (await window).chooseSavePath({ title, kind, name, words });
   return path === null ? EXPORT_CANCELLED : source.shareExport(path, request);
 }
 
@@ -98,7 +100,8 @@ function bundleName(now: Date): string {
 const IMPORT_CANCELLED: ImportCancelled = { cancelled: true, path: null, matches: [], warnings: [] };
 
 async function importCapture({ source, cosmo, window }: HandlerContext): Promise<AnswerOf<'import.pcapng'>> {
-  const path = await (await window).chooseFile({ ...importDialogText(), extensions: ['pcapng', 'pcap'] });
+  const { title, captures: kind } = importDialogText();
+  const path = await (await window).chooseFile({ title, kind, extensions: ['pcapng', 'pcap'] });
   if (path === null) return IMPORT_CANCELLED;
   const attempts = cosmo.sink.beginImport();
   try {

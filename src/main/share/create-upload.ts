@@ -23,8 +23,7 @@ export function createUpload(host: UploadHost): UploadController {
   const { share, source } = host;
   const reason = uploadUnavailableReason(host);
   const origin = intakeOrigin(host);
-  if (reason !== null || origin === null || share === null)
-    return unavailableUpload(reason ?? coded('upload.unavailable'));
+  if (reason !== null || origin === null || share === null) return unavailableUpload(reason ?? undefined);
   return new Uploader({
     share,
     origin,

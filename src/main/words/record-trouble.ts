@@ -61,7 +61,9 @@ export function knownTrouble(cause: unknown): CodedMessage | null {
 /** What a store itself has to say. */
 function storeRefusal(cause: unknown): CodedMessage | null {
   if (!(cause instanceof StoreError) || cause.code === null) return null;
-  const { reason = '', ...params } = cause.params;
-  // What the store gives as its reason stands in the text as a detail.
-  return coded(`dialog.store.${cause.code}`, { ...params, detail: reason });
+  const { reason, ...params } = cause.params;
+  // As text: these numbers name migrations and sizes, and are no counts. The store's reason is the text's detail.
+  const texts = Object.entries(params).map(([name, value]) => [name, String(value)]);
+  if (reason !== undefined) texts.push(['detail', String(reason)]);
+  return coded(`dialog.store.${cause.code}`, Object.fromEntries(texts));
 }

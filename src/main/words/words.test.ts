@@ -21,7 +21,8 @@ it('the menu and file dialogs follow the interface language', () => {
   expect(english('menu.quit', { platform: 'win32', app: 'Orvane' })).toBe('Exit');
   expect(importDialogText()).toEqual({
     title: '캡처 가져오기',
-    kind: '캡처 파일 (PCAPNG, pcap)',
+    captures: '캡처 파일 (PCAPNG, pcap)',
+    allFiles: '모든 파일',
   });
   use('en');
   expect(saveDialogText()).toMatchObject({ title: 'Save the contribution bundle', words: { save: 'Save' } });

@@ -11,7 +11,7 @@ import {
   UI_LOCALE_STATUS,
 } from '@orvane/shared';
 import type { Unsaved } from '../contracts/unsaved.ts';
-import type { FileOptions, Question, SaveOptions } from '../shell/shell.ts';
+import type { Question, SaveWords } from '../shell/shell.ts';
 
 /** Words a message; the key itself when the message cannot be had. */
 type Say = (key: MessageKey, params?: CodedParams) => string;
@@ -58,11 +58,16 @@ export function unsavedQuestion(unsaved: readonly Unsaved[]): Question {
   };
 }
 
-export function importDialogText(): Pick<FileOptions, 'title' | 'kind'> {
-  return { title: t('dialog.import.title'), kind: t('dialog.import.captures') };
+/** The window has no use for `allFiles`, as the browser words that choice itself; a dialog of the system would. */
+export function importDialogText(): { title: string; captures: string; allFiles: string } {
+  return {
+    title: t('dialog.import.title'),
+    captures: t('dialog.import.captures'),
+    allFiles: t('dialog.import.allFiles'),
+  };
 }
 
-export function saveDialogText(): Pick<SaveOptions, 'title' | 'kind' | 'words'> {
+export function saveDialogText(): { title: string; bundle: string; words: SaveWords } {
   const words = {
     name: t('dialog.save.name'),
     save: t('dialog.save.accept'),
@@ -71,7 +76,7 @@ export function saveDialogText(): Pick<SaveOptions, 'title' | 'kind' | 'words'> 
     exists: (name: string) => t('dialog.save.exists', { name }),
     replace: t('dialog.save.replace'),
   };
-  return { title: t('dialog.save.title'), kind: t('dialog.save.bundle'), words };
+  return { title: t('dialog.save.title'), bundle: t('dialog.save.bundle'), words };
 }
 
 /** A step of an update that the player must agree to. */
