@@ -9,7 +9,8 @@ import type {
 } from '@orvane/capture';
 import type { ServerFloods } from './server-floods.ts';
 
-// ---- The match record document. The order of the members is part of its stored form. ----
+// ---- The match record document. ----
+// Its form is stored: the order of the members counts, and some never change, or say again what another one says.
 
 /** A whole number as the game sends it: 32-bit values are numbers, a `long` is a bigint. */
 export type Integer = number | bigint;
@@ -406,6 +407,7 @@ export interface DriftReport {
   matchId: string | null;
   flowKey: string | null;
   reasons: string[];
+  /** All that the reasons sum up, as values. */
   details: DriftDetails;
 }
 

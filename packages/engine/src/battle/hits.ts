@@ -72,9 +72,9 @@ export function hitCounters(): HitCounters {
   };
 }
 
-function count(tally: Tally, text: () => string): void {
+function count(tally: Tally, text: string): void {
   tally.count += 1;
-  tally.first ??= text();
+  tally.first ??= text;
 }
 
 // ---- The tracked states. ----
@@ -157,14 +157,12 @@ export function readHit(
 
   const hitIndex = numberOf(at(fields, 0));
   const outcome = label(at(fields, 9), 'hit outcome');
-  const hit = () => `${where}: hit ${hitIndex} on unit ${target.unitId}`;
+  const hit = `${where}: hit ${hitIndex} on unit ${target.unitId}`;
   const nonFinite = CONTEXT_DOUBLES.filter((position) => NON_FINITE.includes(at(terms, position)));
   let breakdown: DamageBreakdown | null = null;
   if (nonFinite.length > 0) {
-    count(
-      counters.nonFiniteContexts,
-      () => `${hit()}, ${nonFinite.map((position) => `f${position} ${at(terms, position)}`).join(', ')}`,
-    );
+    const values = nonFinite.map((position) => `f${position} ${at(terms, position)}`);
+    count(counters.nonFiniteContexts, `${hit}, ${values.join(', ')}`);
   } else {
     breakdown = readBreakdown(terms, outcome, damage, context.defConstant);
     if (breakdown !== null) checkBreakdown(breakdown, attacker, target, hit, context);
@@ -311,7 +309,7 @@ function checkBreakdown(
   breakdown: DamageBreakdown,
   attacker: UnitState | null,
   target: UnitState,
-  hit: () => string,
+  hit: string,
   context: HitContext,
 ): void {
   const { counters, issues, defConstant } = context;
@@ -324,7 +322,7 @@ function checkBreakdown(
         : `damage ${breakdown.damage} from ${breakdown.afterModifiers} × roll ${roll}`;
     addIssueOn(
       'damage-identities',
-      `${hit()}: the combat context's damage identities do not hold (after DEF ${breakdown.afterDef} ` +
+      `${hit}: the combat context's damage identities do not hold (after DEF ${breakdown.afterDef} ` +
         `from a subtotal of ${breakdown.subtotal} less ${defReduction} of it; after modifiers ` +
         `${breakdown.afterModifiers} from ${breakdown.afterDef} with up ${breakdown.upSum} and down ` +
         `${breakdown.downSum}; ${closing})`,
@@ -334,22 +332,18 @@ function checkBreakdown(
   if (!near(defRatio, targetDef / (targetDef + defConstant))) {
     const k = defConstantOf(targetDef, defRatio);
     const gives = k === null ? 'gives no K' : `gives K ${k}`;
-    count(
-      counters.defRatioOff,
-      () => `${hit()}, DEF ${targetDef} with a ratio of ${defRatio}, which ${gives}`,
-    );
+    count(counters.defRatioOff, `${hit}, DEF ${targetDef} with a ratio of ${defRatio}, which ${gives}`);
   }
   if (!near(defReduction, Math.max(0, defRatio - defRatio * penetration))) {
     count(
       counters.defReductionOff,
-      () =>
-        `${hit()}, a reduction of ${defReduction} from a ratio of ${defRatio} and a penetration of ${penetration}`,
+      `${hit}, a reduction of ${defReduction} from a ratio of ${defRatio} and a penetration of ${penetration}`,
     );
   }
   if (breakdown.elementAdvantage !== (element === 0.05)) {
     addIssue(
       issues,
-      `${hit()}: the element-advantage flag is ${breakdown.elementAdvantage} with an element term of ${element}`,
+      `${hit}: the element-advantage flag is ${breakdown.elementAdvantage} with an element term of ${element}`,
     );
   }
   const attackerSlot = attacker?.lastUsedSlot ?? 0;
@@ -357,7 +351,7 @@ function checkBreakdown(
   if (attackerSlot > 0 && targetSlot !== null && breakdown.counterSlot !== (attackerSlot === targetSlot)) {
     addIssue(
       issues,
-      `${hit()}: the counter-slot flag is ${breakdown.counterSlot} with the attacker on slot ${attackerSlot} ` +
+      `${hit}: the counter-slot flag is ${breakdown.counterSlot} with the attacker on slot ${attackerSlot} ` +
         `and the target's last slot ${targetSlot}`,
     );
   }

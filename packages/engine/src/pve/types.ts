@@ -260,15 +260,26 @@ export interface PveEndUnit extends EndEntry {
   boss: boolean | null;
 }
 
-/** Whether each thing that must agree does; null where the attempt's frames can't tell. */
+/**
+ * Whether each thing that must agree does; null where the attempt's frames can't tell. They are stored and shown by these
+ * names.
+ */
 export interface PveChecks {
+  /** The battle that was asked for, the one loaded and the one that ended. */
   C1: boolean | null;
+  /** The EX stage that was asked for and the one loaded. */
   C2: boolean | null;
+  /** All signs of giving up. */
   C3: boolean | null;
+  /** The share of the bosses' HP that was taken, and the HP that they end with. */
   C4: boolean | null;
+  /** The victory, the winner and a whole share. */
   C5: boolean | null;
+  /** The turns, wherever the server counts them. */
   C6: boolean | null;
+  /** The bosses' turns at the end and when the player gave up. */
   C7: boolean | null;
+  /** The end, and the fight as it is followed action by action. */
   'C8-turns': boolean | null;
   'C8-hp': boolean | null;
   'C8-share': boolean | null;

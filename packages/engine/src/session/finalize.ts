@@ -104,16 +104,12 @@ function buildOrHold(
 
 /** The uids that are known to be the collecting player's. They are looked for only when the build reads the first. */
 function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string> {
-  const { knownSelfUids } = session.settings;
   yield* session.verifiedUids;
-  if (knownSelfUids === null) return;
-  let known: string[] = [];
   try {
-    known = [...knownSelfUids()];
+    yield* session.settings.knownSelfUids?.() ?? [];
   } catch (error) {
     match.warnings.push(`known self uids unavailable: ${errorMessage(error)}`);
   }
-  yield* known;
 }
 
 // ---- What the player should know of the match. ----

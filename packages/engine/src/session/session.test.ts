@@ -470,6 +470,18 @@ test('a lost start holds the match without a build, an unreadable one with it', 
   expect(drift).toMatchObject([{ kind: 'build-failure', details: { frames: 1 }, reasons: closed[0]!.holds }]);
 });
 
+test('a store that cannot name the player costs a match nothing else', () => {
+  const knownSelfUids = () => {
+    throw new Error('database is locked');
+  };
+  const traffic = new Traffic({ knownSelfUids });
+  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.close();
+  const [match] = traffic.look().closed;
+  expect(match!.decoded!.match.match_id).toBe(ID);
+  expect(match!.warnings).toContain('known self uids unavailable: database is locked');
+});
+
 test('more than 20 packets that do not decode are counted in the last hold', () => {
   const traffic = new Traffic();
   const arena = traffic.wire(50_001);
