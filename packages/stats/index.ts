@@ -1,13 +1,13 @@
-export { playerOf } from './src/builds/build-unit.ts';
 export {
   type ChampionFold,
   ChampionFolder,
 } from './src/builds/champion-fold.ts';
 export { type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
-export { foldLocalBuilds, keptBuilds } from './src/builds/local.ts';
+export { foldLocalBuilds, keptBuilds, playerOf } from './src/builds/local.ts';
+export { bandOf, RANKED_TOP_BAND_MIN_RATING } from './src/builds/ranked.ts';
 export { PERCENTILE_MIN_N, percentile, round1 } from './src/builds/rounding.ts';
-export { addFindings, bandOf, noFindings, RANKED_TOP_BAND_MIN_RATING } from './src/builds/season-tally.ts';
+export { addFindings, noFindings } from './src/builds/season-tally.ts';
 export { equipSetContext } from './src/builds/set-context.ts';
 export type { Band, ChampionBuildCard, PatternDoc, SetContext } from './src/builds/types.ts';
 export { blowsFuse } from './src/builds/usable-builds.ts';

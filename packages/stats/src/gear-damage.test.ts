@@ -92,7 +92,6 @@ test.each<[SkillDamageFact[], GearLine[], string, string, number]>([
 test('basic skills share the turns that the others leave', () => {
   const skill = (type: RotationSkill['type'], cooltime = 0): RotationSkill => ({
     type,
-    target: null,
     cooltime,
     factor: special.factor,
     dmgBonusByIndex: [],

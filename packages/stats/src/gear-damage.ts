@@ -3,6 +3,7 @@ import { statCatalog } from './catalog.ts';
 import { reconstructRanked } from './ranked-sheet.ts';
 import { type RotationSkill, rotationDamage, rotationSkills } from './skill-rotation.ts';
 import type {
+  CalculationMode,
   GearDamageReadout,
   ReadoutCode,
   SheetPiece,
@@ -11,6 +12,9 @@ import type {
   StatCatalog,
   StatRecord,
 } from './types.ts';
+
+/** Whose substats are left out of a sheet: nobody's, every piece's, or those of the piece at an index. */
+type Removal = 'none' | 'all' | number;
 
 const CALCULATION_MODE = 'ranked';
 
@@ -50,7 +54,8 @@ export function gearDamageReadout(
   if (facts.length === 0) return unavailable('no-skill-facts');
   if (skills.length === 0) return unavailable('no-damaging-skill');
   if (unit.equipment.length === 0) return unavailable('no-equipment');
-  if (!unit.equipment.some(pieceHasSubstats)) return unavailable('no-substat-lines');
+  const pieces = unit.equipment.map(pieceHasSubstats);
+  if (!pieces.includes(true)) return unavailable('no-substat-lines');
 
   const { issues, result } = reconstructRanked(unit, mode, catalog);
   if (result === null) {
@@ -63,33 +68,42 @@ export function gearDamageReadout(
       hold,
     };
   }
-  // A sheet that passes every check with its substats passes without them.
-  const valuesWith = (equipment: SheetPiece[]) =>
-    reconstructRanked({ ...unit, equipment }, mode, catalog).result!.values;
-  const gains = computeGearDamage(unit.equipment, valuesWith, skills);
+  const sheet = (remove: Removal) => {
+    if (remove === 'none') return result.values;
+    return reconstructRanked(withoutSubstats(unit, remove), mode, catalog).result?.values ?? null;
+  };
+  const gains = computeGearDamage({ sheet, pieces, skills, mode: CALCULATION_MODE });
   return gains ? { ...readout, ...gains } : unavailable('no-damage');
 }
 
-/** The gains as fractions; null when the skills deal no damage. */
-function computeGearDamage(
-  equipment: readonly SheetPiece[],
-  valuesWith: (equipment: SheetPiece[]) => StatRecord,
-  skills: readonly RotationSkill[],
-): Pick<GearDamageReadout, 'unit' | 'pieces'> | null {
-  const damageWithout = (isBare: (index: number) => boolean) => {
-    const left = equipment.map((piece, index) => (isBare(index) ? { ...piece, substats: [] } : piece));
-    return rotationDamage(valuesWith(left), skills, CALCULATION_MODE);
+/** The gains as fractions; null when there is nothing to compare. `pieces` tells which pieces have substats. */
+function computeGearDamage(input: {
+  sheet: (remove: Removal) => StatRecord | null;
+  pieces: readonly boolean[];
+  skills: readonly RotationSkill[];
+  mode: CalculationMode;
+}): Pick<GearDamageReadout, 'unit' | 'pieces'> | null {
+  const { sheet, pieces, skills, mode } = input;
+  if (skills.length === 0 || !pieces.includes(true)) return null;
+  const damageWithout = (remove: Removal) => {
+    const values = sheet(remove);
+    return values && rotationDamage(values, skills, mode);
   };
-  const full = damageWithout(() => false);
-  const mainsOnly = damageWithout(() => true);
+  const full = damageWithout('none');
+  const mainsOnly = damageWithout('all');
   if (full === null || mainsOnly === null) return null;
   const gainOver = (without: number | null) => (without === null ? null : Math.max(0, full / without - 1));
   return {
     unit: gainOver(mainsOnly),
-    pieces: equipment.map((piece, place) =>
-      pieceHasSubstats(piece) ? gainOver(damageWithout((index) => index === place)) : null,
-    ),
+    pieces: pieces.map((hasSubstats, index) => (hasSubstats ? gainOver(damageWithout(index)) : null)),
   };
+}
+
+function withoutSubstats(unit: SheetUnit, remove: Removal): SheetUnit {
+  const equipment = unit.equipment.map((piece, index) =>
+    remove === 'all' || remove === index ? { ...piece, substats: [] } : piece,
+  );
+  return { ...unit, equipment };
 }
 
 function pieceHasSubstats({ substats }: SheetPiece): boolean {

@@ -28,7 +28,7 @@ const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes'
 /** The most that a gear line or a channel of the account vector can hold. */
 export const RAW_MAX = 10_000_000;
 
-export const RANKED_LEVEL = 200;
+export const RANKED_FIXED_LEVEL = 200;
 const RANKED_RESONANCE = 10;
 const SIGIL_MAX = 7;
 
@@ -129,7 +129,7 @@ function checkProgression(
   const { level, resonance_stage, limit_break, stellar_sigil_stage, affection_level } = progression;
   const highestFavor = favor.reduce((highest, { level }) => Math.max(highest, level), 0);
   findings.require(!character.bloom, 'bloom');
-  findings.require(level === RANKED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');
+  findings.require(level === RANKED_FIXED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');
   findings.require(inRange(limit_break, 0, character.passiveStatsByStar.length - 1), 'star-level');
   findings.require(inRange(stellar_sigil_stage, 0, SIGIL_MAX), 'sigil-stage');
   findings.require(inRange(affection_level, 1, highestFavor), 'favor-level');

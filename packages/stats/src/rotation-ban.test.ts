@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { rotationLayer, rotationPenalty } from './rotation-ban.ts';
-import { type TierTable, tierForRating } from './tier-table.ts';
+import { rotationApplies, type TierTable, tierForRating } from './tier-table.ts';
 import type { RankedSheet, StatRecord } from './types.ts';
 
 const sheetWith = (values: StatRecord | null) => ({ result: values && { values } }) as unknown as RankedSheet;
@@ -48,4 +48,9 @@ test('the table decides where the penalty applies', () => {
     brackets: [{ tier: 'gold', division: 1, scoreMin: 0, rotationBan: true }],
   };
   expect(rotationLayer(sheetWith(values), { level: 1, rating: 5, table }).applies).toBe(true);
+  expect([rotationApplies('gold', table), rotationApplies('gold'), rotationApplies(null)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });

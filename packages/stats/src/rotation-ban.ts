@@ -1,5 +1,11 @@
 // What the week's rotation-ban list takes from a unit's ranked sheet.
-import { RANKED_TIER_TABLE, type TierBracket, type TierTable, tierForRating } from './tier-table.ts';
+import {
+  RANKED_TIER_TABLE,
+  rotationApplies,
+  type TierBracket,
+  type TierTable,
+  tierForRating,
+} from './tier-table.ts';
 import type { RankedSheet, SheetStat } from './types.ts';
 
 type PenaltyStat = Exclude<SheetStat, 'crit_rate' | 'crit_dmg'>;
@@ -93,8 +99,9 @@ export function rotationLayer(
   sheet: RankedSheet,
   input: { level: number | null; rating: number | null; table: TierTable | null },
 ): RotationLayer {
-  const { level, rating, table } = input;
-  const tier = tierForRating(rating, table ?? RANKED_TIER_TABLE);
+  const { level, rating } = input;
+  const table = input.table ?? RANKED_TIER_TABLE;
+  const tier = tierForRating(rating, table);
   const spared = (code: RotationCode, reason: string): RotationLayer => ({
     level,
     tier,
@@ -122,7 +129,7 @@ export function rotationLayer(
       'No rating is known for this player, so the tier that gates the penalty is unknown.',
     );
   }
-  if (!tier.rotationBan) {
+  if (!rotationApplies(tier, table)) {
     return spared(
       'below-tier',
       `The penalty applies from Platinum; this player's rating puts them in ${tier.tier}.`,

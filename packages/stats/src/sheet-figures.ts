@@ -3,7 +3,7 @@ import type { SheetFigure, SheetJourneyRow, SheetLedgerRow, SheetPotentialRow } 
 import { statCatalog } from './catalog.ts';
 import { knowsPotential, potentialEntry } from './catalog-entries.ts';
 import { MODE_RULES, starLinkJumps } from './combat-stats.ts';
-import { CHANNEL, RANKED_LEVEL, RAW_MAX } from './ranked-sheet.ts';
+import { CHANNEL, RANKED_FIXED_LEVEL, RAW_MAX } from './ranked-sheet.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
 import { isBaseStat, JOURNEY_KEYS, JOURNEY_MAX, STAT_KEYS } from './stat-keys.ts';
 import type {
@@ -31,6 +31,10 @@ const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate'
 
 const RANKED_SCALES = MODE_RULES.ranked.scales;
 
+const STAR_LINK_FIRST_JUMP = starLinkJumps[0]!.level;
+/** What Star Link adds at full strength: nothing below its first jump, and not worked out above. */
+const STAR_LINK_UNSCALED = RANKED_FIXED_LEVEL < STAR_LINK_FIRST_JUMP ? 0 : null;
+
 /** What doubles may lack to a whole number; the finest step between two true values is ten times as much. */
 const DOUBLE_SLACK = 1e-9;
 
@@ -44,7 +48,12 @@ interface LedgerSource {
 
 const CORE_SOURCES: readonly LedgerSource[] = [
   { key: 'base', label: 'Level-1 base', kind: 'flat', scale: 1 },
-  { key: 'level', label: `Level growth to Lv ${RANKED_LEVEL}`, kind: 'flat', scale: RANKED_SCALES.stat },
+  {
+    key: 'level',
+    label: `Level growth to Lv ${RANKED_FIXED_LEVEL}`,
+    kind: 'flat',
+    scale: RANKED_SCALES.stat,
+  },
   { key: 'archive', label: 'Journey (Stellar Archive)', kind: 'flat', scale: RANKED_SCALES.stellar },
 ];
 
@@ -61,10 +70,10 @@ const STAR_LINK_ROW: SheetLedgerRow = {
   key: 'starLink',
   label: 'Star Link growth',
   kind: 'flat',
-  unscaled: 0,
+  unscaled: STAR_LINK_UNSCALED,
   ranked: 0,
   scale: RANKED_SCALES.starLink,
-  note: `Ranked pins level ${RANKED_LEVEL}; the first Star Link jump point is level ${starLinkJumps[0]!.level}, and ranked scales Star Link growth by ×0 regardless.`,
+  note: `Ranked pins level ${RANKED_FIXED_LEVEL}; the first Star Link jump point is level ${STAR_LINK_FIRST_JUMP}, and ranked scales Star Link growth by ×0 regardless.`,
 };
 
 const TOTAL_NOTE =

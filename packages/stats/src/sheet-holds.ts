@@ -45,6 +45,9 @@ export const HOLD_CODES: Readonly<Record<string, IssueCode>> = Object.fromEntrie
   (Object.keys(ISSUES) as IssueCode[]).map((code) => [ISSUES[code], code]),
 );
 
+/** The same for any text: the record would also answer "constructor". */
+const BY_ISSUE: ReadonlyMap<string, IssueCode> = new Map(Object.entries(HOLD_CODES));
+
 export const CONFLICT_HOLD = ISSUES.conflict;
 
 export const UNSUPPORTED_CONTRIBUTION_PREFIX = 'Unsupported stat contribution: ';
@@ -59,7 +62,8 @@ export function unsupportedContribution(key: string): string {
 
 /** The code of a sentence, null for one that this build does not know. */
 export function holdCode(issue: string): HoldCode | null {
-  if (Object.hasOwn(HOLD_CODES, issue)) return { code: HOLD_CODES[issue]! };
+  const code = BY_ISSUE.get(issue);
+  if (code) return { code };
   if (!issue.startsWith(UNSUPPORTED_CONTRIBUTION_PREFIX) || !issue.endsWith('.')) return null;
   const key = issue.slice(UNSUPPORTED_CONTRIBUTION_PREFIX.length, -1);
   return key === '' ? null : { code: 'unsupported-contribution', key };

@@ -8,10 +8,15 @@ import { INT32_MAX, INT32_MIN, integer, number } from './values.ts';
 /** How many stats the account vector covers. */
 export const VECTOR_LENGTH = 93;
 
-export function unitFromDetail(
-  detail: StoredUnitDetail,
-  { catalog = statCatalog }: { catalog?: StatCatalog } = {},
-): SheetUnit {
+interface SheetUnitOptions {
+  catalog?: StatCatalog;
+  /** How many pieces complete a set, where another table than the catalog says so. */
+  setPieces?: (setId: number) => number | null;
+}
+
+export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptions = {}): SheetUnit {
+  const { catalog = statCatalog } = options;
+  const { setPieces = (setId) => setEntry(catalog, setId)?.needParts ?? null } = options;
   const vector = validVector(detail.statVector);
   const { journey } = detail;
   return {
@@ -38,7 +43,7 @@ export function unitFromDetail(
       potential_id: integer(potentialId),
       level: integer(level),
     })),
-    equipment: detail.equipment.map((piece) => sheetPiece(piece, catalog)),
+    equipment: detail.equipment.map((piece) => sheetPiece(piece, setPieces)),
     stat_evidence: {
       version: 1,
       mapping_status: 'unverified',
@@ -52,7 +57,7 @@ export function unitFromDetail(
   };
 }
 
-function sheetPiece(piece: GearLine, catalog: StatCatalog): SheetPiece {
+function sheetPiece(piece: GearLine, setPieces: (setId: number) => number | null): SheetPiece {
   return {
     template_id: integer(piece.templateId, 1),
     name: piece.name,
@@ -63,7 +68,7 @@ function sheetPiece(piece: GearLine, catalog: StatCatalog): SheetPiece {
     set: {
       id: integer(piece.setId),
       name: null,
-      pieces_required: integer(setEntry(catalog, piece.setId)?.needParts, 1, 6),
+      pieces_required: piece.setId === null ? null : integer(setPieces(piece.setId), 1, 6),
     },
     main_stat: lineToStat(piece.mainStat),
     substats: piece.substats.map(lineToStat),

@@ -5,8 +5,8 @@ import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from 
 
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
-  target: string | null;
-  cooltime: number;
+  target?: string;
+  cooltime?: number;
   factor: DamageFactor;
   /** In percent, from skill level 1 on. */
   dmgBonusByIndex: readonly number[];
@@ -30,13 +30,14 @@ export function rotationSkills(facts: readonly SkillDamageFact[]): RotationSkill
   return facts.flatMap(({ slot, factor, target, cooldown, dmgBonusByLevel, level }) => {
     const type = SLOT_TYPE.get(slot);
     if (!type || !Object.values(factor).some((rate) => rate > 0)) return [];
-    return [{ type, target, cooltime: cooldown, factor, dmgBonusByIndex: dmgBonusByLevel, level }];
+    const skill = { type, cooltime: cooldown, factor, dmgBonusByIndex: dmgBonusByLevel, level };
+    return [target === null ? skill : { ...skill, target }];
   });
 }
 
 /** How often each skill is used: the basic skills share the turns that the others leave. */
 export function rotationWeights(skills: readonly RotationSkill[]): number[] {
-  const weights = skills.map(({ type, cooltime }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
+  const weights = skills.map(({ type, cooltime = 0 }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
   const left = Math.max(0, 1 - weights.reduce((sum, weight) => sum + weight, 0));
   const basics = skills.filter(({ type }) => type === 'basic').length;
   const shared = weights.map((weight, index) => (skills[index]!.type === 'basic' ? left / basics : weight));

@@ -67,6 +67,15 @@ export function tierForRating(
   return brackets[Math.max(0, reached)] ?? null;
 }
 
+/** Whether the rotation-ban penalty applies in a bracket, or in any bracket of a named tier. */
+export function rotationApplies(
+  tier: TierBracket | TierName | null,
+  { brackets }: TierTable = RANKED_TIER_TABLE,
+): boolean {
+  if (typeof tier !== 'string') return tier?.rotationBan ?? false;
+  return brackets.some((bracket) => bracket.tier === tier && bracket.rotationBan);
+}
+
 export function tierLabel({ tier, division }: TierBracket): string {
   const name = tier.charAt(0).toUpperCase() + tier.slice(1);
   return tier === 'eternium' ? name : `${name} ${divisionNumeral(division)}`;

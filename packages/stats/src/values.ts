@@ -13,12 +13,14 @@ export function inRange(value: unknown, lowest: number, highest: number): value 
   return Number.isSafeInteger(value) && (value as number) >= lowest && (value as number) <= highest;
 }
 
-/** A whole number within bounds; null for anything else. */
+/** A whole number within bounds, of either kind that a database may give; null for anything else. */
 export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
-  return inRange(value, lowest, highest) ? value : null;
+  const whole = typeof value === 'bigint' ? Number(value) : value;
+  return inRange(whole, lowest, highest) ? whole : null;
 }
 
 /** A finite number of at most 10^12 either way; null for anything else. */
 export function number(value: unknown): number | null {
-  return typeof value === 'number' && Math.abs(value) <= NUMBER_MAX ? value : null;
+  const read = typeof value === 'bigint' ? Number(value) : value;
+  return typeof read === 'number' && Math.abs(read) <= NUMBER_MAX ? read : null;
 }

@@ -1,5 +1,5 @@
 // Counts everything about the builds of one unit in one band, and writes it as a block.
-import { JOURNEY_KEYS, JOURNEY_MAX } from '../stat-keys.ts';
+import { JOURNEY_MAX } from '../stat-keys.ts';
 import type { JourneyKey } from '../types.ts';
 import { type CountRecord, type Counts, inc, objFromMap } from './counts.ts';
 import { comboKeyOf, mainStatsOf } from './gear-keys.ts';
@@ -10,11 +10,21 @@ import type {
   BuildUnit,
   ItemInfo,
   ItemToSet,
+  JourneyRowKey,
   PotentialCount,
   SubstatBlock,
   UsableTeam,
 } from './types.ts';
-import { SUBSTATS } from './usable-builds.ts';
+import { hasSixPieces, SUBSTATS } from './usable-builds.ts';
+
+/** The Journey stats by their names in a build, which are those of the boards of boss fights, and in a document. */
+export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey])[] = [
+  ['power', 'strength'],
+  ['health', 'vitality'],
+  ['endurance', 'endurance'],
+  ['focus', 'focus'],
+  ['protect', 'protection'],
+];
 
 /** The fewest shared teams for a teammate to be listed. */
 export const CO_UNIT_MIN_COUNT = 2;
@@ -51,7 +61,7 @@ export interface RowContext {
   itemToSet: ItemToSet;
   itemInfo: ItemInfo | null;
   /** Leaves out what takes most of the memory, and the builds report does not show: substats and whole teams. */
-  isBrief: boolean;
+  isBrief?: boolean;
 }
 
 export function newBandAcc(): BandAcc {
@@ -85,8 +95,8 @@ export function addUnitRow(
   context: RowContext,
 ): void {
   acc.n++;
-  inc(acc.limitBreak, unit.stars);
-  inc(acc.sigil, unit.sigil);
+  if (unit.stars !== null) inc(acc.limitBreak, unit.stars);
+  if (unit.sigil !== null) inc(acc.sigil, unit.sigil);
   if (context.seasonId < COSMO_FIXED_STATS_FROM_SEASON_ID && unit.level !== null) {
     acc.unitLevelSum += unit.level;
     acc.unitLevelN++;
@@ -121,7 +131,7 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
 
 /** Totals of a unit count only when every line of its six pieces is known. */
 function addSubstats(acc: BandAcc, unit: BuildUnit): void {
-  if (unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
+  if (!hasSixPieces(unit) || unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);
   const totals: Counts = new Map();
   for (const { stat, value } of lines) {
@@ -133,16 +143,19 @@ function addSubstats(acc: BandAcc, unit: BuildUnit): void {
 }
 
 function addPotentials(acc: BandAcc, { potens }: BuildUnit): void {
+  let trajectory: number | null = null;
   for (const { potenId, level } of potens) {
     if (level === null || level < 1) continue;
     if (isTrajectoryId(potenId)) {
-      inc(acc.trajectories, potenId);
+      // A unit has one. Of a row that was never checked, the lowest counts.
+      trajectory = Math.min(potenId, trajectory ?? potenId);
       continue;
     }
     const counted = acc.potentials.getOrInsertComputed(`${potenId}`, () => ({ count: 0, levelSum: 0 }));
     counted.count++;
     counted.levelSum += level;
   }
+  if (trajectory !== null) inc(acc.trajectories, trajectory);
 }
 
 function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
@@ -155,12 +168,15 @@ function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
   }
 }
 
-function addJourney(acc: BandAcc, { journey }: BuildUnit): void {
-  if (journey === null) return;
-  acc.journeyN++;
-  for (const key of JOURNEY_KEYS) {
-    inc(acc.journeySum, key, Math.min(JOURNEY_MAX, Math.max(0, journey[key] ?? 0)));
+function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
+  let known = false;
+  for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
+    const points = journeyStats?.[rowKey];
+    if (points === undefined) continue;
+    inc(acc.journeySum, documentKey, Math.min(JOURNEY_MAX, Math.max(0, points)));
+    known = true;
   }
+  if (known) acc.journeyN++;
 }
 
 export function bandBlockOf(acc: BandAcc): BandBlock {
@@ -185,7 +201,7 @@ export function bandBlockOf(acc: BandAcc): BandBlock {
     journey: {
       n: acc.journeyN,
       sum: Object.fromEntries(
-        JOURNEY_KEYS.map((key) => [key, round1(acc.journeySum.get(key) ?? 0)]),
+        JOURNEY_CAPTURE_KEYS.map(([, key]) => [key, round1(acc.journeySum.get(key) ?? 0)]),
       ) as Record<JourneyKey, number>,
     },
     coUnits: objFromMap(new Map([...acc.coUnits].filter(([, count]) => count >= CO_UNIT_MIN_COUNT))),

@@ -2,6 +2,7 @@
 import { type Counts, type Modal, modalOf } from './counts.ts';
 import { GATES } from './gates.ts';
 import { round4 } from './rounding.ts';
+import type { Gates } from './types.ts';
 
 /** Tables of patterns or trajectories by season and boss. */
 type CellsBySeason = ReadonlyMap<string, ReadonlyMap<number, Counts>>;
@@ -29,11 +30,14 @@ export interface SwapTestResult {
   pairs: SwapPair[];
 }
 
-export function swapTest(cellsByBoss: ReadonlyMap<number, Counts>): SwapTestResult {
+export function swapTest(
+  cellsByBoss: ReadonlyMap<number, Counts>,
+  gates: Readonly<Gates> = GATES,
+): SwapTestResult {
   const bosses = [...cellsByBoss]
     .flatMap(([raidGroupId, counts]): SwapBoss[] => {
       const modal = modalOf(counts);
-      return modal && modal.total >= GATES.swapMinN ? [{ raidGroupId, n: modal.total, counts, modal }] : [];
+      return modal && modal.total >= gates.swapMinN ? [{ raidGroupId, n: modal.total, counts, modal }] : [];
     })
     .sort((a, b) => a.raidGroupId - b.raidGroupId);
   const pairs = bosses
@@ -41,7 +45,7 @@ export function swapTest(cellsByBoss: ReadonlyMap<number, Counts>): SwapTestResu
     .filter(([a, b]) => a.modal.key !== b.modal.key)
     .map(([a, b]): SwapPair => {
       const swap = Math.min(lossOn(a, b), lossOn(b, a));
-      return { a: a.raidGroupId, b: b.raidGroupId, swap: round4(swap), strong: swap >= GATES.swapStrong };
+      return { a: a.raidGroupId, b: b.raidGroupId, swap: round4(swap), strong: swap >= gates.swapStrong };
     })
     .sort((first, second) => second.swap - first.swap || first.a - second.a || first.b - second.b);
   return { testable: bosses.length >= 2, fired: pairs.some(({ strong }) => strong), bosses, pairs };
@@ -56,9 +60,10 @@ function lossOn({ modal }: SwapBoss, other: SwapBoss): number {
 export function newestSwapTest(
   cellsBySeason: CellsBySeason,
   seasonKeysDesc: readonly string[],
+  gates: Readonly<Gates> = GATES,
 ): (SwapTestResult & { seasonKey: string }) | null {
   for (const seasonKey of seasonKeysDesc) {
-    const result = swapTest(cellsBySeason.get(seasonKey) ?? new Map());
+    const result = swapTest(cellsBySeason.get(seasonKey) ?? new Map(), gates);
     if (result.testable) return { seasonKey, ...result };
   }
   return null;

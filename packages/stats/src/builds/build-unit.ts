@@ -1,6 +1,7 @@
-// Turns a stored build into the row that the fold counts, with names in place of the game's numbers.
-import type { StatRef, StoredUnitBuild } from '@orvane/store/types';
-import type { BuildStat, BuildUnit, SkillSlot } from './types.ts';
+// Turns a unit of a ranked match into the row that the fold counts, with names in place of the game's numbers.
+import type { StatRef } from '@orvane/store/types';
+import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
+import type { BuildStat, BuildUnit, SkillSlot, WireUnit } from './types.ts';
 
 /** By position in a unit's skill levels; nothing reads position 0. */
 const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
@@ -25,32 +26,36 @@ const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
   [15, 'nvRateDef'],
 ]);
 
-/** The player of a build. When nobody is named, whoever wears the same gear and known potentials is taken for one. */
-export function playerOf({ player, equipment, potentials }: StoredUnitBuild): string {
-  return player ?? JSON.stringify([equipment, potentials.filter(({ id }) => id !== null)]);
-}
-
-export function toBuildUnit(build: StoredUnitBuild): BuildUnit {
+export function toBuildUnit({ journey, ...unit }: WireUnit): BuildUnit {
   const skillLevels: BuildUnit['skillLevels'] = {};
   for (const [position, slot] of SKILL_SLOTS) {
-    const level = build.skillLevels[position];
+    const level = unit.skillLevels[position];
     if (level != null) skillLevels[slot] = level;
   }
   return {
-    gameId: build.templateId,
-    level: build.level,
-    stars: build.limitBreak,
-    sigil: build.sigil,
+    gameId: unit.templateId,
+    level: unit.level,
+    stars: unit.limitBreak,
+    sigil: unit.sigil,
     skillLevels,
-    journey: build.journey,
-    potens: build.potentials.flatMap(({ id, level }) => (id === null ? [] : { potenId: id, level })),
-    equipment: build.equipment.map(({ templateId, level, mainStat, substats }) => ({
+    ...(journey && { journeyStats: journeyStatsOf(journey) }),
+    potens: unit.potentials.map(({ id, level }) => ({ potenId: id, level })),
+    equipment: unit.equipment.map(({ templateId, level, mainStat, substats }) => ({
       equipId: templateId,
       enhance: level,
       mainStat: mainStat && signed(mainStat),
       subStats: substats.map(signed),
     })),
   };
+}
+
+function journeyStatsOf(journey: NonNullable<WireUnit['journey']>): NonNullable<BuildUnit['journeyStats']> {
+  const stats: BuildUnit['journeyStats'] = {};
+  for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
+    const points = journey[documentKey];
+    if (points !== undefined) stats[rowKey] = points;
+  }
+  return stats;
 }
 
 function signed({ statId, valueRaw }: StatRef): BuildStat {

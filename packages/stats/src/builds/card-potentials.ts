@@ -2,7 +2,7 @@
 import type { CountedCell } from './champion-cells.ts';
 import { GATES } from './gates.ts';
 import { round4 } from './rounding.ts';
-import type { PotentialCount, PotentialShare, PotentialTiers, SharedFold } from './types.ts';
+import type { Gates, PotentialCount, PotentialShare, PotentialTiers, SharedFold } from './types.ts';
 
 /** The potentials of one season's rows. */
 interface SeasonPotentials {
@@ -32,15 +32,14 @@ export function potentialSharesOf(
   };
   const ids = new Set([...bySeason.values()].flatMap(({ byId }) => [...byId.keys()]));
   return [...ids].map((id) => {
-    const firstSeenSeasonId = shared.firstSeen.get(id) ?? null;
+    const firstSeenSeasonId = shared.firstSeen.get(id)!;
     const sums = { count: 0, levelSum: 0, taken: 0, rows: 0 };
     for (const { seasonKey, seasonId } of shared.sourceSeasons) {
       const season = bySeason.get(seasonKey);
-      if (!season) continue;
+      if (!season || seasonId < firstSeenSeasonId) continue;
       const { count, levelSum } = season.byId.get(id) ?? { count: 0, levelSum: 0 };
       sums.count += count;
       sums.levelSum += levelSum;
-      if (firstSeenSeasonId !== null && seasonId < firstSeenSeasonId) continue;
       const weight = shared.seasonWeights.get(seasonKey) ?? 0;
       sums.taken += weight * count;
       sums.rows += weight * season.n;
@@ -57,30 +56,33 @@ export function potentialSharesOf(
   });
 }
 
-export function potentialTiers(input: {
-  shares: readonly Omit<PotentialShare, 'rising'>[];
-  /** The ids that were core in the previous card. */
-  prevCore: readonly number[];
-  hasPrevSeason: boolean;
-}): PotentialTiers {
-  const { shares, prevCore, hasPrevSeason } = input;
+export function potentialTiers(
+  input: {
+    shares: readonly Omit<PotentialShare, 'rising'>[];
+    /** The ids that were core in the previous card. */
+    prevCore?: readonly number[];
+    hasPrevSeason: boolean;
+  },
+  gates: Readonly<Gates> = GATES,
+): PotentialTiers {
+  const { shares, prevCore = [], hasPrevSeason } = input;
   const byShare = (a: PotentialShare, b: PotentialShare) => b.share - a.share || a.potenId - b.potenId;
   const entries = shares
     .map((entry): PotentialShare => {
       const rising =
         hasPrevSeason &&
-        (entry.newestShare ?? 0) >= GATES.risingNewest &&
-        (entry.prevShare ?? 0) < GATES.risingPrev;
+        (entry.newestShare ?? 0) >= gates.risingNewest &&
+        (entry.prevShare ?? 0) < gates.risingPrev;
       return { ...entry, rising };
     })
     .sort(byShare);
   const isCore = ({ share, potenId }: PotentialShare) =>
-    share >= GATES.coreIn || (share >= GATES.coreOut && prevCore.includes(potenId));
+    share >= gates.coreIn || (share >= gates.coreOut && prevCore.includes(potenId));
   const core = entries.filter(isCore);
-  const common = entries.filter((entry) => !isCore(entry) && entry.share >= GATES.common);
+  const common = entries.filter((entry) => !isCore(entry) && entry.share >= gates.common);
 
   // A core potential is always listed, in place of the least taken other one.
-  const top = entries.slice(0, GATES.potentialsTop);
+  const top = entries.slice(0, gates.potentialsTop);
   for (const entry of core) {
     if (top.includes(entry)) continue;
     const least = top.findLastIndex((listed) => !isCore(listed));

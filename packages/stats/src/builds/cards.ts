@@ -5,7 +5,6 @@ import { distributionsOf } from './card-distributions.ts';
 import { potentialSharesOf, potentialTiers } from './card-potentials.ts';
 import { pickSubstatBlock } from './card-substats.ts';
 import { trajectoriesOf } from './card-trajectories.ts';
-import { gameIdOf } from './cells.ts';
 import { type ChampionCell, type CountedCell, championCells } from './champion-cells.ts';
 import { type Counts, inc, keyAsc } from './counts.ts';
 import { DEFAULT_WEIGHTS, GATES, kishEss, provenanceLabel, seasonWeights, tierOf } from './gates.ts';
@@ -29,19 +28,31 @@ import type {
   SharedFold,
   SkipRecord,
   SourceSeason,
+  Weights,
 } from './types.ts';
 
-interface CardContext {
-  sets: SetTable;
-  /** The previous cards by unit key. The builds report has none: it folds all builds anew each time. */
+type Season = Omit<SourceSeason, 'live'>;
+
+/** What belongs to cards that are kept and written anew each season. The builds report keeps none and gives only `sets`. */
+export interface CardContext {
+  weights?: Partial<Weights>;
+  sets?: SetTable;
+  schemaVersion?: number;
+  /** The seasons to fold; those of the documents unless given. */
+  seasons?: readonly Season[];
+  /** The season that is still on. */
+  liveSeasonKey?: string | null;
+  /** The previous cards by unit key. */
   prevDocs?: ReadonlyMap<string, ChampionBuildCard>;
+  builtAt?: string | null;
 }
 
 export function computeCharacterBuilds(
   overallDocs: readonly SeasonCellDoc[],
-  { sets, prevDocs = new Map() }: CardContext,
+  context: CardContext = {},
 ): { docs: ChampionBuildCard[]; skipped: SkipRecord[] } {
-  const sourceSeasons = sourceSeasonsOf(overallDocs);
+  const sourceSeasons = sourceSeasonsOf(overallDocs, context);
+  const weights = { ...DEFAULT_WEIGHTS, ...context.weights };
   const firstSeen = new Map<string, number>();
   const cellsByKey = new Map<string, ChampionCell[]>();
   for (const { seasonKey, seasonId } of sourceSeasons) {
@@ -56,11 +67,14 @@ export function computeCharacterBuilds(
     }
   }
   const shared: SharedFold = {
-    seasonWeights: seasonWeights(sourceSeasons),
+    weights,
+    seasonWeights: seasonWeights(sourceSeasons, weights),
     sourceSeasons,
-    sets,
+    sets: context.sets ?? {},
     firstSeen,
-    prevDocs,
+    prevDocs: context.prevDocs ?? new Map(),
+    builtAt: context.builtAt ?? null,
+    schemaVersion: context.schemaVersion ?? 1,
   };
   const folded = [...cellsByKey].map(([key, cells]) => foldChampion(key, cells, shared));
   return {
@@ -75,12 +89,35 @@ function byRows(a: Keyed, b: Keyed): number {
   return b.n.all - a.n.all || keyAsc(a.key, b.key);
 }
 
-/** The seasons that the documents name, the oldest first. */
-function sourceSeasonsOf(docs: readonly SeasonCellDoc[]): SourceSeason[] {
-  const ids = new Map(docs.map(({ seasonKey, seasonId }) => [seasonKey, seasonId]));
-  return Array.from(ids, ([seasonKey, seasonId]) => ({ seasonKey, seasonId })).sort(
-    (a, b) => a.seasonId - b.seasonId,
+/** The oldest first. */
+function sourceSeasonsOf(
+  docs: readonly SeasonCellDoc[],
+  { seasons = [], liveSeasonKey }: CardContext,
+): SourceSeason[] {
+  return (seasons.length > 0 ? seasons : seasonsOfDocs(docs))
+    .map((season) => ({ ...season, live: season.seasonKey === liveSeasonKey }))
+    .sort((a, b) => a.seasonId - b.seasonId);
+}
+
+/** The seasons that the documents name, each with its newest source. */
+function seasonsOfDocs(docs: readonly SeasonCellDoc[]): Season[] {
+  return Array.from(
+    Map.groupBy(docs, ({ seasonKey }) => seasonKey),
+    ([seasonKey, cells]) => ({
+      seasonKey,
+      seasonId: cells.at(-1)!.seasonId,
+      sourceCapturedAt: cells
+        .map(({ sourceCapturedAt }) => sourceCapturedAt)
+        .reduce((newest, instant) => {
+          return (capturedMs(instant) ?? 0) > (capturedMs(newest) ?? 0) ? instant : newest;
+        }),
+    }),
   );
+}
+
+function capturedMs(instant: string | null): number | null {
+  const ms = Date.parse(instant ?? '');
+  return Number.isNaN(ms) ? null : ms;
 }
 
 function foldChampion(
@@ -88,7 +125,7 @@ function foldChampion(
   cells: readonly ChampionCell[],
   shared: SharedFold,
 ): { doc: ChampionBuildCard | null; skipped: SkipRecord | null } {
-  const { sourceSeasons } = shared;
+  const { weights, sourceSeasons } = shared;
   const seasonsAsc = sourceSeasons.map(({ seasonKey }) => seasonKey);
   const total = noRows();
   const bySeason = new Map<string, BandCount>();
@@ -98,7 +135,7 @@ function foldChampion(
   }
   const nBySeason = new Map([...bySeason].map(([season, { all }]) => [season, all]));
   const ess = round1(kishEss(nBySeason, shared.seasonWeights));
-  const gameId = gameIdOf(key);
+  const gameId = gameIdOf(key, cells);
   if (total.all < GATES.thinMinN) {
     return { doc: null, skipped: { key, gameId, n: total, ess, reason: 'below-thin-min-n' } };
   }
@@ -117,20 +154,22 @@ function foldChampion(
   for (const cell of counted) {
     const weight = shared.seasonWeights.get(cell.seasonKey) ?? 0;
     const displayed = cell.seasonKey === displaySeasonKey;
-    addPatterns(tally, cell, { weight, sets: shared.sets, displayed });
+    addPatterns(tally, cell, { weight, weights, sets: shared.sets, displayed });
   }
   const patterns = patternsOf(tally, cells, { displaySeasonKey, cellSeasons, seasonsDesc });
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
+  const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
   const newestSeasonKey = seasonsAsc.at(-1)!;
 
   const doc: ChampionBuildCard = {
     key,
+    ...(slug && { slug }),
     gameId,
-    schemaVersion: 1,
-    builtAt: null,
+    schemaVersion: shared.schemaVersion,
+    builtAt: shared.builtAt,
     sourceSeasons,
-    weights: DEFAULT_WEIGHTS,
+    weights,
     gates: GATES,
     n: {
       ...total,
@@ -157,6 +196,13 @@ function foldChampion(
   return { doc, skipped: null };
 }
 
+/** A unit whose builds were never shown is named by its key alone. */
+function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
+  const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
+  const digits = /^g:(\d+)$/.exec(key)?.[1];
+  return known ?? (digits === undefined ? null : Number(digits));
+}
+
 function patternsOf(
   tally: PatternTally,
   cells: readonly ChampionCell[],
@@ -174,7 +220,8 @@ function patternsOf(
   const swap = newestSwapTest(tally.cells, seasonsDesc);
   return rankPatterns(sharePatterns(tally, displaySeasonKey), {
     ...tally,
+    gates: GATES,
     cellSeasons,
     swap,
-  }).map((pattern) => patternDoc(pattern, { cellSeasons, bossRows }));
+  }).map((pattern) => patternDoc(pattern, { cellSeasons, bossRows, gates: GATES }));
 }

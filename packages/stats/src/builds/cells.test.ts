@@ -1,35 +1,28 @@
 import { expect, test } from 'vitest';
 import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { bandStatsOf, CellTally, topComps } from './cells.ts';
+import { bandStatsOf, computeCosmoBuilds, topComps } from './cells.ts';
+import { wireUnitOf } from './local.ts';
 import { ATK_RATE, buildRow, CRIT_RATE, gearOf, setContext } from './test-rows.ts';
 import type { BuildUnit, UsableTeam } from './types.ts';
 
-const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit => toBuildUnit(buildRow(changes));
+const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit =>
+  toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const team = (
   raidGroupId: number | null,
   unit: BuildUnit,
   changes: Partial<UsableTeam> = {},
 ): UsableTeam => ({
+  server: null,
   raidGroupId,
+  entryIndex: 0,
+  bossRank: 1,
   band: 'field',
   starChallenge: null,
   characters: [unit],
   usable: [unit],
   ...changes,
-});
-const cellsOf = (teams: readonly UsableTeam[], context: ConstructorParameters<typeof CellTally>[0]) => {
-  const tally = new CellTally(context);
-  for (const team of teams) tally.add(team);
-  return tally.docs();
-};
-const season = (seasonId: number, view = 'overall') => ({
-  seasonId,
-  view,
-  itemToSet: {},
-  itemInfo: null,
-  isBrief: false,
 });
 const times = <Value>(count: number, value: Value): Value[] => Array.from({ length: count }, () => value);
 
@@ -64,7 +57,7 @@ test('only teams that recur are listed, eight at most', () => {
 });
 
 test('a unit needs appearances for its builds to show, and a band needs rows', () => {
-  const [shown, hidden] = [unitOf(), unitOf({ templateId: 1002 })];
+  const [shown, hidden] = [{ ...unitOf(), slug: 'ann' }, unitOf({ templateId: 1002 })];
   const teams = [
     ...times(4, team(1, shown, { band: 'top' })),
     ...times(20, team(1, shown)),
@@ -72,7 +65,7 @@ test('a unit needs appearances for its builds to show, and a band needs rows', (
     team(null, shown),
     team(1, shown, { usable: [] }),
   ];
-  const [cell, ...others] = cellsOf(teams, season(1016));
+  const [cell, ...others] = computeCosmoBuilds({ asia: teams }, { seasonId: 1016, view: 'overall' });
   expect(others).toEqual([]);
   expect(cell).toMatchObject({
     era: 'modifier',
@@ -81,25 +74,28 @@ test('a unit needs appearances for its builds to show, and a band needs rows', (
     hiddenUnits: 1,
     presence: { 'g:1001': { all: 24, top: 4 }, 'g:1002': { all: 9, top: 0 } },
   });
-  expect(cell?.units.map(({ key, bands }) => [key, Object.keys(bands)])).toEqual([
-    ['g:1001', ['all', 'field']],
+  expect(cell?.units.map(({ key, slug, bands }) => [key, slug, Object.keys(bands)])).toEqual([
+    ['g:1001', 'ann', ['all', 'field']],
   ]);
 });
 
 test('a block counts tiers, levels, bounded Journey points and whole sets of substats', () => {
-  const full = unitOf({ journey: { strength: 1600, focus: -5 }, level: 60 });
+  const potentials = [20001, 40105, 40002].map((id) => ({ id, level: 1 }));
+  const full = unitOf({ journey: { strength: 1600, focus: -5 }, level: 60, potentials });
   const unnamed = structuredClone(full);
   unnamed.equipment[0]!.subStats[0]!.stat = null;
   const twin = team(1, full, { characters: [full, full, unitOf({ templateId: 1002 })] });
   const itemInfo = { [full.equipment[0]!.equipId!]: { tier: 2 } };
-  const context = { ...season(1014, 'asia'), itemInfo };
-  const [cell] = cellsOf([...times(5, twin), team(1, unnamed)], context);
+  const context = { seasonId: 1014, view: 'asia', itemInfo };
+  const [cell] = computeCosmoBuilds({ asia: [...times(5, twin), team(1, unnamed)] }, context);
   expect(cell?.units[0]?.bands.all).toMatchObject({
     n: 6,
     unitLevel: { sum: 360, n: 6 },
     tier2: { count: 6, of: 36 },
     enhance: { sum: 540, n: 36 },
     substats: { n: 5, totals: { hp: 300 }, lines: { hp: 30 } },
+    potentials: { 20001: { count: 6, levelSum: 6 } },
+    trajectories: { 40002: 6 },
     journey: { n: 6, sum: { strength: 9000, vitality: 0, endurance: 0, focus: 0, protection: 0 } },
     coUnits: { 1002: 5 },
   });
@@ -120,8 +116,12 @@ test('builds that belong to one boss are told from those used everywhere', () =>
   const itemToSet = Object.fromEntries(
     [...gearOf(5, CRIT_RATE), ...gearOf(8, ATK_RATE)].map(({ templateId, setId }) => [templateId, setId!]),
   );
-  const cells = cellsOf(teams, { ...season(1020), itemToSet });
-  const seasons = [1019, 1020].map((seasonId) => ({ seasonKey: `S${seasonId}`, seasonId }));
+  const cells = computeCosmoBuilds({ asia: teams }, { seasonId: 1020, view: 'overall', itemToSet });
+  const seasons = [1019, 1020].map((seasonId) => ({
+    seasonKey: `S${seasonId}`,
+    seasonId,
+    sourceCapturedAt: null,
+  }));
   const { docs } = computeCharacterBuilds(
     seasons.flatMap((season) => cells.map((cell) => ({ ...cell, ...season }))),
     { sets: setContext.sets },

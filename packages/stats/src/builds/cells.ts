@@ -12,9 +12,11 @@ import type {
   UsableTeam,
 } from './types.ts';
 
-interface CellContext extends RowContext {
+interface CellContext extends Partial<RowContext> {
+  seasonId: number;
   /** "overall", or the name of one server. */
   view: string;
+  minUses?: number;
 }
 
 /** The fewest appearances for a unit's builds to be shown. */
@@ -38,6 +40,7 @@ interface BossAcc {
 }
 
 interface UnitAcc {
+  slug: string | null;
   presence: BandCount;
   bands: Record<BandName, BandAcc>;
 }
@@ -52,13 +55,23 @@ function eraOf(seasonId: number): Era {
   return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
 }
 
+/** Counts whole boards, by server. The builds of ranked play come to `CellTally` one by one. */
+export function computeCosmoBuilds(
+  teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
+  context: CellContext,
+): BossBuildsDoc[] {
+  const tally = new CellTally(context);
+  for (const team of Object.values(teamsByServer).flat()) tally.add(team);
+  return tally.docs();
+}
+
 /** Counts teams one by one, so that their builds need not be in memory together. */
 export class CellTally {
-  readonly #context: CellContext;
+  readonly #context: CellContext & RowContext;
   readonly #bosses = new Map<number, BossAcc>();
 
   constructor(context: CellContext) {
-    this.#context = context;
+    this.#context = { itemToSet: {}, itemInfo: null, ...context };
   }
 
   add(team: UsableTeam): void {
@@ -67,6 +80,7 @@ export class CellTally {
     addTeam(boss, team, this.#context);
     for (const unit of team.usable) {
       const entry = boss.units.getOrInsertComputed(keyOf(unit), newUnitAcc);
+      entry.slug ??= unit.slug ?? null;
       entry.presence.all++;
       if (team.band === 'top') entry.presence.top++;
       for (const band of ['all', team.band] as const) {
@@ -76,10 +90,10 @@ export class CellTally {
   }
 
   docs(): BossBuildsDoc[] {
-    const { seasonId, view } = this.#context;
+    const { seasonId, view, minUses = minUsesFor(view) } = this.#context;
     return [...this.#bosses]
       .sort(([a], [b]) => a - b)
-      .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUsesFor(view)));
+      .map(([raidGroupId, boss]) => bossDoc(raidGroupId, boss, eraOf(seasonId), minUses));
   }
 }
 
@@ -95,6 +109,7 @@ function newBossAcc(): BossAcc {
 
 function newUnitAcc(): UnitAcc {
   return {
+    slug: null,
     presence: { all: 0, top: 0 },
     bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
   };
@@ -115,10 +130,6 @@ const UNIT_PREFIX = 'g:';
 
 function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {
   return `${UNIT_PREFIX}${gameId}`;
-}
-
-export function gameIdOf(key: string): number {
-  return Number(key.slice(UNIT_PREFIX.length));
 }
 
 function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number): BossBuildsDoc {
@@ -142,9 +153,10 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
       otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
     },
     presence: objFromMap(boss.units, ({ presence }) => presence),
-    units: shown.map(([key, { bands }]) => ({
+    units: shown.map(([key, { slug, bands }]) => ({
       key,
-      gameId: gameIdOf(key),
+      ...(slug !== null && { slug }),
+      gameId: Number(key.slice(UNIT_PREFIX.length)),
       bands: {
         all: bandBlockOf(bands.all),
         ...(bands.top.n >= BAND_MIN_N && { top: bandBlockOf(bands.top) }),

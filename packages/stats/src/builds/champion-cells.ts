@@ -6,6 +6,8 @@ export interface ChampionCell {
   seasonKey: string;
   raidGroupId: number;
   presence: BandCount;
+  slug: string | null;
+  gameId: number | null;
   /** Null when the unit appeared too rarely for its builds to be counted. */
   blocks: UnitBlocks | null;
 }
@@ -15,8 +17,9 @@ export type CountedCell = ChampionCell & { blocks: UnitBlocks };
 /** The cell of every unit that appeared on a boss. */
 export function championCells(doc: SeasonCellDoc): [string, ChampionCell][] {
   const { seasonKey, raidGroupId } = doc;
-  const blocksOf = new Map(doc.units.map(({ key, bands }) => [key, bands]));
+  const units = new Map(doc.units.map((unit) => [unit.key, unit]));
   return Object.entries(doc.presence).map(([key, presence]) => {
-    return [key, { seasonKey, raidGroupId, presence, blocks: blocksOf.get(key) ?? null }];
+    const { slug = null, gameId = null, bands: blocks = null } = units.get(key) ?? {};
+    return [key, { seasonKey, raidGroupId, presence, slug, gameId, blocks }];
   });
 }

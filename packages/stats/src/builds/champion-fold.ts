@@ -2,7 +2,8 @@
 import type { LinedUpBuild } from '@orvane/store/types';
 import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
-import { type BuildFindings, LOCAL_SEASON_KEY, SeasonTally } from './season-tally.ts';
+import { LOCAL_SEASON_KEY, wireUnitOf } from './local.ts';
+import { type BuildFindings, SeasonTally } from './season-tally.ts';
 import { learnSets } from './set-context.ts';
 import type { Band, ChampionBuildCard, SetContext, SkipRecord } from './types.ts';
 
@@ -29,11 +30,12 @@ export class ChampionFolder {
   add(build: LinedUpBuild, band: Band): void {
     this.#rows++;
     learnSets(this.#catalog.itemToSet, build);
-    this.#season.add(toBuildUnit(build), band, build.lineup);
+    const mates = build.lineup.map((gameId) => ({ gameId }));
+    this.#season.add([{ band, unit: toBuildUnit(wireUnitOf(build)), mates }]);
   }
 
   fold(): ChampionFold {
-    const cells = this.#season.cells(LOCAL_SEASON_KEY);
+    const cells = this.#season.cells(LOCAL_SEASON_KEY, null);
     const { docs, skipped } = computeCharacterBuilds(cells, this.#catalog);
     return {
       ...this.#season.findings,

@@ -38,12 +38,12 @@ export function sumOf(counts: ReadonlyMap<string, number>): number {
 /** Writes a table as a record: by number when every key is one, else by text. Whole numbers come first in any record. */
 export function objFromMap<Value, Written = Value>(
   map: ReadonlyMap<string, Value>,
-  write: (value: Value) => Written = (value) => value as unknown as Written,
+  mapValue: (value: Value) => Written = (value) => value as unknown as Written,
 ): Record<string, Written> {
   const keys = [...map.keys()];
   if (keys.every((key) => DECIMAL.test(key))) keys.sort((a, b) => Number(a) - Number(b));
   else keys.sort();
-  return Object.fromEntries(keys.map((key) => [key, write(map.get(key)!)]));
+  return Object.fromEntries(keys.map((key) => [key, mapValue(map.get(key)!)]));
 }
 
 /** By number when both keys are different numbers, else by text. */

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { swapTest } from './boss-swap.ts';
 import { potentialTiers } from './card-potentials.ts';
-import { kishEss, provenanceLabel, seasonWeights, tierOf } from './gates.ts';
+import { DEFAULT_WEIGHTS, kishEss, provenanceLabel, seasonWeights, tierOf } from './gates.ts';
 import type { PotentialShare } from './types.ts';
 
 const seasons = ['S1', 'S2', 'S3'];
-const weights = seasonWeights(seasons.map((seasonKey, seasonId) => ({ seasonKey, seasonId })).toReversed());
+const weights = seasonWeights(
+  seasons.map((seasonKey, seasonId) => ({ seasonKey, seasonId })).toReversed(),
+  DEFAULT_WEIGHTS,
+);
 const bySeason = (...counts: number[]) =>
   new Map(seasons.map((season, index) => [season, counts[index] ?? 0]));
 
@@ -74,7 +77,7 @@ test('a potential that was core stays so at a lower share', () => {
   expect(tiers.top.map(({ potenId, rising }) => [potenId, rising])).toEqual(
     [1, 2, 3, 4].map((id) => [id, true]),
   );
-  const first = potentialTiers({ shares, prevCore: [], hasPrevSeason: false });
+  const first = potentialTiers({ shares, hasPrevSeason: false });
   expect([first.core, first.common, first.top.some(({ rising }) => rising)]).toEqual([[1], [2, 3], false]);
 });
 

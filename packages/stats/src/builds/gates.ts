@@ -1,6 +1,7 @@
 // How much each season counts, and what a card may claim on the data behind it.
 import type { Band, CardTier, Gates, Weights } from './types.ts';
 
+/** Whatever decides by them can be given others, to try them out. */
 export const GATES: Readonly<Gates> = {
   thinMinN: 10,
   fullCardEss: 30,
@@ -36,8 +37,8 @@ interface TierResult {
 /** The weight of each season: 1 for the newest, half as much one half-life before. Seasons without data take a place. */
 export function seasonWeights(
   sourceSeasons: readonly { seasonKey: string; seasonId: number }[],
+  { halfLifeSeasons }: Weights,
 ): Map<string, number> {
-  const { halfLifeSeasons } = DEFAULT_WEIGHTS;
   const ascending = sourceSeasons.toSorted((a, b) => a.seasonId - b.seasonId);
   const newest = ascending.length - 1;
   return new Map(
@@ -61,22 +62,25 @@ export function kishEss(
 }
 
 /** What one row adds to its pattern's vote. */
-export function voteWeight(weight: number, band: Band): number {
-  return weight * (band === 'top' ? DEFAULT_WEIGHTS.topBandAlpha : 1);
+export function voteWeight(weight: number, band: Band, { topBandAlpha }: Weights): number {
+  return weight * (band === 'top' ? topBandAlpha : 1);
 }
 
-export function tierOf(stats: {
-  ess: number;
-  nAll: number;
-  nBySeason: ReadonlyMap<string, number>;
-  sourceSeasonsAsc: readonly string[];
-}): TierResult {
+export function tierOf(
+  stats: {
+    ess: number;
+    nAll: number;
+    nBySeason: ReadonlyMap<string, number>;
+    sourceSeasonsAsc: readonly string[];
+  },
+  gates: Readonly<Gates> = GATES,
+): TierResult {
   const { ess, nAll, nBySeason, sourceSeasonsAsc } = stats;
-  const isCell = (season: string) => (nBySeason.get(season) ?? 0) >= GATES.seasonCellMinN;
+  const isCell = (season: string) => (nBySeason.get(season) ?? 0) >= gates.seasonCellMinN;
   const cellSeasons = sourceSeasonsAsc.filter(isCell);
   const displaySeasonKey = cellSeasons.at(-1) ?? null;
-  const { ess: lowerEss, n } = GATES.fullCardEssWithN;
-  const fullCard = ess >= GATES.fullCardEss || (ess >= lowerEss && nAll >= n);
+  const { ess: lowerEss, n } = gates.fullCardEssWithN;
+  const fullCard = ess >= gates.fullCardEss || (ess >= lowerEss && nAll >= n);
   const result = { fullCard, displaySeasonKey, cellSeasons, asOfSeasonKey: null };
   if (!fullCard || displaySeasonKey === null) return { ...result, tier: 'thin' };
   if (displaySeasonKey !== sourceSeasonsAsc.at(-1)) {
@@ -90,16 +94,17 @@ export function provenanceLabel(
   weightBySeason: ReadonlyMap<string, number>,
   nBySeason: ReadonlyMap<string, number>,
   sourceSeasonsAsc: readonly string[],
+  gates: Readonly<Gates> = GATES,
 ): { seasons: string[]; gapped: boolean } {
   const rowsOf = (season: string) => nBySeason.get(season) ?? 0;
   const massOf = (season: string) => (weightBySeason.get(season) ?? 0) * rowsOf(season);
   const total = sourceSeasonsAsc.reduce((sum, season) => sum + massOf(season), 0);
   const seasons = sourceSeasonsAsc.filter(
     (season) =>
-      rowsOf(season) >= GATES.seasonCellMinN && total > 0 && massOf(season) / total >= GATES.provenanceWeight,
+      rowsOf(season) >= gates.seasonCellMinN && total > 0 && massOf(season) / total >= gates.provenanceWeight,
   );
   const [first, last] = [seasons[0], seasons.at(-1)];
   if (first === undefined || last === undefined) return { seasons, gapped: false };
   const span = sourceSeasonsAsc.slice(sourceSeasonsAsc.indexOf(first), sourceSeasonsAsc.indexOf(last));
-  return { seasons, gapped: span.some((season) => rowsOf(season) < GATES.seasonCellMinN) };
+  return { seasons, gapped: span.some((season) => rowsOf(season) < gates.seasonCellMinN) };
 }

@@ -82,17 +82,18 @@ export function splitComboKey(comboKey: string): {
   shoes: string | null;
 } {
   const [combo, ...mains] = comboKey.split('|');
-  const [ring, necklace, shoes] = mains.map((main) => main.slice('R:'.length));
-  const known = (stat: string | undefined) => (stat === undefined || stat === NONE ? null : stat);
-  return { combo: combo!, ring: known(ring), necklace: known(necklace), shoes: known(shoes) };
+  const main = (prefix: string) => {
+    const stat = mains.find((part) => part.startsWith(prefix))?.slice(prefix.length);
+    return stat === undefined || stat === NONE ? null : stat;
+  };
+  return { combo: combo || NONE, ring: main('R:'), necklace: main('N:'), shoes: main('S:') };
 }
 
-/** The sets of a combination, the largest first. */
-function parseComboKey(combo: string): WornSet[] {
-  if (combo === NONE) return [];
-  return combo.split('+').map((part) => {
-    const [setId, pieces] = part.split('x').map(Number);
-    return { setId: setId!, pieces: pieces! };
+/** The sets of a combination, the largest first. What names no set, like "none", is passed over. */
+export function parseComboKey(combo: string): WornSet[] {
+  return combo.split('+').flatMap((part) => {
+    const [setId = Number.NaN, pieces = Number.NaN] = part.split('x').map(Number);
+    return Number.isFinite(setId) && Number.isFinite(pieces) ? { setId, pieces } : [];
   });
 }
 

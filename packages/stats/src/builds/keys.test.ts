@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
 import { keyAsc, modalOf, objFromMap, topEntries } from './counts.ts';
-import { anchorSetOf, fillerSetOf, setComboKey, slotOfEquipId, splitComboKey } from './gear-keys.ts';
+import {
+  anchorSetOf,
+  fillerSetOf,
+  parseComboKey,
+  setComboKey,
+  slotOfEquipId,
+  splitComboKey,
+} from './gear-keys.ts';
 import { percentile, round4, roundScore } from './rounding.ts';
 import { trajectoryCode } from './trajectories.ts';
 
@@ -50,6 +57,7 @@ test('a combination has an anchor of four pieces, and a second set that is compl
     necklace: 'critDmg',
     shoes: 'spd',
   });
+  expect(parseComboKey('5x4+axb+7')).toEqual([{ setId: 5, pieces: 4 }]);
 });
 
 test('numbers are ordered as numbers, everything else as text', () => {

@@ -1,5 +1,6 @@
 import type { StoredUnitBuild } from '@orvane/store/types';
 import { describe, expect, test } from 'vitest';
+import { GATES } from './gates.ts';
 import { foldLocalBuilds, keptBuilds, type LocalFoldOptions } from './local.ts';
 import { equipSetContext } from './set-context.ts';
 import { ATK_RATE, buildRow, CRIT_RATE, gearOf, rowsFrom, setContext, TOP } from './test-rows.ts';
@@ -25,7 +26,7 @@ describe('the number of players decides what a card may claim', () => {
       buildRow({ matchId: `${match}`, playedAt: `2026-10-22T10:${10 + match}:00.000Z`, sigil: match % 8 }),
     );
     const { report, skipped } = fold(rows);
-    expect(report).toMatchObject({ players: 1, rows: 1 });
+    expect(report).toMatchObject({ matches: 30, fieldedUnits: 30, players: 1, rows: 1, sides: 30 });
     expect(skipped[0]?.n.all).toBe(1);
     expect(keptBuilds(rows)).toEqual([{ unit: rows[29], band: 'field' }]);
   });
@@ -103,7 +104,9 @@ test('a card sums up the builds behind it', () => {
     n: { all: 24, bySeason: { local: { all: 24, top: 0 } }, newest: { seasonKey: 'local', all: 24, top: 0 } },
     displaySeasonKey: 'local',
     provenanceLabel: { seasons: ['local'], gapped: false },
-    sourceSeasons: [{ seasonKey: 'local', seasonId: 2000 }],
+    sourceSeasons: [
+      { seasonKey: 'local', seasonId: 2000, live: true, sourceCapturedAt: '2026-10-22T10:00:00.000Z' },
+    ],
     trajectories: [{ potenId: 40105, code: 'BX5', count: 4 }],
     potentials: {
       core: [20001],
@@ -142,6 +145,7 @@ describe('several seasons', () => {
   test('a card without new rows describes an older season', () => {
     const [card] = fold([...inSeason('S1', 40), ...inSeason('S3', 9)], options).cards;
     expect(card).toMatchObject({ tier: 'asOf', displaySeasonKey: 'S1', asOfSeasonKey: 'S1' });
+    expect(card?.sourceSeasons.map(({ live }) => live)).toEqual([false, true]);
   });
 
   test('a potential rises when hardly anyone took it before', () => {
@@ -202,31 +206,47 @@ test('players without a pseudonym are told apart by their gear and potentials', 
       'r',
     ),
   ];
-  expect(fold(rows).report).toMatchObject({ players: 2, rows: 2 });
+  expect(fold(rows).report).toMatchObject({
+    players: 2,
+    rows: 2,
+    sidesWithoutPlayer: 5,
+    unknownPotentials: 1,
+  });
   expect(keptBuilds(rows).map(({ unit }) => unit.matchId)).toEqual(['r0', 'q0']);
 });
 
 test.each([
-  [3200, 'top'],
-  [3199, 'field'],
-  [null, 'field'],
-] as const)('a rating of %s is in the band %s', (rating, band) => {
-  const rows = [buildRow({ rating })];
-  expect(keptBuilds(rows).map((kept) => kept.band)).toEqual([band]);
-  expect(fold(rows).skipped.map(({ n }) => n.top)).toEqual([band === 'top' ? 1 : 0]);
+  [3250, 'observed', 'top'],
+  [3200, 'candidate', 'top'],
+  [3199, 'candidate', 'field'],
+  [null, null, 'field'],
+] as const)('a rating of %s (%s) is in the band %s', (rating, ratingSource, band) => {
+  const rows = [buildRow({ rating, ratingSource }), buildRow({ templateId: 1002 })];
+  expect(keptBuilds(rows).map((kept) => kept.band)).toEqual([band, band]);
+  expect(fold(rows).skipped.map(({ n }) => n.top)).toEqual(band === 'top' ? [1, 1] : [0, 0]);
 });
 
 test('nothing stored gives an empty report', () => {
   expect(fold([])).toEqual({
     report: {
+      matches: 0,
+      used: 0,
+      excluded: {},
+      fieldedUnits: 0,
       rows: 0,
       players: 0,
       unknownSeasons: [],
       dropped: { pieces: 0, board: 0, filler: 0, invariant: 0 },
       invariants: { total: 0, violating: 0, hard: 0, byKind: {}, fuse: false },
+      sides: 0,
+      sidesWithoutPlayer: 0,
+      unknownPotentials: 0,
     },
     cards: [],
     skipped: [],
+    gates: GATES,
+    topMinRating: 3200,
+    percentileMinN: 20,
   });
 });
 

@@ -1,39 +1,55 @@
-// Folds all builds of a store at once. The window cannot do that, as those of a large history do not fit into memory: it
-// folds them one by one (champion-fold.ts), and tests hold that to what is answered here.
+// Folds all builds of the player's own store at once. The window cannot do that, as those of a large history do not fit
+// into memory: it folds them one by one (champion-fold.ts), and tests hold that to what is answered here.
 import type { StoredUnitBuild } from '@orvane/store/types';
-import { playerOf, toBuildUnit } from './build-unit.ts';
-import { computeCharacterBuilds } from './cards.ts';
+import { GATES } from './gates.ts';
 import {
-  addFindings,
-  type BuildFindings,
   bandOf,
-  LOCAL_SEASON_KEY,
-  noFindings,
-  SeasonTally,
-} from './season-tally.ts';
-import { learnSets } from './set-context.ts';
-import type { Band, ChampionBuildCard, SetContext, SkipRecord } from './types.ts';
-import { blowsFuse } from './usable-builds.ts';
+  computeRankedBuilds,
+  isNewer,
+  RANKED_MODE,
+  RANKED_TOP_BAND_MIN_RATING,
+  type RankedFoldReport,
+  TEAMS,
+} from './ranked.ts';
+import { PERCENTILE_MIN_N } from './rounding.ts';
+import { itemToSetWithRows } from './set-context.ts';
+import type {
+  Band,
+  ChampionBuildCard,
+  Gates,
+  SetContext,
+  SkipRecord,
+  WireMatch,
+  WirePotential,
+  WireSide,
+  WireUnit,
+} from './types.ts';
 
-type SeasonOf = (playedAt: string) => string;
+/** The one season in which every stored row lies unless told otherwise. */
+export const LOCAL_SEASON_KEY = 'local';
 
 export interface LocalFoldOptions {
   catalog: SetContext;
-  seasonOf?: SeasonOf;
+  seasonOf?: (playedAt: string) => string;
   /** Oldest first. */
   seasonOrder?: readonly string[];
+  topMinRating?: number;
+}
+
+interface SideCounts {
+  /** Match sides with a unit, those of them without a known player, and potentials without an id. */
+  sides: number;
+  sidesWithoutPlayer: number;
+  unknownPotentials: number;
 }
 
 interface LocalFold {
-  report: BuildFindings & {
-    rows: number;
-    players: number;
-    /** Seasons with rows that have no place in the order of the seasons. */
-    unknownSeasons: string[];
-    invariants: { fuse: boolean };
-  };
+  report: RankedFoldReport & SideCounts;
   cards: ChampionBuildCard[];
   skipped: SkipRecord[];
+  gates: Readonly<Gates>;
+  topMinRating: number;
+  percentileMinN: number;
 }
 
 interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
@@ -41,59 +57,99 @@ interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
   band: Band;
 }
 
-const localSeason: SeasonOf = () => LOCAL_SEASON_KEY;
+const localSeason = () => LOCAL_SEASON_KEY;
 
-export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: LocalFoldOptions): LocalFold {
-  const { seasonOf = localSeason, seasonOrder = [LOCAL_SEASON_KEY] } = options;
-  const catalog = { ...options.catalog, itemToSet: { ...options.catalog.itemToSet } };
-  for (const row of rows) learnSets(catalog.itemToSet, row);
-  const lineups = Map.groupBy(rows, sideOf);
-  const kept = keptBuilds(rows, seasonOf);
-  const seasons = Map.groupBy(kept, ({ unit }) => seasonOf(unit.playedAt));
-  const findings = noFindings();
-  const cells = seasonOrder.flatMap((seasonKey, place) => {
-    const season = new SeasonTally(place, { ...catalog, isBrief: false });
-    for (const { unit, band } of seasons.get(seasonKey) ?? []) {
-      const lineup = lineups.get(sideOf(unit))!.map(({ templateId }) => templateId);
-      season.add(toBuildUnit(unit), band, lineup);
-    }
-    addFindings(findings, season.findings);
-    return season.cells(seasonKey);
-  });
-  const { docs, skipped } = computeCharacterBuilds(cells, catalog);
-  const { total, hard } = findings.invariants;
+/** Shares the row's lists: copies of every stored piece would take most of the fold's time. */
+export function wireUnitOf(unit: StoredUnitBuild, unknown = { potentials: 0 }): WireUnit {
+  const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
+  const potentials = unit.potentials.filter((potential): potential is WirePotential => potential.id !== null);
+  unknown.potentials += unit.potentials.length - potentials.length;
+  return { templateId, fielded: true, level, limitBreak, sigil, skillLevels, journey, potentials, equipment };
+}
+
+function wireMatchesOf(
+  rows: readonly StoredUnitBuild[],
+  { seasonOf = localSeason }: Pick<LocalFoldOptions, 'seasonOf'>,
+): SideCounts & { matches: WireMatch[] } {
+  const unknown = { potentials: 0 };
+  const matches = new Map<string, WireMatch & Required<Pick<WireMatch, 'teams'>>>();
+  for (const row of rows) {
+    const { matchId, playedAt } = row;
+    const { teams } = matches.getOrInsertComputed(matchId, () => ({
+      mode: RANKED_MODE,
+      matchId,
+      playedAt,
+      seasonKey: seasonOf(playedAt),
+      teams: { Ateam: emptySide(), Bteam: emptySide() },
+    }));
+    const side = teams[row.team];
+    side.uid ??= row.player;
+    rateSide(side, row);
+    side.units.push(wireUnitOf(row, unknown));
+  }
+  const sides = [...matches.values()]
+    .flatMap(({ teams }) => TEAMS.map((team) => teams[team]))
+    .filter(({ units }) => units.length > 0);
   return {
-    report: {
-      rows: kept.length,
-      players: new Set(rows.map(playerOf)).size,
-      unknownSeasons: [...seasons.keys()].filter((season) => !seasonOrder.includes(season)),
-      dropped: findings.dropped,
-      invariants: { ...findings.invariants, fuse: blowsFuse(hard, total) },
-    },
-    cards: docs,
-    skipped,
+    matches: [...matches.values()],
+    sides: sides.length,
+    sidesWithoutPlayer: sides.filter(({ uid }) => uid === null).length,
+    unknownPotentials: unknown.potentials,
   };
 }
 
-function sideOf({ matchId, team }: StoredUnitBuild): string {
-  return `${matchId}|${team}`;
+function emptySide(): WireSide {
+  return { uid: null, rating: null, ratingCandidate: null, units: [] };
 }
 
-/** Each player's newest build of each unit in a season, before any check. */
+function rateSide(side: WireSide, { rating, ratingSource }: StoredUnitBuild): void {
+  if (ratingSource === 'observed') side.rating ??= rating;
+  if (ratingSource === 'candidate') side.ratingCandidate ??= rating;
+}
+
+export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: LocalFoldOptions): LocalFold {
+  const { catalog, seasonOrder = [LOCAL_SEASON_KEY], topMinRating = RANKED_TOP_BAND_MIN_RATING } = options;
+  const { matches, ...counts } = wireMatchesOf(rows, options);
+  const { docs, skipped, report } = computeRankedBuilds(matches, {
+    ...catalog,
+    itemToSet: itemToSetWithRows(catalog, rows),
+    seasonOrder,
+    topMinRating,
+    liveSeasonKey: seasonOrder.at(-1) ?? LOCAL_SEASON_KEY,
+  });
+  return {
+    report: { ...report, ...counts },
+    cards: docs,
+    skipped,
+    gates: GATES,
+    topMinRating,
+    percentileMinN: PERCENTILE_MIN_N,
+  };
+}
+
+/** The builds that the fold keeps, as their stored rows and before any check, in the order in which their keys came up. */
 export function keptBuilds<Unit extends StoredUnitBuild>(
   rows: readonly Unit[],
-  seasonOf: SeasonOf = localSeason,
+  { seasonOf = localSeason, topMinRating }: Pick<LocalFoldOptions, 'seasonOf' | 'topMinRating'> = {},
 ): KeptUnit<Unit>[] {
-  const kept = new Map<string, Unit>();
+  const sides = new Map<string, WireSide>();
+  const kept = new Map<string, { unit: Unit; playedMs: number; matchId: string; side: WireSide }>();
   for (const unit of rows) {
-    const key = `${seasonOf(unit.playedAt)}|${playerOf(unit)}|${unit.templateId}`;
+    const { matchId, playedAt, team, templateId } = unit;
+    const side = sides.getOrInsertComputed(`${matchId}|${team}`, emptySide);
+    rateSide(side, unit);
+    const key = `${seasonOf(playedAt)}|${playerOf(unit)}|${templateId}`;
+    const build = { unit, playedMs: Date.parse(playedAt), matchId, side };
     const earlier = kept.get(key);
-    if (!earlier || isNewer(unit, earlier)) kept.set(key, unit);
+    if (!earlier || isNewer(build, earlier)) kept.set(key, build);
   }
-  return [...kept.values()].map((unit) => ({ unit, band: bandOf(unit.rating) }));
+  return Array.from(kept.values(), ({ unit, side }) => ({
+    unit,
+    band: bandOf(side.rating ?? side.ratingCandidate, topMinRating),
+  }));
 }
 
-/** Match ids decide between equal times. */
-function isNewer(build: StoredUnitBuild, kept: StoredUnitBuild): boolean {
-  return build.playedAt === kept.playedAt ? build.matchId > kept.matchId : build.playedAt > kept.playedAt;
+/** The player of a build. When nobody is named, whoever wears the same gear and known potentials is taken for one. */
+export function playerOf({ player, equipment, potentials }: StoredUnitBuild): string {
+  return player ?? JSON.stringify([equipment, potentials.filter(({ id }) => id !== null)]);
 }

@@ -2,10 +2,20 @@
 
 import type { SwapTestResult } from './boss-swap.ts';
 import { type Counts, inc, keyAsc, modalOf, objFromMap } from './counts.ts';
-import { GATES, voteWeight } from './gates.ts';
+import { voteWeight } from './gates.ts';
 import { anchorSetOf, fillerSetOf, patternKeyOf, splitComboKey } from './gear-keys.ts';
 import { round4 } from './rounding.ts';
-import type { BandCount, Niche, NicheRef, PatternDoc, PatternShares, SetTable, UnitBlocks } from './types.ts';
+import type {
+  BandCount,
+  Gates,
+  Niche,
+  NicheRef,
+  PatternDoc,
+  PatternShares,
+  SetTable,
+  UnitBlocks,
+  Weights,
+} from './types.ts';
 
 interface PatternAcc {
   id: string;
@@ -59,10 +69,10 @@ export function newPatternTally(): PatternTally {
 export function addPatterns(
   tally: PatternTally,
   cell: { seasonKey: string; raidGroupId: number; blocks: UnitBlocks },
-  context: { weight: number; sets: SetTable; displayed: boolean },
+  context: { weight: number; weights: Weights; sets: SetTable; displayed: boolean },
 ): void {
   const { seasonKey, raidGroupId, blocks } = cell;
-  const { weight, sets, displayed } = context;
+  const { weight, weights, sets, displayed } = context;
   const bosses = tally.cells.getOrInsertComputed(seasonKey, () => new Map());
   const cellCounts = bosses.getOrInsertComputed(raidGroupId, () => new Map());
   for (const [comboKey, count] of Object.entries(blocks.all.combos)) {
@@ -72,7 +82,8 @@ export function addPatterns(
     const anchor = anchorSetOf(combo);
     const id = patternKeyOf(anchor, ring);
     const pattern = tally.patterns.getOrInsertComputed(id, () => newPattern(id, anchor?.setId ?? null, ring));
-    pattern.vote += voteWeight(weight, 'top') * topCount + voteWeight(weight, 'field') * fieldCount;
+    pattern.vote +=
+      voteWeight(weight, 'top', weights) * topCount + voteWeight(weight, 'field', weights) * fieldCount;
     const rows = { all: count, top: topCount };
     addRows(pattern, rows);
     addRows(pattern.bySeason.getOrInsertComputed(seasonKey, noRows), rows);
@@ -143,24 +154,25 @@ function partOf(part: number, whole: number): number {
 export function rankPatterns(
   accs: readonly PatternAcc[],
   options: Pick<PatternTally, 'seasonRows' | 'displayTop' | 'displayField'> & {
+    gates: Readonly<Gates>;
     cellSeasons: readonly string[];
     swap: SeasonSwapTest;
   },
 ): RankedPattern[] {
-  const { cellSeasons, seasonRows, displayTop } = options;
+  const { gates, cellSeasons, seasonRows, displayTop } = options;
   const holdsSeason = (pattern: PatternAcc, season: string) => {
     const rows = seasonRows.get(season)?.all ?? 0;
-    return rows > 0 && (pattern.bySeason.get(season)?.all ?? 0) / rows >= GATES.patternSeasonShare;
+    return rows > 0 && (pattern.bySeason.get(season)?.all ?? 0) / rows >= gates.patternSeasonShare;
   };
   const isShown = (pattern: PatternAcc) =>
-    pattern.share.weighted >= GATES.patternMinShare &&
-    pattern.all >= GATES.patternMinN &&
+    pattern.share.weighted >= gates.patternMinShare &&
+    pattern.all >= gates.patternMinN &&
     (cellSeasons.filter((season) => holdsSeason(pattern, season)).length >= 2 ||
-      isTopModal(pattern, displayTop));
+      isTopModal(pattern, displayTop, gates));
   return accs
     .toSorted((a, b) => b.vote - a.vote || b.all - a.all || keyAsc(a.id, b.id))
     .filter((pattern, place) => place === 0 || isShown(pattern))
-    .slice(0, GATES.patternsMax)
+    .slice(0, gates.patternsMax)
     .map((acc, place) => ({
       acc,
       order: place + 1,
@@ -168,21 +180,24 @@ export function rankPatterns(
     }));
 }
 
-function isTopModal({ id }: PatternAcc, displayTop: Counts): boolean {
-  return (displayTop.get(id) ?? 0) >= GATES.nicheMinTop && modalOf(displayTop)?.key === id;
+function isTopModal({ id }: PatternAcc, displayTop: Counts, gates: Readonly<Gates>): boolean {
+  return (displayTop.get(id) ?? 0) >= gates.nicheMinTop && modalOf(displayTop)?.key === id;
 }
 
 /** What sets a pattern apart from the first one. */
 function nicheOf(
   pattern: PatternAcc,
-  options: Pick<PatternTally, 'displayTop' | 'displayField'> & { swap: SeasonSwapTest },
+  options: Pick<PatternTally, 'displayTop' | 'displayField'> & {
+    swap: SeasonSwapTest;
+    gates: Readonly<Gates>;
+  },
 ): Pick<RankedPattern, 'niche' | 'nicheRef'> {
-  const { swap, displayTop, displayField } = options;
+  const { swap, displayTop, displayField, gates } = options;
   const ownBoss = swap && favouredBoss(pattern.id, swap);
   if (swap && ownBoss !== null) {
     return { niche: 'bossSpecific', nicheRef: { raidGroupId: ownBoss, seasonKey: swap.seasonKey } };
   }
-  if (isTopModal(pattern, displayTop) && modalOf(displayField)?.key !== pattern.id) {
+  if (isTopModal(pattern, displayTop, gates) && modalOf(displayField)?.key !== pattern.id) {
     return { niche: 'topFavourite' };
   }
   return { niche: pattern.share.weighted < pattern.share.uniform / 2 ? 'legacy' : null };
@@ -198,10 +213,11 @@ function favouredBoss(id: string, { bosses, pairs }: SwapTestResult): number | n
 
 export function patternDoc(
   { acc, order, niche, nicheRef }: RankedPattern,
-  { cellSeasons, bossRows }: { cellSeasons: readonly string[]; bossRows: ReadonlyMap<string, number> },
+  context: { cellSeasons: readonly string[]; bossRows: ReadonlyMap<string, number>; gates: Readonly<Gates> },
 ): PatternDoc {
+  const { cellSeasons, bossRows, gates } = context;
   const { anchorSetId, share } = acc;
-  const wellSeen = [...acc.byBoss].filter(([boss]) => (bossRows.get(boss) ?? 0) >= GATES.seasonCellMinN);
+  const wellSeen = [...acc.byBoss].filter(([boss]) => (bossRows.get(boss) ?? 0) >= gates.seasonCellMinN);
   return {
     id: acc.id,
     anchor: anchorSetId === null ? null : { setId: anchorSetId, pieces: objFromMap(acc.pieces) },

@@ -1,24 +1,27 @@
-// Checks and counts the builds of one ranked season, a unit of one player each.
+// Checks and counts the builds of one ranked season.
 import type { RowContext } from './band-block.ts';
 import { CellTally } from './cells.ts';
 import { addUp } from './counts.ts';
-import type { Band, BuildUnit, SeasonCellDoc } from './types.ts';
+import type { Band, BoardTeam, BuildUnit, SeasonCellDoc } from './types.ts';
 import {
+  checkInvariants,
   type DroppedCounts,
+  filterBuildRows,
   isHard,
-  reasonToDrop,
   type ViolationKind,
-  violationsOf,
 } from './usable-builds.ts';
 
-/** The lowest rating of the top band. */
-export const RANKED_TOP_BAND_MIN_RATING = 3200;
-/** The window counts all builds as of one season. */
-export const LOCAL_SEASON_KEY = 'local';
 /** Ranked play has no boss: every cell stands under this one. */
 const RANKED_CELL_ID = 0;
 /** Season ids are counted from here in the order of the seasons. */
 const RANKED_SEASON_ID_BASE = 2000;
+
+/** One player's build of a unit, with the units of its whole side. */
+export interface BuildRow {
+  band: Band;
+  unit: BuildUnit;
+  mates: readonly Pick<BuildUnit, 'gameId'>[];
+}
 
 /** What the checks found in builds, and how many they dropped. */
 export interface BuildFindings {
@@ -47,41 +50,43 @@ export function addFindings(sum: BuildFindings, { dropped, invariants }: BuildFi
   addUp(sum.invariants.byKind, invariants.byKind);
 }
 
-export function bandOf(rating: number | null): Band {
-  return rating !== null && rating >= RANKED_TOP_BAND_MIN_RATING ? 'top' : 'field';
-}
-
 export class SeasonTally {
   readonly findings = noFindings();
   readonly #seasonId: number;
   readonly #tally: CellTally;
 
   /** The place is the season's in the order of the seasons. */
-  constructor(place: number, context: Omit<RowContext, 'seasonId'>) {
+  constructor(place: number, context: Partial<RowContext>) {
     this.#seasonId = RANKED_SEASON_ID_BASE + place;
     this.#tally = new CellTally({ ...context, seasonId: this.#seasonId, view: 'overall' });
   }
 
-  /** Takes a build with the templates of its whole side. */
-  add(unit: BuildUnit, band: Band, lineup: readonly number[]): void {
-    const { dropped, invariants } = this.findings;
-    const violations = violationsOf(unit);
-    const reason = reasonToDrop(unit, violations);
-    invariants.total++;
-    if (violations.length > 0) invariants.violating++;
-    if (violations.some(isHard)) invariants.hard++;
-    for (const kind of violations) invariants.byKind[kind] = (invariants.byKind[kind] ?? 0) + 1;
-    if (reason) dropped[reason]++;
-    this.#tally.add({
-      raidGroupId: RANKED_CELL_ID,
-      band,
-      starChallenge: null,
-      characters: lineup.map((gameId) => ({ gameId })),
-      usable: reason ? [] : [unit],
-    });
+  /** Makes each build a team of its own, to check and count it as the boards of boss fights are. */
+  add(rows: readonly BuildRow[]): void {
+    const teams = rows.map(
+      ({ band, unit }, index): BoardTeam => ({
+        server: null,
+        raidGroupId: RANKED_CELL_ID,
+        entryIndex: index,
+        bossRank: index + 1,
+        band,
+        starChallenge: null,
+        characters: [unit],
+      }),
+    );
+    const found = checkInvariants(teams);
+    const { teams: usable, dropped } = filterBuildRows(teams, found);
+    const { total, violating, byKind, violations } = found;
+    const hard = new Set(violations.filter(isHard).map(({ bossRank }) => bossRank)).size;
+    addFindings(this.findings, { dropped, invariants: { total, violating, hard, byKind } });
+    for (const [index, team] of usable.entries()) {
+      // Compositions and teammates come from the whole side.
+      this.#tally.add({ ...team, characters: rows[index]!.mates });
+    }
   }
 
-  cells(seasonKey: string): SeasonCellDoc[] {
-    return this.#tally.docs().map((doc) => ({ ...doc, seasonKey, seasonId: this.#seasonId }));
+  cells(seasonKey: string, sourceCapturedAt: string | null): SeasonCellDoc[] {
+    const season = { seasonKey, seasonId: this.#seasonId, sourceCapturedAt };
+    return this.#tally.docs().map((doc) => ({ ...doc, ...season }));
   }
 }

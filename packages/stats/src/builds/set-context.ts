@@ -31,7 +31,17 @@ function mapRecords<Read>(
   );
 }
 
-/** Adds the sets that were recorded for gear that the gear table lacks. */
+/** The gear table's sets, with those that were recorded for gear that it lacks. */
+export function itemToSetWithRows(
+  { itemToSet }: Pick<SetContext, 'itemToSet'>,
+  units: readonly StoredUnitBuild[],
+): ItemToSet {
+  const known = { ...itemToSet };
+  for (const unit of units) learnSets(known, unit);
+  return known;
+}
+
+/** The same for one build. */
 export function learnSets(itemToSet: ItemToSet, { equipment }: StoredUnitBuild): void {
   for (const { templateId, setId } of equipment) {
     if (templateId !== null && setId !== null) itemToSet[templateId] ??= setId;

@@ -1,5 +1,5 @@
 // The records that the build fold passes on, from the units of stored matches up to one card per Champion.
-import type { Journey } from '@orvane/store/types';
+import type { BuildGear, Journey, TeamName } from '@orvane/store/types';
 import type { JourneyKey } from '../types.ts';
 import type { CountRecord } from './counts.ts';
 
@@ -16,9 +16,50 @@ export interface SetContext {
   itemInfo: ItemInfo | null;
 }
 
+// ---- Ranked matches as the fold reads them. ----
+
+export interface WirePotential {
+  id: number;
+  level: number | null;
+}
+
+export interface WireUnit {
+  templateId: number;
+  fielded: boolean;
+  level: number | null;
+  limitBreak: number | null;
+  sigil: number | null;
+  /** By skill position; nothing reads position 0. */
+  skillLevels: readonly (number | null)[];
+  journey: Readonly<Journey> | null;
+  potentials: readonly WirePotential[];
+  equipment: readonly BuildGear[];
+}
+
+export interface WireSide {
+  /** The player's pseudonym. */
+  uid: string | null;
+  rating: number | null;
+  /** A rating that was not confirmed. */
+  ratingCandidate: number | null;
+  units: WireUnit[];
+}
+
+/** Of any source: the player's own store gives neither disputed matches nor such without sides. */
+export interface WireMatch {
+  mode: string;
+  matchId: string;
+  playedAt: string;
+  seasonKey: string | null;
+  disputed?: boolean;
+  /** Absent when the sides are not known. */
+  teams?: Record<TeamName, WireSide>;
+}
+
 // ---- One unit's build. ----
 
 export type SkillSlot = 'attack' | 'special' | 'hyper' | 'uniquePassive';
+export type JourneyRowKey = 'power' | 'health' | 'endurance' | 'focus' | 'protect';
 export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'ring';
 
 export interface BuildStat {
@@ -37,25 +78,36 @@ export interface BuildPiece {
 export interface BuildUnit {
   gameId: number;
   level: number | null;
-  stars: number;
-  sigil: number;
+  stars: number | null;
+  sigil: number | null;
   skillLevels: Partial<Record<SkillSlot, number>>;
-  journey: Journey | null;
+  journeyStats?: Partial<Record<JourneyRowKey, number>>;
   potens: { potenId: number; level: number | null }[];
   equipment: BuildPiece[];
+  /** A short name, which boards of boss fights may give. */
+  slug?: string;
 }
 
 /** "top" or the field. */
 export type Band = 'top' | 'field';
 
-/** A team, or one unit of it with the templates of the others. */
-export interface UsableTeam {
+/**
+ * One team of a boss's board. A build of ranked play is made a team of its own, so that the same checks and counts do for
+ * both; it has no server, score or challenge.
+ */
+export interface BoardTeam {
+  server: string | null;
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
+  entryIndex: number;
+  bossRank: number;
   band: Band;
-  /** Boss fights alone have a score and a challenge level; ranked matches have neither. */
   score?: number;
   starChallenge: number | null;
+  characters: BuildUnit[];
+}
+
+export interface UsableTeam extends Omit<BoardTeam, 'characters'> {
   characters: readonly Pick<BuildUnit, 'gameId'>[];
   /** The units whose builds count. */
   usable: BuildUnit[];
@@ -137,12 +189,14 @@ export interface BossBuildsDoc {
     otherCount: { top: number; field: number; all: number };
   };
   presence: Record<string, BandCount>;
-  units: { key: string; gameId: number; bands: UnitBlocks }[];
+  units: { key: string; slug?: string; gameId: number; bands: UnitBlocks }[];
 }
 
 export interface SeasonCellDoc extends BossBuildsDoc {
   seasonKey: string;
   seasonId: number;
+  /** The instant of the newest data behind it. */
+  sourceCapturedAt: string | null;
 }
 
 // ---- The cards. ----
@@ -189,6 +243,8 @@ export type CardTier = 'thin' | 'asOf' | 'currentOnly' | 'established';
 export interface SourceSeason {
   seasonKey: string;
   seasonId: number;
+  sourceCapturedAt: string | null;
+  live: boolean;
 }
 
 export interface PatternShares {
@@ -259,7 +315,8 @@ export interface CardSubstats {
 /** Everything that the builds of one Champion add up to. The builds report shows a part of it. */
 export interface ChampionBuildCard {
   key: string;
-  gameId: number;
+  slug?: string;
+  gameId: number | null;
   schemaVersion: number;
   /** Null for a card that is made for the moment and not kept. */
   builtAt: string | null;
@@ -298,7 +355,7 @@ export interface ChampionBuildCard {
 /** A Champion with too few rows for a card. */
 export interface SkipRecord {
   key: string;
-  gameId: number;
+  gameId: number | null;
   n: BandCount;
   ess: number;
   reason: 'below-thin-min-n';
@@ -306,6 +363,7 @@ export interface SkipRecord {
 
 /** What is the same for every Champion of a fold. */
 export interface SharedFold {
+  weights: Weights;
   seasonWeights: ReadonlyMap<string, number>;
   /** Ascending. */
   sourceSeasons: readonly SourceSeason[];
@@ -313,4 +371,6 @@ export interface SharedFold {
   /** The lowest season id in which each potential was seen. */
   firstSeen: ReadonlyMap<string, number>;
   prevDocs: ReadonlyMap<string, ChampionBuildCard>;
+  builtAt: string | null;
+  schemaVersion: number;
 }

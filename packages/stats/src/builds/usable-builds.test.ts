@@ -1,8 +1,9 @@
 import type { StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { toBuildUnit } from './build-unit.ts';
+import { wireUnitOf } from './local.ts';
 import { buildRow, CRIT_RATE, gearOf } from './test-rows.ts';
-import { blowsFuse, reasonToDrop, violationsOf } from './usable-builds.ts';
+import { blowsFuse, checkInvariants, filterBuildRows } from './usable-builds.ts';
 
 const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
   StoredUnitBuild['equipment'][number],
@@ -10,20 +11,32 @@ const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
 ];
 const others = [gloves!, armor!, shoes!, necklace!, ring!];
 
-test.each<[Partial<StoredUnitBuild>, string[], string | null]>([
-  [{}, [], null],
-  [{ level: null }, [], null],
-  [{ level: 1 }, [], 'filler'],
-  [{ limitBreak: 4, sigil: 8 }, ['stars-range', 'sigil-range'], 'invariant'],
-  [{ equipment: others }, [], 'pieces'],
-  [{ equipment: [weapon, weapon, ...others] }, ['too-many-pieces', 'duplicate-slot'], 'pieces'],
-  [{ equipment: [ring!, ...others] }, ['duplicate-slot'], 'invariant'],
-  [{ equipment: [{ ...weapon, templateId: null }, ...others] }, ['bad-slot-digit'], 'invariant'],
-  [{ equipment: [{ ...weapon, substats: weapon.substats.slice(1) }, ...others] }, ['substat-count'], null],
-  [{ skillLevels: [1, null, 2] }, ['skill-level-missing', 'skill-level-missing'], 'invariant'],
-  [{ potentials: [] }, [], 'board'],
-  [{ potentials: [20001, 40105].map((id) => ({ id, level: 0 })) }, [], 'board'],
-  [{ potentials: [{ id: 40105, level: 1 }] }, [], 'board'],
+const check = (changes: Partial<StoredUnitBuild>) => {
+  const unit = toBuildUnit(wireUnitOf(buildRow(changes)));
+  const team = { server: null, raidGroupId: 0, entryIndex: 0, bossRank: 1, starChallenge: null };
+  const teams = [{ ...team, band: 'field' as const, characters: [unit] }];
+  const found = checkInvariants(teams);
+  const { dropped } = filterBuildRows(teams, found);
+  return {
+    kinds: found.violations.map(({ kind }) => kind),
+    dropped: Object.entries(dropped).flatMap(([reason, count]) => (count > 0 ? reason : [])),
+  };
+};
+
+test.each<[Partial<StoredUnitBuild>, string[], string[]]>([
+  [{}, [], []],
+  [{ level: null }, [], []],
+  [{ level: 1 }, [], ['filler']],
+  [{ limitBreak: 4, sigil: 8 }, ['stars-range', 'sigil-range'], ['invariant']],
+  [{ equipment: others }, [], ['pieces']],
+  [{ equipment: [weapon, weapon, ...others] }, ['too-many-pieces', 'duplicate-slot'], ['pieces']],
+  [{ equipment: [ring!, ...others] }, ['duplicate-slot'], ['invariant']],
+  [{ equipment: [{ ...weapon, templateId: null }, ...others] }, ['bad-slot-digit'], ['invariant']],
+  [{ equipment: [{ ...weapon, substats: weapon.substats.slice(1) }, ...others] }, ['substat-count'], []],
+  [{ skillLevels: [1, null, 2] }, ['skill-level-missing', 'skill-level-missing'], ['invariant']],
+  [{ potentials: [] }, [], ['board']],
+  [{ potentials: [20001, 40105].map((id) => ({ id, level: 0 })) }, [], ['board']],
+  [{ potentials: [{ id: 40105, level: 1 }] }, [], ['board']],
   [
     {
       potentials: [
@@ -32,17 +45,15 @@ test.each<[Partial<StoredUnitBuild>, string[], string | null]>([
       ],
     },
     ['poten-level-missing'],
-    'invariant',
+    ['invariant'],
   ],
   [
     { potentials: [20001, 40105, 40002].map((id) => ({ id, level: 1 })) },
     ['multiple-trajectories'],
-    'invariant',
+    ['invariant'],
   ],
-])('a build with %j (%#) shows %j and is dropped for %j', (changes, violations, reason) => {
-  const unit = toBuildUnit(buildRow(changes));
-  expect(violationsOf(unit)).toEqual(violations);
-  expect(reasonToDrop(unit, violationsOf(unit))).toBe(reason);
+])('a build with %j (%#) shows %j and is dropped for %j', (changes, kinds, dropped) => {
+  expect(check(changes)).toEqual({ kinds, dropped });
 });
 
 test('the fuse blows above one in a hundred', () => {
@@ -55,7 +66,7 @@ test('skill levels are read by position, and unknown stats by their number', () 
     mainStat: { statId: 8, valueRaw: 1 },
     substats: [{ statId: null, valueRaw: 2 }],
   };
-  const unit = toBuildUnit(buildRow({ equipment: [strange] }));
+  const unit = toBuildUnit(wireUnitOf(buildRow({ equipment: [strange] })));
   expect(unit.skillLevels).toEqual({ attack: 5, special: 4, hyper: 3, uniquePassive: 1 });
   expect(unit.equipment[0]).toMatchObject({
     mainStat: { stat: 'nst8' },

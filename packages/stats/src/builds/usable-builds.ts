@@ -1,8 +1,8 @@
-// Finds what is malformed in a build, and whether the fold can use it.
+// Finds the builds that are malformed, and keeps those that the fold can use.
 import { inRange } from '../values.ts';
 import { slotOfEquipId } from './gear-keys.ts';
 import { isTrajectoryId } from './trajectories.ts';
-import type { BuildUnit, GearSlot } from './types.ts';
+import type { BoardTeam, BuildUnit, GearSlot, UsableTeam } from './types.ts';
 
 export type ViolationKind =
   | 'stars-range'
@@ -14,6 +14,25 @@ export type ViolationKind =
   | 'skill-level-missing'
   | 'poten-level-missing'
   | 'multiple-trajectories';
+
+interface Violation {
+  kind: ViolationKind;
+  raidGroupId: number | null;
+  bossRank: number;
+  unitIndex: number;
+}
+
+interface InvariantsResult {
+  /** Units examined, and those with a violation. */
+  total: number;
+  violating: number;
+  byKind: Partial<Record<ViolationKind, number>>;
+  violations: Violation[];
+  /** The violating units, by the name that `unitRefOf` gives them. */
+  unitRefs: Set<string>;
+  /** Too many units are violating for the data to be sound. */
+  fuse: boolean;
+}
 
 /** Units left out, each under the first reason that applied. */
 export interface DroppedCounts {
@@ -31,18 +50,57 @@ const SIGIL_MAX = 7;
 const PIECES = 6;
 export const SUBSTATS = 4;
 
+export function hasSixPieces({ equipment }: BuildUnit): boolean {
+  return equipment.length === PIECES;
+}
+
 /** Whether a potential other than a trajectory is in use. */
 function hasLiveBoard({ potens }: BuildUnit): boolean {
   return potens.some(({ potenId, level }) => !isTrajectoryId(potenId) && level !== null && level >= 1);
 }
 
-/** Whether too many units are malformed for the data to be sound. */
+/** A unit at level 1 only fills a place. */
+function notFiller({ level }: BuildUnit): boolean {
+  return level !== 1;
+}
+
+/** Names one unit of one team of a boss's board. */
+function unitRefOf(raidGroupId: number | null, bossRank: number, unitIndex: number): string {
+  return `${raidGroupId}:${bossRank}:${unitIndex}`;
+}
+
+export function checkInvariants(teams: readonly BoardTeam[]): InvariantsResult {
+  const result: InvariantsResult = {
+    total: 0,
+    violating: 0,
+    byKind: {},
+    violations: [],
+    unitRefs: new Set(),
+    fuse: false,
+  };
+  for (const { raidGroupId, bossRank, characters } of teams) {
+    for (const [unitIndex, unit] of characters.entries()) {
+      const kinds = violationsOf(unit);
+      result.total++;
+      if (kinds.length === 0) continue;
+      result.violating++;
+      result.unitRefs.add(unitRefOf(raidGroupId, bossRank, unitIndex));
+      for (const kind of kinds) {
+        result.byKind[kind] = (result.byKind[kind] ?? 0) + 1;
+        result.violations.push({ kind, raidGroupId, bossRank, unitIndex });
+      }
+    }
+  }
+  result.fuse = blowsFuse(result.violating, result.total);
+  return result;
+}
+
 export function blowsFuse(violating: number, total: number): boolean {
   return total > 0 && violating / total > INVARIANT_FUSE_RATE;
 }
 
 /** One entry for each violation. */
-export function violationsOf({ stars, sigil, equipment, skillLevels, potens }: BuildUnit): ViolationKind[] {
+function violationsOf({ stars, sigil, equipment, skillLevels, potens }: BuildUnit): ViolationKind[] {
   const kinds: ViolationKind[] = [];
   if (!inRange(stars, 0, STARS_MAX)) kinds.push('stars-range');
   if (!inRange(sigil, 0, SIGIL_MAX)) kinds.push('sigil-range');
@@ -66,18 +124,34 @@ export function violationsOf({ stars, sigil, equipment, skillLevels, potens }: B
 }
 
 /** Whether a violation makes a build unusable. With a wrong number of substats alone it still counts. */
-export function isHard(kind: ViolationKind): boolean {
+export function isHard({ kind }: Violation): boolean {
   return kind !== 'substat-count';
 }
 
-/** Null for a build that counts. */
-export function reasonToDrop(
-  unit: BuildUnit,
-  violations: readonly ViolationKind[],
-): keyof DroppedCounts | null {
-  if (unit.equipment.length !== PIECES) return 'pieces';
-  if (!hasLiveBoard(unit)) return 'board';
-  // A unit at level 1 only fills a place.
-  if (unit.level === 1) return 'filler';
-  return violations.some(isHard) ? 'invariant' : null;
+/** Adds to each team the units whose builds count. */
+export function filterBuildRows(
+  teams: readonly BoardTeam[],
+  { violations }: Pick<InvariantsResult, 'violations'>,
+): { teams: UsableTeam[]; dropped: DroppedCounts } {
+  const broken = new Set(
+    violations
+      .filter(isHard)
+      .map(({ raidGroupId, bossRank, unitIndex }) => unitRefOf(raidGroupId, bossRank, unitIndex)),
+  );
+  const dropped: DroppedCounts = { pieces: 0, board: 0, filler: 0, invariant: 0 };
+  const reasonToDrop = (unit: BuildUnit, ref: string): keyof DroppedCounts | null => {
+    if (!hasSixPieces(unit)) return 'pieces';
+    if (!hasLiveBoard(unit)) return 'board';
+    if (!notFiller(unit)) return 'filler';
+    return broken.has(ref) ? 'invariant' : null;
+  };
+  const filtered = teams.map((team) => {
+    const usable = team.characters.filter((unit, unitIndex) => {
+      const reason = reasonToDrop(unit, unitRefOf(team.raidGroupId, team.bossRank, unitIndex));
+      if (reason) dropped[reason]++;
+      return reason === null;
+    });
+    return { ...team, usable };
+  });
+  return { teams: filtered, dropped };
 }

@@ -1,0 +1,178 @@
+// Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
+import { canonicalText, sha256Hex } from '@orvane/base';
+import { toBuildUnit } from './build-unit.ts';
+import { type CardContext, computeCharacterBuilds } from './cards.ts';
+import { textAsc } from './counts.ts';
+import { addFindings, type BuildFindings, type BuildRow, noFindings, SeasonTally } from './season-tally.ts';
+import type {
+  Band,
+  ChampionBuildCard,
+  SeasonCellDoc,
+  SetContext,
+  SkipRecord,
+  WireMatch,
+  WireSide,
+  WireUnit,
+} from './types.ts';
+import { blowsFuse } from './usable-builds.ts';
+
+export const RANKED_MODE = 'gauntlet-ranked';
+export const TEAMS = ['Ateam', 'Bteam'] as const;
+/** The lowest rating of the top band. */
+export const RANKED_TOP_BAND_MIN_RATING = 3200;
+
+type Exclusion = 'notRanked' | 'disputed' | 'unplaced' | 'noSeason';
+
+/** What was counted, excluded and dropped on the way. */
+export interface RankedFoldReport extends BuildFindings {
+  matches: number;
+  used: number;
+  excluded: Partial<Record<Exclusion, number>>;
+  fieldedUnits: number;
+  rows: number;
+  players: number;
+  /** Seasons with rows that have no place in the order of the seasons. */
+  unknownSeasons: string[];
+  invariants: BuildFindings['invariants'] & { fuse: boolean };
+}
+
+interface SeasonRows {
+  rows: BuildRow[];
+  newestPlayedAt: string;
+}
+
+interface RankedContext extends Partial<SetContext>, Omit<CardContext, 'weights' | 'seasons'> {
+  topMinRating?: number;
+  /** Oldest first. */
+  seasonOrder?: readonly string[];
+}
+
+interface PlayedBuild {
+  playedMs: number;
+  matchId: string;
+}
+
+export function canonicalJson(value: unknown): string {
+  return canonicalText(value, (part) => {
+    const what = typeof part === 'number' ? 'non-finite numbers' : `${typeof part} values`;
+    throw new TypeError(`${what} cannot be canonicalised`);
+  });
+}
+
+/** A side without a known player is told from others by the unit's gear and potentials. */
+function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
+  return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
+}
+
+function exclusionOf(match: WireMatch): Exclusion | null {
+  if (match.mode !== RANKED_MODE) return 'notRanked';
+  if (match.disputed) return 'disputed';
+  if (!match.teams) return 'unplaced';
+  return match.seasonKey === null ? 'noSeason' : null;
+}
+
+export function bandOf(rating: number | null, topMinRating = RANKED_TOP_BAND_MIN_RATING): Band {
+  return rating !== null && rating >= topMinRating ? 'top' : 'field';
+}
+
+/** Whether a build takes the place of the one kept so far. Match ids decide between equal times. */
+export function isNewer(build: PlayedBuild, kept: PlayedBuild): boolean {
+  return build.playedMs === kept.playedMs ? build.matchId > kept.matchId : build.playedMs > kept.playedMs;
+}
+
+/** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
+function rankedBuildRows(
+  matches: readonly WireMatch[],
+  { topMinRating }: Pick<RankedContext, 'topMinRating'>,
+): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {
+  const report = emptyReport();
+  const players = new Set<string>();
+  const seasons = new Map<string, { kept: Map<string, BuildRow & PlayedBuild>; newestPlayedAt: string }>();
+  for (const match of matches) {
+    report.matches++;
+    const exclusion = exclusionOf(match);
+    if (exclusion) {
+      report.excluded[exclusion] = (report.excluded[exclusion] ?? 0) + 1;
+      continue;
+    }
+    report.used++;
+    const { matchId, playedAt } = match;
+    const playedMs = Date.parse(playedAt);
+    const season = seasons.getOrInsertComputed(match.seasonKey!, () => ({
+      kept: new Map(),
+      newestPlayedAt: playedAt,
+    }));
+    if (playedMs > Date.parse(season.newestPlayedAt)) season.newestPlayedAt = playedAt;
+    for (const team of TEAMS) {
+      const side = match.teams![team];
+      const units = side.units.filter(({ fielded }) => fielded);
+      const band = bandOf(side.rating ?? side.ratingCandidate, topMinRating);
+      const mates = units.map(toBuildUnit);
+      report.fieldedUnits += units.length;
+      for (const [index, unit] of units.entries()) {
+        const player = playerKeyOf(side, unit);
+        players.add(player);
+        const rowKey = `${player}|${unit.templateId}`;
+        const build = { playedMs, matchId, band, unit: mates[index]!, mates };
+        const kept = season.kept.get(rowKey);
+        if (!kept || isNewer(build, kept)) season.kept.set(rowKey, build);
+      }
+    }
+  }
+  report.players = players.size;
+  const rowsBySeason = new Map<string, SeasonRows>();
+  for (const [seasonKey, { kept, newestPlayedAt }] of seasons) {
+    report.rows += kept.size;
+    rowsBySeason.set(seasonKey, { rows: rowsOf(kept), newestPlayedAt });
+  }
+  return { seasons: rowsBySeason, report };
+}
+
+function emptyReport(): RankedFoldReport {
+  const { dropped, invariants } = noFindings();
+  return {
+    matches: 0,
+    used: 0,
+    excluded: {},
+    fieldedUnits: 0,
+    rows: 0,
+    players: 0,
+    unknownSeasons: [],
+    dropped,
+    invariants: { ...invariants, fuse: false },
+  };
+}
+
+/** In an order that says nothing about the players. */
+function rowsOf(kept: ReadonlyMap<string, BuildRow>): BuildRow[] {
+  return Array.from(kept, ([rowKey, { band, unit, mates }]) => ({
+    digest: sha256Hex(rowKey),
+    row: { band, unit, mates },
+  }))
+    .sort((a, b) => textAsc(a.digest, b.digest))
+    .map(({ row }) => row);
+}
+
+export function computeRankedBuilds(
+  matches: readonly WireMatch[],
+  context: RankedContext = {},
+): { docs: ChampionBuildCard[]; skipped: SkipRecord[]; report: RankedFoldReport } {
+  const { seasonOrder = [], itemToSet = {}, itemInfo = null } = context;
+  const { seasons, report } = rankedBuildRows(matches, context);
+  const cells: SeasonCellDoc[] = [];
+  for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
+    const place = seasonOrder.indexOf(seasonKey);
+    if (rows.length === 0) continue;
+    if (place < 0) {
+      report.unknownSeasons.push(seasonKey);
+      continue;
+    }
+    const season = new SeasonTally(place, { itemToSet, itemInfo });
+    season.add(rows);
+    addFindings(report, season.findings);
+    cells.push(...season.cells(seasonKey, newestPlayedAt));
+  }
+  const { total, hard } = report.invariants;
+  report.invariants.fuse = blowsFuse(hard, total);
+  return { ...computeCharacterBuilds(cells, context), report };
+}
