@@ -94,7 +94,6 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
 
   const iconEntry: Catalog['iconEntry'] = (kind, id) => findIcon(tables, kind, id);
   const iconPath: Catalog['iconPath'] = (kind, id) => iconEntry(kind, id)?.file ?? null;
-  const urlOf = (path: string) => `${places.iconBaseUrl}/${path}`;
 
   const strings: Catalog['strings'] = (key) => entryOf(tables.strings, key);
 
@@ -190,7 +189,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     iconPath,
     iconUrl(kind, id) {
       const path = iconPath(kind, id);
-      return path ? urlOf(path) : null;
+      return path ? `${places.iconBaseUrl}/${path}` : null;
     },
     iconFile(kind, id) {
       const path = iconPath(kind, id);

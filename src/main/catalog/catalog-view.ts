@@ -71,6 +71,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const view: CatalogView = {
     present: catalog !== null,
     locale: catalog?.locale ?? DEFAULT_LOCALE,
+    iconsDir: catalog?.iconsDir ?? null,
     tierTable,
     tierSource: knownTable.source,
 
@@ -111,6 +112,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
       };
     }),
     statIcon: once((stat) => icon('stat', stat)),
+    art: () => catalogArt(catalog),
     buff(id) {
       const entry = catalog?.buff(id);
       if (!entry) return null;
@@ -160,7 +162,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     markOf: (bracket) => bracket && (marksByFloor.get(bracket.scoreMin) ?? builtInMark(bracket)),
 
     terms: (ui) => (catalog ? localeTerms(catalog.strings, catalog.locale, ui) : NO_TERMS),
-    info: () => infoOf(catalog),
+    info: () => ({ ...buildInfo(catalog), art: view.art() }),
     withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
   };
   return view;
@@ -198,7 +200,7 @@ function effectAt(
   return summary === null ? null : { text: summary, level: null };
 }
 
-function infoOf(catalog: Catalog | null): CatalogInfo {
+function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
   const facts = catalog?.describeBuild();
   const ripper = facts?.ripper;
   const icons = facts?.icons;
@@ -216,6 +218,5 @@ function infoOf(catalog: Catalog | null): CatalogInfo {
     ripper: ripper
       ? { head: ripper.head, bridgesCommit: ripper.bridgesCommit, bridgesDirty: ripper.bridgesDirty }
       : null,
-    art: catalogArt(catalog),
   };
 }

@@ -10,7 +10,6 @@ import {
   accountFlats,
   type BaseStat,
   type BaseTriple,
-  type CombatStatsResult,
   contributionLedger,
   inGameFigure,
   journeyRows,
@@ -60,9 +59,9 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
       result &&
       statFigures(result).map((figure) => ({ ...figure, inGame: flats && inGameFigure(figure, flats) })),
     ledgers: result && {
-      atk: ledgerRows(result, 'atk', flats),
-      hp: ledgerRows(result, 'hp', flats),
-      def: ledgerRows(result, 'def', flats),
+      atk: ledgerRows(shown, 'atk', flats),
+      hp: ledgerRows(shown, 'hp', flats),
+      def: ledgerRows(shown, 'def', flats),
     },
     accountRates: sheet.accountRates,
     accountFlats: flats,
@@ -76,7 +75,8 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
 }
 
 /** The sources of a stat, with what the account adds in the game when that is known. */
-function ledgerRows(result: CombatStatsResult, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
+function ledgerRows({ result }: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
+  if (result === null) return [];
   const rows = contributionLedger(result, stat);
   if (flats === null) return rows;
   const { unscaled, ranked } = statFigure(result, stat);
@@ -126,9 +126,9 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
 }
 
 /** What the stat catalog lacks of an unmapped potential. */
-function unmappedPart({ id, state }: PotentialRow): 'level' | 'id' | null {
+function unmappedPart({ id, state }: PotentialRow, catalog = statCatalog): 'level' | 'id' | null {
   if (state !== 'unmapped') return null;
-  return id !== null && Object.hasOwn(statCatalog.potentials, id) ? 'level' : 'id';
+  return id !== null && Object.hasOwn(catalog.potentials, id) ? 'level' : 'id';
 }
 
 /** A unit's stacks on the week's list: 0 when it is not on it, null when no list was observed. */

@@ -6,7 +6,15 @@ import type {
   CatalogLocale,
   SkillDamage,
 } from '@orvane/catalog';
-import type { CatalogInfo, GameTerms, InterfaceLocale, SetRef, TierMark, UnitRef } from '@orvane/shared';
+import type {
+  CatalogArt,
+  CatalogInfo,
+  GameTerms,
+  InterfaceLocale,
+  SetRef,
+  TierMark,
+  UnitRef,
+} from '@orvane/shared';
 import type { TierBracket, TierTable } from '@orvane/stats';
 
 export interface UnitView {
@@ -80,6 +88,8 @@ interface BreakSkillView {
 export interface CatalogView {
   readonly present: boolean;
   readonly locale: CatalogLocale;
+  /** Where the files of the pictures lie. */
+  readonly iconsDir: string | null;
   /** Null when there is no catalog, or its ranked tiers form no table. */
   readonly tierTable: TierTable | null;
   /** Says where the tier table in use comes from. */
@@ -92,6 +102,8 @@ export interface CatalogView {
   set(id: CatalogId): SetRef | null;
   potential(id: CatalogId): PotentialView | null;
   statIcon(stat: string | null): string | null;
+  /** The pictures that belong to no single thing. */
+  art(): CatalogArt;
   buff(id: CatalogId): BuffView | null;
   buffHasFlag(id: CatalogId, flag: string): boolean | null;
   breakSkill(id: CatalogId): BreakSkillView | null;
