@@ -108,7 +108,7 @@ export function createBridge({ invoke, listen }: BridgePrimitives) {
     on<E extends EventName>(event: E, handler: (payload: EventContract[E]) => void): () => void {
       if (!IPC_EVENT_NAMES.includes(event)) throw new Error(`orvane.on: unknown event "${String(event)}"`);
       // A function of its own: two subscriptions may share a handler.
-      return listen(event, (payload) => handler(payload as EventContract[E]));
+      return listen(event, (payload) => void handler(payload as EventContract[E]));
     },
   };
 }

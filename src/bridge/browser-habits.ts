@@ -22,6 +22,7 @@ const onMac = navigator.platform.startsWith('Mac');
 function commandKey(event: KeyboardEvent): string | null {
   const key = plainName(event);
   const mod = onMac ? event.metaKey : event.ctrlKey;
+  // It writes a sign, though Windows tells of it as Ctrl with Alt.
   if (event.getModifierState('AltGraph')) return null;
   if (FUNCTION_KEY.test(key)) {
     const searches = key === 'f3';
@@ -34,6 +35,7 @@ function commandKey(event: KeyboardEvent): string | null {
   if (!mod || /^(control|meta|shift|alt)/.test(key)) return null;
   if (!event.shiftKey && !event.altKey && TEXT_KEYS.has(key)) return null;
   if (MOVING_KEYS.test(key) || (event.shiftKey && SHIFTED_TEXT_KEYS.has(key))) return null;
+  // For a sign, Shift may only be what the keyboard needs to write it.
   return `mod+${event.shiftKey && /^[a-z]$/.test(key) ? 'shift+' : ''}${key}`;
 }
 

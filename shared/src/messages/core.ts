@@ -127,6 +127,7 @@ export function createMessageCore<Key extends string = string>(options: {
     Object.assign(values, TEXT_HOSTS);
 
     for (const locale of isEnglish(ui) ? [ui] : ([ui, 'en'] as const)) {
+      // A mark that a value brings would be taken for a particle: then each pair stays as the text has it.
       const marked = locale === 'ko' && !Object.values(values).some(holdsMark);
       const message = compiledFor(key, locale, marked);
       if (message === null) continue;
@@ -260,6 +261,7 @@ function resolvePieces(pieces: unknown[]): unknown[] {
   });
 }
 
+// No message has a number format of its own, so one for each language will do.
 const numberFormats = new Map<string, Intl.NumberFormat>();
 const pluralRules = new Map<string, Intl.PluralRules>();
 

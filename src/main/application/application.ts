@@ -141,7 +141,7 @@ export class Application {
     }
     this.#finish({ code: 0, failure: null });
     this.#leftAlone.resolve(null);
-    // A message that is already there would else be waited for.
+    // Else a message in it, which nobody reads now, would be waited for.
     void this.#window?.close();
   }
 

@@ -24,7 +24,7 @@ export interface PassSlice {
   key: string;
   path: string;
   matchId: string | null;
-  /** The match that the store has of it. */
+  /** The match that names it in the store; null for a slice that waits to be stored. */
   stored: MatchWithSlice | null;
   /** What the log calls it by. */
   label: LogFields;

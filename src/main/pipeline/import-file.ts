@@ -75,8 +75,9 @@ async function decode(
   };
   let patience = lockPatienceMs;
   const waitForStore = async () => {
-    for (; run.record.isHeldUp && patience > 0 && !signal?.aborted; patience -= LOCK_RETRY_MS) {
+    while (run.record.isHeldUp && patience > 0 && !signal?.aborted) {
       await setTimeout(LOCK_RETRY_MS);
+      patience -= LOCK_RETRY_MS;
       run.record.flush();
     }
     run.record.flushLast();
@@ -105,6 +106,7 @@ async function decode(
       if (performance.now() - told > TELL_EVERY_MS) tellChanges();
       onProgress?.(run.record.bytes, size);
     }
+    // The end of the run, right below, forgets them.
     return { failure, cutBytes: run.chain.pcapng.pendingBytes };
   } finally {
     try {

@@ -151,9 +151,11 @@ export class Pipeline {
     await this.#live.stop();
     const { unsaved } = this.#context;
     let left = unsaved.onlyHere();
-    for (let before = Infinity; left.length > 0 && left.length < before; left = unsaved.onlyHere()) {
+    let before = Infinity;
+    while (left.length > 0 && left.length < before) {
       before = left.length;
       await unsaved.retry();
+      left = unsaved.onlyHere();
     }
     return left[0] === undefined ? null : { what: 'matches', count: left.length, reason: left[0].reason };
   }

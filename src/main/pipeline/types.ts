@@ -12,13 +12,13 @@ export interface PipelineOptions {
   schemas: SchemaSet;
   lookups: MatchLookups;
   store: Store;
+  /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
+  logger?: JsonLinesLogger;
   captureFactory?: CaptureFactory;
   cosmo?: CosmoOptions;
 
   // The application sets none of the others: they are for tests, and for whoever uses the pipeline without it.
 
-  /** By default a new one that writes `logs/pipeline.jsonl` in the data directory. */
-  logger?: JsonLinesLogger;
   /** Take the place of the options that the pipeline gives its sessions. */
   session?: Partial<SessionOptions>;
   /** How much of an imported file is decoded at a time. */

@@ -96,8 +96,8 @@ async function loadDocuments(
   const ready = Promise.withResolvers<void>();
   // It may fail when nobody waits for it any more.
   ready.promise.catch(() => undefined);
-  browser.ended.then(() => ready.reject(new Error('it ended')));
-  const late = `it took longer than ${SHOW_TIMEOUT_MS / 1000} s`;
+  browser.ended.then(() => ready.reject(new Error('the browser ended')));
+  const late = `the browser took longer than ${SHOW_TIMEOUT_MS / 1000} s`;
   setTimeout(() => ready.reject(new Error(late)), SHOW_TIMEOUT_MS).unref();
 
   tab.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {

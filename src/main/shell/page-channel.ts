@@ -15,7 +15,7 @@ const CHANNELS: ReadonlySet<string> = new Set([...IPC_CHANNELS, ...COSMO_IPC_CHA
 /** Of all documents, only the page stands in the window's and at this address. */
 const IS_PAGE = `(self !== top && parent === top && location.origin === ${JSON.stringify(PAGE_ORIGIN)})`;
 
-/** Desktop shells put such words before the handler's own message. The page takes them off, whatever shell it is in. */
+/** Names the request first: for the log, where nobody catches the refusal. The page takes that off for the player. */
 function refusalMessage(channel: string, error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
   return `Error invoking remote method '${channel}': Error: ${message}`;

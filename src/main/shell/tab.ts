@@ -16,7 +16,7 @@ export interface Tab {
 export async function attachTab(pipe: DevtoolsPipe): Promise<Tab> {
   const { targetInfos } = await pipe.send('Target.getTargets', {});
   const target = targetInfos.find((info) => info.type === 'page');
-  if (!target) throw new Error('it started without one');
+  if (!target) throw new Error('the browser started without a page');
   const { sessionId } = await pipe.send('Target.attachToTarget', {
     targetId: target.targetId,
     flatten: true,

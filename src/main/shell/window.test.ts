@@ -157,6 +157,24 @@ test('the page asks and hears', async () => {
   expect(await inPage('picture.naturalWidth')).toBe(40);
 });
 
+test('who subscribes anew while an event is told hears the next one, and not the same again', async () => {
+  await inPage(`(async () => {
+    globalThis.heard = 0;
+    let leave = () => {};
+    const hear = () => {
+      leave();
+      heard += 1;
+      if (heard < 5) leave = orvane.on('drift', hear);
+    };
+    leave = orvane.on('drift', hear);
+  })()`);
+  const drift = { active: true, since: null, reasons: [], kinds: [], heldMatches: 0 };
+  for (const times of [1, 2]) {
+    window.push('drift', drift);
+    expect(await inPage('heard')).toBe(times);
+  }
+});
+
 test('nothing can be pushed that the page does not know', () => {
   type Known = [EventName, EventContract[EventName]];
   expectTypeOf<AppWindow['push']>().parameters.toEqualTypeOf<Known>();
