@@ -124,22 +124,11 @@ async function loadDocuments(
     return resultOf(answer);
   }
 
-  await Promise.all([
-    browser.pipe.send('Target.setDiscoverTargets', { discover: true }),
-    tab.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
-    tab.call('Page.enable', {}),
-    tab.call('Runtime.enable', {}),
-    tab.call('Log.enable', {}),
-    tab.call('Runtime.addBinding', { name: BINDING }),
-    tab.call('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript(BINDING, eventName, files.bridge),
-    }),
-    tab.call('Page.addScriptToEvaluateOnNewDocument', {
-      source: inputScript(BINDING, files.input),
-      worldName: INPUT_WORLD,
-    }),
+  // On a busy computer, a document that was asked for at once could begin without what it needs.
+  await prepareForDocuments(browser, tab, [
+    { source: pageScript(BINDING, eventName, files.bridge) },
+    { source: inputScript(BINDING, files.input), worldName: INPUT_WORLD },
   ]);
-  // On a busy computer, a document that was asked for at once could begin without all this.
   await Promise.all([tab.call('Page.navigate', { url: `${WINDOW_ORIGIN}/` }), ready.promise]);
   // There is nothing to go back to.
   await tab.call('Page.resetNavigationHistory', {});
@@ -160,6 +149,23 @@ async function loadDocuments(
       return resultOf(await tab.call('Runtime.evaluate', { expression, ...options })).value;
     },
   };
+}
+
+/** Has the browser tell what happens in the window, and run these scripts at the start of every document. */
+async function prepareForDocuments(
+  { pipe }: BrowserProcess,
+  tab: Tab,
+  scripts: readonly { source: string; worldName?: string }[],
+): Promise<void> {
+  await Promise.all([
+    pipe.send('Target.setDiscoverTargets', { discover: true }),
+    tab.call('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+    tab.call('Page.enable', {}),
+    tab.call('Runtime.enable', {}),
+    tab.call('Log.enable', {}),
+    tab.call('Runtime.addBinding', { name: BINDING }),
+    ...scripts.map((script) => tab.call('Page.addScriptToEvaluateOnNewDocument', script)),
+  ]);
 }
 
 function serveDocuments(tab: Tab, { window, windowPage }: OwnFiles, options: SessionOptions): void {
