@@ -120,8 +120,10 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
     );
   }
   for (const { equipId, enhance } of unit.equipment) {
-    acc.enhanceSum += enhance;
-    acc.enhanceN++;
+    if (enhance !== null) {
+      acc.enhanceSum += enhance;
+      acc.enhanceN++;
+    }
     if (itemInfo) {
       acc.tier2Of++;
       if (itemInfo[`${equipId}`]?.tier === 2) acc.tier2Count++;
@@ -135,7 +137,7 @@ function addSubstats(acc: BandAcc, unit: BuildUnit): void {
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);
   const totals: Counts = new Map();
   for (const { stat, value } of lines) {
-    if (stat === null) return;
+    if (stat === null || value === null) return;
     inc(totals, stat, value);
   }
   acc.subUnits.push(totals);

@@ -84,19 +84,25 @@ test('a block counts tiers, levels, bounded Journey points and whole sets of sub
   const full = unitOf({ journey: { strength: 1600, focus: -5 }, level: 60, potentials });
   const unnamed = structuredClone(full);
   unnamed.equipment[0]!.subStats[0]!.stat = null;
+  const untold = structuredClone(full);
+  untold.equipment[0]!.subStats[0]!.value = null;
+  untold.equipment[0]!.enhance = null;
   const twin = team(1, full, { characters: [full, full, unitOf({ templateId: 1002 })] });
   const itemInfo = { [full.equipment[0]!.equipId!]: { tier: 2 } };
   const context = { seasonId: 1014, view: 'asia', itemInfo };
-  const [cell] = computeCosmoBuilds({ asia: [...times(5, twin), team(1, unnamed)] }, context);
+  const [cell] = computeCosmoBuilds(
+    { asia: [...times(5, twin), team(1, unnamed), team(1, untold)] },
+    context,
+  );
   expect(cell?.units[0]?.bands.all).toMatchObject({
-    n: 6,
-    unitLevel: { sum: 360, n: 6 },
-    tier2: { count: 6, of: 36 },
-    enhance: { sum: 540, n: 36 },
+    n: 7,
+    unitLevel: { sum: 420, n: 7 },
+    tier2: { count: 7, of: 42 },
+    enhance: { sum: 615, n: 41 },
     substats: { n: 5, totals: { hp: 300 }, lines: { hp: 30 } },
-    potentials: { 20001: { count: 6, levelSum: 6 } },
-    trajectories: { 40002: 6 },
-    journey: { n: 6, sum: { strength: 9000, vitality: 0, endurance: 0, focus: 0, protection: 0 } },
+    potentials: { 20001: { count: 7, levelSum: 7 } },
+    trajectories: { 40002: 7 },
+    journey: { n: 7, sum: { strength: 10_500, vitality: 0, endurance: 0, focus: 0, protection: 0 } },
     coUnits: { 1002: 5 },
   });
 });

@@ -89,7 +89,7 @@ export function splitComboKey(comboKey: string): {
   return { combo: combo || NONE, ring: main('R:'), necklace: main('N:'), shoes: main('S:') };
 }
 
-/** The sets of a combination, the largest first. What names no set, like "none", is passed over. */
+/** The sets of a combination. What names no set, like "none", is passed over. */
 export function parseComboKey(combo: string): WornSet[] {
   return combo.split('+').flatMap((part) => {
     const [setId = Number.NaN, pieces = Number.NaN] = part.split('x').map(Number);
@@ -99,16 +99,21 @@ export function parseComboKey(combo: string): WornSet[] {
 
 /** The set that a build is made around, when one has pieces enough. */
 export function anchorSetOf(combo: string): WornSet | null {
-  return parseComboKey(combo).find(({ pieces }) => pieces >= ANCHOR_PIECES) ?? null;
+  return largestOf(parseComboKey(combo).filter(({ pieces }) => pieces >= ANCHOR_PIECES));
 }
 
 /** The set that completes a build beside its anchor, as its id or "none". */
 export function fillerSetOf(combo: string, sets: SetTable, anchor: WornSet | null): string {
-  const filler = parseComboKey(combo).find(({ setId, pieces }) => {
+  const complete = parseComboKey(combo).filter(({ setId, pieces }) => {
     const needParts = sets[`${setId}`]?.needParts;
     return setId !== anchor?.setId && needParts !== undefined && pieces >= needParts;
   });
-  return `${filler?.setId ?? NONE}`;
+  return `${largestOf(complete)?.setId ?? NONE}`;
+}
+
+/** Of two sets with as many pieces, the one with the lower id. */
+function largestOf(sets: readonly WornSet[]): WornSet | null {
+  return sets.toSorted((a, b) => b.pieces - a.pieces || a.setId - b.setId)[0] ?? null;
 }
 
 /** The key of a build pattern: the anchor set with the ring's main stat. */

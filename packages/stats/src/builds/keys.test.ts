@@ -44,11 +44,11 @@ test('a combination has an anchor of four pieces, and a second set that is compl
   const sets = { 2: { needParts: 2 }, 3: { needParts: 2 }, 5: { needParts: 4 }, 6: {} };
   const four = anchorSetOf('5x4+2x2');
   expect(four).toEqual({ setId: 5, pieces: 4 });
-  expect(anchorSetOf('2x3+3x3')).toBeNull();
+  expect(anchorSetOf('3x3+2x3')).toBeNull();
   expect([
     fillerSetOf('5x4+2x2', sets, four),
     fillerSetOf('5x4+2x2', {}, four),
-    fillerSetOf('2x3+3x3', sets, null),
+    fillerSetOf('3x3+2x3', sets, null),
     fillerSetOf('5x4+6x2', sets, four),
   ]).toEqual(['2', 'none', '2', 'none']);
   expect(splitComboKey('none|R:none|N:critDmg|S:spd')).toEqual({

@@ -65,12 +65,14 @@ export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'r
 export interface BuildStat {
   /** Null when the stat was not decoded. */
   stat: string | null;
-  value: number;
+  /** Null when a board of boss fights leaves it out. */
+  value: number | null;
 }
 
 export interface BuildPiece {
   equipId: number | null;
-  enhance: number;
+  /** Null when a board of boss fights leaves it out. */
+  enhance: number | null;
   mainStat: BuildStat | null;
   subStats: BuildStat[];
 }

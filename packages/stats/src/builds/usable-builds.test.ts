@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { toBuildUnit } from './build-unit.ts';
 import { wireUnitOf } from './local.ts';
 import { buildRow, CRIT_RATE, gearOf } from './test-rows.ts';
+import type { BuildUnit } from './types.ts';
 import { blowsFuse, checkInvariants, filterBuildRows } from './usable-builds.ts';
 
 const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
@@ -11,8 +12,9 @@ const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
 ];
 const others = [gloves!, armor!, shoes!, necklace!, ring!];
 
-const check = (changes: Partial<StoredUnitBuild>) => {
-  const unit = toBuildUnit(wireUnitOf(buildRow(changes)));
+const unitOf = (changes: Partial<StoredUnitBuild>) => toBuildUnit(wireUnitOf(buildRow(changes)));
+
+const check = (unit: BuildUnit) => {
   const team = { server: null, raidGroupId: 0, entryIndex: 0, bossRank: 1, starChallenge: null };
   const teams = [{ ...team, band: 'field' as const, characters: [unit] }];
   const found = checkInvariants(teams);
@@ -53,7 +55,13 @@ test.each<[Partial<StoredUnitBuild>, string[], string[]]>([
     ['invariant'],
   ],
 ])('a build with %j (%#) shows %j and is dropped for %j', (changes, kinds, dropped) => {
-  expect(check(changes)).toEqual({ kinds, dropped });
+  expect(check(unitOf(changes))).toEqual({ kinds, dropped });
+});
+
+test('a substat without its value counts as missing', () => {
+  const unit = unitOf({});
+  unit.equipment[0]!.subStats[0]!.value = null;
+  expect(check(unit)).toEqual({ kinds: ['substat-count'], dropped: [] });
 });
 
 test('the fuse blows above one in a hundred', () => {
@@ -66,7 +74,7 @@ test('skill levels are read by position, and unknown stats by their number', () 
     mainStat: { statId: 8, valueRaw: 1 },
     substats: [{ statId: null, valueRaw: 2 }],
   };
-  const unit = toBuildUnit(wireUnitOf(buildRow({ equipment: [strange] })));
+  const unit = unitOf({ equipment: [strange] });
   expect(unit.skillLevels).toEqual({ attack: 5, special: 4, hyper: 3, uniquePassive: 1 });
   expect(unit.equipment[0]).toMatchObject({
     mainStat: { stat: 'nst8' },

@@ -111,7 +111,9 @@ function violationsOf({ stars, sigil, equipment, skillLevels, potens }: BuildUni
     if (slot === null) kinds.push('bad-slot-digit');
     else if (taken.has(slot)) kinds.push('duplicate-slot');
     else taken.add(slot);
-    if (subStats.length !== SUBSTATS) kinds.push('substat-count');
+    if (subStats.length !== SUBSTATS || subStats.some(({ value }) => value === null)) {
+      kinds.push('substat-count');
+    }
   }
   for (const slot of ['attack', 'special', 'hyper'] as const) {
     if (skillLevels[slot] === undefined) kinds.push('skill-level-missing');
