@@ -30,8 +30,9 @@ export interface BattleLogSource extends Pick<BattleLogContext, 'skillLevelOf' |
   /** Absolute; null when the match has no slice. */
   evidencePath: string | null;
   /** What the session warned of when the match closed. */
-  warnings: readonly string[];
-  recorded: RecordedSlice | null;
+  warnings?: readonly string[];
+  /** What the store noted of the slice when it was written. */
+  recorded?: RecordedSlice | null;
 }
 
 /** What a slice gives of its fight. */
@@ -46,7 +47,7 @@ export function readBattleLog(
   schemas: SchemaSet,
   view: CatalogView,
 ): BattleLogResult {
-  const { evidencePath, warnings, recorded, ...match } = source;
+  const { evidencePath, warnings = [], recorded = null, ...match } = source;
   if (evidencePath === null) return unavailable('battlelog.unavailable.noSlice');
   if (!existsSync(evidencePath)) return unavailable('battlelog.unavailable.notOnDisk');
   let reading: SliceReading;

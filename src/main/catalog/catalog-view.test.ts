@@ -65,7 +65,12 @@ test('a skill and a potential are described at the level in question', () => {
   const custom = viewOf({
     skills: { skills: { 1: { desc: text('all'), levels: [...levels, { level: 7, desc: null }] } } },
     potentials: {
-      potentials: { 1: { effect: text('all'), levels: [...levels, { level: 3, desc: text('<i></i>') }] } },
+      potentials: {
+        1: {
+          effect: text('all'),
+          levels: [{ level: 0, desc: text('none') }, ...levels, { level: 3, desc: text('<i></i>') }],
+        },
+      },
     },
   });
   const skill = custom.skill(1)!;

@@ -191,7 +191,7 @@ function effectAt(
   { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
   level: number | null,
 ): PotentialEffect | null {
-  const reached = displayLevels.filter((row) => level !== null && row.level <= level);
+  const reached = displayLevels.filter((row) => level !== null && level > 0 && row.level <= level);
   for (const row of reached.sort((a, b) => b.level - a.level)) {
     const text = plainText(row.desc);
     if (text !== null) return { text, level: row.level };

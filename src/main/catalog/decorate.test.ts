@@ -1,5 +1,6 @@
 import { type CatalogData, createCatalog, type JsonObject, loadCatalogData } from '@orvane/catalog';
 import { statCatalog, statCatalogErrors, useStatCatalog } from '@orvane/stats';
+import type { MatchDetail } from '@orvane/store/types';
 import { afterEach, describe, expect, test } from 'vitest';
 import { createCatalogView, emptyCatalogView } from './catalog-view.ts';
 import { buildDraftCoverage, sideCoverage } from './coverage.ts';
@@ -82,6 +83,12 @@ describe('an opened match', () => {
     expect(unit!.gearDamage.unavailable?.code).toBe('sheet.readout.no-skill-facts');
     expect(self.breakSkill).toMatchObject({ skillId: 0, name: null, domain: null });
     expect([opponent.breakSkill, 'coverage' in opponent]).toEqual([null, false]);
+  });
+
+  test('without values that the protocol has no name for has none', () => {
+    const { unnamedValues: _, ...stored } = storedMatch();
+    const none = { battleType: null, winner: null, battleEndReason: null };
+    expect(decorateSummary(stored as MatchDetail, view, facts).unnamedValues).toEqual(none);
   });
 
   test('comes out whole without any catalog', () => {

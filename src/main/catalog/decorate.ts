@@ -38,6 +38,8 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
+const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
+
 export function decorateSummary(
   match: MatchSummary,
   view: CatalogView,
@@ -53,7 +55,7 @@ export function decorateSummary(
     selfWon: match.selfWon,
     surrendered: match.surrendered,
     battleEndReason: match.battleEndReason,
-    unnamedValues: match.unnamedValues,
+    unnamedValues: match.unnamedValues ?? NO_UNNAMED_VALUES,
     ratingDelta: facts.ratingDelta,
     selfRating: ownRating(match, facts),
     self: decorateSide(match.self, view),
