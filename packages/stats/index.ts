@@ -1,7 +1,4 @@
-export {
-  type ChampionFold,
-  ChampionFolder,
-} from './src/builds/champion-fold.ts';
+export { type ChampionFold, ChampionTally } from './src/builds/champion-fold.ts';
 export { type CountRecord, textAsc } from './src/builds/counts.ts';
 export { GATES } from './src/builds/gates.ts';
 export { foldLocalBuilds, keptBuilds, playerOf } from './src/builds/local.ts';

@@ -27,23 +27,20 @@ export function listMatches(context: RecordContext, request: MatchesListRequest)
 export function getMatch(context: RecordContext, matchId: string): MatchDetailView | null {
   const { store, view } = context;
   const match = store.getMatch(matchId);
-  return (
-    match && decorateDetail(match, view(), ratingFactsOf(context, [match])(match), tagsOf(context)(match))
-  );
+  if (match === null) return null;
+  const factsOf = ratingFactsOf(context, [match]);
+  return decorateDetail(match, view(), factsOf(match), tagsOf(context, match));
 }
 
 /** Stored matches as rows of a list. */
 export function matchRows(context: RecordContext, matches: readonly MatchSummary[]): MatchSummaryView[] {
   const view = context.view();
   const factsOf = ratingFactsOf(context, matches);
-  const tags = tagsOf(context);
-  return matches.map((match) => decorateSummary(match, view, factsOf(match), tags(match)));
+  return matches.map((match) => decorateSummary(match, view, factsOf(match), tagsOf(context, match)));
 }
 
-function tagsOf({ store }: RecordContext): (match: MatchSummary) => string[] {
-  const known = new Map<string, string[]>();
-  return ({ opponent: { pseudonym } }) =>
-    known.getOrInsertComputed(pseudonym, () => store.getOpponentNote(pseudonym)?.tags ?? []);
+function tagsOf({ store }: RecordContext, { opponent }: MatchSummary): string[] {
+  return store.getOpponentNote(opponent.pseudonym)?.tags ?? [];
 }
 
 /**
@@ -63,7 +60,7 @@ function ratingFactsOf(
   const momentsOf = (account: string | null) =>
     byAccount.getOrInsertComputed(account, () => {
       const earlier = store.ratingSightingBefore(from, account);
-      const own = moments.filter((moment) => [null, account].includes(moment.account));
+      const own = moments.filter((moment) => moment.account === null || moment.account === account);
       return earlier ? [earlier, ...own] : own;
     });
   const matchBefore = (instant: string) =>
@@ -71,7 +68,7 @@ function ratingFactsOf(
   return ({ matchId, playedAt, selfWon, selfTeam, self }) => {
     const own = moments.filter((moment) => moment.matchId === matchId);
     // Most matches have a rating from before and one from after them, which need no look at other matches.
-    const isWhole = own.length > 1 && own[0]!.observedAt <= (playedAt ?? '~');
+    const isWhole = own.length > 1 && (playedAt === null || own[0]!.observedAt <= playedAt);
     const telling = isWhole ? own : momentsOf(selfTeam && self.pseudonym);
     return ratingFactsFor(telling, matchId, playedAt, selfWon !== null, matchBefore);
   };

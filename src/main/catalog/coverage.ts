@@ -16,6 +16,17 @@ import type {
 import type { SideDetail } from '@orvane/store/types';
 import type { CatalogView } from './view-types.ts';
 
+/** Where the catalog has no capability table. */
+const EMPTY: DraftCoverage = {
+  available: false,
+  counted: [],
+  unknown: [],
+  covered: [],
+  formDependent: [],
+  lacking: [],
+  removed: null,
+};
+
 type DraftedSide = Pick<SideDetail, 'units' | 'roster'>;
 
 /** Nothing for a side that fielded no unit. */
@@ -25,17 +36,7 @@ export function sideCoverage(side: DraftedSide, view: CatalogView): { coverage?:
 
 export function buildDraftCoverage(side: DraftedSide, view: CatalogView): DraftCoverage {
   const counted = side.units.map((unit) => view.unitRef(unit.templateId));
-  if (!view.capabilitiesPresent) {
-    return {
-      available: false,
-      counted,
-      unknown: [],
-      covered: [],
-      formDependent: [],
-      lacking: [],
-      removed: null,
-    };
-  }
+  if (!view.capabilitiesPresent) return { ...EMPTY, counted };
   const needs = view
     .capabilityNeeds()
     .map(({ key, group, side, displayName }): CoverageNeed => ({ key, group, side, name: displayName }));
@@ -47,29 +48,30 @@ export function buildDraftCoverage(side: DraftedSide, view: CatalogView): DraftC
     units,
     needs.map((need) => need.key),
   );
-  const refs = new Map(counted.map((ref) => [ref.templateId, ref]));
   const provided = (byNeed: ReadonlyMap<string, Provider[]>) =>
     needs.flatMap((need) => {
-      const by = byNeed.get(need.key)?.map(
-        ({ unitId, cap, form }): CoverageProvider => ({
-          unit: refs.get(unitId)!,
-          slot: cap.slot,
-          dependable: isDependable(cap),
-          form: form ?? null,
-          cap: capOf(cap, view),
-        }),
-      );
+      const by = byNeed.get(need.key)?.map((provider) => coverageProvider(provider, view));
       return by ? [{ need, by }] : [];
     });
   const lacking = needs.filter((need) => team.lacking.includes(need.key));
   return {
     available: true,
     counted,
-    unknown: team.unknownUnitIds.map((unitId) => refs.get(unitId)!),
+    unknown: team.unknownUnitIds.map((unitId) => view.unitRef(unitId)),
     covered: provided(team.covered),
     formDependent: provided(team.formDependent),
     lacking,
     removed: removedUnit(side, lacking, view),
+  };
+}
+
+function coverageProvider({ unitId, cap, form }: Provider, view: CatalogView): CoverageProvider {
+  return {
+    unit: view.unitRef(unitId),
+    slot: cap.slot,
+    dependable: isDependable(cap),
+    form: form ?? null,
+    cap: capOf(cap, view),
   };
 }
 

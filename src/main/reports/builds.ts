@@ -115,7 +115,7 @@ function championRows(champions: readonly ChampionBuilds[], view: CatalogView): 
         players: found.n.all,
         top: found.n.top,
         ess: card?.n.ess ?? skipped!.ess,
-        status: card ? (card.tier === 'thin' ? ('thin' as const) : ('full' as const)) : ('below' as const),
+        status: statusOf(card),
         tier: card?.tier ?? null,
         card: card && cardOf(card, stats, view),
       };
@@ -126,6 +126,11 @@ function championRows(champions: readonly ChampionBuilds[], view: CatalogView): 
         b.players - a.players ||
         textAsc(`${a.unit.templateId}`, `${b.unit.templateId}`),
     );
+}
+
+function statusOf(card: ChampionBuildCard | null): BuildsReport['champions'][number]['status'] {
+  if (card === null) return 'below';
+  return card.tier === 'thin' ? 'thin' : 'full';
 }
 
 // ---- One card. ----

@@ -4,7 +4,7 @@ import {
   type Band,
   bandOf,
   type ChampionFold,
-  ChampionFolder,
+  ChampionTally,
   PERCENTILE_MIN_N,
   percentile,
   playerOf,
@@ -20,7 +20,7 @@ interface Tally {
   players: Set<string>;
   /** Builds of players who are not known: each counts as one more player. */
   unknownPlayers: number;
-  folder: ChampionFolder;
+  builds: ChampionTally;
   sheets: Record<Band, Sheets>;
 }
 
@@ -53,7 +53,7 @@ export class ChampionTallies {
       name: build.name,
       players: new Set(),
       unknownPlayers: 0,
-      folder: new ChampionFolder(this.#catalog),
+      builds: new ChampionTally(this.#catalog),
       sheets: { top: noSheets(), field: noSheets() },
     }));
     const player = playerOf(build);
@@ -61,15 +61,15 @@ export class ChampionTallies {
     tally.players.add(player);
     if (build.player === null) tally.unknownPlayers++;
     const band = bandOf(build.rating);
-    tally.folder.add(build, band);
+    tally.builds.add(build, band);
     // The field's sheets count only while the top band has too few.
     const { sheets } = tally;
     if (band === 'top' || sheets.top.read < PERCENTILE_MIN_N) addSheet(sheets[band], figures());
   }
 
   sumUp(): ChampionBuilds[] {
-    return Array.from(this.#champions, ([templateId, { name, unknownPlayers, folder, sheets }]) => {
-      const fold = folder.fold();
+    return Array.from(this.#champions, ([templateId, { name, unknownPlayers, builds, sheets }]) => {
+      const fold = builds.fold();
       return { templateId, name, unknownPlayers, ...fold, stats: fold.card && statsOf(sheets) };
     });
   }

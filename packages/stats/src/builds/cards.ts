@@ -13,7 +13,6 @@ import {
   addRows,
   newPatternTally,
   noRows,
-  type PatternTally,
   patternDoc,
   rankPatterns,
   seasonObject,
@@ -106,13 +105,13 @@ function seasonsOfDocs(docs: readonly SeasonCellDoc[]): Season[] {
     ([seasonKey, cells]) => ({
       seasonKey,
       seasonId: cells.at(-1)!.seasonId,
-      sourceCapturedAt: cells
-        .map(({ sourceCapturedAt }) => sourceCapturedAt)
-        .reduce((newest, instant) => {
-          return (capturedMs(instant) ?? 0) > (capturedMs(newest) ?? 0) ? instant : newest;
-        }),
+      sourceCapturedAt: cells.map(({ sourceCapturedAt }) => sourceCapturedAt).reduce(laterOf),
     }),
   );
+}
+
+function laterOf(a: string | null, b: string | null): string | null {
+  return (capturedMs(b) ?? 0) > (capturedMs(a) ?? 0) ? b : a;
 }
 
 function capturedMs(instant: string | null): number | null {
@@ -146,17 +145,10 @@ function foldChampion(
   const { displaySeasonKey, cellSeasons, asOfSeasonKey } = tier;
   const prevSeasonKey = cellSeasons.at(-2) ?? null;
 
-  const counted = cells.filter((cell): cell is CountedCell => cell.blocks !== null);
+  const counted = cells.filter(isCounted);
   const displayCells = counted.filter(({ seasonKey }) => seasonKey === displaySeasonKey);
   const displayBlocks = displayCells.map(({ blocks }) => blocks.all);
-
-  const tally = newPatternTally();
-  for (const cell of counted) {
-    const weight = shared.seasonWeights.get(cell.seasonKey) ?? 0;
-    const displayed = cell.seasonKey === displaySeasonKey;
-    addPatterns(tally, cell, { weight, weights, sets: shared.sets, displayed });
-  }
-  const patterns = patternsOf(tally, cells, { displaySeasonKey, cellSeasons, seasonsDesc });
+  const patterns = patternsOf(cells, { displaySeasonKey, cellSeasons, seasonsDesc }, shared);
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
   const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
@@ -203,19 +195,27 @@ function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
   return known ?? (digits === undefined ? null : Number(digits));
 }
 
+function isCounted(cell: ChampionCell): cell is CountedCell {
+  return cell.blocks !== null;
+}
+
 function patternsOf(
-  tally: PatternTally,
   cells: readonly ChampionCell[],
   seasons: {
     displaySeasonKey: string | null;
     cellSeasons: readonly string[];
     seasonsDesc: readonly string[];
   },
+  { weights, seasonWeights, sets }: SharedFold,
 ): ChampionBuildCard['patterns'] {
   const { displaySeasonKey, cellSeasons, seasonsDesc } = seasons;
+  const tally = newPatternTally();
   const bossRows: Counts = new Map();
-  for (const { seasonKey, raidGroupId, presence } of cells) {
-    if (seasonKey === displaySeasonKey) inc(bossRows, raidGroupId, presence.all);
+  for (const cell of cells) {
+    const displayed = cell.seasonKey === displaySeasonKey;
+    if (displayed) inc(bossRows, cell.raidGroupId, cell.presence.all);
+    const weight = seasonWeights.get(cell.seasonKey) ?? 0;
+    if (isCounted(cell)) addPatterns(tally, cell, { weight, weights, sets, displayed });
   }
   const swap = newestSwapTest(tally.cells, seasonsDesc);
   return rankPatterns(sharePatterns(tally, displaySeasonKey), {

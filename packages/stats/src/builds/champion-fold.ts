@@ -16,12 +16,13 @@ export interface ChampionFold extends BuildFindings {
   skipped: SkipRecord | null;
 }
 
-export class ChampionFolder {
+export class ChampionTally {
   readonly #catalog: SetContext;
   readonly #season: SeasonTally;
   #rows = 0;
 
   constructor(catalog: SetContext) {
+    // A copy: the builds add sets to it.
     this.#catalog = { ...catalog, itemToSet: { ...catalog.itemToSet } };
     this.#season = new SeasonTally(0, { ...this.#catalog, isBrief: true });
   }
@@ -36,7 +37,7 @@ export class ChampionFolder {
 
   fold(): ChampionFold {
     const cells = this.#season.cells(LOCAL_SEASON_KEY, null);
-    const { docs, skipped } = computeCharacterBuilds(cells, this.#catalog);
+    const { docs, skipped } = computeCharacterBuilds(cells, { sets: this.#catalog.sets });
     return {
       ...this.#season.findings,
       rows: this.#rows,

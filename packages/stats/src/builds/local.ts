@@ -59,7 +59,10 @@ interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
 
 const localSeason = () => LOCAL_SEASON_KEY;
 
-/** Shares the row's lists: copies of every stored piece would take most of the fold's time. */
+/**
+ * Leaves out potentials without an id, and adds how many to `unknown`. Shares the row's lists: copies of every stored
+ * piece would take most of the fold's time.
+ */
 export function wireUnitOf(unit: StoredUnitBuild, unknown = { potentials: 0 }): WireUnit {
   const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
   const potentials = unit.potentials.filter((potential): potential is WirePotential => potential.id !== null);
