@@ -28,7 +28,7 @@ test('the hash of frames is that of what was sent, not of when and where it was 
   const hash = '02b7e03f4585c971ca2238a23cd0654a5a930db3d7fbe42556f10180415b02d5';
   expect(framesHash(frames)).toBe(hash);
   const seenElsewhere = frames.map((seen) => ({ ...seen, arrivalTicks: 7n, flowKey: '3>' }));
-  expect(framesHash(seenElsewhere)).toBe(hash);
+  expect(framesHash(seenElsewhere.reverse())).toBe(hash);
   expect(framesHash([frame(0, 1480, 7n, false, [1, 2, 3]), frame(1, 612, -1n, true, [])])).toBe(
     'f8cac93d9743f01fd9fdc5b26d92992d8d3ccf78389ce32aef9b6dd035135b94',
   );

@@ -7,6 +7,7 @@ import type { HeldFrame, PveAttempt, PveOutcome, PveStatus } from '@orvane/engin
 import type { SqlInteger, SqliteDriver } from '@orvane/store';
 import { exactUid } from './battle-uid.ts';
 import { canonicalJson } from './canonical.ts';
+import { inOrder } from './frames.ts';
 
 /** The derivation that rows are brought to. A change to what `derivePveAttempt` answers raises it. */
 export const COSMO_REVISION = 4;
@@ -65,7 +66,7 @@ export function attemptRow(attempt: PveAttempt, account: string | null, at: stri
   return {
     battle_uid: exactUid(attempt.battleUid),
     mode: attempt.mode,
-    battle_type: attempt.battleType?.value ?? null,
+    battle_type: (attempt.battleType ?? end?.battleType)?.value ?? null,
     raid_group: attempt.raidGroup,
     battle_id: attempt.battleId,
     step: attempt.step,
@@ -122,7 +123,7 @@ function contentHash(attempt: PveAttempt, account: string | null): string {
 /** The same for the same kept frames, whenever and on whatever connection they were captured. */
 export function framesHash(frames: readonly HeldFrame[]): string {
   const digest = createHash('sha256');
-  for (const frame of frames) {
+  for (const frame of inOrder(frames)) {
     const { ordinal, packetId, sequence, compressed, body } = frame;
     digest.update(`${ordinal}|${packetId}|${sequence}|${compressed ? 1 : 0}|${body.length}|`).update(body);
   }

@@ -32,14 +32,19 @@ export function readFrames(driver: SqliteDriver, uid: SqlInteger): HeldFrame[] {
     }));
 }
 
+/** A list of frames may have any order: what counts are their ordinals. */
+export function inOrder(frames: readonly HeldFrame[]): HeldFrame[] {
+  return frames.toSorted((a, b) => a.ordinal - b.ordinal);
+}
+
 export function insertFrames(driver: SqliteDriver, uid: SqlInteger, frames: readonly HeldFrame[]): void {
-  for (const frame of frames) {
+  for (const [ordinal, frame] of inOrder(frames).entries()) {
     insertRow(driver, 'cosmo_attempt_frames', {
       battle_uid: uid,
-      ordinal: frame.ordinal,
+      ordinal,
       packet_id: frame.packetId,
-      // The number that the flow key begins with.
-      flow: Number.parseInt(frame.flowKey, 10),
+      // The number that the flow key begins with, if any.
+      flow: Number.parseInt(frame.flowKey, 10) || 0,
       direction: frame.direction,
       sequence: frame.sequence,
       arrival_ticks: frame.arrivalTicks,

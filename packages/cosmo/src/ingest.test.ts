@@ -159,6 +159,7 @@ test('an attempt is stored whole or not at all', () => {
 
   store.ingest({ ...whole, overflow: 5 });
   store.ingest({ ...whole, overflow: 5 });
+  expect(store.attempt(BigInt(uid))).toEqual(store.attempt(uid));
   expect(store.health()).toMatchObject({ attempts: 1, truncated: 1, orphans: { truncated: 1 } });
 });
 

@@ -11,8 +11,15 @@ import type { CosmoPruneResult } from './types.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Leaves the frames of attempts at another revision: they have yet to be derived again. */
-export function pruneFrames({ driver, now }: CosmoContext, retention: FrameRetention): CosmoPruneResult {
+/**
+ * Leaves the frames of attempts at another revision than the one given: they have yet to be derived again. Only tests
+ * give one, as a later build would have it.
+ */
+export function pruneFrames(
+  { driver, now }: CosmoContext,
+  retention: FrameRetention,
+  revision = COSMO_REVISION,
+): CosmoPruneResult {
   if (retention.kind === 'keep-all') return { attempts: 0, frames: 0 };
   const at = now();
   const [isOld, bound] =
@@ -27,9 +34,9 @@ export function pruneFrames({ driver, now }: CosmoContext, retention: FrameReten
   const old = driver
     .prepare<{ battle_uid: SqlInteger }>(
       `SELECT battle_uid FROM cosmo_attempts
-       WHERE frames_pruned_at IS NULL AND derived_revision = ${COSMO_REVISION} AND ${isOld}`,
+       WHERE frames_pruned_at IS NULL AND derived_revision = ? AND ${isOld}`,
     )
-    .all(bound);
+    .all(revision, bound);
   if (old.length === 0) return { attempts: 0, frames: 0 };
   return driver.transaction(() => {
     let frames = 0;

@@ -169,11 +169,11 @@ export class CosmoStore {
     return attemptCount(this.#opened, options);
   }
 
-  attempt(battleUid: string): CosmoStoredAttempt | null {
+  attempt(battleUid: string | bigint): CosmoStoredAttempt | null {
     return attempt(this.#opened, battleUid);
   }
 
-  frames(battleUid: string): HeldFrame[] {
+  frames(battleUid: string | bigint): HeldFrame[] {
     return readFrames(this.#opened.driver, exactUid(battleUid));
   }
 
@@ -203,8 +203,8 @@ export class CosmoStore {
   }
 
   /** By the player's own setting when no other retention is given. */
-  pruneFrames(retention: FrameRetention = this.settings().retention): CosmoPruneResult {
-    return pruneFrames(this.#opened, retention);
+  pruneFrames(retention: FrameRetention = this.settings().retention, revision?: number): CosmoPruneResult {
+    return pruneFrames(this.#opened, retention, revision);
   }
 
   eraseBoss(raidGroup: number): CosmoBossErasure {

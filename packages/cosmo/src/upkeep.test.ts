@@ -79,6 +79,10 @@ test('frames are dropped by age and by number, and the attempts stay', () => {
   expect(store.health()).toMatchObject({ framesPruned: 2, frames: unfinished.frames.length });
   // Without its frames an attempt stays as it was derived.
   expect(store.rederive(NEWER)).toEqual({ ...NONE, pruned: 2, unchanged: 1 });
+  // To this build, its frames have yet to be derived again; to the newer one they have been.
+  now += 86_400_000;
+  expect(store.pruneFrames({ kind: 'keep-days', days: 1 })).toEqual({ attempts: 0, frames: 0 });
+  expect(store.pruneFrames({ kind: 'keep-days', days: 1 }, NEWER.revision)).toMatchObject({ attempts: 1 });
 });
 
 test('age counts from when an attempt was last seen, and from the newest one while the clock is years ahead', () => {

@@ -19,6 +19,7 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
   if (state === 'summarised' && !input.units) throw new StoreError('a summarised fight needs its units');
   const units = state === 'summarised' ? input.units! : [];
   if (revision !== null) checkRevision(revision);
+  const sharedHits = countOrNull(input.sharedHits ?? null, 'sharedHits');
   const opening = state === 'summarised' && input.opening ? checkedOpening(input.opening) : null;
 
   driver.transaction(() => {
@@ -32,7 +33,7 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
       state,
       turns: countOrNull(input.turns ?? null, 'turns'),
       unexplained_hits: countOrNull(input.unexplainedHits ?? null, 'unexplainedHits'),
-      shared_hits: countOrNull(input.sharedHits ?? null, 'sharedHits'),
+      shared_hits: sharedHits,
       detail,
       summarised_at: now(),
       revision,

@@ -101,6 +101,8 @@ export class Store {
       const { migrations, preMigrationCopy } = usesFile
         ? migrateFile(driver, databasePath, MIGRATIONS)
         : { migrations: applyMigrations(driver), preMigrationCopy: null };
+      // Another process may have made the database in the meantime.
+      identity.checkIdentityDigest(driver, digest);
       markChanges(driver);
       if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
         settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);

@@ -102,6 +102,8 @@ test('an erase needs the token of the same request, in time', () => {
     copies: 0,
   });
   expect(ask({ ...boss, token: inTime })).toEqual(expect.any(String));
+  const noBoss = { scope: 'boss' } as const;
+  expect(() => ask({ ...noBoss, token: ask(noBoss) as string })).toThrow(CosmoUnavailableError);
   expect(changes).toEqual([{ reason: 'erased', count: 2 }]);
   expect(ask({ scope: 'all', token: ask({ scope: 'all' }) as string })).toMatchObject({
     state: 'erased',

@@ -188,8 +188,7 @@ export class CosmoSource {
       return { state: 'confirm', token };
     }
     this.#pendingErase = null;
-    // With a boss to erase, the request's check has made sure that it is named.
-    return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup!);
+    return request.scope === 'all' ? this.#eraseAll() : this.#eraseBoss(request.raidGroup);
   }
 
   /** Adds a listener for "cosmo:changed" and returns what removes it. */
@@ -263,7 +262,9 @@ export class CosmoSource {
 
   // ---- Erasing. ----
 
-  #eraseBoss(raidGroup: number): Erased {
+  #eraseBoss(raidGroup: number | undefined): Erased {
+    // Without a boss nothing is erased, as without a store.
+    if (raidGroup === undefined) throw new CosmoUnavailableError();
     return this.#tellErased({ raidGroup }, this.#openStore().eraseBoss(raidGroup));
   }
 

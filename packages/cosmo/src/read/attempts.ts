@@ -59,7 +59,7 @@ export function attemptCount({ driver }: CosmoContext, options: CosmoAttemptsOpt
     .get(...params)!.count;
 }
 
-export function attempt({ driver }: CosmoContext, battleUid: string): CosmoStoredAttempt | null {
+export function attempt({ driver }: CosmoContext, battleUid: string | bigint): CosmoStoredAttempt | null {
   const uid = exactUid(battleUid);
   const row = readAttemptRow(driver, uid);
   if (row === null) return null;
