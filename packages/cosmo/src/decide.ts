@@ -1,6 +1,10 @@
 // Decides what a copy of an attempt is good for, beside the one that may be stored already.
 import type { AttemptRow } from './attempt-row.ts';
 
+/**
+ * "merge" joins the two halves of an attempt. "frames" takes the better frames, and all that they tell, into a whole
+ * attempt that stays known by its first copy; "replace" starts over with the new one.
+ */
 export type CopyAction = 'import' | 'duplicate' | 'conflict' | 'replace' | 'frames' | 'merge';
 
 /** What two copies of one attempt can only agree on. */

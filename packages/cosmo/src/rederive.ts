@@ -102,6 +102,7 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
   return 'changed';
 }
 
+/** Keeps the old revision, so that a row which derives the same is found equal; the stamp raises it afterwards. */
 function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: string): AttemptRow {
   const { account, conflict, frames_pruned_at, content_hash, imported_at, derived_revision } = row;
   const warnings = JSON.stringify(joined ? [...attempt.warnings, 'joined'] : attempt.warnings);

@@ -165,7 +165,7 @@ export function recordSharedContributions(
   return digests.length;
 }
 
-/** Replaces what was remembered of these matches before. */
+/** Replaces what was remembered of these matches before, in one statement: a file may carry thousands of them. */
 function rememberDigests(
   driver: SqliteDriver,
   table: 'shared_contributions' | 'uploaded_contributions',
@@ -174,6 +174,7 @@ function rememberDigests(
 ): void {
   const columns = Object.keys(departure);
   const replaced = ['digest', ...columns].map((column) => `${column} = excluded.${column}`);
+  // Without a WHERE, SQLite would take ON CONFLICT for the condition of a join.
   driver
     .prepare(
       `INSERT INTO ${table} (match_id, digest, ${columns.join(', ')})

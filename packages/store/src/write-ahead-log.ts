@@ -19,6 +19,7 @@ export class WriteAheadLog {
   constructor(database: DatabaseSync, transaction: (work: () => void) => void) {
     this.#database = database;
     this.#transaction = transaction;
+    // SQLite would fold the log by itself, and leave the state without a new name.
     database.exec('PRAGMA wal_autocheckpoint = 0');
   }
 

@@ -18,7 +18,7 @@ interface OpenCosmoOptions extends Pick<CosmoStoreOptions, 'dataDir' | 'identity
   lastFailure?: CosmoStoreFailure | null;
 }
 
-/** Nothing is recorded or shown before the player says so, whatever else the store is opened for. */
+/** Nothing is recorded or shown before the player says so, even if the store's own defaults should change. */
 const COSMO_BUILD_DEFAULTS: Partial<CosmoStoreSettings> = { sectionEnabled: false, recording: false };
 
 const OPEN_FAILURES: readonly string[] = [

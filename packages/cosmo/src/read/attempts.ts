@@ -15,7 +15,7 @@ import { readFight } from './fights.ts';
 import { ATTEMPT_ORDER_KEY, IS_EARLIER } from './order.ts';
 import { type RecordRow, recordOf } from './records.ts';
 
-/** The terms of a query's WHERE, with their values. */
+/** The terms of a query's WHERE, with their values. One term is always there, so that the WHERE can be, too. */
 function attemptWhere({ mode, raidGroup, exStage, outcome, status }: CosmoAttemptsOptions): {
   terms: string[];
   params: SqlValue[];

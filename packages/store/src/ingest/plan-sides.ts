@@ -26,6 +26,7 @@ export interface SidePlan {
   playerLevel: number | null;
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
+  /** The opponent's. The match's own row has it too, and is where it is read. */
   ratingCandidate: number | null;
   firstPick: boolean | null;
   preBan: number | null;

@@ -92,7 +92,7 @@ export function clearForReplace(
       `DELETE FROM history_entries WHERE captured_match_id = ? AND source = '${HISTORY_SOURCE_SESSION}'`,
     )
     .run(matchId);
-  // Only weeks have an index: that of the match, or any where its start was not known.
+  // They are found quickly by their week alone: the match's own, or each of them when its start was not known.
   driver
     .prepare(
       `DELETE FROM rotation_observations

@@ -55,6 +55,7 @@ export function requireMatchId({ matchId }: Pick<SessionMatch, 'matchId'>): bigi
   return id;
 }
 
+/** The single values say what the copy is, and `provenance` how well it saw the match. */
 export function decide(
   prior: PriorFacts,
   incomingStatus: MatchStatus,

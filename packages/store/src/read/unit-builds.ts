@@ -21,6 +21,7 @@ export interface UnitBuildQuery {
 export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery): UnitBuildRef | null {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
+  // A side that is neither allows both.
   const sideCondition = { self: 'AND side = self_team', opponent: 'AND side <> self_team' }[side] ?? '';
   const row = driver
     .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(

@@ -93,12 +93,13 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
 
 /** What several weeks come to, given with the oldest of them first. */
 export function joinSums(weeks: readonly WeekSums[]): WeekSums {
+  /** Adds the counts of each week to a sum that begins with zeros. */
   const total = <Counts extends object>(
-    none: Counts,
+    sum: Counts,
     countsOf: (week: WeekSums) => NoInfer<Counts>,
   ): Counts => {
-    for (const week of weeks) addNumbers(none, countsOf(week));
-    return none;
+    for (const week of weeks) addNumbers(sum, countsOf(week));
+    return sum;
   };
   const tables = <Key, Row extends object>(tableOf: (week: WeekSums) => ReadonlyMap<Key, Row>) =>
     addedUp(weeks.map(tableOf));
