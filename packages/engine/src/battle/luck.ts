@@ -197,8 +197,8 @@ function readPair(
   if (hits.some((hit) => hit.outcome !== hits[0]!.outcome)) summary.mixedPairs += 1;
   const grazed = roll === 'graze';
   const crit = roll === 'crit';
-  const hitChance = hits.find((hit) => hit.hitChance !== null)?.hitChance ?? null;
-  const critChance = hits.find((hit) => hit.critChance !== null)?.critChance ?? null;
+  const hitChance = first(hits, (hit) => hit.hitChance);
+  const critChance = first(hits, (hit) => hit.critChance);
   if (side !== undefined) {
     side.luck.rolls += 1;
     if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
@@ -249,6 +249,11 @@ export function rollOfPair(hits: readonly HitRecord[]): 'unknown' | 'immune' | '
   if (outcomes.size === 1 && outcomes.has('Immune')) return 'immune';
   if (outcomes.has('Evade')) return 'graze';
   return outcomes.has('CriticalHit') ? 'crit' : 'normal';
+}
+
+/** What the first hit that has it says. */
+function first<T>(hits: readonly HitRecord[], pick: (hit: HitRecord) => T | null): T | null {
+  return hits.map(pick).find((value) => value !== null) ?? null;
 }
 
 /** A unit's state before the action. */

@@ -70,8 +70,7 @@ export function placeSelections(
     .sort((a, b) => comparePlaces(a.place, b.place));
   for (const selection of byPlace) {
     const { flow, sequence } = selection.place;
-    const frames = flows.get(flow) ?? [];
-    const skill = frames[firstPast(frames, (frame) => frame.sequence > sequence)]?.skill;
+    const skill = firstAfter(flows.get(flow) ?? [], sequence)?.skill;
     if (skill === undefined) continue;
     skills.set(selection, skill);
     latest.set(skill, selection);
@@ -102,6 +101,10 @@ function actionFrames(
   });
   frames.sort((a, b) => Number(a.sequence - b.sequence));
   return Map.groupBy(frames, ({ flow }) => flow);
+}
+
+function firstAfter(frames: readonly ActionFrame[], sequence: bigint): ActionFrame | undefined {
+  return frames[firstPast(frames, (frame) => frame.sequence > sequence)];
 }
 
 function isCommanded(action: BattleAction): action is SkillAction {

@@ -106,7 +106,8 @@ function buildOrHold(
 function* selfUids(session: SessionState, match: TrackedMatch): Iterable<string> {
   yield* session.verifiedUids;
   try {
-    yield* session.settings.knownSelfUids?.() ?? [];
+    // All or none: the player is placed only where one of the two uids is known, and the other is not.
+    yield* [...(session.settings.knownSelfUids?.() ?? [])];
   } catch (error) {
     match.warnings.push(`known self uids unavailable: ${errorMessage(error)}`);
   }

@@ -377,6 +377,15 @@ test('the end of the stream closes what is open', () => {
   ]);
 });
 
+test('a session that is told of frames alone closes their matches by the last of them', () => {
+  const frame = new Traffic().wire(50_001).server(1609, startBody(ID));
+  const traffic = new Traffic();
+  traffic.feed(frame);
+  traffic.close();
+  const closedAt = ticksToIsoString(frame.arrivalTicks, frame.tsResolution);
+  expect(traffic.look().closed).toMatchObject([{ matchId: String(ID), timing: { closedAt } }]);
+});
+
 // ---- What the lobby keeps. ----
 
 test('a talkative lobby costs a match nothing of its fight, wherever that goes on', () => {

@@ -81,7 +81,8 @@ export class Session {
     for (const flowKey of session.flows.keys()) endFlow(session, flowKey);
     for (const conn of session.connections.values()) endConnection(session, conn);
     for (const match of session.matches) {
-      endMatch(session, match, session.clocks.get(match.interfaceId)!.ticks);
+      // Only packets set clocks: whoever feeds frames alone has none.
+      endMatch(session, match, session.clocks.get(match.interfaceId)?.ticks ?? match.lastTicks);
     }
     for (const end of session.parked) giveUpParked(session, end, 'before the end of the stream');
     session.settings.claimer?.close?.();
