@@ -465,11 +465,15 @@ export interface RankedView {
 
 /** The tracker of other game modes, as the session asks it. A claim is never withdrawn; an end that it takes is `claimed`. */
 export interface Claimer {
+  /** Bytes are missing before this frame. Told before it is observed. */
   lost?(frame: FrameEvent): void;
   observe(frame: FrameEvent, ranked: RankedView): void;
+  /** Whether a battle's end is another mode's, so that no ranked match takes it. */
   claimEnd(frame: FrameEvent, ranked: RankedView): boolean;
   claimed(frame: FrameEvent): boolean;
+  /** Whether the fight on a connection, which no match carries, is another mode's. If not, the player is told of it. */
   claimedHeadless?(connKey: string): boolean;
+  /** A connection has ended. */
   expired?(connKey: string): void;
   /** The resolution makes a time of the ticks, for a claimer that has not got it from its frames. */
   tick?(interfaceId: number, nowTicks: bigint, tsResolution: number): void;

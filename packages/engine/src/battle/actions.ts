@@ -35,7 +35,7 @@ import type {
   UnitState,
 } from './types.ts';
 
-/** The action field in which each kind of action has its payload. */
+/** The action field in which each kind of action has its payload. An action that has it elsewhere is of another kind. */
 const SLOT_SPAWN = 2;
 const SLOT_SELECT_TURN_UNIT = 3;
 const SLOT_DO_SKILL = 4;

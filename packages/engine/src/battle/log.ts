@@ -48,30 +48,7 @@ export function buildBattleLog(
     secondHitLists: 0,
     hits: 0,
   };
-  const actionCounts = new Map<string, number>();
-  const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
-  const places = new Map<BattleAction, FramePlace>();
-  const numbered: BattleAction[] = [];
-  for (const kept of packets.actions.sort((a, b) => (a.id < b.id ? -1 : 1))) {
-    const type = typeOf(kept);
-    count(type);
-    const action = readAction(kept, type, reading);
-    places.set(action, kept.place);
-    numbered.push(action);
-  }
-  // A Nova Force use has no action id: it stands before the first action that was captured after it.
-  const actions: BattleAction[] = [];
-  let passed = 0;
-  for (const use of packets.novas.sort((a, b) => comparePlaces(a.place, b.place))) {
-    count('UseNovaForce');
-    const nova = readNova(use, reading);
-    while (passed < numbered.length && comparePlaces(places.get(numbered[passed]!)!, use.place) <= 0) {
-      actions.push(numbered[passed++]!);
-    }
-    places.set(nova, use.place);
-    actions.push(nova);
-  }
-  for (const action of numbered.slice(passed)) actions.push(action);
+  const { actions, places, actionCounts } = readActions(packets, reading);
   reportConnections(packets, reading);
   const selections = placeSelections(packets.selections, actions, places, issues);
   const retargets = actions.filter((action) => action.kind === 'skill' && action.declared?.retargeted).length;
@@ -96,6 +73,39 @@ export function buildBattleLog(
     issues,
     issueTopics: reading.issueTopics,
   };
+}
+
+interface ReadActions {
+  actions: BattleAction[];
+  places: Map<BattleAction, FramePlace>;
+  actionCounts: Map<string, number>;
+}
+
+/** Reads the actions by their ids, and puts the Nova Force uses, which have none, among them. */
+function readActions(packets: FightPackets, reading: Reading): ReadActions {
+  const actionCounts = new Map<string, number>();
+  const count = (type: string) => actionCounts.set(type, (actionCounts.get(type) ?? 0) + 1);
+  const places = new Map<BattleAction, FramePlace>();
+  const numbered: BattleAction[] = [];
+  for (const kept of packets.actions.sort((a, b) => (a.id < b.id ? -1 : 1))) {
+    const type = typeOf(kept);
+    count(type);
+    const action = readAction(kept, type, reading);
+    places.set(action, kept.place);
+    numbered.push(action);
+  }
+  const actions: BattleAction[] = [];
+  let passed = 0;
+  for (const use of packets.novas.sort((a, b) => comparePlaces(a.place, b.place))) {
+    count('UseNovaForce');
+    // It stands before the first action that was captured after it.
+    while (passed < numbered.length && comparePlaces(places.get(numbered[passed]!)!, use.place) <= 0) {
+      actions.push(numbered[passed++]!);
+    }
+    actions.push(readNova(use, reading));
+  }
+  for (const action of numbered.slice(passed)) actions.push(action);
+  return { actions, places, actionCounts };
 }
 
 /** Each team's Break Skill: the spawn's, else the first that a board shows. */

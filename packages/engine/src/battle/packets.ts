@@ -1,5 +1,4 @@
 // Picks what a fight holds out of its frames: the actions, the Nova Force uses and the skill selections.
-
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@orvane/base';
 import {
@@ -107,27 +106,11 @@ export function collectPackets(
     }
     const { packetId } = frame;
     const place = framePlace(frame);
-    const isSelection = SELECTION_PACKET_IDS.has(packetId);
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
-    if (packetClassForId(schema, packetId) === null) continue;
-    let body: Uint8Array;
-    let packet: DecodedObject | null;
-    try {
-      body = unpacker.bodyOf(frame);
-      packet = decodeKnownBody(packetId, body, schema, remarks.nonFinite);
-    } catch (error) {
-      const why = errorMessage(error);
-      if (isSelection) {
-        addIssue(
-          remarks.issues,
-          `Packet ${packetId} (sequence ${place.sequence}): ${why}; a skill selection, so the fight's actions are whole without it`,
-        );
-      } else {
-        lose({ packetId, place }, why, remarks);
-      }
-      continue;
-    }
-    if (isSelection) {
+    const unpacked = unpack(frame, place, unpacker, schema, remarks);
+    if (unpacked === null) continue;
+    const { body, packet } = unpacked;
+    if (SELECTION_PACKET_IDS.has(packetId)) {
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
     } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
@@ -147,6 +130,33 @@ export function collectPackets(
     leftOut: outside.size,
     isCut,
   };
+}
+
+/** Null for a packet that the schema has no class for, or that does not decode: the log tells of that. */
+function unpack(
+  frame: BattleFrame,
+  place: FramePlace,
+  unpacker: Unpacker,
+  schema: ProtocolSchema,
+  remarks: Remarks,
+): { body: Uint8Array; packet: DecodedObject | null } | null {
+  const { packetId } = frame;
+  if (packetClassForId(schema, packetId) === null) return null;
+  try {
+    const body = unpacker.bodyOf(frame);
+    return { body, packet: decodeKnownBody(packetId, body, schema, remarks.nonFinite) };
+  } catch (error) {
+    const why = errorMessage(error);
+    if (SELECTION_PACKET_IDS.has(packetId)) {
+      addIssue(
+        remarks.issues,
+        `Packet ${packetId} (sequence ${place.sequence}): ${why}; a skill selection, so the fight's actions are whole without it`,
+      );
+    } else {
+      lose({ packetId, place }, why, remarks);
+    }
+    return null;
+  }
 }
 
 /** Keeps the first copy of every action; a copy with other content is lost. */

@@ -26,6 +26,13 @@ interface HitEffect {
   kills: number;
 }
 
+/** What a hit came of. */
+interface HitCause {
+  skillId: number | null;
+  isTurnStart: boolean;
+  breakSkill: BreakSkillTotals | null;
+}
+
 /** The totals of a fight while its actions are folded. */
 interface Fold {
   units: Map<number, UnitTotals>;
@@ -151,7 +158,9 @@ function foldAction(action: BattleAction, fold: Fold, options: FightOptions): vo
       fold.turn = action.turn ?? (fold.turn ?? 0) + 1;
       unitOf(action.unitId, fold).turns += 1;
       for (const heal of action.heals) restore(heal, null, fold);
-      for (const hit of action.hits) credit(hit, null, true, null, fold);
+      for (const hit of action.hits) {
+        credit(hit, { skillId: null, isTurnStart: true, breakSkill: null }, fold);
+      }
       break;
     case 'skill':
       foldSkill(action, fold, options);
@@ -174,8 +183,8 @@ function foldSkill(action: SkillAction, fold: Fold, options: FightOptions): void
     const commanded = action.attackType === 'NormalAttack' || action.attackType === null;
     unitOf(action.actorUnitId, fold)[commanded ? 'skills' : 'reactions'] += 1;
   }
-  for (const hit of [...action.hits, ...action.extraHits])
-    credit(hit, action.skillId, false, breakSkill, fold);
+  const cause = { skillId: action.skillId, isTurnStart: false, breakSkill };
+  for (const hit of [...action.hits, ...action.extraHits]) credit(hit, cause, fold);
   for (const heal of action.heals) restore(heal, breakSkill, fold);
   if (breakSkill === null) countEvents(action, fold, options);
 }
@@ -245,15 +254,9 @@ function creditedBreakSkill(
   return sourceUnitId === null ? inPlay : (fold.breakSkills.get(sourceUnitId) ?? null);
 }
 
-function credit(
-  hit: HitRecord,
-  skillId: number | null,
-  turnStart: boolean,
-  inPlay: BreakSkillTotals | null,
-  fold: Fold,
-): void {
+function credit(hit: HitRecord, cause: HitCause, fold: Fold): void {
   const effect = debitHit(hit, fold);
-  const breakSkill = creditedBreakSkill(hit.attackerUnitId, inPlay, fold);
+  const breakSkill = creditedBreakSkill(hit.attackerUnitId, cause.breakSkill, fold);
   if (breakSkill !== null) {
     add(breakSkill, effect);
     return;
@@ -261,12 +264,12 @@ function credit(
   if (hit.attackerUnitId === null) return;
   const attacker = unitOf(hit.attackerUnitId, fold);
   add(attacker, effect);
-  if (turnStart) attacker.dotDamage += effect.damage;
+  if (cause.isTurnStart) attacker.dotDamage += effect.damage;
   if (hit.outcome === 'CriticalHit') attacker.crits += 1;
   if (hit.outcome === 'Evade') attacker.grazes += 1;
   if (attacker.biggestHit === null || hit.damage > attacker.biggestHit.damage) {
     const { damage, targetUnitId } = hit;
-    attacker.biggestHit = { damage, targetUnitId, skillId, turn: fold.turn };
+    attacker.biggestHit = { damage, targetUnitId, skillId: cause.skillId, turn: fold.turn };
   }
 }
 

@@ -1,4 +1,4 @@
-// The records of a fight read back from its battle packets. They hold bigints: never stringify one as JSON.
+// The records of a fight read back from its battle packets.
 import type { EncodedPacket, Flow } from '@orvane/capture';
 import type {
   BoardChances,
@@ -265,7 +265,7 @@ export interface BattleLogRecord {
   isCut: boolean;
   undecodable: UndecodablePacket[];
   issues: string[];
-  /** What an issue is about, for those that not every fight has to be ashamed of. */
+  /** What an issue is about, for those that are nothing unusual in a boss fight. */
   issueTopics: ReadonlyMap<string, IssueTopic>;
 }
 

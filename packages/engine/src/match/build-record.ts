@@ -331,6 +331,7 @@ function isDraftRequest(packetId: number): boolean {
   return packetId === PID_PRE_BAN_REQ || packetId === PID_DRAFT_BAN_REQ;
 }
 
+/** The server's draft packets count until its battle start, which is read after them. */
 function belongsToDraft(frame: FrameEvent, battle: BattlePlace, { start }: Findings): boolean {
   const key = frameKey(frame);
   if (isDraftRequest(frame.packetId)) return key === battle.clientKey;

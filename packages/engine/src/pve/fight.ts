@@ -70,6 +70,7 @@ function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
 }
 
 function fightUnit(side: PveSide, totals: UnitTotals, received: number): PveFightUnit {
+  // The team and the effects are no part of an attempt's record.
   const {
     unitId: battleUnitId,
     team,

@@ -59,7 +59,7 @@ function resolveMode(row: PveModeRow, schema: ProtocolSchema): PveMode {
   };
 }
 
-/** The lowest id of a packet by its name. */
+/** The lowest id of a packet by its name: an object lists its numeric keys ascending. */
 export function packetIdOf(schema: ProtocolSchema, name: string): number {
   const found = Object.entries(schema.packet_ids).find(([, packet]) => packet.name === name);
   if (found === undefined) throw new Error(`schema ${schemaVersionOf(schema)}: no packet ${name}`);

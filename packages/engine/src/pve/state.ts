@@ -99,9 +99,9 @@ export function hasRoom(kept: { frames: readonly unknown[]; bytes: number }, max
   return kept.frames.length < maxFrames && kept.bytes < MAX_FIGHT_BYTES;
 }
 
-const connectionKeys = new WeakMap<Flow, string>();
+const CONNECTION_KEYS = new WeakMap<Flow, string>();
 
 /** All frames of a flow share its record, so the key's text is built once for them. */
 export function connKeyOf({ flow }: FrameEvent): string {
-  return connectionKeys.getOrInsertComputed(flow, connectionKey);
+  return CONNECTION_KEYS.getOrInsertComputed(flow, connectionKey);
 }

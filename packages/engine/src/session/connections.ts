@@ -84,7 +84,13 @@ function route(session: SessionState, att: Attributed): void {
     openMatch(session, conn, att, takeBack(session, conn, frame));
     return;
   }
+  routeBesideMatches(session, conn, att);
+}
 
+/** A frame of a connection that carries no match: the lobby's, a fight's, or one that waits to show which. */
+function routeBesideMatches(session: SessionState, conn: TrackedConnection, att: Attributed): void {
+  const { frame } = att;
+  const { packetId } = frame;
   if (!arenaPacket(packetId)) conn.lobbyTraffic = true;
   att.outsideRanked = conn.lobbyTraffic && BATTLE_ACTION_IDS.has(packetId);
   if (conn.kind === 'headless') {

@@ -118,8 +118,8 @@ function sideGates(team: string, side: SideRecord | RawRecord, enumSize: number 
     const which = `shape-gate: side ${team} unit ${index}`;
     if (!('template_id' in unit)) return [`${which} did not normalize`];
     // A stat vector carries its own length, so a stat added by a patch decodes well and shows only here.
-    const length = unit.derived_stat_vector?.raw.length ?? enumSize;
-    if (enumSize === null || length === enumSize) return [];
+    const length = unit.derived_stat_vector?.raw.length;
+    if (enumSize === null || length === undefined || length === enumSize) return [];
     return [`${which} stat vector of ${length} ints, schema stat enum has ${enumSize}`];
   });
 }

@@ -48,7 +48,7 @@ export class LookBack {
 
   /** Takes all frames out, in arrival order, that are not too old when another one arrives. */
   take(now: FrameEvent): Attributed[] {
-    // They are counted now.
+    // However few came since the last count, they are counted again.
     this.#uncounted = COUNTED_EVERY;
     this.#forget(now);
     const frames = this.#frames;

@@ -272,7 +272,8 @@ export function onTime(session: SessionState, match: TrackedMatch, now: bigint):
   if (reconnectKey !== null && mayResume(match) && session.connections.has(reconnectKey)) {
     // It settles only from when the other connection ends.
     if (now > match.settleTicks!) match.settleTicks = now;
-    // A fight that goes on over its own connection, or after its time, does so because the capture's clock leapt.
+    // A fight that goes on over its own connection, or after its time, does so because the capture's clock leapt. Then its
+    // time counts anew from its close.
     const leapt = reconnectKey === connKey || isPast(battleTicks, unfinishedSeconds, closedTicks!);
     if (isPast(leapt ? closedTicks : battleTicks, unfinishedSeconds)) finish(session, match);
   } else if (isPast(match.settleTicks, settleSeconds)) {
