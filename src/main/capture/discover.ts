@@ -10,6 +10,7 @@ import type { DiscoveryResult, DumpcapLocation } from './types.ts';
 /** What discovery reads of the system. */
 export interface DiscoveryEnv {
   platform: NodeJS.Platform;
+  /** On Windows the same name may be written in capitals, which a copy of `process.env` takes for another. */
   env: NodeJS.ProcessEnv;
   homeDir: string;
   isExecutable: (path: string) => Promise<boolean>;
@@ -67,17 +68,13 @@ export async function discoverDumpcap(replacements: Partial<DiscoveryEnv> = {}):
   return { platform, found, tried };
 }
 
-/** Windows does not mind how a name is written, but of all records only Node's own `process.env` knows that. */
-export function windowsVariable(env: NodeJS.ProcessEnv, name: string): string | undefined {
-  return env[name] ?? env[name.toUpperCase()];
-}
-
 function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
+  const value = (name: string) => env[name] ?? env[name.toUpperCase()];
   const folders = new Map<string, string>();
   for (const folder of [
-    windowsVariable(env, 'ProgramW6432'),
-    windowsVariable(env, 'ProgramFiles') ?? 'C:\\Program Files',
-    windowsVariable(env, 'ProgramFiles(x86)'),
+    value('ProgramW6432'),
+    value('ProgramFiles') ?? 'C:\\Program Files',
+    value('ProgramFiles(x86)'),
   ]) {
     if (folder && !folders.has(folder.toLowerCase())) folders.set(folder.toLowerCase(), folder);
   }

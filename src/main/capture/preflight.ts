@@ -4,7 +4,7 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { type CommandRunner, regKeyExists, regQuery } from '@orvane/base';
-import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap, windowsVariable } from './discover.ts';
+import { type DiscoveryEnv, defaultDiscoveryEnv, discoverDumpcap } from './discover.ts';
 import { type AdviceKey, adviceWords, complaintOf } from './errors.ts';
 import type {
   CaptureParams,
@@ -38,18 +38,17 @@ const DEBIAN_RECONFIGURE = '/usr/sbin/dpkg-reconfigure';
 const VERSION_TIMEOUT_MS = 10_000;
 const COMMAND_TIMEOUT_MS = 5_000;
 
-/** The system as it is, apart from what is replaced. */
-function preflightEnv(replacements: Partial<PreflightEnv>): PreflightEnv {
-  const env = { ...defaultDiscoveryEnv(), ...replacements };
-  const { platform, run } = env;
+/** The system as it is. Its programs are asked by way of what discovery asks by. */
+function defaultPreflightEnv(system: DiscoveryEnv): PreflightEnv {
+  const { platform, run } = system;
   const groupOf = platform === 'darwin' ? ['-f', '%Sg'] : ['-c', '%G'];
   return {
+    ...system,
     accessible: (path) => answers(access(path, constants.R_OK | constants.W_OK)),
     fileExists: async (path) => (await stat(path).catch(() => null))?.isFile() ?? false,
     fileGroup: async (path) => (await printed(run, '/usr/bin/stat', [...groupOf, path])) || null,
     userGroups: async () =>
       (await printed(run, '/usr/bin/id', ['-Gn'])).split(/\s+/).filter((group) => group !== ''),
-    ...env,
   };
 }
 
@@ -66,7 +65,8 @@ async function printed(run: CommandRunner, program: string, args: string[]): Pro
 }
 
 export async function preflight(replacements: Partial<PreflightEnv> = {}): Promise<PreflightReport> {
-  const env = preflightEnv(replacements);
+  const system = { ...defaultDiscoveryEnv(), ...replacements };
+  const env: PreflightEnv = { ...defaultPreflightEnv(system), ...replacements };
   const { platform } = env;
   const program = await checkProgram(env);
   const macos = platform === 'darwin' ? await checkMacos(env) : null;
@@ -242,7 +242,7 @@ async function firstNpcapKey(run: CommandRunner): Promise<string | null> {
 }
 
 function npcapLibrary(env: NodeJS.ProcessEnv): string {
-  return win32.join(windowsVariable(env, 'SystemRoot') ?? 'C:\\Windows', 'System32', 'Npcap', 'wpcap.dll');
+  return win32.join(env.SystemRoot ?? env.SYSTEMROOT ?? 'C:\\Windows', 'System32', 'Npcap', 'wpcap.dll');
 }
 
 interface AdminOnlyReading {
