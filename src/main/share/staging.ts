@@ -19,6 +19,7 @@ import {
   type IntakeLimits,
   intakeBoundsErrors,
   type ShareableMatch,
+  type ShareKeypair,
   serializeEvidenceManifest,
   validateEvidenceManifest,
 } from '@orvane/share';
@@ -74,52 +75,26 @@ export class StagingArea {
     file: string,
     signal: AbortSignal,
   ): Promise<StagedEntry | { tooLarge: string } | null> {
-    const { store, chooser, appVersion, now, log } = this.#share;
+    const { log } = this.#share;
+    // Not within: the player has words of their own for a key that cannot be used.
     const keypair = this.#share.keypair();
     const folder = this.#fresh(PARTIAL);
     try {
       makeFolder(this.#root);
       makeFolder(folder);
-      const createdAt = now().toISOString();
-      const options = { keypair, appVersion, createdAt, signal };
-      const bundle = await chooser.writeBundle(join(folder, file), matches, options);
-      if (bundle === null) return null;
-
-      const { sha256, bytes, digests } = bundle;
-      const evidence = await evidenceOf(store, digests.keys(), signal);
-      const slices: StagedUpload['slices'] = {};
-      for (const { entry, path } of evidence) {
-        if (entry.slice && path !== null) slices[entry.matchId] = { path, ...entry.slice };
-      }
-      const preparedAt = now().toISOString();
-      const matchEntries = evidence.map(({ entry }) => entry);
-      const manifest = serializeEvidenceManifest(
-        createEvidenceManifest({ keypair, createdAt: preparedAt, bundle, matches: matchEntries }),
-      );
-      const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
-      const counts = { file, matches: digests.size };
-      const [tooLarge] = intakeBoundsErrors({ ...counts, ...size }, this.#limits);
-      if (tooLarge !== undefined) {
-        log('info', 'upload.part-cut', { ...counts, reason: tooLarge });
-        return { tooLarge };
-      }
-
-      const upload: StagedUpload = {
-        uploadVersion: UPLOAD_VERSION,
-        bundleSha256: sha256,
-        file,
-        bytes,
-        preparedAt,
-        digests: Object.fromEntries(digests),
-        slices,
-      };
+      const upload = await this.#writeUpload(folder, matches, file, keypair, signal);
+      if (upload === null || 'tooLarge' in upload) return upload;
+      const sha256 = upload.bundleSha256;
       const dir = join(this.#root, sha256);
-      await writeFile(join(folder, evidenceManifestPath(file)), manifest, { flush: true });
-      await writeFile(join(folder, UPLOAD_FILE), jsonText(upload), { flush: true });
       // It gets its name once all of it is on the disk.
       renameRetrying(folder, dir);
       syncFolder(this.#root);
-      log('info', 'upload.staged', { ...counts, bytes, committed: Object.keys(slices).length });
+      log('info', 'upload.staged', {
+        file,
+        matches: Object.keys(upload.digests).length,
+        bytes: upload.bytes,
+        committed: Object.keys(upload.slices).length,
+      });
       return { dir, sha256, upload, progress: parseProgress(null) };
     } catch (error) {
       signal.throwIfAborted();
@@ -129,6 +104,52 @@ export class StagingArea {
     } finally {
       await rm(folder, { recursive: true, force: true });
     }
+  }
+
+  /** Writes the bundle, the manifest of its evidence, and the record of both. */
+  async #writeUpload(
+    folder: string,
+    matches: readonly ShareableMatch[],
+    file: string,
+    keypair: ShareKeypair,
+    signal: AbortSignal,
+  ): Promise<StagedUpload | { tooLarge: string } | null> {
+    const { store, chooser, appVersion, now, log } = this.#share;
+    const options = { keypair, appVersion, createdAt: now().toISOString(), signal };
+    const bundle = await chooser.writeBundle(join(folder, file), matches, options);
+    if (bundle === null) return null;
+
+    const { sha256, bytes, digests } = bundle;
+    const evidence = await evidenceOf(store, digests.keys(), signal);
+    const preparedAt = now().toISOString();
+    const entries = evidence.map(({ entry }) => entry);
+    const manifest = serializeEvidenceManifest(
+      createEvidenceManifest({ keypair, createdAt: preparedAt, bundle, matches: entries }),
+    );
+    const counts = { file, matches: digests.size };
+    const size = { bundleBytes: bytes, manifestBytes: Buffer.byteLength(manifest) };
+    const [tooLarge] = intakeBoundsErrors({ ...counts, ...size }, this.#limits);
+    if (tooLarge !== undefined) {
+      log('info', 'upload.part-cut', { ...counts, reason: tooLarge });
+      return { tooLarge };
+    }
+
+    const slices: StagedUpload['slices'] = {};
+    for (const { entry, path } of evidence) {
+      if (entry.slice && path !== null) slices[entry.matchId] = { path, ...entry.slice };
+    }
+    const upload: StagedUpload = {
+      uploadVersion: UPLOAD_VERSION,
+      bundleSha256: sha256,
+      file,
+      bytes,
+      preparedAt,
+      digests: Object.fromEntries(digests),
+      slices,
+    };
+    await writeFile(join(folder, evidenceManifestPath(file)), manifest, { flush: true });
+    await writeFile(join(folder, UPLOAD_FILE), jsonText(upload), { flush: true });
+    return upload;
   }
 
   // ---- What waits. A file that is there and cannot be read right now fails the call: nothing is taken for lost. ----
