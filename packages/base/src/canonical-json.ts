@@ -12,7 +12,7 @@ export function canonicalText(value: unknown, unwritable: (value: unknown, at: s
     if (typeof part === 'string') return JSON.stringify(part);
     if (part === null || typeof part === 'boolean' || Number.isFinite(part)) return `${part}`;
     if (Array.isArray(part)) {
-      // Much of a match are long lists of numbers, which need no walk.
+      // Much of a match is long lists of numbers, which need no walk.
       if (part.every(Number.isFinite)) return `[${part}]`;
       const items = part.map((item, index) => (item === undefined ? 'null' : writeAt(index, item)));
       return `[${items.join(',')}]`;

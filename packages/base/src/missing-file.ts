@@ -1,7 +1,7 @@
 // Reads what may not be there.
 import { errorCode } from './error-text.ts';
 
-/** Null for a file that is not there. One that another program holds for a moment is: reading it fails. */
+/** Null for a file that is not there. One that cannot be read right now is there: its error is passed on. */
 export function unlessMissing<Content>(read: () => Content): Content | null {
   try {
     return read();

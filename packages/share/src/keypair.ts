@@ -34,6 +34,7 @@ const EMPTY_KEY_GRACE_MS = 10_000;
 
 // ---- The key file. ----
 
+/** Makes the folder as well. Beside a store, which may have been moved away, its caller asks first whether it is there. */
 export function loadShareKeypair(dataDir: string): ShareKeypair {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const path = join(dataDir, SHARE_KEY_FILE);
@@ -64,6 +65,7 @@ function createKeyFile(path: string): boolean {
       closeSync(file);
     }
   } catch (error) {
+    // Closed by now: Windows removes no open file.
     rmSync(path, { force: true });
     throw error;
   }

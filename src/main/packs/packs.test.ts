@@ -127,7 +127,7 @@ test('a pack that is damaged on its way is refused with its reason, and the old 
   const longer = (bytes: Buffer) => Buffer.concat([bytes, Buffer.from(' ')]);
   const cases: [reason: string, damage: () => void][] = [
     ['pack.latest.status', () => at('latest.json').answers(503)],
-    ['pack.latest.unreadable', () => at('latest.json').changes(longer.bind(null, Buffer.from('no')))],
+    ['pack.latest.unreadable', () => at('latest.json').changes(() => Buffer.from('no'))],
     ['pack.latest.tooLarge', () => at('latest.json').changes(() => Buffer.alloc(5000, ' '))],
     ['pack.manifest.notDownloaded', () => at('packs/1/manifest.json.sig').answers(404)],
     ['pack.untrusted', () => at('packs/1/manifest.json').changes(flipped)],
