@@ -68,7 +68,10 @@ interface MessageCore<Key extends string> {
   setStrict(strict: boolean): void;
 }
 
-/** How deep coded messages may stand in each other's parameters; a deeper one gives its English text. */
+/**
+ * How deep coded messages may stand in each other's parameters. None of ours goes deeper; one that did, such as a message
+ * that holds itself, gives its English text there.
+ */
 const CODED_DEPTH = 2;
 
 type Values = Readonly<Record<string, unknown>>;
@@ -127,7 +130,8 @@ export function createMessageCore<Key extends string = string>(options: {
     Object.assign(values, TEXT_HOSTS);
 
     for (const locale of isEnglish(ui) ? [ui] : ([ui, 'en'] as const)) {
-      // A mark that a value brings would be taken for a particle: then each pair stays as the text has it.
+      // Names come from the network and may hold anything. A mark in one would be taken for a particle, so then each pair
+      // stays as the text has it.
       const marked = locale === 'ko' && !Object.values(values).some(holdsMark);
       const message = compiledFor(key, locale, marked);
       if (message === null) continue;
@@ -153,10 +157,6 @@ export function createMessageCore<Key extends string = string>(options: {
   function wordCoded(message: CodedMessage, english: boolean, depth: number): Worded {
     const ownWords: Worded = { value: message.text === '' ? message.code : message.text, locale: 'en' };
     if (depth > CODED_DEPTH) return ownWords;
-    if (source('en', message.code) === null) {
-      fail('missing', message.code, 'en');
-      return ownWords;
-    }
     return text(message.code, message.params ?? {}, english, depth) ?? ownWords;
   }
 

@@ -26,7 +26,7 @@ const DIGIT_FINAL: readonly Final[] = [
 const PLACE_FINAL: Final = 'consonant';
 const MYRIAD_FINAL: readonly Final[] = ['consonant', 'consonant', 'vowel', 'consonant'];
 
-// Noncharacters stand for the pairs while a message is formatted: no real text holds them.
+// Noncharacters stand for the pairs while a message is formatted: no text means anything by them.
 const FIRST_MARK = 0xfdd0;
 const MARKS = /[\uFDD0-\uFDD5]/g;
 const NONCHARACTER = /[\uFDD0-\uFDEF]/;

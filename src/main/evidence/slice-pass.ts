@@ -107,6 +107,7 @@ function judgeSlice<Count extends string>(
   try {
     bytes = readSlice(path);
   } catch (error) {
+    // A drive that is gone fails for every slice: the log needs to hear it once.
     const isFirst = report.readFailed === 0;
     return {
       as: 'readFailed',
