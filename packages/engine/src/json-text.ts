@@ -120,6 +120,7 @@ export class JsonText {
     this.#ascii(numberText(value));
   }
 
+  /** Most texts hold nothing to escape: they are copied while they are looked through. */
   string(text: string): void {
     this.#reserve(6 * text.length + 2);
     const bytes = this.#bytes;

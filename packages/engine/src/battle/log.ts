@@ -104,8 +104,7 @@ function readActions(packets: FightPackets, reading: Reading): ReadActions {
     }
     actions.push(readNova(use, reading));
   }
-  for (const action of numbered.slice(passed)) actions.push(action);
-  return { actions, places, actionCounts };
+  return { actions: [...actions, ...numbered.slice(passed)], places, actionCounts };
 }
 
 /** Each team's Break Skill: the spawn's, else the first that a board shows. */

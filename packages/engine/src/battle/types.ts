@@ -206,6 +206,7 @@ interface UnitDeadAction extends ActionBase {
   kind: 'unitDead';
   unitId: number;
   state: UnitState | null;
+  /** Always empty: it lets readers take this for an action like most others. */
   after: TeamSnapshot[];
 }
 

@@ -56,6 +56,7 @@ export function enrichMatch(document: DecodedMatch, lookups: MatchLookups): Deco
       }
     }
   }
+  // With its names, a record is of this format, whatever it was before.
   document.format = MATCH_FORMAT;
   document.lookup = { source: LOOKUP_SOURCE };
   return document;
