@@ -3,9 +3,7 @@ import { unusedMessages } from './unused.ts';
 
 /** Texts that every translation has and nothing shows, each with the reason. */
 const KEPT: Readonly<Record<string, string>> = {
-  'diagnostics.notCopied': 'a copy that fails is answered with the reason',
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
-  'match.battle.unavailable': 'a fight that cannot be shown always comes with the reason',
   'unit.readout.none': 'a unit comes with its damage readout, or with the reason why there is none',
   'updater.check.noResult': 'a check always ends with an answer or a failure',
   'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',

@@ -18,7 +18,9 @@ import { Turns } from './steps/turns.tsx';
 import './BattleLog.css';
 
 export function BattleLog({ log }: { log: BattleLogView }) {
-  return log.steps.length === 0 ? <p className="mute">{t('battle.empty')}</p> : <Fight log={log} />;
+  if (log.steps.length === 0) return <p className="mute">{t('battle.empty')}</p>;
+  // With the key, another fight begins at its own first step.
+  return <Fight key={log.matchId} log={log} />;
 }
 
 /** Where a player types, the arrow keys move the cursor. */

@@ -18,6 +18,11 @@ export function BattleLogPanel({ load, cacheKey, boundary }: BattleLogPanelProps
   const { data, error } = useAsync(load, cacheKey);
   if (error !== null) return <Notice tone="error">{t('match.battle.loadFailed', { error })}</Notice>;
   if (data === null) return <p className="mute">{t('match.battle.reading')}</p>;
-  if (data.log === null) return <Notice tone="info">{codedNode(data.unavailable)}</Notice>;
-  return boundary(<BattleLog log={data.log} />);
+  const { log, unavailable } = data;
+  if (log !== null) return boundary(<BattleLog log={log} />);
+  return (
+    <Notice tone="info">
+      {unavailable === null ? t('match.battle.unavailable') : codedNode(unavailable)}
+    </Notice>
+  );
 }

@@ -10,7 +10,8 @@ import { Icon } from '../kit/layout.tsx';
 import { POINT } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
-import { rich, t, wrap } from '../kit/messages.tsx';
+import * as tags from '../kit/message-tags.ts';
+import { rich, t } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
 import { type TipContent, tipItem } from '../kit/tips.ts';
@@ -21,9 +22,9 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** What the tags of the card's messages become. */
-const mute = () => ({ mute: wrap('span', { className: 'mute' }) });
-const muteAndDim = () => ({ ...mute(), dim: wrap('span', { className: 'dim' }) });
+/** What the tags of the card's messages become: most messages have one, some have both. */
+const mute = () => ({ mute: tags.mute });
+const muteAndDim = () => ({ mute: tags.mute, dim: tags.dim });
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');

@@ -9,8 +9,9 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
+  /** A count that the counters leave out is 0. */
   const count = (name: keyof CaptureCounters) =>
-    counters === undefined ? unknown : formatInteger(counters[name]);
+    counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
   const {
     matchesWaiting: waiting = 0,
     matchesNotStored: notStored = 0,

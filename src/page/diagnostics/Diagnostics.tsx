@@ -21,8 +21,8 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
   const copying = useAction();
   const copy = () =>
     copying.run(async () => {
-      const { bytes } = await orvane().diagnostics.copy();
-      onCopied(t('diagnostics.copied', { size: formatBytes(bytes) }));
+      const { copied, bytes } = await orvane().diagnostics.copy();
+      onCopied(copied ? t('diagnostics.copied', { size: formatBytes(bytes) }) : t('diagnostics.notCopied'));
     });
 
   return (

@@ -5,7 +5,9 @@ import { formatWhen, joinSentences } from '../kit/formatters.ts';
 import { Notice } from '../kit/layout.tsx';
 import { englishNode, has, t } from '../kit/messages.tsx';
 
+/** Nothing while the decoder follows the game. */
 export function DriftBanner({ drift }: { drift: DriftStatus }) {
+  if (!drift.active) return null;
   const kinds = drift.kinds.map(kindSentence);
   return (
     <Notice tone="warn">

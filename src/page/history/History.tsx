@@ -1,6 +1,6 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
 import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
 import { OlderRows } from '../kit/lists/OlderRows.tsx';
@@ -23,7 +23,7 @@ interface HistoryScreenProps {
   onOpen(matchId: string): void;
   /** Starts a capture; null while one runs. */
   onCapture: (() => void) | null;
-  /** Called when the list first has data. */
+  /** Called once, when the list first has data. */
   onFirstData(): void;
   captureImport: CaptureImport;
 }
@@ -40,9 +40,10 @@ export function HistoryScreen(props: HistoryScreenProps) {
   const now = useNow();
   const list = useRef<HTMLDivElement>(null);
   const hasData = first.data !== null;
+  const tellFirstData = useEffectEvent(onFirstData);
   useEffect(() => {
-    if (hasData) onFirstData();
-  }, [hasData, onFirstData]);
+    if (hasData) tellFirstData();
+  }, [hasData]);
 
   const { running, notice, start } = captureImport;
   const isEmpty = hasData && rows.length === 0;

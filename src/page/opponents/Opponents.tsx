@@ -27,7 +27,7 @@ const ROW_HEIGHT = 91;
 export function OpponentsScreen({ visible, onOpen }: OpponentsScreenProps) {
   const { data, error, reload } = useAsync(() => orvane().opponents.list(), 'opponents');
   useIpcEvent('matches:changed', reload);
-  // An effect's answer runs when the effect ends: on the way back from an opponent, who may have got a note.
+  // What an effect returns is called when it is over: here on the way back from an opponent, who may have got a note.
   useEffect(() => (visible ? undefined : reload), [visible, reload]);
   const list = useRef<HTMLDivElement>(null);
   const now = useNow();

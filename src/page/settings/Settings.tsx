@@ -88,6 +88,7 @@ function SettingsBody(props: SettingsBodyProps) {
     props;
   const [form, dispatch] = useReducer(settingsFormReducer, initial, settingsForm);
   const [saving, setSaving] = useState(false);
+  /** As it came: its code says which field it is about. */
   const [refusal, setRefusal] = useState<CodedMessage | string | null>(null);
   const { draft } = form;
   const dirty = settingsFormDirty(form);

@@ -22,10 +22,11 @@ export function ExportOutcome({ result }: { result: ExportResult }) {
     );
   }
   const left = unchanged > 0 ? t('share.outcome.notSentAgain', { n: unchanged }) : null;
-  const withManifests = files.some(({ evidence }) => evidence.path !== null);
+  const withManifests = files.some(({ evidence }) => Boolean(evidence?.path));
   if (files.length === 1) {
     const file = files[0]!;
     const facts = t('share.outcome.facts', fileFacts(file));
+    const evidence = evidenceSentence(file);
     return (
       <Notice tone="info">
         <p>{t('share.outcome.writtenTo', { path: file.path })}</p>
@@ -36,7 +37,7 @@ export function ExportOutcome({ result }: { result: ExportResult }) {
             left,
           ])}
         </p>
-        <p className="mute">{evidenceSentence(file)}</p>
+        {evidence !== null && <p className="mute">{evidence}</p>}
       </Notice>
     );
   }
@@ -61,11 +62,12 @@ function Files({ files }: { files: readonly ExportedFile[] }) {
 }
 
 function FileLine({ file }: { file: ExportedFile }) {
+  const evidence = evidenceSentence(file);
   return (
     <li>
       <code>{englishNode(file.path)}</code>{' '}
       <span className="mute small">{t('share.file.facts', fileFacts(file))}</span>
-      <p className="mute small">{evidenceSentence(file)}</p>
+      {evidence !== null && <p className="mute small">{evidence}</p>}
     </li>
   );
 }

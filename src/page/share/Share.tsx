@@ -1,6 +1,6 @@
 // Where match data leaves this computer: by upload while sharing is on, or as a file that the player sends.
 import type { ExportCancelled, ExportResult, ShareLog, SharePreview } from '@orvane/shared';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Loading } from '../kit/Ghost.tsx';
 import { Notice, ScreenHeader, Section } from '../kit/layout.tsx';
@@ -126,9 +126,9 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
 
 interface ShareSectionsProps {
   page: SharePage;
-  agreement: React.ReactNode;
+  agreement: ReactNode;
   /** The button that exports all matches again. */
-  everything: React.ReactNode;
+  everything: ReactNode;
 }
 
 function ShareSections({ page, agreement, everything }: ShareSectionsProps) {

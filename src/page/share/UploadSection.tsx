@@ -6,7 +6,7 @@ import {
   sharingBlock,
   type UploadStatus,
 } from '@orvane/shared';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Button, Check } from '../kit/controls.tsx';
 import { Notice, Section } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
@@ -25,7 +25,7 @@ interface UploadSectionProps {
   /** What the share log and the preview say may have changed. */
   onRecorded(): void;
   /** What stands below: it would be pushed down if it came first. */
-  children: React.ReactNode;
+  children: ReactNode;
 }
 
 export function UploadSection({ onRecorded, children }: UploadSectionProps) {

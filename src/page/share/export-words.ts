@@ -35,9 +35,10 @@ export function invalidError({ skipped }: Pick<SharePreview, 'skipped'>): string
   return error === undefined ? null : textOf(error);
 }
 
+/** An export that went through wrote one bundle at least, also where it lists no file. */
 export function exportedToast({ files, contributions, bytes }: ExportResult): string {
   return t('share.toast.exported', {
-    bundles: files.length,
+    bundles: Math.max(1, files.length),
     matches: contributions,
     size: formatBytes(bytes),
   });
@@ -52,10 +53,14 @@ export function fileName(path: string | null): string {
   return path === null ? t('share.log.noPath') : path.split(/[\\/]/).at(-1)!;
 }
 
-export function evidenceSentence({ evidence, contributions: n }: ExportedFile): string {
-  if (evidence.error !== undefined)
-    return t('share.evidence.notWritten', { reason: formatCoded(evidence.error) });
-  const { absent } = evidence;
+/** What became of the evidence manifest beside a file; null where nothing is known of one. */
+export function evidenceSentence({ evidence, contributions: n }: ExportedFile): string | null {
+  if (evidence === undefined) return null;
+  const { absent, error } = evidence;
+  if (evidence.path === null) {
+    const reason = error === undefined ? t('share.evidence.noReason') : formatCoded(error);
+    return t('share.evidence.notWritten', { reason });
+  }
   const file = fileName(evidence.path);
   const committed = formatInteger(evidence.committed);
   const without = (['noSlice', 'missing', 'changed', 'unreadable'] as const)

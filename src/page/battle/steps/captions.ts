@@ -54,16 +54,16 @@ export function headlineParts({ skillSlot, skillName, skillId }: StepOf<'skill'>
 }
 
 /**
- * The message of a skill's line and what stands in it; null where the skill stands alone. Only a reaction names who
- * acts: all else is done by the unit whose turn it is.
+ * The message of a skill's line and what stands in it; null where the skill stands alone. A reaction names who acts:
+ * all else is done by the unit whose turn it is.
  */
 export function skillLine<Part>(
   step: StepOf<'skill'>,
+  withActor: boolean,
   skill: Part,
   unit: (unitId: number) => Part,
 ): { key: MessageKey; params: Record<string, Part | string> } | null {
   const { guard, targetUnitId } = step;
-  const withActor = reactionOf(step) !== null;
   const parts = withActor ? { actor: unit(step.actorUnitId), skill } : { skill };
   if (guard !== null) {
     const params = { ...parts, picked: unit(guard.pickedUnitId), guard: unit(guard.guardUnitId) };
@@ -82,9 +82,9 @@ export function skillLine<Part>(
   return withActor ? { key: 'battle.step.actor', params: parts } : null;
 }
 
-function skillSaid(step: StepOf<'skill'>, names: BattleNames): Said {
+function skillSaid(step: StepOf<'skill'>, names: BattleNames, withActor: boolean): Said {
   const headline: Said = { key: 'battle.skill.headline', params: headlineParts(step) };
-  return skillLine<SaidPart>(step, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
+  return skillLine<SaidPart>(step, withActor, headline, (unitId) => unitNamed(unitId, names)) ?? headline;
 }
 
 export function captionOf(step: BattleLogStep, names: BattleNames): Said {
@@ -116,10 +116,10 @@ function actionSaid(
       return { key: 'battle.caption.breakSkill', params: { ...sideSelect(names.side(step.side)), skill } };
     }
     case 'skill':
-      if (reactionOf(step) !== null) return skillSaid(step, names);
+      if (reactionOf(step) !== null) return skillSaid(step, names, true);
       return {
         key: 'battle.caption.actor',
-        params: { actor: unitNamed(step.actorUnitId, names), step: skillSaid(step, names) },
+        params: { actor: unitNamed(step.actorUnitId, names), step: skillSaid(step, names, false) },
       };
     case 'addedDamage':
       return { key: 'battle.caption.addedDamage', params: {} };

@@ -111,7 +111,9 @@ function AttackTypeChip({ type }: { type: string }) {
 
 function SkillWords({ step, names }: { step: StepOf<'skill'>; names: BattleNames }) {
   const skill = <Skill step={step} names={names} />;
-  const line = skillLine<ReactElement>(step, skill, (unitId) => <Who unitId={unitId} names={names} />);
+  const line = skillLine<ReactElement>(step, reactionOf(step) !== null, skill, (unitId) => (
+    <Who unitId={unitId} names={names} />
+  ));
   if (line === null) return skill;
   return <span className="step-line__words">{rich(line.key, line.params, { dim, hold, took })}</span>;
 }

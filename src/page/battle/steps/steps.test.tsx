@@ -93,6 +93,7 @@ test.each<[string, StepEvent, string]>([
     { ...turnEvent(6), targets: [target(6)] },
     'As the turn starts Dahlia −100 HP 1 hit',
   ],
+  ['a turn that starts with nothing to tell has no body', turnEvent(6), ''],
   [
     'a result without a winner is told as it came',
     { kind: 'result', winner: null, winnerRaw: 'Timeout', turns: 20 },

@@ -18,8 +18,15 @@ interface StepBodyProps {
   showHidden: boolean;
 }
 
-/** Kept as it is while only the selection moves. */
+/** A turn begins with a step that mostly has nothing to tell. */
+export function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): boolean {
+  if (step.kind !== 'turn' || step.targets.length + step.heals.length > 0) return false;
+  return visibleEvents(step.buffEvents, names, showHidden).length === 0;
+}
+
+/** Nothing for an empty step. Kept as it is while only the selection moves. */
 export const StepBody = memo(function StepBody({ step, names, showHidden }: StepBodyProps) {
+  if (isEmpty(step, names, showHidden)) return null;
   switch (step.kind) {
     case 'start':
       return <p className="step-line mute">{t('battle.step.start')}</p>;

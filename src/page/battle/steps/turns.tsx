@@ -9,9 +9,8 @@ import type { BattleNames, StepOf } from '../names.ts';
 import { extraTurnTip } from '../rules.ts';
 import { Who } from '../Who.tsx';
 import { captionOf, captionText } from './captions.ts';
-import { visibleEvents } from './events.ts';
 import { groupByTurn } from './groups.ts';
-import { StepBody } from './steps.tsx';
+import { isEmpty, StepBody } from './steps.tsx';
 import './turns.css';
 
 interface TurnsProps {
@@ -89,12 +88,6 @@ interface StepRowProps extends Pick<TurnsProps, 'names' | 'showHidden' | 'onSele
   step: BattleLogStep;
   selected: boolean;
   bodyId: string;
-}
-
-/** A turn begins with a step that mostly has nothing to tell. */
-function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boolean): boolean {
-  if (step.kind !== 'turn' || step.targets.length + step.heals.length > 0) return false;
-  return visibleEvents(step.buffEvents, names, showHidden).length === 0;
 }
 
 /** Drawn again when it is selected or left, and not at every other step of the way. */
