@@ -8,6 +8,7 @@ export const CERTAIN = 10_000;
 /** A full action gauge. */
 export const GAUGE_FULL = 10_000;
 
+/** A count. Its name is short because nearly every line of a fight has one. */
 export const n = formatInteger;
 
 /** A chance in units of 1/10000: 1250 is "12.5%". */

@@ -44,6 +44,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
   const { busy: exporting, error: exportError, run } = useAction();
   const [outcome, setOutcome] = useState<ExportResult | null>(null);
   const preview = data?.preview ?? null;
+  // An answer that came before all matches were read has no counts yet; the next one waits for them.
   useEffect(() => {
     if (preview?.preliminary) reload();
   }, [preview, reload]);

@@ -52,6 +52,7 @@ export function Luck({ log, names }: LuckProps) {
 
 interface LuckRowProps extends LuckProps {
   side: SideName;
+  /** The side's luck. */
   l: LuckSide;
 }
 
