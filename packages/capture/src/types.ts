@@ -164,7 +164,9 @@ export interface EvidenceSlice {
   bytes: Uint8Array;
   packets: number;
   interfaces: InterfaceDescription[];
+  /** The interface ids that stood for more than one interface, as after a capture that was started again. */
   splitInterfaceIds: number[];
+  /** Packets that could not be read or rewritten, and so may still hold what was to be cut out. */
   uncuttable: number;
 }
 
