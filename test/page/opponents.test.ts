@@ -8,6 +8,7 @@ import { openPage, withBrowser } from './browser.ts';
 const sample = sampleAnswers();
 afterAll(sample.close);
 let window: OpenedPage;
+let many: Awaited<ReturnType<typeof thousands>>;
 const held: (() => void)[] = [];
 
 /** The sample's opponents, again and again. */
@@ -21,7 +22,7 @@ async function thousands() {
 }
 
 withBrowser(async () => {
-  const many = await thousands();
+  many = await thousands();
   window = await openPage({
     answer: async (channel, request) => {
       if (channel === 'opponents.list') return many;
@@ -126,7 +127,7 @@ test('Back from a match finds the opponent as it was, with a note that was not s
   expect(await note.inputValue()).toBe('Bans Hazel');
 });
 
-test('tags keep to the place of their player in every match, and a tip names those without room', async () => {
+test('tags keep to the place of their player in every list, and a tip names those without room', async () => {
   const { page, settled } = window;
   const { opponents } = await sample.answer('opponents.list');
   const tags = ['W'.repeat(24), 'always bans the healer', 'avoid'];
@@ -145,4 +146,11 @@ test('tags keep to the place of their player in every match, and a tip names tho
   await more.hover();
   await page.locator('.tip').waitFor();
   expect(await page.locator('.tip li').allInnerTexts()).toEqual(tags.slice(1));
+
+  many = await thousands();
+  await page.click('[data-rail] [data-screen="opponents"]');
+  const row = page.locator('.opponent-row').first();
+  const [name, tag] = [row.locator('.side'), row.locator('.tags .chip').first()];
+  await tag.waitFor();
+  expect((await tag.boundingBox())?.x).toBe((await name.boundingBox())?.x);
 });
