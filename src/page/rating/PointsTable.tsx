@@ -73,13 +73,10 @@ interface OpenMatchProps extends Pick<PointsTableProps, 'onOpenMatch'> {
 
 function OpenMatch({ matchId, selfWon, onOpenMatch }: OpenMatchProps) {
   const verdict = selfWon === null ? 'match' : selfWon ? 'win' : 'loss';
-  const id = (
-    <code key="id" className="dim">
-      {matchId}
-    </code>
-  );
+  const id = <code className="dim">{matchId}</code>;
   return (
     <Button look="text" onClick={() => onOpenMatch(matchId)}>
+      {/* In one piece: a button sets a gap between its parts. */}
       <span>{rich(`rating.points.${verdict}`, { id })}</span>
     </Button>
   );

@@ -1,5 +1,5 @@
 // The newest rating, where it stands on the ladder, and when the ladder settles.
-import { mark, type RatingTimeline, type TierMark } from '@orvane/shared';
+import { type MessageKey, mark, type RatingTimeline, type TierMark } from '@orvane/shared';
 import { formatDelta } from '../kit/formatters.ts';
 import { formatWinRate, recordLabel } from '../kit/labels.ts';
 import { useNow } from '../kit/layout.tsx';
@@ -20,18 +20,19 @@ function tierName({ label }: TierMark) {
   );
 }
 
-/** The tier of the newest rating, and the key of the sentence around its name, if there is one. */
-function tierFacts({ latest, tiers }: RatingTimeline) {
-  const tier = latest?.tier ?? null;
-  if (latest === null || tier === null) return null;
-  const position = ladderPosition(latest.rating, tiers);
-  const lacksDivision = position !== null && position.division === null;
-  const sentence = lacksDivision
-    ? (`rating.tier.noDivision${tier.rotationBan ? 'Ban' : ''}` as const)
-    : tier.rotationBan
-      ? ('rating.tier.ban' as const)
-      : null;
-  return { tier, sentence };
+interface TierFacts {
+  tier: TierMark;
+  /** What is said around the tier's name; null where the name alone says it all. */
+  sentence: MessageKey | null;
+}
+
+function tierFacts({ latest, tiers }: RatingTimeline): TierFacts | null {
+  if (latest === null || latest.tier === null) return null;
+  const { tier, rating } = latest;
+  const position = ladderPosition(rating, tiers);
+  if (position !== null && position.division === null)
+    return { tier, sentence: tier.rotationBan ? 'rating.tier.noDivisionBan' : 'rating.tier.noDivision' };
+  return { tier, sentence: tier.rotationBan ? 'rating.tier.ban' : null };
 }
 
 function TierLine({ timeline }: { timeline: RatingTimeline }) {

@@ -35,6 +35,7 @@ export interface Plotted {
 interface AxisLabel {
   x: number;
   text: string;
+  /** Always this one: its x keeps the text clear of both edges. */
   anchor: 'middle';
 }
 
@@ -66,9 +67,10 @@ export function chartLayout(
   const timed = timedPoints(points);
   const sessions = groupSessions(timed);
   const { bands, slot } = layBands(sessions, width, focus);
-  const placed = bands.flatMap((band) => placePoints(band, sessions, timed, slot));
+  const placed = bands.flatMap((band) => placePoints(band, sessions[band.session]!, timed, slot));
 
   const ratings = placed.map(({ point }) => point.rating);
+  // After some years there are more of them than a call takes arguments.
   const low = ratings.reduce((a, b) => Math.min(a, b), ratings[0] ?? 0);
   const high = ratings.reduce((a, b) => Math.max(a, b), ratings[0] ?? 100);
   const step = niceStep(Math.max(high - low, 50), 5);
@@ -76,7 +78,7 @@ export function chartLayout(
   const upper = Math.ceil((high + step / 2) / step) * step;
   const y = (rating: number) => MARGIN.top + ((upper - rating) / (upper - lower)) * PLOT_HEIGHT;
   const plotted = placed.map((place) => ({ ...place, y: y(place.point.rating) }));
-  const lines = linesOf(plotted);
+  const lines = [...Map.groupBy(plotted, ({ session }) => session).values()];
   return {
     timed,
     sessions,
@@ -87,7 +89,7 @@ export function chartLayout(
     path: lines.map(strokeThrough).join(''),
     bridges: lines
       .slice(1)
-      .map((line, at) => strokeThrough([lines[at]?.at(-1), line[0]]))
+      .map((line, at) => strokeThrough([lines[at]!.at(-1)!, line[0]!]))
       .join(''),
     yTicks: Array.from({ length: Math.round((upper - lower) / step) + 1 }, (_, at) => lower + at * step),
     xLabels: axisLabels(timed, sessions, bands, plotted, width, now),
@@ -130,33 +132,20 @@ function layBands(sessions: readonly RatingSession[], width: number, focus: numb
 
 function placePoints(
   { session, x0 }: Band,
-  sessions: readonly RatingSession[],
+  { from, to }: RatingSession,
   timed: readonly TimedPoint[],
   slot: number,
 ): Omit<Plotted, 'y'>[] {
-  const { from = 0, to = 0 } = sessions[session] ?? {};
   const places: Omit<Plotted, 'y'>[] = [];
   for (let index = from; index < to; index += 1) {
-    const { point, charted, result } = timed[index] as TimedPoint;
+    const { point, charted, result } = timed[index]!;
     if (charted) places.push({ x: x0 + (places.length + 0.5) * slot, point, index, session, result });
   }
   return places;
 }
 
-/** The plotted points of each session. */
-function linesOf(plotted: readonly Plotted[]): Plotted[][] {
-  const lines: Plotted[][] = [];
-  for (const place of plotted) {
-    const line = lines.at(-1);
-    if (line?.[0]?.session === place.session) line.push(place);
-    else lines.push([place]);
-  }
-  return lines;
-}
-
-function strokeThrough(places: readonly (Plotted | undefined)[]): string {
-  const stops = places.filter((place) => place !== undefined);
-  return stops.map(({ x, y }, at) => `${at === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`).join('');
+function strokeThrough(places: readonly Plotted[]): string {
+  return places.map(({ x, y }, at) => `${at === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`).join('');
 }
 
 /** The smallest round step that takes at most `target` steps, or about that, over a range. */
@@ -180,18 +169,18 @@ function axisLabels(
   width: number,
   now: number,
 ): AxisLabel[] {
-  const marks =
+  const marks: AxisMark[] =
     bands.length === 1
-      ? spread(plotted, CLOCK_LABELS).map(({ x, index }) => ({ x, at: timed[index]?.t ?? 0, clock: true }))
+      ? spread(plotted, CLOCK_LABELS).map(({ x, index }) => ({ x, at: timed[index]!.t, clock: true }))
       : bands.map(({ session, x0, x1 }) => ({
           x: (x0 + x1) / 2,
-          at: sessions[session]?.startAt ?? 0,
+          at: sessions[session]!.startAt,
           clock: false,
         }));
   const labels: AxisLabel[] = [];
   let edge = Number.NEGATIVE_INFINITY;
   let day: number | null = null;
-  for (const { x: wanted, at, clock } of marks as AxisMark[]) {
+  for (const { x: wanted, at, clock } of marks) {
     // Thousands of sessions would all be worded for the few that have room.
     if (wanted < edge + LABEL_GAP) continue;
     const text = clock || calendarDay(at) === day ? formatClock(at, now) : formatDay(at, now);
@@ -205,13 +194,11 @@ function axisLabels(
   return labels;
 }
 
-/** At most so many items, the first and the last among them. */
-function spread<T>(items: readonly T[], count: number): T[] {
-  if (items.length <= count) return [...items];
-  const places = Array.from({ length: count }, (_, at) =>
-    Math.round((at * (items.length - 1)) / (count - 1)),
-  );
-  return places.map((place) => items[place] as T);
+/** At most so many points at equal distances, the first and the last among them. */
+function spread(plotted: readonly Plotted[], count: number): readonly Plotted[] {
+  if (plotted.length <= count) return plotted;
+  const step = (plotted.length - 1) / (count - 1);
+  return Array.from({ length: count }, (_, at) => plotted[Math.round(at * step)]!);
 }
 
 /** The point nearest to a place; a tie goes to the left. */
