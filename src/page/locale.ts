@@ -9,7 +9,7 @@ async function applyLocale(state: LocaleState): Promise<void> {
 
 /** English stands in for whatever is wrong with the answer: without a language nothing would ever be drawn. */
 export async function loadLocale(): Promise<void> {
-  let entered = null as Promise<void> | null;
+  let entered: Promise<void> | null = null;
   globalThis.orvane?.on('app:locale', (pushed) => {
     entered = applyLocale(pushed);
   });

@@ -4,7 +4,6 @@ import { unusedMessages } from './unused.ts';
 /** Texts that every translation has and nothing shows, each with the reason. */
 const KEPT: Readonly<Record<string, string>> = {
   'import.missing': 'the player chooses among files that exist; one that has gone since is unreadable',
-  'unit.readout.none': 'a unit comes with its damage readout, or with the reason why there is none',
   'updater.check.noResult': 'a check always ends with an answer or a failure',
   'updater.disabled.unguarded': 'the updater itself refuses every address that is not https',
   'updater.download.noResult': 'a download always ends with a file or a failure',

@@ -200,11 +200,11 @@ interface SliderProps {
 }
 
 /** A place on a scale from 0, as the step of a fight. */
-export function Slider({ value, max, onChange, ...label }: SliderProps) {
+export function Slider({ value, max, onChange, 'aria-label': label }: SliderProps) {
   return (
     <input
-      {...label}
       type="range"
+      aria-label={label}
       className="slider"
       max={max}
       value={value}

@@ -9,6 +9,7 @@ import {
   dateText,
   estimateTextPx,
   firstGrapheme,
+  formatAgo,
   formatBytes,
   formatClock,
   formatDelta,
@@ -33,7 +34,6 @@ import {
   ownRating,
   ratingAcross,
   shortened,
-  timeAgo,
   truncateToWidth,
   utcClock,
   weekdayName,
@@ -110,7 +110,7 @@ test('the own rating of a match is the one after it where that is known', () => 
 
 describe('dates', () => {
   const now = new Date(2026, 0, 20, 8, 0).getTime();
-  const ago = (ms: number) => timeAgo(new Date(now - ms).toISOString(), now);
+  const ago = (ms: number) => formatAgo(new Date(now - ms).toISOString(), now);
 
   it('say how long ago something happened, by calendar days', () => {
     expect([30_000, -4 * MINUTE, 59 * MINUTE, 23 * HOUR, 30 * HOUR, 13 * DAY].map(ago)).toEqual([
@@ -122,7 +122,7 @@ describe('dates', () => {
       '13 d ago',
     ]);
     expect([14 * DAY, 31 * DAY, -6 * MINUTE].map(ago)).toEqual(['Jan 6', 'Dec 20, 2025', 'Jan 20']);
-    expect([timeAgo(null, now), timeAgo('no date', now), formatWhen(null)]).toEqual(
+    expect([formatAgo(null, now), formatAgo('no date', now), formatWhen(null)]).toEqual(
       Array(3).fill('time unknown'),
     );
   });

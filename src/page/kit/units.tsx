@@ -100,12 +100,13 @@ export function UnitTile({ unit, side }: { unit: UnitSummaryView; side: SideName
 
 interface RosterStripProps {
   roster: readonly UnitSummaryView[];
+  /** Where it stands and which colour it takes; messages speak of it by its owner. */
+  side: SideName;
   owner: SideRef;
 }
 
 /** A side's roster in one row; the opponent's is mirrored, so that both begin at the outer edge. */
-export function RosterStrip({ roster, owner }: RosterStripProps) {
-  const { side } = owner;
+export function RosterStrip({ roster, side, owner }: RosterStripProps) {
   if (roster.length === 0) return <p className="dim">{t('match.roster.notCaptured')}</p>;
   const units = side === 'self' ? roster : roster.toReversed();
   return (
@@ -147,10 +148,10 @@ export function StatusBadge({ status }: { status: MatchStatus }) {
 }
 
 /** The player's tags of an opponent, as they were typed. */
-export function TagChips({ tags }: { tags: readonly string[] }) {
+export function TagChips({ tags, small = false }: { tags: readonly string[]; small?: boolean }) {
   if (tags.length === 0) return null;
   return (
-    <ul className="tags" aria-label={t('opponents.tags.aria')}>
+    <ul className="tags" aria-label={t('opponents.tags.aria')} data-small={small || undefined}>
       {tags.map((tag) => (
         <li key={tag} className="chip" data-verbatim="">
           {tag}
@@ -160,19 +161,19 @@ export function TagChips({ tags }: { tags: readonly string[] }) {
   );
 }
 
-/** What a tag takes beside its text, with the gap before it, and what the count of further tags takes. */
+/** What a small tag takes beside its text, with the gap before it, and what the count of further tags takes. */
 const TAG_FRAME_PX = 18;
 const MORE_PX = 32;
 
 /** How many tags one line has room for. */
 function tagsWithin(tags: readonly string[], roomPx: number): number {
   let used = 0;
-  const fits = (tag: string, at: number) => {
+  for (const [at, tag] of tags.entries()) {
     used += estimateTextPx(tag, NAME_PX) + TAG_FRAME_PX;
-    return used + (at < tags.length - 1 ? MORE_PX : 0) <= roomPx;
-  };
-  const end = tags.findIndex((tag, at) => !fits(tag, at));
-  return end === -1 ? tags.length : end;
+    const isLast = at === tags.length - 1;
+    if (used + (isLast ? 0 : MORE_PX) > roomPx) return at;
+  }
+  return tags.length;
 }
 
 /** The tags on one line. Those without room are counted at its end, and a tip names them. */
@@ -192,7 +193,7 @@ export function TagLine({ tags }: { tags: readonly string[] }) {
   const shown = Math.max(1, whole);
   const rest = tags.slice(shown);
   return (
-    <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-line="">
+    <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-small="" data-line="">
       {tags.slice(0, shown).map((tag) => (
         <li key={tag} className="chip" data-verbatim="" {...(whole === 0 && tipProps({ meta: [tag] }))}>
           {tag}

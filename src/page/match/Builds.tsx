@@ -1,7 +1,7 @@
 // Both teams' builds: one card for each unit that fought.
-import type { MatchDetailView, SideName } from '@orvane/shared';
+import type { MatchDetailView, SideDetailView, SideName } from '@orvane/shared';
 import { useState } from 'react';
-import { sideRef, sideSelect } from '../kit/labels.ts';
+import { type SideRef, sideRef, sideSelect } from '../kit/labels.ts';
 import { t } from '../kit/messages.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
 import { BreakSkillChip } from './unit/BreakSkillChip.tsx';
@@ -15,8 +15,10 @@ export function Builds({ detail }: { detail: MatchDetailView }) {
   const [open, setOpen] = useState<OpenCards>({ self: new Set(), opponent: new Set() });
   const column = (side: SideName, other: SideName) => (
     <SideColumn
-      match={detail}
       side={side}
+      owner={sideRef(side, detail.selfTeam)}
+      detail={detail.sides[side]}
+      matchId={detail.matchId}
       shared={open[other]}
       onToggle={(place, isOpen) =>
         setOpen((last) => {
@@ -37,27 +39,29 @@ export function Builds({ detail }: { detail: MatchDetailView }) {
 }
 
 interface SideColumnProps {
-  match: MatchDetailView;
   side: SideName;
+  owner: SideRef;
+  detail: SideDetailView;
+  matchId: string;
   /** The places where the other side's card is open too: there each keeps to its own half. */
   shared: ReadonlySet<number>;
   onToggle(place: number, open: boolean): void;
 }
 
 /** One team. An open card reaches over both columns, so the column itself is no box. */
-function SideColumn({ match, side, shared, onToggle }: SideColumnProps) {
-  const { displayName, units, breakSkill } = match.sides[side];
+function SideColumn({ side, owner, detail, matchId, shared, onToggle }: SideColumnProps) {
+  const { displayName, units, breakSkill } = detail;
   return (
     <div className="builds__side" data-side={side}>
       <div className="builds__head">
         <h3 className="side">
           {displayName === null ? (
-            t('match.side.name', sideSelect(sideRef(side, match.selfTeam)))
+            t('match.side.name', sideSelect(owner))
           ) : (
             <Verbatim>{displayName}</Verbatim>
           )}
         </h3>
-        <BreakSkillChip skill={breakSkill} />
+        <BreakSkillChip skill={breakSkill} side={side} />
       </div>
       {units.length === 0 && <p className="dim">{t('match.builds.noUnits')}</p>}
       {units.map((unit, place) => (
@@ -71,7 +75,9 @@ function SideColumn({ match, side, shared, onToggle }: SideColumnProps) {
           <UnitCard
             unit={unit}
             side={side}
-            matchId={match.matchId}
+            tone={owner.placed ? side : null}
+            defaultOpen={false}
+            compare={{ matchId }}
             onToggle={(isOpen) => onToggle(place, isOpen)}
           />
         </div>

@@ -1,10 +1,10 @@
 // Says under the result why a match is held, unfinished or not counted.
 import type { MatchDetailView } from '@orvane/shared';
 import { Notice } from '../kit/layout.tsx';
-import { heldNotice, holdText } from './hold-words.ts';
+import { heldNotice, holdInfoAt, holdText } from './hold-words.ts';
 
 export function HeldNotice({ detail }: { detail: MatchDetailView }) {
-  const { holds, holdInfo, selfTeam } = detail;
+  const { holds, selfTeam } = detail;
   const sentence = heldNotice(detail);
   if (sentence === null) return null;
   return (
@@ -14,7 +14,7 @@ export function HeldNotice({ detail }: { detail: MatchDetailView }) {
         <ul className="match__holds mute">
           {holds.map((hold, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the holds of a match have an order and no state
-            <li key={at}>{holdText(hold, holdInfo[at]!, selfTeam)}</li>
+            <li key={at}>{holdText(hold, holdInfoAt(detail, at), selfTeam)}</li>
           ))}
         </ul>
       )}

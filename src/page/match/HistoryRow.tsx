@@ -62,7 +62,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           tip={placed ? ownRatingTip(own.instant) : null}
         />
         <div className="history-row__roster" data-side="self">
-          <RosterStrip roster={self.roster} owner={sideRef('self', selfTeam)} />
+          <RosterStrip roster={self.roster} side="self" owner={sideRef('self', selfTeam)} />
         </div>
         <div className="history-row__result">
           <span className="history-row__verdict tone" data-tone={VERDICT_TONE[verdict]}>
@@ -73,7 +73,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           {verdict !== 'unfinished' && <StatusBadge status={match.status} />}
         </div>
         <div className="history-row__roster" data-side="opponent">
-          <RosterStrip roster={opponent.roster} owner={sideRef('opponent', selfTeam)} />
+          <RosterStrip roster={opponent.roster} side="opponent" owner={sideRef('opponent', selfTeam)} />
         </div>
         <Player
           side="opponent"

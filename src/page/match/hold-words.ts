@@ -3,6 +3,11 @@ import type { HoldInfo, MatchDetailView, TeamName } from '@orvane/shared';
 import { issueLabel } from '../kit/labels.ts';
 import { englishNode, has, rich, type TextNode, t } from '../kit/messages.tsx';
 
+/** What is known of the hold at this place of the list. */
+export function holdInfoAt({ holdInfo }: Pick<MatchDetailView, 'holdInfo'>, at: number): HoldInfo {
+  return holdInfo[at] ?? { source: 'unknown' };
+}
+
 /** Whether the capture began too late to see the teams. */
 function isLostStart(info: HoldInfo): boolean {
   return info.source === 'engine' && info.kind === 'start-not-captured';
@@ -20,9 +25,10 @@ export function holdText(hold: string, info: HoldInfo, selfTeam: TeamName | null
 }
 
 /** What the holds of the match mean for it; null when it is complete and counted. */
-export function heldNotice({ status, holds, holdInfo, issues, capture }: MatchDetailView): string | null {
+export function heldNotice(detail: MatchDetailView): string | null {
+  const { status, holds, issues, capture } = detail;
   if (status === 'complete') return holds.length === 0 ? null : t('match.notice.notCounted');
-  const otherHolds = holdInfo.filter((_, at) => !issues.includes(holds[at]!));
+  const otherHolds = holds.flatMap((hold, at) => (issues.includes(hold) ? [] : holdInfoAt(detail, at)));
   if (status === 'held' && otherHolds.length > 0 && otherHolds.every(isLostStart))
     return t('match.notice.startLost');
   if (capture.evidencePath === null) return t('match.notice.noSlice', { status });

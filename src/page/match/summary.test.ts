@@ -104,16 +104,16 @@ describe('gear', () => {
   });
 
   it('tells a substat that is worth nothing from one that could not be valued', () => {
-    const damage = { unit: 0.1, pieces: [], unavailable: null, skills: 2 };
-    const readout = (value: number | null, known = true) =>
-      pieceReadout(value, known ? damage : { ...damage, unit: null }).text;
-    expect([readout(0.123), readout(0), readout(null), readout(0.1, false)]).toEqual([
+    expect([0.123, 0, null].map((value) => pieceReadout(value).text)).toEqual([
       '+12.3% damage',
       '+0.0% damage',
       'no substat lines',
-      'damage: unknown',
     ]);
-    expect([shareText(0.0451), readoutWhy(damage)]).toEqual(['+4.5%', 'The readout could not be made.']);
+    expect(shareText(0.0451)).toBe('+4.5%');
+    expect([
+      readoutWhy(undefined),
+      readoutWhy({ unit: null, pieces: [], unavailable: null, skills: 2 }),
+    ]).toEqual(['No readout was computed for this record.', 'The readout could not be made.']);
   });
 });
 

@@ -23,6 +23,7 @@ const markUnit = ({ unit }: BanRow) => ({ 'data-unit': unit.templateId });
 /** The tables of both phases, which turn together. */
 export function BansTables({ usage }: { usage: Bans }) {
   const sorting = useTableSort();
+  // Made once, so that another order draws no row again.
   const [columns] = useState(banTableColumns);
   const table = (phase: BanRow['phase'], title: string, none: string) => (
     <div>

@@ -1,5 +1,4 @@
 // The teams of four that a side fielded.
-
 import type { CompositionRow, SideName, StatsReport, UnitRef } from '@orvane/shared';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';

@@ -1,10 +1,10 @@
 // What each unit did in the fights that were read from their evidence, on average.
 import type { FightRow, SideName, StatsReport } from '@orvane/shared';
 import { Bar } from '../kit/bars.tsx';
-import { formatFixed, formatInteger, formatPercent, joinSentences, NOTHING } from '../kit/formatters.ts';
+import { formatFixed, formatInteger, joinSentences, NOTHING } from '../kit/formatters.ts';
 import { unitLabel } from '../kit/labels.ts';
 import { SortedTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
-import { countColumn, LeadFigure, unitColumn } from '../kit/lists/cells.tsx';
+import { countColumn, LeadFigure, percent, unitColumn, whole } from '../kit/lists/cells.tsx';
 import { dim } from '../kit/message-tags.ts';
 import { rich, t } from '../kit/messages.tsx';
 import { type TipContent, tipItem } from '../kit/tips.ts';
@@ -44,7 +44,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
       cell: ({ avgDamage }) => (
         <span className="damage">
           <Bar value={avgDamage / most} side={side} />
-          <span className="strong">{formatInteger(avgDamage)}</span>
+          <span className="strong">{whole(avgDamage)}</span>
         </span>
       ),
     },
@@ -53,7 +53,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
       key: 'avgTaken',
       label: t('stats.col.taken'),
       value: ({ avgTaken }) => avgTaken,
-      cell: ({ avgTaken }) => formatInteger(avgTaken),
+      cell: ({ avgTaken }) => whole(avgTaken),
     },
     {
       key: 'avgHealing',
@@ -101,7 +101,7 @@ function shareColumn(
     value: share,
     cell(row) {
       const ratio = share(row);
-      return ratio === null ? NOTHING : formatPercent(ratio);
+      return ratio === null ? NOTHING : percent(ratio);
     },
     state: (row) => (share(row) === null ? 'empty' : null),
   };
@@ -131,13 +131,13 @@ function fallsCell(row: FightRow): string {
 function healingCell(row: FightRow): string {
   const healing = healingPerFight(row);
   if (healing === null) return t('stats.cell.unknown');
-  if (row.healingBounded > 0) return t('stats.cell.atLeast', { value: formatInteger(healing) });
-  return healing === 0 && row.healingUnknown === 0 ? NOTHING : formatInteger(healing);
+  if (row.healingBounded > 0) return t('stats.cell.atLeast', { value: whole(healing) });
+  return healing === 0 && row.healingUnknown === 0 ? NOTHING : whole(healing);
 }
 
 function BiggestHit({ hit }: { hit: FightRow['biggestHit'] }) {
   if (hit === null) return <LeadFigure>{NOTHING}</LeadFigure>;
-  const damage = <LeadFigure>{formatInteger(hit.damage)}</LeadFigure>;
+  const damage = <LeadFigure>{whole(hit.damage)}</LeadFigure>;
   if (hit.target === null) return damage;
   const target = <span {...unitNameProps(hit.target)}>{unitLabel(hit.target)}</span>;
   return rich('stats.fights.biggestOn', { damage, target }, { dim });
@@ -150,10 +150,7 @@ function fightTip(row: FightRow): TipContent {
     title: unitLabel(row),
     meta: [
       t('stats.fights.tip.fights', { fights, turns: formatFixed(row.avgTurns, 1) }),
-      t('stats.fights.tip.damage', {
-        damage: formatInteger(row.avgDamage),
-        effective: formatInteger(row.avgEffective),
-      }),
+      t('stats.fights.tip.damage', { damage: whole(row.avgDamage), effective: whole(row.avgEffective) }),
       t('stats.fights.tip.hits', { hits, crits }),
       healingBounded > 0 && t('stats.fights.tip.healingBounded', { n: healingBounded }),
       healingUnknown > 0 && t('stats.fights.tip.healingUnknown', { n: healingUnknown }),
@@ -168,7 +165,7 @@ function fightTip(row: FightRow): TipContent {
 }
 
 function biggestHitFact({ damage, matchId, target, skillName }: NonNullable<FightRow['biggestHit']>): string {
-  const facts = { damage: formatInteger(damage), match: matchId };
+  const facts = { damage: whole(damage), match: matchId };
   if (target === null)
     return skillName === null
       ? t('stats.fights.tip.biggest', facts)

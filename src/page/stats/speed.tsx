@@ -1,14 +1,7 @@
 // Who acted first when the fights opened, against what the odds said.
 import { mark, type StatsReport } from '@orvane/shared';
-import {
-  formatFixed,
-  formatInteger,
-  formatNumber,
-  formatPercent,
-  joinSentences,
-  MINUS,
-} from '../kit/formatters.ts';
-import { NoRows } from '../kit/lists/cells.tsx';
+import { formatFixed, formatInteger, formatNumber, joinSentences, MINUS } from '../kit/formatters.ts';
+import { NoRows, percent } from '../kit/lists/cells.tsx';
 import { t } from '../kit/messages.tsx';
 import { Readout, Readouts } from '../kit/readouts.tsx';
 import { type TipContent, tipStop } from '../kit/tips.ts';
@@ -25,12 +18,13 @@ export function SpeedFigures({ usage }: { usage: Speed }) {
   const { withFight, withOpening } = denominators;
   if (withOpening === 0)
     return <NoRows>{t(withFight === 0 ? 'stats.fights.noneSummarised' : 'stats.speed.noOpening')}</NoRows>;
+  // Always signed, also where it comes to 0.
   const luck = turnOneSelf - expectedTurnOneSelf;
   const figures: [Figure, value: string, note: string][] = [
     [
       'turnOne',
       t('stats.speed.turnOne.value', { n: formatInteger(turnOneSelf), total: formatInteger(withOpening) }),
-      t('stats.speed.turnOne.note', { percent: formatPercent(turnOneSelf / withOpening) }),
+      t('stats.speed.turnOne.note', { percent: percent(turnOneSelf / withOpening) }),
     ],
     [
       'expected',

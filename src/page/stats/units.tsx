@@ -12,9 +12,9 @@ type Usage = StatsReport['units'][SideName];
 
 function unitColumns(side: SideName): TableColumn<UnitStatsRow>[] {
   // The same bans are counted in the Bans table: the tips point to its columns.
-  const ofSide = t('stats.col.bannedBySelf');
-  const ofOther = t('stats.col.bannedByOpponent');
-  const [own, other] = side === 'self' ? [ofSide, ofOther] : [ofOther, ofSide];
+  const bySelf = t('stats.col.bannedBySelf');
+  const byOpponent = t('stats.col.bannedByOpponent');
+  const [own, other] = side === 'self' ? [bySelf, byOpponent] : [byOpponent, bySelf];
   return [
     unitColumn(t('common.col.unit'), (row) => row, side),
     countColumn('fielded', t('stats.col.fielded'), ({ fielded }) => fielded),

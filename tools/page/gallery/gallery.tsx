@@ -194,6 +194,7 @@ function Figures() {
         <StatusBadge status="held" />
         <StatusBadge status="unfinished" />
         <TagChips tags={['speed team', 'cleave']} />
+        <TagChips tags={['speed team', 'cleave']} small />
       </Row>
     </Section>
   );
@@ -233,10 +234,11 @@ function Units({ match }: { match: MatchSummaryView }) {
   return (
     <Section title="Units">
       <Row>
-        <RosterStrip roster={match.self.roster} owner={sideRef('self', 'Ateam')} />
-        <RosterStrip roster={match.opponent.roster} owner={sideRef('opponent', 'Ateam')} />
+        <RosterStrip roster={match.self.roster} side="self" owner={sideRef('self', 'Ateam')} />
+        <RosterStrip roster={match.opponent.roster} side="opponent" owner={sideRef('opponent', 'Ateam')} />
         <RosterStrip
           roster={match.self.roster.map((one) => ({ ...one, portrait: null }))}
+          side="self"
           owner={sideRef('self', 'Ateam')}
         />
       </Row>
@@ -250,7 +252,7 @@ function Units({ match }: { match: MatchSummaryView }) {
         <UnitBadge unit={unit} side="self" />
         <UnitBadge unit={foe} side="opponent" note="18%" />
         <UnitBadge unit={unknown} side="self" />
-        <RosterStrip roster={[]} owner={sideRef('self', 'Ateam')} />
+        <RosterStrip roster={[]} side="self" owner={sideRef('self', 'Ateam')} />
       </Row>
       <SortedTable
         name="units"

@@ -55,7 +55,7 @@ export function formatClock(at: number, now = Date.now()): string {
 }
 
 /** How long ago something happened; a clock may run up to five minutes ahead of this one. */
-export function timeAgo(iso: string | null, now = Date.now()): string {
+export function formatAgo(iso: string | null, now: number): string {
   const at = instantOf(iso);
   if (at === null) return t('format.time.unknown');
   const passed = now - at;
@@ -66,6 +66,11 @@ export function timeAgo(iso: string | null, now = Date.now()): string {
   if (passed < DAY || days === 0) return t('format.ago.hours', { n: Math.floor(passed / HOUR) });
   if (days === 1) return t('format.ago.yesterday');
   return days < 14 ? t('format.ago.days', { n: days }) : dateText(at, 'short', now);
+}
+
+/** The same, for now unless another time is given. */
+export function timeAgo(iso: string | null, now = Date.now()): string {
+  return formatAgo(iso, now);
 }
 
 /** A duration is rounded to the second; a countdown never promises more time than is left. */

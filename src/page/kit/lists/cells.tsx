@@ -2,7 +2,7 @@
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { WinBar } from '../bars.tsx';
-import { formatInteger } from '../formatters.ts';
+import { formatInteger, formatPercentValue } from '../formatters.ts';
 import { recordLabel, unitLabel } from '../labels.ts';
 import { t } from '../messages.tsx';
 import { Plate, unitNameProps } from '../units.tsx';
@@ -61,10 +61,10 @@ export function countColumn<Row>(key: string, label: string, count: (row: Row) =
 interface RecordBarProps {
   wins: number;
   losses: number;
-  undecided: number;
+  undecided?: number;
 }
 
-export function RecordBar({ wins, losses, undecided }: RecordBarProps) {
+export function RecordBar({ wins, losses, undecided = 0 }: RecordBarProps) {
   const total = wins + losses + undecided;
   const decided = wins + losses > 0;
   const spoken =
@@ -98,4 +98,14 @@ export function Caption({ children }: { children: ReactNode }) {
 
 export function NoRows({ children }: { children: ReactNode }) {
   return <p className="dim">{children}</p>;
+}
+
+/** A figure that was averaged, to the nearest whole number, halves up. */
+export function whole(value: number): string {
+  return formatInteger(Math.round(value));
+}
+
+/** A ratio in the same way: 0.576 is "58%". */
+export function percent(ratio: number): string {
+  return formatPercentValue(Math.round(ratio * 100));
 }

@@ -41,35 +41,35 @@ function DraftLane({ match, side }: { match: MatchDetailView; side: SideName }) 
         <span className="side">{t('match.draft.heading', sideSelect(owner))}</span>
         <FirstPickNote detail={detail} owner={owner} />
       </h3>
-      <DraftStrip detail={detail} owner={owner} />
+      <DraftStrip detail={detail} side={side} owner={owner} />
       <Facts
         rows={[
           [t('match.draft.preBan'), preBan],
           [t('match.draft.draftBan'), draftBan],
         ]}
       />
-      <DraftCoverageChips coverage={detail.coverage} owner={owner} />
+      <DraftCoverageChips coverage={detail.coverage} side={side} owner={owner} />
     </div>
   );
 }
 
-function FirstPickNote({ detail, owner }: PickedProps) {
+function FirstPickNote({ detail, owner }: { detail: SideDetailView; owner: SideRef }) {
   const { firstPick } = detail;
   if (firstPick === true) return <span className="dim">{t('match.side.firstPick')}</span>;
   if (firstPick === false || pickMarks(detail) === null) return null;
   return <span className="dim">{t('match.draft.firstPickUnknown', sideSelect(owner))}</span>;
 }
 
-interface PickedProps {
+interface DraftStripProps {
   detail: SideDetailView;
+  side: SideName;
   owner: SideRef;
 }
 
 /** A side's picks with their numbers; the first stands at the outer edge. */
-function DraftStrip({ detail, owner }: PickedProps) {
-  const { side } = owner;
+function DraftStrip({ detail, side, owner }: DraftStripProps) {
   const marks = pickMarks(detail);
-  if (marks === null) return <RosterStrip roster={detail.roster} owner={owner} />;
+  if (marks === null) return <RosterStrip roster={detail.roster} side={side} owner={owner} />;
   const picks = marks.map((mark, at) => ({ mark, unit: detail.roster[at]! }));
   return (
     <ul className="picks" data-tips="" aria-label={t('match.roster.inPickOrder.aria', sideSelect(owner))}>

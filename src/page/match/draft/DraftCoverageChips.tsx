@@ -1,5 +1,5 @@
 // The team needs that a side's fielded units met, one chip for each.
-import type { CoverageNeed, DraftCoverage } from '@orvane/shared';
+import type { CoverageNeed, DraftCoverage, SideName } from '@orvane/shared';
 import { formatInteger, formatList } from '../../kit/formatters.ts';
 import { type SideRef, sideSelect, unitLabel } from '../../kit/labels.ts';
 import { type TextNode, t } from '../../kit/messages.tsx';
@@ -23,16 +23,17 @@ import './DraftCoverageChips.css';
 interface DraftCoverageChipsProps {
   /** Absent when the side fielded no unit. */
   coverage: DraftCoverage | undefined;
+  side: SideName;
   owner: SideRef;
 }
 
-export function DraftCoverageChips({ coverage, owner }: DraftCoverageChipsProps) {
+export function DraftCoverageChips({ coverage, side, owner }: DraftCoverageChipsProps) {
   if (coverage === undefined) return <p className="dim">{t('match.coverage.notComputed')}</p>;
   if (!coverage.available) return <p className="dim">{t('match.coverage.noTable')}</p>;
   const { covered, formDependent, unknown, removed, counted } = coverage;
   const count = notCoveredTip(coverage);
   return (
-    <div className="needs">
+    <div className="needs" data-end={side === 'opponent' || undefined}>
       <p className="needs__head">
         <span className="strong">{t('match.coverage.title')}</span>
         <TipButton className="mute" tip={count} spoken={count}>

@@ -44,7 +44,7 @@ function Player({ match, side }: { match: MatchDetailView; side: SideName }) {
       <span className="mute">
         <Verbatim>{formatList(playerFacts(player), 'plain')}</Verbatim>
       </span>
-      <TagChips tags={player.tags} />
+      <TagChips tags={player.tags} small />
       <span className="dots">
         {side === 'self' ? (
           <span {...(owner.placed && tipStop(own))}>{ratingAcross(match.selfRating, match.ratingDelta)}</span>

@@ -1,5 +1,5 @@
 // The Break Skill that a side brought into the match, with its rules in a tip.
-import type { BreakSkillSummary } from '@orvane/shared';
+import type { BreakSkillSummary, SideName } from '@orvane/shared';
 import { Icon } from '../../kit/layout.tsx';
 import { rich, wrap } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
@@ -7,12 +7,17 @@ import { TipButton } from '../TipButton.tsx';
 import { breakSkillLabel, breakSkillState, breakSkillTip } from './break-skill-words.ts';
 import './BreakSkillChip.css';
 
+interface BreakSkillChipProps {
+  skill: BreakSkillSummary | null;
+  side: SideName;
+}
+
 const sr = wrap('span', { className: 'spoken' });
 
-export function BreakSkillChip({ skill }: { skill: BreakSkillSummary | null }) {
+export function BreakSkillChip({ skill, side }: BreakSkillChipProps) {
   const name = skill?.name ?? null;
   return (
-    <span className="break-chip">
+    <span className="break-chip" data-side={side}>
       <TipButton
         className="break-chip__words"
         tip={breakSkillTip(skill)}

@@ -7,7 +7,7 @@ import { Icon } from '../../kit/layout.tsx';
 import { POINT } from '../../kit/line-ends.ts';
 import { rich, t } from '../../kit/messages.tsx';
 import { gameText, STAT_TERM } from '../../kit/terms.ts';
-import { tipItem, tipProps } from '../../kit/tips.ts';
+import { SpokenTip, tipItem, tipProps } from '../../kit/tips.ts';
 import { TipButton } from '../TipButton.tsx';
 import { gameTermOf } from './game-labels.ts';
 import {
@@ -15,24 +15,27 @@ import {
   gearLevel,
   gearTerms,
   pieceReadout,
+  readoutWhy,
   type SetGroup,
   setGroups,
   setName,
   setPieces,
   shareText,
-  unknownTip,
+  unknownReadoutTip,
 } from './gear-words.ts';
 import './Equipment.css';
 
 interface EquipmentProps {
   gear: readonly GearPieceView[];
-  damage: GearDamage;
+  /** Without it each readout says that none was made. */
+  damage: GearDamage | undefined;
 }
 
 export function Equipment({ gear, damage }: EquipmentProps) {
   if (gear.length === 0) return <p className="dim">{t('unit.gear.none')}</p>;
   const groups = setGroups(gear);
-  const most = Math.max(...damage.pieces.map((share) => share ?? 0));
+  const shares = damage?.pieces ?? [];
+  const most = Math.max(...shares.map((share) => share ?? 0));
   return (
     <div className="gear">
       <GearDamageSummary damage={damage} />
@@ -48,7 +51,7 @@ export function Equipment({ gear, damage }: EquipmentProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a unit may wear a piece twice, and their order never changes
           <li key={at}>
             <Piece piece={piece} />
-            <GearDamageLine value={damage.pieces[at] ?? null} damage={damage} most={most} />
+            <GearDamageLine value={shares[at] ?? null} damage={damage} most={most} />
           </li>
         ))}
       </ul>
@@ -56,11 +59,11 @@ export function Equipment({ gear, damage }: EquipmentProps) {
   );
 }
 
-function GearDamageSummary({ damage }: { damage: GearDamage }) {
-  if (damage.unit === null)
+function GearDamageSummary({ damage }: Pick<EquipmentProps, 'damage'>) {
+  if (damage === undefined || damage.unit === null)
     return (
       <p className="dim">
-        <TipButton tip={unknownTip(damage)} {...mark('gearReadout')}>
+        <TipButton tip={unknownReadoutTip(damage)} {...mark('gearReadout')}>
           {t('unit.readout.unknown')}
         </TipButton>
       </p>
@@ -151,18 +154,26 @@ function StatRow({ line, small }: { line: StatLineView; small: boolean }) {
   );
 }
 
-interface GearDamageLineProps {
+interface GearDamageLineProps extends Pick<EquipmentProps, 'damage'> {
   value: number | null;
-  damage: GearDamage;
   /** The largest share of all pieces: the bars of a unit are drawn on its scale. */
   most: number;
 }
 
 function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
-  const { text, tip, dim } = pieceReadout(value, damage);
+  if (damage === undefined || damage.unit === null)
+    return (
+      <p className="gear__worth small" data-dim="">
+        <span {...mark('gearReadout')} {...tipProps(unknownReadoutTip(damage))}>
+          {t('unit.readout.piece.unknown')}
+        </span>
+        <SpokenTip tip={{ body: readoutWhy(damage) }} />
+      </p>
+    );
+  const { text, tip, dim } = pieceReadout(value);
   return (
     <p className="gear__worth small" data-dim={dim || undefined}>
-      {damage.unit !== null && value !== null && <Bar value={value / most} />}
+      {value !== null && <Bar value={value / most} />}
       <span {...mark('gearReadout')} {...tipItem(tip)}>
         {text}
       </span>

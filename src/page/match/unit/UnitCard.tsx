@@ -10,19 +10,23 @@ import './UnitCard.css';
 interface UnitCardProps {
   unit: UnitDetail;
   side: SideName;
-  matchId: string;
-  onToggle(open: boolean): void;
+  defaultOpen: boolean;
+  /** The match whose build the player can lay beside another one. */
+  compare?: { matchId: string };
+  /** Whose colour the name takes; null where nobody knows which side was the player's. */
+  tone?: SideName | null;
+  onToggle?(open: boolean): void;
 }
 
-export function UnitCard({ unit, side, matchId, onToggle }: UnitCardProps) {
-  const [open, setOpen] = useState(false);
+export function UnitCard({ unit, side, defaultOpen, compare, tone = side, onToggle }: UnitCardProps) {
+  const [open, setOpen] = useState(defaultOpen);
   // What was opened once stays, with everything that the player has opened in it.
-  const [seen, setSeen] = useState(false);
+  const [seen, setSeen] = useState(defaultOpen);
   function toggle(next: boolean) {
     if (next === open) return;
     setOpen(next);
     if (next) setSeen(true);
-    onToggle(next);
+    onToggle?.(next);
   }
   // The browser opens a disclosure before the page hears of it: by itself it would show an empty card for a moment.
   function press(event: MouseEvent) {
@@ -30,7 +34,12 @@ export function UnitCard({ unit, side, matchId, onToggle }: UnitCardProps) {
     toggle(!open);
   }
   return (
-    <details className="unit-card" open={open} onToggle={(event) => toggle(event.currentTarget.open)}>
+    <details
+      className="unit-card"
+      data-side={tone ?? undefined}
+      open={open}
+      onToggle={(event) => toggle(event.currentTarget.open)}
+    >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a summary is a control, also for the keyboard */}
       <summary className="opens" data-tips="" onClick={press}>
         <UnitFace unit={unit} />
@@ -42,9 +51,11 @@ export function UnitCard({ unit, side, matchId, onToggle }: UnitCardProps) {
             <div className="unit-card__folds">
               <BuildFolds unit={unit} />
             </div>
-            <div className="unit-card__compare">
-              <CompareControl matchId={matchId} side={side} unit={unit} />
-            </div>
+            {compare !== undefined && (
+              <div className="unit-card__compare">
+                <CompareControl matchId={compare.matchId} side={side} unit={unit} />
+              </div>
+            )}
           </div>
         </div>
       )}

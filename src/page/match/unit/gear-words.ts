@@ -75,8 +75,13 @@ export function gearLevel(level: number | null): string {
 }
 
 /** Why there is no damage readout. */
-export function readoutWhy({ unavailable }: GearDamage): string {
-  return unavailable === null ? t('unit.readout.failed') : formatCoded(unavailable);
+export function readoutWhy(damage: GearDamage | undefined): string {
+  if (damage === undefined) return t('unit.readout.none');
+  return damage.unavailable === null ? t('unit.readout.failed') : formatCoded(damage.unavailable);
+}
+
+export function unknownReadoutTip(damage: GearDamage | undefined): TipContent {
+  return { title: t('unit.readout.unknown'), body: readoutWhy(damage) };
 }
 
 interface Readout {
@@ -85,14 +90,8 @@ interface Readout {
   dim: boolean;
 }
 
-export function unknownTip(damage: GearDamage): TipContent {
-  return { title: t('unit.readout.unknown'), body: readoutWhy(damage) };
-}
-
 /** What the substats of one piece are worth; null stands for a piece without any that can be read. */
-export function pieceReadout(value: number | null, damage: GearDamage): Readout {
-  if (damage.unit === null)
-    return { text: t('unit.readout.piece.unknown'), tip: unknownTip(damage), dim: true };
+export function pieceReadout(value: number | null): Readout {
   if (value === null)
     return {
       text: t('unit.readout.piece.noLines'),

@@ -12,10 +12,10 @@ const LIMIT_BREAK_MAX = 3;
 /** The stage from which on the sigil is complete. */
 const SIGIL_MAX = 7;
 
-export function StarRow({ value }: { value: number | null }) {
+export function StarRow({ value, max = LIMIT_BREAK_MAX }: { value: number | null; max?: number }) {
   const { limitBreakStarOn, limitBreakStarOff } = useArt();
   if (value === null) return <span className="dim">{t('unit.limitBreak.notCaptured')}</span>;
-  const figures = { value: formatInteger(value), max: formatInteger(LIMIT_BREAK_MAX) };
+  const figures = { value: formatInteger(value), max: formatInteger(max) };
   return (
     <span
       className="stars"
@@ -23,7 +23,7 @@ export function StarRow({ value }: { value: number | null }) {
       aria-label={t('unit.limitBreak.aria', figures)}
       {...tipProps({ title: term('SI_LIMIT_BREAK_01'), meta: [t('unit.limitBreak.meta', figures)] })}
     >
-      {Array.from({ length: LIMIT_BREAK_MAX }, (_, at) => {
+      {Array.from({ length: max }, (_, at) => {
         const on = at < value;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a star is nothing but its place

@@ -56,16 +56,17 @@ export function statParam(stat: SheetStat): string {
   return termParam(SHEET_STAT_TERM[stat]);
 }
 
-/** The page's own words for a row of a ledger, or else the row's English. */
-function ledgerWords(key: string, text: string): TextNode {
-  return has(key) ? t(key) : englishNode(text);
+/** The page's own words for a row of a ledger; null where it has none and the row's English has to do. */
+function ledgerWords({ key }: SheetLedgerRow): { label: string | null; note: string | null } {
+  const word = (id: string) => (has(id) ? t(id) : null);
+  return { label: word(`unit.ledger.label.${key}`), note: word(`unit.ledger.note.${key}`) };
 }
 
-export function ledgerLabel({ key, label }: SheetLedgerRow): TextNode {
-  return ledgerWords(`unit.ledger.label.${key}`, label);
+export function ledgerLabel(row: SheetLedgerRow): TextNode {
+  return ledgerWords(row).label ?? englishNode(row.label);
 }
 
 export function ledgerNote(row: SheetLedgerRow): ReactElement {
-  const note = ledgerWords(`unit.ledger.note.${row.key}`, row.note ?? '');
+  const note = ledgerWords(row).note ?? englishNode(row.note ?? '');
   return rich('unit.ledger.noteLine', { label: ledgerLabel(row), note });
 }

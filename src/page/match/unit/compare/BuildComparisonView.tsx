@@ -31,7 +31,7 @@ export function BuildComparisonView({ comparison, side }: BuildComparisonViewPro
         <thead>
           <tr>
             <td />
-            <th scope="col">{subjectLabel(owner, subject, side)}</th>
+            <th scope="col">{subjectLabel(comparison, subject, side)}</th>
             <th scope="col">
               {sourceLabel(source, owner)}
               <span className="comparison__match">

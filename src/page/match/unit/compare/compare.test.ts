@@ -183,10 +183,11 @@ test('each build is named by whose it is and where it comes from', () => {
     'Your build on an undated match',
     "Linden's build on an undated match",
   ]);
+  const comparison = { subject: null, other: null, source: null, unavailable: null };
   const unit = sampleUnit({ name: 'Poppy' });
   expect([
-    subjectLabel(owner, unit, 'self'),
-    subjectLabel(owner, unit, 'opponent'),
-    subjectLabel(unplaced, unit, 'self'),
+    subjectLabel({ ...comparison, owner }, unit, 'self'),
+    subjectLabel({ ...comparison, owner }, unit, 'opponent'),
+    subjectLabel({ ...comparison, owner: unplaced }, unit, 'self'),
   ]).toEqual(['Your build', 'Poppy, this build', "Ateam's build, this match"]);
 });

@@ -8,12 +8,11 @@ import type { CompareGroup } from './rows.ts';
 type Owner = NonNullable<BuildComparison['owner']>;
 type Source = NonNullable<BuildComparison['source']>;
 
-export function subjectLabel(owner: Owner, subject: UnitDetail, side: SideName): string {
-  const { displayName: name, team, placed } = owner;
-  if (!placed)
-    return name === null
-      ? t('unit.compare.subject.team', { team: teamLabel(team) })
-      : t('unit.compare.subject.player', { name: shortened(name) });
+export function subjectLabel({ owner }: BuildComparison, subject: UnitDetail, side: SideName): string {
+  if (owner?.placed === false)
+    return owner.displayName === null
+      ? t('unit.compare.subject.team', { team: teamLabel(owner.team) })
+      : t('unit.compare.subject.player', { name: shortened(owner.displayName) });
   return side === 'self'
     ? t('unit.compare.subject.self')
     : t('unit.compare.subject.unit', { unit: unitLabel(subject) });
