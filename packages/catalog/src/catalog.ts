@@ -50,6 +50,7 @@ interface Places {
 function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
   const locale = normalizeLocale(tag);
   const tables = tablesOf(data);
+  /** What the capability table was made from; a build without the table has none. */
   const site = isRecord(data.capabilities.site) ? data.capabilities.site : null;
   const pick: Catalog['pick'] = (text) => pickText(text, locale);
   let breakSkillOwners: Map<string, string> | null = null;
@@ -157,8 +158,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
 
     capabilities(unitId) {
       const key = idKey(unitId);
-      if (key === null || site === null || !Object.hasOwn(tables.capabilities, key)) return null;
-      return listOf(tables.capabilities[key], records.capabilityEntry);
+      return key === null || site === null ? null : listOf(tables.capabilities[key], records.capabilityEntry);
     },
     capabilityNeeds: () =>
       (listOf(data.capabilities.needs, records.capabilityNeed) ?? []).map((need) => ({
@@ -193,6 +193,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     },
     iconFile(kind, id) {
       const path = iconPath(kind, id);
+      // With "/" on every system: Windows opens such a path, too.
       return path && places.iconsDir !== null ? `${places.iconsDir.replace(/[\\/]+$/, '')}/${path}` : null;
     },
 

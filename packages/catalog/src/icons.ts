@@ -31,6 +31,7 @@ const KEYS: ReadonlyMap<string, IconKey> = new Map<IconKind, IconKey>([
   ['break-skill', namedIn('breakSkills')],
 ]);
 
+/** For whoever goes through the pictures of every kind. */
 export const ICON_KINDS = [...KEYS.keys()] as readonly IconKind[];
 
 /** The classes and elements that have pictures of their own. */

@@ -26,6 +26,7 @@ function isCatalogLocale(tag: string): tag is CatalogLocale {
 export function normalizeLocale(tag: string | null | undefined): CatalogLocale {
   const [language = '', ...subtags] = (tag ?? '').trim().toLowerCase().replaceAll('_', '-').split('-');
   if (language !== 'zh') return isCatalogLocale(language) ? language : DEFAULT_LOCALE;
+  // A single letter opens an extension, such as one for the calendar, which tells nothing of the script.
   const extension = subtags.findIndex((subtag) => subtag.length === 1);
   const core = extension < 0 ? subtags : subtags.slice(0, extension);
   if (core.includes('hans')) return 'zh-CN';

@@ -29,6 +29,7 @@ export function packIncompatibilityCode(
   return order < 0 ? { code: 'needs-newer', minimum, version } : null;
 }
 
+/** In English, for the log: the page words the code itself. */
 export function packIncompatibilityText(why: PackIncompatibility): string {
   switch (why.code) {
     case 'format':

@@ -13,7 +13,7 @@ const MAX_PACK_FILES = 5000;
 const MAX_PACK_FILE_BYTES = 32 * 1024 * 1024;
 const MAX_PACK_BYTES = 128 * 1024 * 1024;
 
-/** From here on the check of a manifest looks for no further errors. */
+/** One error refuses a pack, but whoever publishes it is told of up to about this many. */
 const ENOUGH_ERRORS = 50;
 const SHORT_TEXT = 64;
 

@@ -22,6 +22,7 @@ export const PACK_REMOTE = {
 } as const;
 
 const ICON_PATH = /^catalog\/icons\/(?:[a-z0-9-]+\/){1,2}[A-Za-z0-9._-]+\.webp$/;
+/** Of any name: a pack for newer builds as well may bring files that this one does not know. */
 const DATA_PATH = /^catalog\/data\/([A-Za-z]{1,64})\.json$/;
 
 /** Windows opens a device for these names, whatever their case and ending. */

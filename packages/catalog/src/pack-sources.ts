@@ -23,6 +23,7 @@ export function packDirSources(packDir: string): PackSources {
   };
 }
 
+/** Where a file of a pack lies. Downloads are written there, so a path that leads elsewhere is refused here as well. */
 export function packSourceFile(sources: PackSources, path: string): string {
   if (path === PACK_PATHS.stats) return sources.statsFile;
   const [root, ...parts] = path.split('/');
@@ -96,6 +97,7 @@ export function readPackBuild(sources: PackSources): {
 interface BundledPackRecord {
   /** The published pack that the built-in data corresponds to; 0 before the first. */
   sequence: number;
+  /** Tells people which files exactly that pack had; the application goes by `sequence` alone. */
   manifestSha256: string | null;
 }
 

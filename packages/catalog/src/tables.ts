@@ -36,7 +36,7 @@ export function tablesOf(data: CatalogData): Tables {
   };
 }
 
-function entryCount(data: CatalogData, name: string): number {
+function entryCount(data: CatalogData, name: CatalogFileName): number {
   const tables = tablesOf(data);
   const size = (table: JsonObject) => Object.keys(table).length;
   switch (name) {
@@ -58,9 +58,8 @@ function entryCount(data: CatalogData, name: string): number {
     case 'pvp':
       return lengthOf(data.pvp.seasons);
     case 'capabilities':
+      // A unit without a list counts as one that the table does not have.
       return Object.values(tables.capabilities).filter(Array.isArray).length;
-    default:
-      return 0;
   }
 }
 
