@@ -15,6 +15,7 @@ export {
   statCatalogProblem,
   useStatCatalog,
 } from './src/catalog.ts';
+export { knowsPotential } from './src/catalog-entries.ts';
 export { gearDamageReadout } from './src/gear-damage.ts';
 export { reconstructRanked } from './src/ranked-sheet.ts';
 export { ROTATION_BAN_MAX_LEVEL, type RotationLayer, rotationLayer } from './src/rotation-ban.ts';

@@ -108,6 +108,7 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     modeBreakdown: {},
   };
   for (const key of Object.keys(input.stats)) {
+    // Accuracy stands on no sheet.
     if (key === 'acc') continue;
     const stat = key as SheetStat;
     const sources = sourcesOf(stat);

@@ -76,7 +76,10 @@ export function gearDamageReadout(
   return gains ? { ...readout, ...gains } : unavailable('no-damage');
 }
 
-/** The gains as fractions; null when there is nothing to compare. `pieces` tells which pieces have substats. */
+/**
+ * The gains as fractions; null when no damage can be compared. `sheet` gives the unit's values without some of its
+ * substats, `pieces` tells which pieces have any.
+ */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;
   pieces: readonly boolean[];
@@ -84,7 +87,6 @@ function computeGearDamage(input: {
   mode: CalculationMode;
 }): Pick<GearDamageReadout, 'unit' | 'pieces'> | null {
   const { sheet, pieces, skills, mode } = input;
-  if (skills.length === 0 || !pieces.includes(true)) return null;
   const damageWithout = (remove: Removal) => {
     const values = sheet(remove);
     return values && rotationDamage(values, skills, mode);

@@ -186,6 +186,7 @@ function countEquipment(equipment: SheetPiece[], catalog: StatCatalog, findings:
     for (const line of [piece.main_stat, ...piece.substats]) countLine(line, findings);
   }
   let completed = 0;
+  // By id, since fractions that are added up in another order can differ in their last digit.
   for (const [setId, pieces] of [...worn].sort(([a], [b]) => a - b)) {
     const { needParts, stats } = setEntry(catalog, setId)!;
     const activations = Math.floor(pieces / needParts);
@@ -258,6 +259,7 @@ function buildInput(
     },
     extraFlat: findings.extraFlat,
     extraRate: findings.extraRate,
+    // What the account adds has come with its rates, and ranked play counts nothing else of it.
     ta: { champion: ZERO_TRIPLE, arcana: ZERO_TRIPLE, elements: {}, classes: {} },
     element: character.element,
     characterClass: character.class,

@@ -24,9 +24,10 @@ interface RotationPenalty {
   stackRate: number;
   totalRate: number;
   figures: PenaltyFigure[];
-  /** The same figures by stat. */
+  /** The same figures again, to look one up by its stat. */
   baseline: Record<PenaltyStat, number>;
   adjusted: Record<PenaltyStat, number>;
+  /** In English, like the reason below. */
   note: string;
 }
 
@@ -65,7 +66,7 @@ const PENALTY_KINDS: readonly (readonly [PenaltyStat, 'rate' | 'points'])[] = [
 const NOTE =
   'Applied in battle as additive combat modifiers (ban effect rows −1000 bp per stack on the ATK/HP/DEF/SPD rate bucket and on Effect Hit/RES). The adjusted column is our arithmetic on the floored ranked baseline, not a value the game displays; other in-battle buffs share the same bucket.';
 
-/** What 1 to 4 stacks make of a sheet; null when the sheet lacks a figure. */
+/** What 1 to 4 stacks make of a sheet; null when the sheet lacks a figure. Another number is the caller's mistake. */
 export function rotationPenalty({ result }: RankedSheet, level: number): RotationPenalty | null {
   if (!Number.isInteger(level) || level < 1 || level > ROTATION_BAN_MAX_LEVEL) {
     throw new RangeError(`Rotation ban level must be an integer 1..${ROTATION_BAN_MAX_LEVEL}, got ${level}`);

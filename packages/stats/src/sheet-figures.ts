@@ -32,8 +32,8 @@ const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate'
 const RANKED_SCALES = MODE_RULES.ranked.scales;
 
 const STAR_LINK_FIRST_JUMP = starLinkJumps[0]!.level;
-/** What Star Link adds at full strength: nothing below its first jump, and not worked out above. */
-const STAR_LINK_UNSCALED = RANKED_FIXED_LEVEL < STAR_LINK_FIRST_JUMP ? 0 : null;
+/** What Star Link adds at full strength: nothing, as its first jump lies above the level of ranked play. */
+const STAR_LINK_UNSCALED = 0;
 
 /** What doubles may lack to a whole number; the finest step between two true values is ten times as much. */
 const DOUBLE_SLACK = 1e-9;

@@ -1,4 +1,5 @@
-// Why a sheet shows no figures. A sentence is looked up by its exact wording.
+// Why a sheet shows no figures. Each reason is an English sentence, so that it can stand in others as it is. For the
+// page's own words, its code is looked up by the exact wording.
 import type { RankedSheet } from './types.ts';
 
 /** By code, in the order in which a sheet raises them, the conflict last. Their release conditions are messages. */

@@ -3,6 +3,7 @@ import { isPvpMode } from './combat-stats.ts';
 import { computeDamage, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
 import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from './types.ts';
 
+/** What the rotation needs to know of a skill. Without a cooldown it can be used every turn. */
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
   target?: string;
@@ -40,8 +41,7 @@ export function rotationWeights(skills: readonly RotationSkill[]): number[] {
   const weights = skills.map(({ type, cooltime = 0 }) => (type === 'basic' ? 0 : 1 / (cooltime + 1)));
   const left = Math.max(0, 1 - weights.reduce((sum, weight) => sum + weight, 0));
   const basics = skills.filter(({ type }) => type === 'basic').length;
-  const shared = weights.map((weight, index) => (skills[index]!.type === 'basic' ? left / basics : weight));
-  return shared.every((weight) => weight === 0) ? shared.map(() => 1) : shared;
+  return weights.map((weight, index) => (skills[index]!.type === 'basic' ? left / basics : weight));
 }
 
 /** The expected damage of a sheet's rotation; null when it deals none. */

@@ -13,6 +13,7 @@ import {
   contributionLedger,
   inGameFigure,
   journeyRows,
+  knowsPotential,
   type PotentialRow,
   potentialRows,
   potentialsState,
@@ -58,11 +59,13 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
     figures:
       result &&
       statFigures(result).map((figure) => ({ ...figure, inGame: flats && inGameFigure(figure, flats) })),
-    ledgers: result && {
-      atk: ledgerRows(shown, 'atk', flats),
-      hp: ledgerRows(shown, 'hp', flats),
-      def: ledgerRows(shown, 'def', flats),
-    },
+    ledgers: held
+      ? null
+      : {
+          atk: ledgerRows(sheet, 'atk', flats),
+          hp: ledgerRows(sheet, 'hp', flats),
+          def: ledgerRows(sheet, 'def', flats),
+        },
     accountRates: sheet.accountRates,
     accountFlats: flats,
     completedSets: sheet.completedSets,
@@ -74,7 +77,7 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
   };
 }
 
-/** The sources of a stat, with what the account adds in the game when that is known. */
+/** The sources of a stat, none when the sheet is held; with what the account adds in the game when that is known. */
 function ledgerRows({ result }: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
   if (result === null) return [];
   const rows = contributionLedger(result, stat);
@@ -125,10 +128,10 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
   };
 }
 
-/** What the stat catalog lacks of an unmapped potential. */
+/** What the stat catalog that a potential's row was made with lacks of it, when it is unmapped. */
 function unmappedPart({ id, state }: PotentialRow, catalog = statCatalog): 'level' | 'id' | null {
   if (state !== 'unmapped') return null;
-  return id !== null && Object.hasOwn(catalog.potentials, id) ? 'level' : 'id';
+  return knowsPotential(catalog, id) ? 'level' : 'id';
 }
 
 /** A unit's stacks on the week's list: 0 when it is not on it, null when no list was observed. */

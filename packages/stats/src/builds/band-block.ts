@@ -27,7 +27,7 @@ export const JOURNEY_CAPTURE_KEYS: readonly (readonly [JourneyRowKey, JourneyKey
 ];
 
 /** The fewest shared teams for a teammate to be listed. */
-export const CO_UNIT_MIN_COUNT = 2;
+const CO_UNIT_MIN_COUNT = 2;
 
 /** Seasons from this one on fix every unit's level, so that an average says nothing. */
 const COSMO_FIXED_STATS_FROM_SEASON_ID = 1015;

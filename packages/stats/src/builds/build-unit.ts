@@ -11,6 +11,7 @@ const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
   [4, 'uniquePassive'],
 ];
 
+/** The names that cards have for the game's stats. */
 const NST_STAT_NAMES: ReadonlyMap<number, string> = new Map([
   [0, 'hp'],
   [1, 'spd'],
@@ -58,6 +59,7 @@ function journeyStatsOf(journey: NonNullable<WireUnit['journey']>): NonNullable<
   return stats;
 }
 
+/** Names the stat; the value stays as it is, sign and all. */
 function signed({ statId, valueRaw }: StatRef): BuildStat {
   return { stat: statId === null ? null : statName(statId), value: valueRaw };
 }

@@ -1,6 +1,5 @@
 // How a Champion's builds are spread over levels, stages and teammates.
 import { JOURNEY_KEYS } from '../stat-keys.ts';
-import { CO_UNIT_MIN_COUNT } from './band-block.ts';
 import {
   addCounts,
   type CountRecord,
@@ -34,7 +33,6 @@ export function distributionsOf(
   const sigilLevels = [...sigil].reduce((sum, [level, rows]) => sum + Number(level) * rows, 0);
   const journey = summed((block) => block.journey.sum);
   const journeyRows = blocks.reduce((sum, block) => sum + block.journey.n, 0);
-  const teammates = [...summed((block) => block.coUnits)].filter(([, count]) => count >= CO_UNIT_MIN_COUNT);
   return {
     skills: {
       attack: { dist: objFromMap(summed(({ skills }) => skills.attack)) },
@@ -56,9 +54,9 @@ export function distributionsOf(
         journeyRows > 0 &&
         JOURNEY_KEYS.every((key) => (journey.get(key) ?? 0) / journeyRows >= JOURNEY_CAP_AVG),
     },
-    teamedWith: topEntries(new Map(teammates), TEAMMATES_MAX).map(([id, count]) => ({
-      gameId: Number(id),
-      count,
-    })),
+    teamedWith: topEntries(
+      summed((block) => block.coUnits),
+      TEAMMATES_MAX,
+    ).map(([id, count]) => ({ gameId: Number(id), count })),
   };
 }

@@ -111,12 +111,12 @@ function seasonsOfDocs(docs: readonly SeasonCellDoc[]): Season[] {
 }
 
 function laterOf(a: string | null, b: string | null): string | null {
-  return (capturedMs(b) ?? 0) > (capturedMs(a) ?? 0) ? b : a;
+  return capturedMs(b) > capturedMs(a) ? b : a;
 }
 
-function capturedMs(instant: string | null): number | null {
-  const ms = Date.parse(instant ?? '');
-  return Number.isNaN(ms) ? null : ms;
+/** What cannot be read counts as older than everything. */
+function capturedMs(instant: string | null): number {
+  return Date.parse(instant ?? '') || 0;
 }
 
 function foldChampion(

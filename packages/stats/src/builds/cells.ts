@@ -126,6 +126,7 @@ function addTeam(boss: BossAcc, team: UsableTeam, { isBrief }: CellContext): voi
   }
 }
 
+/** Says in documents and cards that a unit's key is its id in the game. */
 const UNIT_PREFIX = 'g:';
 
 function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {

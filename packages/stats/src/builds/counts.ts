@@ -19,6 +19,7 @@ export function inc(counts: Counts, key: string | number, by = 1): void {
   counts.set(text, (counts.get(text) ?? 0) + by);
 }
 
+/** Counts weigh as they are, unless a factor is given. */
 export function addCounts(counts: Counts, added: Readonly<CountRecord>, factor = 1): void {
   for (const [key, count] of Object.entries(added)) inc(counts, key, count * factor);
 }

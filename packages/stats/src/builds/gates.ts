@@ -27,6 +27,7 @@ export const DEFAULT_WEIGHTS: Readonly<Weights> = { halfLifeSeasons: 1, topBandA
 
 interface TierResult {
   tier: CardTier;
+  /** There are rows enough for a full card, though perhaps no season to describe. */
   fullCard: boolean;
   /** The season that the card describes: the newest with rows enough. */
   displaySeasonKey: string | null;

@@ -2,7 +2,6 @@
 import { canonicalText, sha256Hex } from '@orvane/base';
 import { toBuildUnit } from './build-unit.ts';
 import { type CardContext, computeCharacterBuilds } from './cards.ts';
-import { textAsc } from './counts.ts';
 import { addFindings, type BuildFindings, type BuildRow, noFindings, SeasonTally } from './season-tally.ts';
 import type {
   Band,
@@ -37,7 +36,8 @@ export interface RankedFoldReport extends BuildFindings {
 }
 
 interface SeasonRows {
-  rows: BuildRow[];
+  /** By player and unit. */
+  rows: Map<string, BuildRow & PlayedBuild>;
   newestPlayedAt: string;
 }
 
@@ -59,7 +59,7 @@ export function canonicalJson(value: unknown): string {
   });
 }
 
-/** A side without a known player is told from others by the unit's gear and potentials. */
+/** A side without a known player is told from others by the unit's gear and potentials, hashed since they are long. */
 function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
 }
@@ -87,7 +87,7 @@ function rankedBuildRows(
 ): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {
   const report = emptyReport();
   const players = new Set<string>();
-  const seasons = new Map<string, { kept: Map<string, BuildRow & PlayedBuild>; newestPlayedAt: string }>();
+  const seasons = new Map<string, SeasonRows>();
   for (const match of matches) {
     report.matches++;
     const exclusion = exclusionOf(match);
@@ -99,7 +99,7 @@ function rankedBuildRows(
     const { matchId, playedAt } = match;
     const playedMs = Date.parse(playedAt);
     const season = seasons.getOrInsertComputed(match.seasonKey!, () => ({
-      kept: new Map(),
+      rows: new Map(),
       newestPlayedAt: playedAt,
     }));
     if (playedMs > Date.parse(season.newestPlayedAt)) season.newestPlayedAt = playedAt;
@@ -114,18 +114,14 @@ function rankedBuildRows(
         players.add(player);
         const rowKey = `${player}|${unit.templateId}`;
         const build = { playedMs, matchId, band, unit: mates[index]!, mates };
-        const kept = season.kept.get(rowKey);
-        if (!kept || isNewer(build, kept)) season.kept.set(rowKey, build);
+        const kept = season.rows.get(rowKey);
+        if (!kept || isNewer(build, kept)) season.rows.set(rowKey, build);
       }
     }
   }
   report.players = players.size;
-  const rowsBySeason = new Map<string, SeasonRows>();
-  for (const [seasonKey, { kept, newestPlayedAt }] of seasons) {
-    report.rows += kept.size;
-    rowsBySeason.set(seasonKey, { rows: rowsOf(kept), newestPlayedAt });
-  }
-  return { seasons: rowsBySeason, report };
+  for (const { rows } of seasons.values()) report.rows += rows.size;
+  return { seasons, report };
 }
 
 function emptyReport(): RankedFoldReport {
@@ -143,16 +139,6 @@ function emptyReport(): RankedFoldReport {
   };
 }
 
-/** In an order that says nothing about the players. */
-function rowsOf(kept: ReadonlyMap<string, BuildRow>): BuildRow[] {
-  return Array.from(kept, ([rowKey, { band, unit, mates }]) => ({
-    digest: sha256Hex(rowKey),
-    row: { band, unit, mates },
-  }))
-    .sort((a, b) => textAsc(a.digest, b.digest))
-    .map(({ row }) => row);
-}
-
 export function computeRankedBuilds(
   matches: readonly WireMatch[],
   context: RankedContext = {},
@@ -162,13 +148,13 @@ export function computeRankedBuilds(
   const cells: SeasonCellDoc[] = [];
   for (const [seasonKey, { rows, newestPlayedAt }] of seasons) {
     const place = seasonOrder.indexOf(seasonKey);
-    if (rows.length === 0) continue;
+    if (rows.size === 0) continue;
     if (place < 0) {
       report.unknownSeasons.push(seasonKey);
       continue;
     }
     const season = new SeasonTally(place, { itemToSet, itemInfo });
-    season.add(rows);
+    season.add([...rows.values()]);
     addFindings(report, season.findings);
     cells.push(...season.cells(seasonKey, newestPlayedAt));
   }

@@ -13,7 +13,7 @@ import {
 
 /** Ranked play has no boss: every cell stands under this one. */
 const RANKED_CELL_ID = 0;
-/** Season ids are counted from here in the order of the seasons. */
+/** Season ids are counted from here, above those of the boss fights, in the order of the seasons. */
 const RANKED_SEASON_ID_BASE = 2000;
 
 /** One player's build of a unit, with the units of its whole side. */

@@ -58,6 +58,7 @@ export interface WireMatch {
 
 // ---- One unit's build. ----
 
+/** Cards count the first three; the passive's level is kept with the build. */
 export type SkillSlot = 'attack' | 'special' | 'hyper' | 'uniquePassive';
 export type JourneyRowKey = 'power' | 'health' | 'endurance' | 'focus' | 'protect';
 export type GearSlot = 'weapon' | 'gloves' | 'armor' | 'shoes' | 'necklace' | 'ring';
@@ -101,6 +102,7 @@ export interface BoardTeam {
   server: string | null;
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
+  /** The place on its server's board. Teams are told apart by their rank on the boss's. */
   entryIndex: number;
   bossRank: number;
   band: Band;

@@ -28,9 +28,9 @@ interface InvariantsResult {
   violating: number;
   byKind: Partial<Record<ViolationKind, number>>;
   violations: Violation[];
-  /** The violating units, by the name that `unitRefOf` gives them. */
+  /** The violating units, by the name that `unitRefOf` gives them, to find them on their boards. */
   unitRefs: Set<string>;
-  /** Too many units are violating for the data to be sound. */
+  /** Too many units are violating for boards to be sound. Ranked builds are judged by their hard violations alone. */
   fuse: boolean;
 }
 
