@@ -23,6 +23,7 @@ export async function captureInterfaces(
   return adapters.map((adapter) => ({
     id: adapter.name,
     name: shownName(adapter, platform),
+    // On Windows it is the name already.
     description: platform === 'win32' ? null : adapter.description,
     isDefaultRoute: adapter === defaultRoute,
     suggested: adapter === suggested,

@@ -38,7 +38,9 @@ export function getOpponent(context: RecordContext, pseudonym: string): Opponent
   const history = found.matches.flatMap((match) => matchRows(context, [match]));
   const facts = {
     ...found,
+    // That of the newest match, as in the list.
     starLinkLevel: history[0]!.opponent.starLinkLevel ?? found.level,
+    // Empty when no match has a time.
     firstSeen: found.firstSeen || null,
     lastSeen: found.lastSeen || null,
   };

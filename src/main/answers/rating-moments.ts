@@ -9,7 +9,7 @@ export interface RatingMoment {
   observedAt: string;
   rating: number;
   matchId: string | null;
-  /** The lobby connection that showed it, where that is known. */
+  /** The lobby connection that showed it, where that is known. The sample data has none. */
   connection?: string | null;
 }
 

@@ -1,6 +1,14 @@
 // Follows the board of a fight: how both sides stand after each of its actions.
 import type { BattleUnit, BreakSkillBlock, BuffState, TeamSnapshot, UnitState } from '@orvane/engine';
-import type { Board, BreakSkillBoard, BuffFold, SideName, TeamBoard, UnitBoard } from '@orvane/shared';
+import type {
+  Board,
+  BoardChances,
+  BreakSkillBoard,
+  BuffFold,
+  SideName,
+  TeamBoard,
+  UnitBoard,
+} from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
 import { bySide, type SideOf } from './sides.ts';
 
@@ -114,20 +122,13 @@ function unitBoard(state: UnitState): UnitBoard {
       skillId > 0 ? [{ slot, skillId, cooldown: state.skillCooldowns[slot] ?? 0 }] : [],
     ),
     buffs: foldBuffs(state.buffs),
-    chances: chances && {
-      crit: chances.crit,
-      critResist: chances.critResist,
-      accuracy: chances.accuracy,
-      evasion: chances.evasion,
-      effectHit: chances.effectHit,
-      effectResist: chances.effectResist,
-      dualAttack: chances.dualAttack,
-      counterattack: chances.counterattack,
-      guard: chances.guard,
-      guardIgnore: chances.guardIgnore,
-    },
+    chances: chances && shownChances(chances),
     extraTurn: state.extraTurn !== null,
   };
+}
+
+function shownChances({ absoluteResist: _, ...shown }: NonNullable<UnitState['chances']>): BoardChances {
+  return shown;
 }
 
 function fallen(unit: UnitBoard): UnitBoard {

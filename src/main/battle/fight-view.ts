@@ -33,9 +33,7 @@ export interface BattleLogContext {
 export function buildBattleLogView(log: BattleLogRecord, context: BattleLogContext): BattleLogView {
   const { matchId, selfTeam = null, view, foe = 'opponent', pveEnd = null } = context;
   const sideOf = sidesFor(selfTeam);
-  const tones = new Map<number, boolean | null>();
-  const buffPositive = (buffId: number) =>
-    tones.getOrInsertComputed(buffId, () => view.buff(buffId)?.positive ?? null);
+  const buffPositive = (buffId: number) => view.buff(buffId)?.positive ?? null;
   const luck = summarizeLuck(log, { buffPositive });
   const blocks = breakSkillBlocks(log);
   const told = tellSteps(log, { view, sideOf, blocks, luck: luck.events, pveEnd });

@@ -49,6 +49,7 @@ const WINNERS: ReadonlyMap<Label, TeamName> = new Map([
   ['BteamWin', 'Bteam'],
 ]);
 
+/** Actions that change nothing a player could see. */
 const SILENT_ACTIONS: ReadonlySet<string> = new Set(['WaveStart']);
 
 /**

@@ -113,7 +113,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     }),
     statIcon: once((stat) => icon('stat', stat)),
     art: () => catalogArt(catalog),
-    buff(id) {
+    buff: once((id) => {
       const entry = catalog?.buff(id);
       if (!entry) return null;
       const { displayName, displayDesc, positive, shown, infinite, undispellable } = entry;
@@ -126,9 +126,9 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
         infinite,
         undispellable,
       };
-    },
+    }),
     buffHasFlag: (id, flag) => catalog?.buffHasFlag(id, flag) ?? null,
-    breakSkill(id) {
+    breakSkill: once((id) => {
       const entry = catalog?.breakSkill(id);
       if (!entry) return null;
       const { domain } = entry;
@@ -150,7 +150,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
           turns: domain.turns,
         },
       };
-    },
+    }),
 
     capabilitiesPresent: Boolean(catalog?.capabilitiesSource()),
     capabilities: once((unitId) => catalog?.capabilities(unitId) ?? null),

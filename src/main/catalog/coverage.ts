@@ -29,7 +29,7 @@ const EMPTY: DraftCoverage = {
 
 type DraftedSide = Pick<SideDetail, 'units' | 'roster'>;
 
-/** Nothing for a side that fielded no unit. */
+/** For the side's record. One that fielded no unit has no such field, and the page says that nothing was worked out. */
 export function sideCoverage(side: DraftedSide, view: CatalogView): { coverage?: DraftCoverage } {
   return side.units.length === 0 ? {} : { coverage: buildDraftCoverage(side, view) };
 }

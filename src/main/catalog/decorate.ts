@@ -38,6 +38,7 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
+/** Of a match whose record tells of none. */
 const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
 
 export function decorateSummary(
@@ -206,6 +207,7 @@ function decoratePotential(
 }
 
 function decorateBreakSkill({ skillId, level }: BreakSkill, view: CatalogView): BreakSkillSummary {
+  // 0 stands for no Break Skill.
   const known = skillId === 0 ? null : view.breakSkill(skillId);
   const domain = known?.domain;
   return {

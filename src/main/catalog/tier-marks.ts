@@ -37,7 +37,7 @@ function tierMarkLabel(catalog: Catalog, row: TierEntry): string {
   // In English the numeral follows the name whatever the game's text says, as in the built-in labels.
   const term = catalog.locale === 'en' ? undefined : TIER_NUMBER_TERM.get(row.tier.toLowerCase());
   const template = term === undefined ? null : textIn(catalog.strings(term), catalog.locale);
-  return template?.includes('{0}') ? template.replace('{0}', () => numeral) : `${name} ${numeral}`;
+  return template?.includes('{0}') ? template.replace('{0}', numeral) : `${name} ${numeral}`;
 }
 
 function capitalise(word: string): string {
