@@ -106,6 +106,7 @@ export function createBridge({ invoke, listen }: BridgePrimitives) {
 
     /** Subscribes to one pushed event; the answer removes exactly this subscription. */
     on<E extends EventName>(event: E, handler: (payload: EventContract[E]) => void): () => void {
+      // It would never come, which a script without these types hears at once.
       if (!IPC_EVENT_NAMES.includes(event)) throw new Error(`orvane.on: unknown event "${String(event)}"`);
       // A function of its own: two subscriptions may share a handler.
       return listen(event, (payload) => void handler(payload as EventContract[E]));

@@ -84,7 +84,8 @@ Object.assign(globalThis, { windowCalls });
 document.title = start.title;
 leaveBrowserHabits(tell);
 if (start.page) {
-  // No new windows, no way out of the frame, no downloads and no boxes of the browser's own.
+  // No new windows, no way out of the frame, no downloads and no boxes of the browser's own. Forms are allowed, as the page's
+  // scripts would not hear of one that is sent; the page's own policy keeps it from going anywhere.
   frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-forms');
   frame.src = start.page;
   frame.title = start.title;

@@ -73,12 +73,13 @@ export interface ImportResult {
   path: string;
   matches: { matchId: string; status: IngestStatus }[];
   warnings: CodedMessage[];
-  /** Present when the import ended early or read nothing usable. */
+  /** Present when the import ended early or read nothing usable. The warnings begin with it, so that they tell all. */
   fatal?: CodedMessage;
   warningsCapped?: true;
   cosmo?: CosmoImportTally;
 }
 
+/** The player chose no file. It reads like an import that brought nothing. */
 export interface ImportCancelled {
   cancelled: true;
   path: null;
@@ -127,9 +128,13 @@ export interface BuildStamp {
   run: { number: number; id: string | null } | null;
 }
 
+/** What Orvane runs on. */
 export interface PlatformVersions {
+  /** The name of the browser that shows the window. */
   shell: string;
+  /** The version of Node. */
   runtime: string;
+  /** The version of the browser. */
   engine: string;
 }
 
@@ -139,6 +144,7 @@ export interface AppInfo {
   build: BuildStamp | null;
   versions: PlatformVersions;
   platform: string;
+  /** Whether this launch only sees if the page comes up. */
   smoke: boolean;
   dataSource: 'pipeline' | 'fixture';
 }

@@ -420,6 +420,7 @@ export interface OpeningView {
   leaderOptions: LeaderOptionView[];
   leaderBonus: number;
   firstUnitId: number;
+  /** The first of those that share the highest speed. */
   fastestUnitId: number;
   fastestUnitIds: number[];
   fits: boolean;
@@ -430,7 +431,9 @@ export type FightNote = 'rejoined' | 'secondHitList' | 'minimumDamage';
 
 export interface BattleLogView {
   matchId: string;
+  /** Against other players, or against the game. */
   mode: 'pvp' | 'pve';
+  /** What the texts call the other side. */
   foe: 'opponent' | 'boss';
   defConstant: number;
   notes: FightNote[];

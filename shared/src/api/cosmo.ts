@@ -15,15 +15,16 @@ export interface BestAttempt {
   turns: number | null;
 }
 
-/** The game's own record of the player's best result against a boss. */
+/** The game's own record of the player's best result against a boss. What a `Raw` number stands for is not known for sure. */
 export interface CosmoRaidRecord {
   raidGroup: number | null;
   gradeRaw: number | null;
   score: number | null;
   exStage: number | null;
   addedIntRaw: number | null;
+  /** The team as the game sent it, by ids alone. */
   templates: number[];
-  /** The templates with their names, in the same order. */
+  /** The same units for the page, with names and pictures. */
   team: UnitRef[];
   gearUidCount: number;
 }
@@ -214,8 +215,14 @@ export interface CosmoSettings {
 
 export type CosmoSettingsPatch = Partial<Omit<CosmoSettings, 'available'>>;
 
+/**
+ * Erases nothing at first, but brings a token. Only the same request with that token, within a minute, erases: a button
+ * pressed once, by mistake, costs no attempt.
+ */
 export interface CosmoEraseRequest {
+  /** Everything, or the attempts at one boss. The Settings screen offers the first alone. */
   scope: 'all' | 'boss';
+  /** Names the boss. */
   raidGroup?: number;
   token?: string;
 }
@@ -230,6 +237,7 @@ export type CosmoEraseAnswer =
       copies: number | null;
     };
 
+/** Says that a Cosmo Gate screen could not be drawn, and no more: the error's own text might tell of an attempt. */
 export interface RenderErrorReport {
   code: 'render';
 }

@@ -34,6 +34,7 @@ export interface SideView {
   guild: string | null;
   region: string | null;
   roster: UnitSummaryView[];
+  /** As it is stored; `preBan` is the same unit with its name and picture. */
   preBanTemplateId: number | null;
   preBan: UnitRef | null;
   firstPick: boolean | null;

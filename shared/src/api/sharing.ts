@@ -68,6 +68,7 @@ export interface ExportResult {
   stopped?: ExportStop;
 }
 
+/** The player chose no file. It reads like an export of nothing. */
 export interface ExportCancelled {
   cancelled: true;
   path: null;

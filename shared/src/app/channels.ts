@@ -1,6 +1,6 @@
 // The names of the request channels: the whole contract between the main process and the bridge script. What a channel
 // takes and answers stands in `contract.ts`, as types alone. Code writes the names out, and the compiler checks them; the
-// keys are for what needs a word without a dot.
+// keys are the same names for where no dot can stand, as in that of a file or a variable.
 
 const IPC = {
   appInfo: 'app.info',

@@ -5,7 +5,7 @@ import type { InterfaceLocale } from '../app/locales.ts';
 import { MESSAGES } from './catalogs.ts';
 import { type Catalogs, createMessageCore, type MessageFailure } from './core.ts';
 import type { MessageKey } from './english.ts';
-import { coded, has } from './messages.ts';
+import { coded } from './messages.ts';
 
 function coreFor(locale: InterfaceLocale, catalogs: Catalogs = MESSAGES) {
   const core = createMessageCore<MessageKey>({ catalogs, locale: () => locale });
@@ -157,9 +157,9 @@ describe('coded messages', () => {
     expect(core.coded(stranger)).toEqual({ value: 'A thing.', locale: 'en' });
     expect(core.coded({ ...stranger, text: '' }).value).toBe('future.thing');
     expect(reports).toEqual(['i18n missing: future.thing (en)']);
-    expect(has('future.thing')).toBe(false);
-    expect(has('pack.none')).toBe(true);
-    expect(has('constructor.name')).toBe(false);
+    expect(core.source('en', 'future.thing')).toBeNull();
+    expect(core.source('en', 'pack.none')).toBe('No game data pack is published yet.');
+    expect(core.source('en', 'constructor.name')).toBeNull();
   });
 });
 

@@ -10,11 +10,6 @@ export const messages = createMessageCore<MessageKey>({
   locale: () => activeLocale().ui,
 });
 
-/** Whether the English catalog has words for a code that comes from elsewhere. */
-export function has(key: string): key is MessageKey {
-  return messages.source('en', key) !== null;
-}
-
 /** A coded message with its English text from the English catalog. */
 export function coded(code: MessageKey, params?: CodedParams): CodedMessage {
   const text = messages.text(code, params, true)?.value ?? code;

@@ -30,7 +30,10 @@ import { type Closing, closeAll } from './quit.ts';
 import type { Services } from './services.ts';
 
 const WINDOW_SIZE = { width: 1280, height: 800 };
-/** Stands for this data directory among the browser's own files. Only a hidden window keeps them there. */
+/**
+ * The folder of the data directory that the browser's files go by. They lie in it for a hidden window alone: those of a
+ * player's window are in the user's caches, under this path's hash.
+ */
 const BROWSER_PROFILE = 'window';
 const MAX_CONSOLE_LINE = 2_000;
 
@@ -86,7 +89,7 @@ export class Application {
   constructor(options: ApplicationOptions) {
     this.#options = options;
     this.#lastMatches = new LastMatches(options.shell, this.#leftAlone.promise);
-    this.#hidden = options.launch.captureAllowed ? null : startHiddenRun(options.launch);
+    this.#hidden = options.launch.hidden ? startHiddenRun(options.launch) : null;
     void this.#hidden?.problem.then((failure) => this.#finish({ code: failure === null ? 0 : 1, failure }));
   }
 
@@ -168,7 +171,7 @@ export class Application {
 
   /** In the window, if the player sees one; false when somebody else must tell it. */
   async #tell({ failure, inWindow = false }: End): Promise<boolean> {
-    if (failure === null || !inWindow || !this.#options.launch.captureAllowed) return false;
+    if (failure === null || !inWindow || this.#hidden !== null) return false;
     const leftAlone = this.#leftAlone.promise.then(() => 'left alone' as const);
     const window = await Promise.race([leftAlone, this.#opening]);
     if (window === null) return false;
@@ -181,7 +184,7 @@ export class Application {
 
   async #storeLast(): Promise<void> {
     const services = this.#services;
-    if (!this.#options.launch.captureAllowed || services === null) return;
+    if (this.#hidden !== null || services === null) return;
     await this.#lastMatches.store(() =>
       services.storeLast().catch((error) => {
         this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });
@@ -236,7 +239,7 @@ export class Application {
       answer: this.#hidden?.watch(answer) ?? answer,
       onConsoleError: (line) => this.#logConsole(line),
       onFailure: (problem) => this.#log('warn', 'window.failed', { problem }),
-      hidden: !launch.captureAllowed,
+      hidden: launch.hidden,
     });
     this.#window = window;
     this.#setMenu();

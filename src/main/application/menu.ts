@@ -1,5 +1,5 @@
-// The whole application menu in the interface language, with what only the system's own menu bar on macOS can do: a menu
-// inside the window leaves that out.
+// The whole application menu in the interface language. On macOS it names also what only a menu bar of the system can do,
+// such as Services and Speech, for a shell that has one. The browser's window draws its menu itself, without those.
 import { APP_NAME, type MessageKey } from '@orvane/shared';
 import type { Menu, MenuItem, MenuRole } from '../shell/shell.ts';
 import { t } from '../words/words.ts';

@@ -72,8 +72,10 @@ async function run(options: ApplicationOptions): Promise<number> {
   }
   if (claim.state === 'second') {
     console.error(`${APP_NAME} is open on ${dataDir} already.`);
-    if (launch.captureAllowed && !launch.fixture) claim.summon();
-    return launch.captureAllowed ? 0 : 1;
+    if (launch.hidden) return 1;
+    // Sample data differs with the options: an open window of it may show other than this launch asks for.
+    if (!launch.fixture) claim.summon();
+    return 0;
   }
   const { code, failure, hasStarted } = await application.run(() => claim.leave());
   claim.release();
@@ -101,7 +103,7 @@ async function tell(
 ): Promise<void> {
   if (launch.smoke) console.log(`smoke failed: ${textOf(reason)}`);
   else console.error(textOf(reason));
-  if (!launch.captureAllowed) return;
+  if (launch.hidden) return;
   const box = startFailureBox(reason);
   await shell.showErrorBox({ title: title ?? box.title, content: box.content, language: activeLocale().ui });
 }

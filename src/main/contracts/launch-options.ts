@@ -18,7 +18,9 @@ export interface LaunchOptions {
   allowUpload: boolean;
   /** Where such a build uploads to: a stand-in for the intake service on this computer. */
   intake: string | null;
-  /** False for runs that leave the system alone: they neither capture nor ask nor upload. */
+  /** A run for developers, which ends by itself: no window is on the screen, and nobody is there to read a message. */
+  hidden: boolean;
+  /** A hidden run leaves the network alone: it neither captures nor uploads. */
   captureAllowed: boolean;
 }
 
@@ -28,6 +30,7 @@ export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
   const seed = value('--fixture-seed') ?? '';
   const smoke = args.includes('--smoke');
   const screenshotDir = value('--screenshot-dir') || null;
+  const hidden = smoke || screenshotDir !== null;
   return {
     dataDir: value('--data-dir') || null,
     localeValue,
@@ -40,6 +43,7 @@ export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
     screenshotWalk: value('--screenshot-walk') || null,
     allowUpload: args.includes('--allow-upload'),
     intake: value('--intake') || null,
-    captureAllowed: !smoke && screenshotDir === null,
+    hidden,
+    captureAllowed: !hidden,
   };
 }

@@ -1,13 +1,18 @@
 // Deletes the evidence slices that the player no longer wants to keep, and files of the folder that nothing names.
 
-import { win32 } from 'node:path';
 import { fileErrorText, plausibleNow } from '@orvane/base';
 import { serverTimeMs } from '@orvane/engine';
 import type { RetentionPolicy } from '@orvane/shared';
 import { matchOfSliceName, type SqlInteger, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { removeEvidenceFile } from '../pipeline/slice-removal.ts';
-import { readFolderFiles, readNamedFiles, readPendingFiles, regularFile } from './folder-files.ts';
+import {
+  fileNameOf,
+  readFolderFiles,
+  readNamedFiles,
+  readPendingFiles,
+  regularFile,
+} from './folder-files.ts';
 import { isUnrecoverable } from './pending-slices.ts';
 
 const DAY_MS = 86_400_000;
@@ -28,6 +33,7 @@ export interface RetentionContext {
 
 /** A file of the evidence folder. */
 interface SliceFile {
+  /** As the database gives it, or the name of a file that no match names. */
   matchId: SqlInteger | string | null;
   path: string;
   isNamed: boolean;
@@ -144,7 +150,7 @@ function remove(
   mode: RetentionPolicy['mode'],
   { matchId, path, isNamed }: SliceFile,
 ): boolean {
-  const file = win32.basename(path);
+  const file = fileNameOf(path);
   const removal = removeEvidenceFile(store.dataDir, path);
   if (removal.outcome === 'failed') {
     const event = isNamed ? 'evidence.retire-failed' : 'evidence.sweep-failed';

@@ -31,6 +31,9 @@ interface LogFileStatus {
 
 interface JsonLinesLoggerOptions {
   dir: string;
+
+  // The application sets none of the others: they are for tests.
+
   file?: string;
   maxBytes?: number;
   now?: () => Date;

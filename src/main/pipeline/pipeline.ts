@@ -53,6 +53,7 @@ export class Pipeline {
   }: PipelineOptions) {
     const dataDir = resolve(options.dataDir);
     const logsDir = join(dataDir, LOGS_DIR);
+    // With everything around them: who uses the pipeline without the application may have made no data directory.
     for (const folder of [join(dataDir, EVIDENCE_DIR), logsDir])
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.logger = options.logger ?? new JsonLinesLogger({ dir: logsDir });

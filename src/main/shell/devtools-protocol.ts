@@ -101,7 +101,6 @@ export interface Commands {
     } & EvaluateOptions,
     Evaluated,
   ];
-  'Runtime.releaseObject': [{ objectId: string }, Done];
   'Log.enable': [Done, Done];
   'DOM.getFileInfo': [{ objectId: string }, { path: string }];
   'Input.dispatchMouseEvent': [MouseEventParams, Done];

@@ -46,7 +46,7 @@ export async function askInBrowser(
   } catch {
     return null;
   } finally {
-    // A folder that stays is no reason to call a message unread that was shown.
+    // A browser from a snap had its folder elsewhere. One that stays is no reason to call a message unread that was shown.
     for (const folder of [...programs.map((program) => profileFolder(profile, program, thisUser)), profile])
       await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
   }

@@ -18,6 +18,10 @@ export const PAGE_POLICY = [
   "form-action 'none'",
 ].join('; ');
 
+/**
+ * Without a `default-src`, which would hold for frames too: of a link to a mail address, the browser would then show in the
+ * page's place that it was stopped.
+ */
 const WINDOW_POLICY = [
   "script-src 'self'",
   "style-src 'unsafe-inline'",

@@ -1,5 +1,6 @@
-// Finds the browsers of the Chromium family on this computer: in their usual places, on PATH, then the one that
-// the player named. Any of them can show the window; the first that starts and is new enough does.
+// Finds the browsers of the Chromium family on this computer: in their usual places, on PATH, then where the player says
+// that one lies, for a computer on which no other is found. Any of them can show the window; the first that starts and is
+// new enough does.
 import { existsSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 

@@ -131,7 +131,7 @@ export interface SaveOptions {
   kind: string;
   /** The suggested file name; its extension is added to a name without one. */
   name: string;
-  /** Where to begin; the user's documents when it is left out. */
+  /** Where to begin in place of the user's documents, as tests do. */
   folder?: string;
   words: SaveWords;
 }
@@ -194,7 +194,7 @@ type SystemRole =
   | 'startSpeaking'
   | 'stopSpeaking';
 
-/** Drives the page as a player would, for screenshot runs. A selector that matches nothing rejects. */
+/** Drives the page as a player would, for screenshot runs and tests. A selector that matches nothing rejects. */
 export interface PageDriver {
   /** Runs an expression in the page and answers its value, which must be plain data. */
   evaluate(expression: string): Promise<unknown>;
