@@ -16,6 +16,7 @@ export function launchRefusal({ localeValue, dataDir }: LaunchOptions, packaged:
 export function dataDirRefusal(named: string | null, packaged: boolean): string | null {
   if (named === null || packaged) return null;
   const folder = resolve(named);
+  // The slash at the end tells Git that a folder is meant, though it may not be there yet.
   const { status } = spawnSync('git', [
     '-C',
     nearestFolder(folder),

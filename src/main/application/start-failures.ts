@@ -40,6 +40,7 @@ function missingFolder(folder: string): CodedMessage | null {
 /** Why a data directory cannot be kept to one process. */
 export function lockFailureText(cause: unknown, dataDir: string): CodedMessage {
   const trouble = writeTrouble(cause);
+  // A full disk is also why a folder is missing: it could not be made.
   const reason = trouble?.code === 'error.record.disk-full' ? trouble : (missingFolder(dataDir) ?? trouble);
   if (reason !== null) return coded('dialog.startup.dataDirectory', { dataDir, reason });
   return coded('dialog.startup.lock', { dataDir, problem: errorMessage(cause) });

@@ -37,6 +37,7 @@ export function createRedactor({
     { path: dataDir, sign: '<data>' },
     { path: homeDir, sign: '~' },
   ]
+    // Some users have the root as their home, which every path begins with.
     .filter(({ path }) => path.length > 1)
     // The data directory may lie in the home directory, or the other way round.
     .sort((a, b) => b.path.length - a.path.length)

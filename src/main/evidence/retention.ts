@@ -60,6 +60,7 @@ export function applyEvidenceRetention(context: RetentionContext): boolean {
       log('info', 'evidence.retention-paused', { reason: 'drift', mode, due: due.length });
       return false;
     }
+    // Should this not be committed, the next run finds the files missing and forgets them then.
     return store.driver.transaction(() => {
       let removed = 0;
       for (const file of due) {

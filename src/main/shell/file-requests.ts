@@ -19,8 +19,8 @@ export const PAGE_POLICY = [
 ].join('; ');
 
 /**
- * Without a `default-src`, which would hold for frames too: of a link to a mail address, the browser would then show in the
- * page's place that it was stopped.
+ * Names every kind but frames, for which a `default-src` would hold too: a click on a link to a mail address would then load
+ * the page anew.
  */
 const WINDOW_POLICY = [
   "script-src 'self'",

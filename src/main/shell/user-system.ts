@@ -82,6 +82,7 @@ export async function documentsFolder(user: UserSystem): Promise<string> {
 export async function systemLanguages({ platform, env, run }: UserSystem): Promise<string[]> {
   if (platform === 'win32') {
     const tags = await regQueryValue(run, WINDOWS_LANGUAGES, 'Languages');
+    // The two characters that the registry's program writes between the items of a list.
     return (tags ?? '').split('\\0').filter(Boolean);
   }
   if (platform === 'darwin') {
