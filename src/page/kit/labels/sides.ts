@@ -5,6 +5,7 @@ import { enumWord } from './enums.ts';
 export const A_TEAM: TeamName = 'Ateam';
 export const B_TEAM: TeamName = 'Bteam';
 
+/** Whose something is, for the messages that speak of it. */
 export interface SideRef {
   side: SideName;
   /** Whether the match knows which team was the player's. */

@@ -35,12 +35,13 @@ export function isThin(decided: number): boolean {
   return decided < THIN_DECIDED;
 }
 
-/** The values of a column are all of one kind, and its lists of one length. */
+/** Lists go by their first part that differs, then by their length; values of two kinds have no order. */
 function compareValues(a: NonNullable<SortValue>, b: NonNullable<SortValue>): number {
   if (typeof a === 'number' && typeof b === 'number') return a - b;
   if (typeof a === 'string' && typeof b === 'string') return compareText(a, b);
-  const [left, right] = [a, b] as [readonly number[], readonly number[]];
-  return left.map((part, at) => part - right[at]!).find((difference) => difference !== 0) ?? 0;
+  if (typeof a !== 'object' || typeof b !== 'object') return 0;
+  const differences = a.map((part, at) => part - (b[at] ?? part));
+  return differences.find((difference) => difference !== 0) ?? a.length - b.length;
 }
 
 function activeColumn<Row>(
