@@ -2,7 +2,7 @@
 import { entryOf, recordOf, textOf } from './file-values.ts';
 import { iconEntry } from './records.ts';
 import type { Tables } from './tables.ts';
-import type { CatalogId, IconEntry, IconKind } from './types.ts';
+import type { CatalogId, IconEntry } from './types.ts';
 
 type IconKey = (tables: Tables, id: CatalogId) => string | null;
 
@@ -16,7 +16,7 @@ const idIn =
     recordOf(tables[table], id, (_, key) => key);
 const itself: IconKey = (_, id) => (typeof id === 'string' && id !== '' ? id : null);
 
-const KEYS: ReadonlyMap<string, IconKey> = new Map<IconKind, IconKey>([
+const KEYS: ReadonlyMap<string, IconKey> = new Map([
   ['unit-small', namedIn('units')],
   ['unit-medium', namedIn('units')],
   ['unit-portrait', idIn('units')],
@@ -32,7 +32,7 @@ const KEYS: ReadonlyMap<string, IconKey> = new Map<IconKind, IconKey>([
 ]);
 
 /** For whoever goes through the pictures of every kind. */
-export const ICON_KINDS = [...KEYS.keys()] as readonly IconKind[];
+export const ICON_KINDS: readonly string[] = [...KEYS.keys()];
 
 /** The classes and elements that have pictures of their own. */
 export const UNIT_CLASSES = ['striker', 'defender', 'ranger', 'caster', 'supporter', 'assassin'] as const;

@@ -25,20 +25,6 @@ export type CatalogFileName =
 /** The parsed files. Every catalog over them shares them, so nothing changes them. */
 export type CatalogData = Readonly<Record<CatalogFileName | 'manifest', JsonObject>>;
 
-export type IconKind =
-  | 'unit-small'
-  | 'unit-medium'
-  | 'unit-portrait'
-  | 'skill'
-  | 'equipment'
-  | 'set'
-  | 'stat'
-  | 'buff'
-  | 'ui'
-  | 'potential-bg'
-  | 'potential'
-  | 'break-skill';
-
 export interface IconEntry {
   /** Below the icons folder, with "/" between its parts. */
   file: string;

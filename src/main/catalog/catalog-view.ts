@@ -31,6 +31,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const tierTable = catalog && rankedTierTable(catalog);
   const knownTable = tierTable ?? RANKED_TIER_TABLE;
   const marks = marksOf(catalog, knownTable);
+  // A floor names a tier in both tables, which spell the names differently.
   const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
   let shared: Set<string> | null = null;
 
