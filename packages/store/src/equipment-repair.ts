@@ -1,14 +1,13 @@
 // Brings stored gear up to a newer equipment table: fills in names, slots and sets, and the issues they decide.
 import { enrichGear, type TeamName } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
+import { integerOf, textOf } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { TEAMS } from './hashes.ts';
-import { integerOf, textOf } from './ingest/plan-sides.ts';
 import { textList } from './json-columns.ts';
 import { gear, unitEquipmentIssues } from './make-record.ts';
 import { getSetting, setSetting } from './settings.ts';
-import type { StoredGear } from './stored-record.ts';
+import { type StoredGear, TEAMS } from './stored-record.ts';
 
 /** The revision of the table last applied. */
 const EQUIPMENT_TABLE_SETTING = 'equip_sets_sha256';
@@ -129,7 +128,6 @@ const WITH_GAPS = 'WHERE template_id IS NOT NULL AND (name IS NULL OR slot_name 
 
 /** A gear row with its gaps filled from the table; null when the table has nothing to add. */
 function filled(row: NamedGear, equipment: unknown): NamedGear | null {
-  if (typeof row.template_id !== 'number') return null;
   const piece: Parameters<typeof enrichGear>[0] = { template_id: row.template_id };
   enrichGear(piece, equipment);
   const name = row.name ?? textOf(piece.name);

@@ -1,14 +1,8 @@
 // Checks the facts that a session match carries besides its record, and plans what is stored of them. They come out of
 // packets, which anybody may send: one that breaks a rule of the tables would keep the whole match out.
-import type {
-  EndReason,
-  GenericForm,
-  Integer,
-  SelfAttribution,
-  TeamName,
-  UnnamedEnumValue,
-} from '@orvane/engine';
+import type { EndReason, GenericForm, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { BreakSkill, UnnamedSummaryValues } from '../types.ts';
+import { boolean, INT32_MIN, integer, isObject } from './document-values.ts';
 import { gameIdText } from './ids.ts';
 
 export interface ExtrasPlan {
@@ -16,6 +10,7 @@ export interface ExtrasPlan {
   giveUpAckSeen: boolean | null;
   surrendered: boolean | null;
   starLinkLevels: { self: number | null; opponent: number | null };
+  /** By player, and again by team. A session may tell only one of both, as where no player was placed. */
   breakSkills: { self: BreakSkill | null; opponent: BreakSkill | null };
   breakSkillsByTeam: Record<TeamName, BreakSkill | null>;
   rankHistory: { raw: GenericForm; matchId: string | null; capturedAt: string }[];
@@ -47,9 +42,6 @@ const SUMMARY_ENUMS = {
   battleEndReason: { packetId: 612, field: 'f1.f24' },
 } as const;
 
-const INT32_MAX = 2 ** 31 - 1;
-const INT32_MIN = -(2 ** 31);
-
 export function extrasPlan(
   session: { extras?: unknown },
   decoded: unknown,
@@ -72,7 +64,7 @@ export function extrasPlan(
     };
   }
   const battleEndReason = endReasonOrNull(extras.battleEndReason);
-  const giveUpAckSeen = booleanOrNull(extras.giveUpAckSeen);
+  const giveUpAckSeen = boolean(extras.giveUpAckSeen);
   const starLinkLevels = record(extras.starLinkLevels);
   const breakSkills = record(extras.breakSkills);
   const breakSkillsByTeam = record(extras.breakSkillsByTeam);
@@ -82,7 +74,7 @@ export function extrasPlan(
   return {
     battleEndReason,
     giveUpAckSeen,
-    surrendered: booleanOrNull(extras.surrendered) ?? surrenderOf(giveUpAckSeen, battleEndReason),
+    surrendered: boolean(extras.surrendered) ?? surrenderOf(giveUpAckSeen, battleEndReason),
     starLinkLevels: {
       self: positiveOrNull(starLinkLevels?.self),
       opponent: positiveOrNull(starLinkLevels?.opponent),
@@ -134,8 +126,8 @@ export function endReasonOrNull(value: unknown): EndReason | null {
 
 function breakSkillOrNull(value: unknown): BreakSkill | null {
   const source = record(value);
-  const skillId = integerOrNull(source?.skillId, 0, INT32_MAX);
-  const level = integerOrNull(source?.level, 0, INT32_MAX);
+  const skillId = integer(source?.skillId);
+  const level = integer(source?.level);
   if (skillId === null || level === null) return null;
   return { skillId, level: skillId === 0 ? 0 : level };
 }
@@ -145,7 +137,7 @@ export function unnamedEnumValuesOf(value: unknown): UnnamedEnumValue[] {
   if (!Array.isArray(value)) return [];
   const kept: UnnamedEnumValue[] = [];
   for (const entry of value.map(record)) {
-    const packetId = integerOrNull(entry?.packetId, 0, INT32_MAX);
+    const packetId = integer(entry?.packetId);
     const field = textOrNull(entry?.field);
     const enumType = textOrNull(entry?.enumType);
     const number = enumValueOrNull(entry?.value);
@@ -177,27 +169,19 @@ export function unnamedSummaryValues(list: readonly UnnamedEnumValue[]): Unnamed
 }
 
 function record(value: unknown): Record<string, unknown> | null {
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-  return isRecord ? (value as Record<string, unknown>) : null;
+  return isObject(value) ? (value as Record<string, unknown>) : null;
 }
 
 function textOrNull(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
 }
 
-function booleanOrNull(value: unknown): boolean | null {
-  return typeof value === 'boolean' ? value : null;
-}
-
-function integerOrNull(value: unknown, lowest: number, highest: number): number | null {
-  const whole = typeof value === 'bigint' || Number.isInteger(value);
-  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
-}
-
 function positiveOrNull(value: unknown): number | null {
-  return integerOrNull(value, 1, typeof value === 'bigint' ? Number.MAX_SAFE_INTEGER : Infinity);
+  // A larger bigint would lose digits as a number.
+  return integer(value, 1, typeof value === 'bigint' ? Number.MAX_SAFE_INTEGER : Infinity);
 }
 
+/** Enum values come as numbers: a bigint is something else. */
 function enumValueOrNull(value: unknown): number | null {
-  return typeof value === 'number' ? integerOrNull(value, INT32_MIN, INT32_MAX) : null;
+  return typeof value === 'number' ? integer(value, INT32_MIN) : null;
 }

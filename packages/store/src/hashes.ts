@@ -1,10 +1,9 @@
 // Hashes of what makes a match: they tell a repeat from a real conflict, also when a copy saw less of the match.
-import { type TeamName, ValueError } from '@orvane/engine';
+import type { TeamName } from '@orvane/engine';
+import { obj } from './document-values.ts';
 import { normalize, recordSide } from './make-record.ts';
 import { type Core, contentHash, coreOf } from './match-core.ts';
-import type { StoredMatchRecord, StoredSide } from './stored-record.ts';
-
-export const TEAMS = ['Ateam', 'Bteam'] as const;
+import { type StoredMatchRecord, type StoredSide, TEAMS } from './stored-record.ts';
 
 interface Placement {
   self: StoredSide;
@@ -36,9 +35,8 @@ export function swappedContentHash(record: StoredMatchRecord): string {
 
 /** The battle's two sides as Ateam's player sees them, whichever side is the collecting player's. */
 function battlePlacement(document: unknown, identityKey: Uint8Array, record: StoredMatchRecord): Placement {
-  const { sides = {}, self, opponent } = document as Partial<Record<'sides' | 'self' | 'opponent', unknown>>;
-  if (typeof sides !== 'object' || Array.isArray(sides)) throw new ValueError('Expected an object');
-  const { Ateam, Bteam } = sides as Partial<Record<TeamName, unknown>>;
+  const { sides, self, opponent } = obj(document);
+  const { Ateam, Bteam } = obj(sides);
   // A placed match names the same two sides twice.
   const sideOf = (side: unknown) =>
     side === self ? record.self : side === opponent ? record.opponent : recordSide(side, identityKey);

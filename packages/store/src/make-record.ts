@@ -1,8 +1,20 @@
 // The stored match record: a bounded, validated view of a match document that names players by pseudonym only.
-import { type Integer, or, truthy, ValueError } from '@orvane/engine';
+import { or, truthy, ValueError } from '@orvane/engine';
+import {
+  boolean,
+  INT32_MIN,
+  integer,
+  isObject,
+  items,
+  type JsonObject,
+  member,
+  number,
+  obj,
+} from './document-values.ts';
 import { hmacPseudonym, PSEUDONYM_NAMESPACE } from './identity.ts';
 import { gameIdText } from './ids.ts';
 import { type Core, contentHash } from './match-core.ts';
+import { RATING_MAX } from './observations.ts';
 import {
   ARCHIVE_KEYS,
   EQUIPMENT_SLOTS,
@@ -23,8 +35,6 @@ import {
   type StoredUnit,
 } from './stored-record.ts';
 
-const INT32_MAX = 2 ** 31 - 1;
-const RATING_MAX = 100_000;
 const PORT_MAX = 65_535;
 const STAT_VECTOR_SIZE = 93;
 
@@ -284,7 +294,7 @@ function statEvidence(value: unknown): StatEvidence {
 
 function validVector(value: unknown): number[] | null {
   if (!Array.isArray(value) || value.length !== STAT_VECTOR_SIZE) return null;
-  const vector = value.map((entry) => integer(entry, -(2 ** 31), INT32_MAX));
+  const vector = value.map((entry) => integer(entry, INT32_MIN));
   return vector.every((entry) => entry !== null) ? vector : null;
 }
 
@@ -316,55 +326,10 @@ function hasUnknownFields({ set, level, main_stat, substats }: StoredGear): bool
   );
 }
 
-// ---- Bounded readers: a value of the wrong kind is null, a structure of the wrong kind ends the record. ----
-
-type JsonObject = Record<string, unknown>;
-
-function obj(value: unknown): JsonObject {
-  if (value == null) return {};
-  // A match has a thousand, and nearly all are plain.
-  if (value.constructor === Object) return value as JsonObject;
-  if (value instanceof Map) return Object.fromEntries(value);
-  if (!isObject(value)) throw new ValueError('Expected an object');
-  return value as JsonObject;
-}
-
-function isObject(value: unknown): boolean {
-  return (
-    typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array)
-  );
-}
-
-/** A member of an object or map; null for anything else. */
-function member(value: unknown, key: string): unknown {
-  return isObject(value) ? obj(value)[key] : null;
-}
-
-function items(value: unknown, limit = 100): unknown[] {
-  if (value == null) return [];
-  if (!Array.isArray(value) || value.length > limit) throw new ValueError('Invalid or oversized list');
-  return value;
-}
-
-function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
-  const whole = typeof value === 'bigint' || Number.isInteger(value);
-  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
-}
-
 function integers<Key extends string>(keys: readonly Key[], source: JsonObject): Record<Key, number | null> {
   const values = {} as Record<Key, number | null>;
   for (const key of keys) values[key] = integer(source[key]);
   return values;
-}
-
-function number(value: unknown): number | null {
-  if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
-  const read = Number(value);
-  return Math.abs(read) <= 1e12 ? read : null;
-}
-
-function boolean(value: unknown): boolean | null {
-  return typeof value === 'boolean' ? value : null;
 }
 
 /** The first printable characters of a text. */

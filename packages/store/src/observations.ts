@@ -1,5 +1,6 @@
 // What the lobby shows between matches: the week's rotation list and ratings, each sighting stored once.
 import type { StoreContext } from './context.ts';
+import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';
@@ -151,8 +152,7 @@ export function recordRatingObservation(
 
 /** Whether a value is an integer that a rating can be. */
 export function isRating(value: unknown): value is SqlInteger {
-  const whole = typeof value === 'bigint' || Number.isInteger(value);
-  return whole && (value as SqlInteger) >= 0 && (value as SqlInteger) <= RATING_MAX;
+  return integer(value, 0, RATING_MAX) !== null;
 }
 
 function lobbyPort(

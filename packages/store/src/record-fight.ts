@@ -4,9 +4,9 @@ import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { checkRevision, type UnitColumns } from './fight-columns.ts';
-import { TEAMS } from './hashes.ts';
 import { requireId } from './ids.ts';
 import { insertRow } from './insert-row.ts';
+import { TEAMS } from './stored-record.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
 

@@ -98,11 +98,13 @@ export interface ProtocolContext {
   observed_server_ports: (number | null)[];
 }
 
+/** The forms of a match document that can be read. The engine writes the second. */
 export const FORMATS = [
   'dadadureva-match-v0.1',
   'dadadureva-match-v0.3',
   'dadadureva-match-clean-v0.3',
 ] as const;
+export const TEAMS = ['Ateam', 'Bteam'] as const;
 export const RANKED_TYPES = ['NBT_PVP_RANK_SINGLE', 'NBT_PVP_RANK_DUAL'] as const;
 export const EQUIPMENT_SLOTS = ['Weapon', 'Gloves', 'Armor', 'Shoes', 'Necklace', 'Ring'] as const;
 const POTENTIAL_KEYS = ['potential_id', 'level', 'sale_index', 'standard_blessing_level'] as const;

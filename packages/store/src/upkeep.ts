@@ -3,14 +3,15 @@
 import type { MatchStatus, SessionMatch, TeamName } from '@orvane/engine';
 import type { BreakSkill } from '../types.ts';
 import type { StoreContext } from './context.ts';
+import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveEvidencePath, storedEvidencePath } from './evidence-paths.ts';
-import { TEAMS } from './hashes.ts';
 import { START_NOT_CAPTURED_HOLD } from './hold-texts.ts';
 import { idOf, idText, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
+import { TEAMS } from './stored-record.ts';
 
 /** A stored match whose slice may tell more today. */
 export interface MatchWithSlice {
@@ -49,8 +50,6 @@ export interface BreakSkillBackfillInput {
   teams: Record<TeamName, BreakSkill | null>;
 }
 
-const INT32_MAX = 2 ** 31 - 1;
-
 /** Whether a list of holds names anything but a lost start; a damaged list does not. */
 const HAS_DRIFT = `EXISTS (
   SELECT 1 FROM json_each(CASE WHEN json_valid(holds) THEN holds ELSE '[]' END)
@@ -61,20 +60,20 @@ const HAS_DRIFT = `EXISTS (
 
 /** Those that are not complete. */
 export function listRedecodeCandidates(context: StoreContext): MatchWithSlice[] {
-  return listMatches(context, "status IN ('held', 'unfinished')");
+  return matchesWithSlice(context, "status IN ('held', 'unfinished')");
 }
 
 /** The complete ones in which the player's side is not known. */
 export function listUnplacedMatches(context: StoreContext): MatchWithSlice[] {
-  return listMatches(context, "status = 'complete' AND self_team IS NULL");
+  return matchesWithSlice(context, "status = 'complete' AND self_team IS NULL");
 }
 
 export function listMatchFramesBackfill(context: StoreContext): MatchWithSlice[] {
-  return listMatches(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL');
+  return matchesWithSlice(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL');
 }
 
 export function listBreakSkillBackfill(context: StoreContext): MatchWithSlice[] {
-  return listMatches(
+  return matchesWithSlice(
     context,
     `(break_skill_backfill IS NULL OR break_skill_backfill = 'no-evidence') AND EXISTS (
        SELECT 1 FROM match_players
@@ -84,7 +83,7 @@ export function listBreakSkillBackfill(context: StoreContext): MatchWithSlice[] 
 }
 
 /** The matches with a slice that meet a condition, the newest first. */
-function listMatches({ driver, dataDir }: StoreContext, condition: string): MatchWithSlice[] {
+function matchesWithSlice({ driver, dataDir }: StoreContext, condition: string): MatchWithSlice[] {
   return driver
     .prepare<{
       match_id: SqlInteger;
@@ -173,13 +172,11 @@ export function recordBreakSkillBackfill(
 }
 
 function checkedBreakSkill(team: TeamName, { skillId, level }: BreakSkill): BreakSkill {
-  if (!isInt32(skillId)) throw new StoreError(`${team} Break Skill id must be a non-negative integer`);
-  if (!isInt32(level)) throw new StoreError(`${team} Break Skill level must be a non-negative integer`);
+  if (integer(skillId) === null)
+    throw new StoreError(`${team} Break Skill id must be a non-negative integer`);
+  if (integer(level) === null)
+    throw new StoreError(`${team} Break Skill level must be a non-negative integer`);
   return { skillId, level: skillId === 0 ? 0 : level };
-}
-
-function isInt32(value: number): boolean {
-  return Number.isInteger(value) && value >= 0 && value <= INT32_MAX;
 }
 
 // ---- Slices that no match names. ----

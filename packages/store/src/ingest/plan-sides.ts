@@ -1,4 +1,5 @@
-// Plans the rows of a match's two sides from its document, before anything is written.
+// Plans the rows of a match's two sides from its document. They are written after the match's own row, which has to name
+// what they leave out.
 import type {
   DecodedMatch,
   DraftParticipant,
@@ -10,10 +11,10 @@ import type {
   UnitRecord,
 } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
+import { boolean, integerOf, textOf } from '../document-values.ts';
 import type { ExtrasPlan } from '../extras.ts';
-import { TEAMS } from '../hashes.ts';
 import { idOf } from '../ids.ts';
-import { ARCHIVE_KEYS } from '../stored-record.ts';
+import { ARCHIVE_KEYS, TEAMS } from '../stored-record.ts';
 
 export interface SidePlan {
   team: TeamName;
@@ -26,7 +27,7 @@ export interface SidePlan {
   playerLevel: number | null;
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
-  /** The opponent's. The match's own row has it too, and is where it is read. */
+  /** The opponent's. The store reads it from the match's own row, and goes on filling this column as in all older matches. */
   ratingCandidate: number | null;
   firstPick: boolean | null;
   preBan: number | null;
@@ -226,7 +227,7 @@ function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
     templateId: integerOf(unit.template_id),
     name: textOf(unit.display_name) || textOf(unit.name),
     battleUnitId: integerOf(unit.battle_unit_id),
-    isLeader: booleanOf(unit.battle_flags.is_leader),
+    isLeader: boolean(unit.battle_flags.is_leader),
     level: integerOf(progression.level),
     limitBreak: integerOf(progression.limit_break),
     sigil: integerOf(progression.stellar_sigil_stage),
@@ -235,7 +236,7 @@ function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
     skillLevels: unit.skill_levels.map(integerOf),
     journey: journey && ARCHIVE_KEYS.map((key) => integerOf(journey[key])),
     statVector: vector?.raw.map(integerOf) ?? null,
-    bloom: booleanOf(unit.raw_fields.f24),
+    bloom: boolean(unit.raw_fields.f24),
     fielded: true,
     rosterIndex: null,
     equipment: unit.equipment
@@ -279,20 +280,4 @@ function potentialPlan(potential: GenericForm, ordinal: number): PotentialPlan {
     saleIndex: integerOf(fields?.f2),
     blessing: integerOf(fields?.f3),
   };
-}
-
-/** An integer that a number holds exactly. */
-export function integerOf(value: unknown): number | null {
-  if (Number.isInteger(value)) return value as number;
-  const exact = typeof value === 'bigint' && Number.isSafeInteger(Number(value));
-  return exact ? Number(value) : null;
-}
-
-export function textOf(value: unknown): string | null {
-  if (typeof value === 'string') return value;
-  return typeof value === 'number' || typeof value === 'bigint' ? value.toString() : null;
-}
-
-function booleanOf(value: unknown): boolean | null {
-  return typeof value === 'boolean' ? value : null;
 }

@@ -1,6 +1,7 @@
 // Decides what becomes of another copy of a stored match. The copy that saw more of the match and placed the
 // collecting player more surely wins; nothing that saw less replaces a stored one.
 import type { MatchStatus, SelfAttribution, SessionMatch, TeamName } from '@orvane/engine';
+import { integer, isObject, member, obj } from '../document-values.ts';
 import { StoreError } from '../errors.ts';
 import type { VisibilityHashes } from '../hashes.ts';
 import { idOf } from '../ids.ts';
@@ -158,14 +159,10 @@ function seenDifferently(prior: PriorFacts, { visibilityHashes }: IncomingProven
 
 /** The number of the player's verify requests (packet 1687) in a decoded match; null when it is not known. */
 export function verifyFramesOf(decoded: unknown): number | null {
-  const capture = (decoded as { capture?: { packet_counts?: unknown } } | null)?.capture;
-  const counts = capture?.packet_counts;
-  if (typeof counts !== 'object' || counts === null || Array.isArray(counts)) return null;
-  // A document that was read back from a text holds them in a plain record.
-  const members = counts instanceof Map ? counts : new Map(Object.entries(counts));
-  const count: unknown = members.has('1687') ? members.get('1687') : 0;
-  const whole = typeof count === 'bigint' || Number.isInteger(count);
-  return whole && (count as number) >= 0 && (count as number) < 2 ** 31 ? Number(count) : null;
+  const counts = member(member(decoded, 'capture'), 'packet_counts');
+  if (!isObject(counts)) return null;
+  const { 1687: count = 0 } = obj(counts);
+  return integer(count);
 }
 
 /** Whether a copy saw the battle end; null when a held one does not tell. */

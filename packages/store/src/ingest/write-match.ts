@@ -2,15 +2,15 @@
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
+import { integerOf, textOf } from '../document-values.ts';
 import { storedEvidencePath } from '../evidence-paths.ts';
 import type { ExtrasPlan } from '../extras.ts';
-import { TEAMS } from '../hashes.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
-import type { StoredMatchRecord } from '../stored-record.ts';
+import { type StoredMatchRecord, TEAMS } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
-import { integerOf, sidePlans, textOf } from './plan-sides.ts';
+import { sidePlans } from './plan-sides.ts';
 import { recordSlice } from './record-slice.ts';
 import { clearForReplace, keptSlice, NOTHING_REPLACED, type StoredMatch } from './stored-match.ts';
 import { attributionOf } from './which-copy-wins.ts';

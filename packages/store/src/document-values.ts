@@ -1,0 +1,62 @@
+// Reads values of documents that come out of packets, which anybody may send: a value of the wrong kind is null, and a
+// structure of the wrong kind fails the document.
+import { type Integer, ValueError } from '@orvane/engine';
+
+export const INT32_MIN = -(2 ** 31);
+const INT32_MAX = 2 ** 31 - 1;
+
+export type JsonObject = Record<string, unknown>;
+
+export function obj(value: unknown): JsonObject {
+  if (value == null) return {};
+  // A match has a thousand, and nearly all are plain.
+  if (value.constructor === Object) return value as JsonObject;
+  if (value instanceof Map) return Object.fromEntries(value);
+  if (!isObject(value)) throw new ValueError('Expected an object');
+  return value as JsonObject;
+}
+
+export function isObject(value: unknown): boolean {
+  return (
+    typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array)
+  );
+}
+
+/** A member of an object or map; null for anything else. */
+export function member(value: unknown, key: string): unknown {
+  return isObject(value) ? obj(value)[key] : null;
+}
+
+export function items(value: unknown, limit = 100): unknown[] {
+  if (value == null) return [];
+  if (!Array.isArray(value) || value.length > limit) throw new ValueError('Invalid or oversized list');
+  return value;
+}
+
+export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
+  const whole = typeof value === 'bigint' || Number.isInteger(value);
+  return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
+}
+
+export function number(value: unknown): number | null {
+  if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
+  const read = Number(value);
+  return Math.abs(read) <= 1e12 ? read : null;
+}
+
+export function boolean(value: unknown): boolean | null {
+  return typeof value === 'boolean' ? value : null;
+}
+
+/** An integer that a number holds exactly. */
+export function integerOf(value: unknown): number | null {
+  if (Number.isInteger(value)) return value as number;
+  const exact = typeof value === 'bigint' && Number.isSafeInteger(Number(value));
+  return exact ? Number(value) : null;
+}
+
+/** A text, or a number in digits. */
+export function textOf(value: unknown): string | null {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' || typeof value === 'bigint' ? value.toString() : null;
+}
