@@ -5,7 +5,7 @@ export * from './src/evidence-paths.ts';
 export { refuseForeignFiles } from './src/foreign-files.ts';
 export { listForeignLogs, setForeignLogAside } from './src/foreign-log.ts';
 export { classifyHold, classifySessionWarning } from './src/hold-texts.ts';
-export { checkIdentityDigest, IDENTITY_DIGEST_SETTING, identityKeyDigest } from './src/identity.ts';
+export { migrateOwned } from './src/identity.ts';
 export { idOf } from './src/ids.ts';
 export type { IngestResult } from './src/ingest/ingest.ts';
 export { insertRow } from './src/insert-row.ts';
@@ -19,9 +19,9 @@ export { keepPreMigrationCopy, listPreMigrationCopies } from './src/pre-migratio
 export { aggregateFights, type FightUnitOf } from './src/read/fight-tallies.ts';
 export { openingForSelf } from './src/read/fights.ts';
 export { populationOf } from './src/read/population.ts';
+export type { CommittedSlice } from './src/read/slices.ts';
 export { winRecord } from './src/read/win-rate.ts';
 export type {
-  CommittedSlice,
   SharedContributionsInput,
   ShareRecord,
   ShareRecordInput,

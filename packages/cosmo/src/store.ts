@@ -4,11 +4,9 @@ import { join } from 'node:path';
 import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
 import type { FrameRetention } from '@orvane/shared';
 import {
-  checkIdentityDigest,
-  IDENTITY_DIGEST_SETTING,
-  identityKeyDigest,
   type MigrationOutcome,
   migrateFile,
+  migrateOwned,
   openDriver,
   StoreError,
   setForeignLogAside,
@@ -91,16 +89,12 @@ export class CosmoStore {
     setForeignLogAside(databasePath);
     const driver = openDriver(databasePath);
     const ready = () => {
-      const digest = identityKeyDigest(identityKey);
-      checkIdentityDigest(driver, digest, 'the Cosmo database');
-      const { migrations, preMigrationCopy } = migrateFile(driver, databasePath, COSMO_MIGRATIONS);
-      // Another process may have made the database in the meantime.
-      checkIdentityDigest(driver, digest, 'the Cosmo database');
-      if (!driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(IDENTITY_DIGEST_SETTING)) {
-        driver
-          .prepare('INSERT INTO settings (key, value) VALUES (?, ?)')
-          .run(IDENTITY_DIGEST_SETTING, digest);
-      }
+      const { migrations, preMigrationCopy } = migrateOwned(
+        driver,
+        identityKey,
+        () => migrateFile(driver, databasePath, COSMO_MIGRATIONS),
+        'the Cosmo database',
+      );
       const context: CosmoContext = {
         driver,
         databasePath,

@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 import { errorCode, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
+import { getSetting, setSetting } from './settings.ts';
 
 export const IDENTITY_KEY_FILE = 'identity.key';
 const IDENTITY_KEY_BYTES = 32;
@@ -61,15 +62,31 @@ export function identityKeyDigest(key: Uint8Array): string {
 export function checkIdentityDigest(driver: SqliteDriver, digest: string, database = 'the database'): void {
   const settings = driver.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'settings'");
   if (!settings.get()) return;
-  const stored = driver
-    .prepare<{ value: string }>('SELECT value FROM settings WHERE key = ?')
-    .get(IDENTITY_DIGEST_SETTING);
-  if (stored && stored.value !== digest) {
+  const stored = getSetting({ driver }, IDENTITY_DIGEST_SETTING);
+  if (stored !== null && stored !== digest) {
     throw new StoreError(
       `Identity key does not match ${database}; restore the matching private backup`,
       'identity-key-mismatch',
     );
   }
+}
+
+/** Migrates a database that was written with this key, and ties a new one to it. */
+export function migrateOwned<Outcome>(
+  driver: SqliteDriver,
+  key: Uint8Array,
+  migrate: () => Outcome,
+  database?: string,
+): Outcome {
+  const digest = identityKeyDigest(key);
+  checkIdentityDigest(driver, digest, database);
+  const outcome = migrate();
+  // Another process may have made the database in the meantime.
+  checkIdentityDigest(driver, digest, database);
+  if (getSetting({ driver }, IDENTITY_DIGEST_SETTING) === null) {
+    setSetting({ driver }, IDENTITY_DIGEST_SETTING, digest);
+  }
+  return outcome;
 }
 
 /**

@@ -1,8 +1,7 @@
-import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { ShareRecordInput } from './shares.ts';
 import type { Store } from './store.ts';
-import { memoryStore, rowsOf, sessionMatch } from './test-matches.ts';
+import { memoryStore, rowsOf } from './test-matches.ts';
 
 let store: Store;
 beforeEach(() => {
@@ -104,14 +103,4 @@ describe('an upload', () => {
       uploads: { bundles: 0, matches: 0, lastAt: null },
     });
   });
-});
-
-test('the slice of a match is told as it was recorded', () => {
-  store.ingest(sessionMatch({ matchId: '1', slice: 'evidence/1.pcapng' }));
-  store.ingest(sessionMatch({ matchId: '2' }));
-  const path = join(store.dataDir, 'evidence', '1.pcapng');
-  expect(store.committedSlice('1')).toEqual({ path, bytes: 4096, sha256: null });
-  store.driver.exec('DELETE FROM evidence_files');
-  expect(store.committedSlice('1')).toEqual({ path, bytes: null, sha256: null });
-  expect(['2', '3', 'x'].map((id) => store.committedSlice(id))).toEqual([null, null, null]);
 });

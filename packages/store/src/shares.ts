@@ -2,7 +2,6 @@
 import type { StoreContext } from './context.ts';
 import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { resolveEvidencePath } from './evidence-paths.ts';
 import { idOf, idText } from './ids.ts';
 import { type Columns, insertRow } from './insert-row.ts';
 import { textList } from './json-columns.ts';
@@ -18,7 +17,7 @@ export interface ShareRecordInput {
   bundleVersion: number;
   schemaVersion: number;
   matchIds: readonly (string | SqlInteger)[];
-  /** The number of match ids when left out. */
+  /** How many matches it carried: as many as there are ids when left out, and none when null. */
   contributions?: number | null;
   bytes?: number | null;
   bundleSha256?: string | null;
@@ -67,12 +66,6 @@ export interface ShareTotals {
   uploads: { bundles: number; matches: number; lastAt: string | null };
 }
 
-export interface CommittedSlice {
-  path: string;
-  bytes: number | null;
-  sha256: string | null;
-}
-
 export function recordShare({ driver, now }: StoreContext, input: ShareRecordInput): ShareRecord {
   const bundleVersion = positiveInt(input.bundleVersion, 'ShareRecordInput.bundleVersion');
   const schemaVersion = positiveInt(input.schemaVersion, 'ShareRecordInput.schemaVersion');
@@ -103,6 +96,7 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
     app_version: input.appVersion ?? null,
     note: input.note ?? null,
   });
+  // The answer is what is stored. Outside a transaction, another program may have deleted it meanwhile.
   const row = driver.prepare<ShareRow>('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
   if (!row) throw new StoreError('share_log row vanished after insert');
   return toRecord(row);
@@ -159,9 +153,7 @@ export function recordSharedContributions(
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
   const sharedAt = input.sharedAt || now();
-  driver.transaction(() =>
-    rememberDigests(driver, 'shared_contributions', digests, { share_id: shareId, shared_at: sharedAt }),
-  );
+  rememberDigests(driver, 'shared_contributions', digests, { share_id: shareId, shared_at: sharedAt });
   return digests.length;
 }
 
@@ -281,27 +273,9 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
   };
 }
 
-/** A match's evidence slice as it was recorded when the match was stored. */
-export function committedSlice({ driver, dataDir }: StoreContext, matchId: string): CommittedSlice | null {
-  const row = driver
-    .prepare<{ evidence_path: string | null; bytes: number | null; sha256: string | null }>(
-      `SELECT evidence_path, bytes, sha256 FROM matches
-       LEFT JOIN evidence_files AS slice
-         ON slice.match_id = matches.match_id AND slice.path = matches.evidence_path
-       WHERE matches.match_id = ?`,
-    )
-    .get(idOf(matchId));
-  if (!row?.evidence_path) return null;
-  return {
-    path: resolveEvidencePath(dataDir, row.evidence_path),
-    bytes: row.bytes,
-    sha256: row.sha256,
-  };
-}
-
 // ---- What left cannot be asked again: a value that makes no sense is refused, and nothing is written. ----
 
-/** The checked digests of an upload, whose keys are texts. */
+/** The checked digests of an upload. They come out of its JSON file, whose keys are texts: a number was never one of them. */
 function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
   requireMap(digests, what);
   for (const key of digests.keys()) {

@@ -31,6 +31,7 @@ import * as opponents from './read/opponents.ts';
 import { statsPopulation, statsWeeks } from './read/population.ts';
 import { ratingSightingBefore, ratingSightings, ratingTimeline } from './read/ratings.ts';
 import { rotationExposure } from './read/rotation-exposure.ts';
+import { committedSlice, recordedSlice } from './read/slices.ts';
 import { readWeeks } from './read/statistics.ts';
 import { buildUnits, latestUnitBuild } from './read/unit-builds.ts';
 import { unitStats } from './read/unit-statistics.ts';
@@ -96,17 +97,12 @@ export class Store {
     const driver = options.driver ?? openDriver(databasePath);
     const context: StoreContext = { driver, identityKey, dataDir, now, unitName };
     try {
-      const digest = identity.identityKeyDigest(identityKey);
-      identity.checkIdentityDigest(driver, digest);
-      const { migrations, preMigrationCopy } = usesFile
-        ? migrateFile(driver, databasePath, MIGRATIONS)
-        : { migrations: applyMigrations(driver), preMigrationCopy: null };
-      // Another process may have made the database in the meantime.
-      identity.checkIdentityDigest(driver, digest);
+      const { migrations, preMigrationCopy } = identity.migrateOwned(driver, identityKey, () =>
+        usesFile
+          ? migrateFile(driver, databasePath, MIGRATIONS)
+          : { migrations: applyMigrations(driver), preMigrationCopy: null },
+      );
       markChanges(driver);
-      if (settings.getSetting(context, identity.IDENTITY_DIGEST_SETTING) === null) {
-        settings.setSetting(context, identity.IDENTITY_DIGEST_SETTING, digest);
-      }
       repairVisibilityConflicts(context);
       return new Store(databasePath, context, migrations, preMigrationCopy, foreignLog);
     } catch (error) {
@@ -209,7 +205,6 @@ export class Store {
   readonly fightStats = this.#on(fightStatistics.fightStats);
   readonly fightStatsAll = this.#on(fightStatistics.fightStatsAll);
   readonly openingStats = this.#on(fightStatistics.openingStats);
-  readonly recordedSlice = this.#on(fights.recordedSlice);
 
   // ---- Upkeep of what is stored. ----
 
@@ -218,6 +213,8 @@ export class Store {
   readonly recordMatchFrames = this.#on(upkeep.recordMatchFrames);
   readonly listRedecodeCandidates = this.#on(upkeep.listRedecodeCandidates);
   readonly awaitsSlice = this.#on(awaitsSlice);
+  readonly committedSlice = this.#on(committedSlice);
+  readonly recordedSlice = this.#on(recordedSlice);
   readonly countHeldByDrift = this.#on(upkeep.countHeldByDrift);
   readonly recordPendingSlice = this.#on(upkeep.recordPendingSlice);
   readonly listPendingSlices = this.#on(upkeep.listPendingSlices);
@@ -245,5 +242,4 @@ export class Store {
   readonly recordUpload = this.#on(shares.recordUpload);
   readonly recordUnconfirmedUpload = this.#on(shares.recordUnconfirmedUpload);
   readonly shareTotals = this.#on(shares.shareTotals);
-  readonly committedSlice = this.#on(shares.committedSlice);
 }

@@ -5,7 +5,6 @@ import type {
   FightProjectionCounts,
   FightState,
   FightUnitRow,
-  RecordedSlice,
   SelfOpening,
   TeamOpening,
 } from '../../types.ts';
@@ -80,15 +79,13 @@ export function fightState({ driver }: StoreContext, matchId: string | SqlIntege
     )
     .get(idOf(matchId));
   if (!row) return null;
-  const { self_team, opening_turn_one_team, opening_ateam_chance, opening_flipped } = row;
-  const opening: TeamOpening | null =
-    opening_turn_one_team === null || opening_ateam_chance === null || opening_flipped === null
-      ? null
-      : {
-          turnOneTeam: opening_turn_one_team,
-          ateamChance: opening_ateam_chance,
-          flipped: opening_flipped === 1,
-        };
+  const { self_team } = row;
+  // The three columns are filled together.
+  const opening = row.opening_turn_one_team && {
+    turnOneTeam: row.opening_turn_one_team,
+    ateamChance: row.opening_ateam_chance!,
+    flipped: row.opening_flipped === 1,
+  };
   return {
     matchId: idText(row.match_id),
     state: row.state,
@@ -111,18 +108,6 @@ export function openingForSelf(opening: TeamOpening, selfTeam: TeamName): SelfOp
     selfChance: selfTeam === 'Ateam' ? ateamChance : 1 - ateamChance,
     flipped,
   };
-}
-
-/** What was recorded of the slice that the match names now. */
-export function recordedSlice({ driver }: StoreContext, matchId: string | SqlInteger): RecordedSlice | null {
-  const slice = driver
-    .prepare<RecordedSlice>(
-      `SELECT bytes, sha256 FROM matches
-       JOIN evidence_files ON evidence_files.match_id = matches.match_id AND path = evidence_path
-       WHERE matches.match_id = ?`,
-    )
-    .get(idOf(matchId));
-  return slice ?? null;
 }
 
 export function fightUnits({ driver }: StoreContext, matchId: string | SqlInteger): FightUnitRow[] {
