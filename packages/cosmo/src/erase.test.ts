@@ -49,8 +49,8 @@ function filledStore() {
   const copy = keepPreMigrationCopy(driver, at.store.databasePath, 3);
   driver.close();
   copyFileSync(copy, `${at.store.databasePath}-wal.foreign`);
-  // A killed process began this one, and another has its id by now.
-  copyFileSync(copy, join(at.store.directory, `cosmo.pre-migration-2.${process.pid}.partial.sqlite`));
+  // A killed process began this one.
+  copyFileSync(copy, join(at.store.directory, 'cosmo.pre-migration-2.partial.sqlite'));
   return at;
 }
 

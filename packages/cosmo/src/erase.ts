@@ -45,7 +45,7 @@ function clearTraces({ driver, databasePath }: CosmoContext): number {
   return copies.length;
 }
 
-/** Finished copies, and those that a killed process left, whoever has its id by now. */
+/** Finished copies, and what a killed process left of an unfinished one. */
 function listCopies(databasePath: string): string[] {
   const { dir: folder, name: database } = parse(databasePath);
   return readdirSync(folder)

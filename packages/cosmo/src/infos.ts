@@ -79,7 +79,7 @@ function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
     .all(infoId);
 }
 
-/** The latest first. */
+/** The latest first; all of them without a limit, which is -1 to SQLite. */
 export function infos({ driver }: CosmoContext, { limit = -1 }: { limit?: number } = {}): CosmoInfoEntry[] {
   return driver
     .prepare<InfoRow>('SELECT * FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?')

@@ -85,6 +85,7 @@ function rewrite(context: CosmoContext, row: AttemptRow, schema: ProtocolSchema)
   const uid = row.battle_uid;
   if (row.frames_pruned_at !== null) return 'pruned';
   const frames = readFrames(driver, uid);
+  // A capture run keeps at least the packet that began or ended an attempt; a record from elsewhere may come without any.
   if (frames.length === 0) {
     // An older build stored no fights.
     const fight = driver.prepare('SELECT 1 FROM cosmo_fights WHERE battle_uid = ?').get(uid);
@@ -120,7 +121,9 @@ function renewedRow(row: AttemptRow, attempt: PveAttempt, joined: boolean, at: s
 /** What the tracker would have handed to the derivation. */
 function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput {
   const warnings = warningsOf(row);
+  // Both judge the packet that loaded the fight, which names the player and is not kept.
   const { C1, C2 }: PveChecks = JSON.parse(row.checks);
+  // Of an attempt that was put together from two copies, the part between them is missing.
   const unknown = warnings.includes('joined') ? { 'C8-turns': null, 'C8-hp': null, 'C8-share': null } : {};
   return {
     mode: row.mode,

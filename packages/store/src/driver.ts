@@ -117,6 +117,7 @@ export class SqliteDriver {
         this.#depth--;
       }
     }
+    // Only a write asks for the lock at once.
     if (begin === 'BEGIN') this.#database.exec(begin);
     else this.#write(() => this.#database.exec(begin));
     this.#depth = 1;
@@ -178,6 +179,7 @@ export class SqliteDriver {
 
   /** Writes what is stored into a log from now on. Closing folds it into the database. */
   useLog(): void {
+    // Not by `transaction`, which looks after the log before it writes.
     const log = new WriteAheadLog(this.#database, (work) => this.#within('BEGIN IMMEDIATE', work));
     try {
       log.begin();

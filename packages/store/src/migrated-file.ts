@@ -17,6 +17,7 @@ export function migrateFile(
   migrations: readonly Migration[],
 ): MigratedFile {
   let preMigrationCopy: string | null = null;
+  /** Comes before the migrations, which go through the log as well, and after the checks: a refused database stays as it is. */
   const ready = () => {
     restrictToOwner(path);
     driver.useLog();
@@ -24,11 +25,11 @@ export function migrateFile(
   const outcome = applyMigrations(driver, {
     migrations,
     beforeApply: (current) => {
-      // Not earlier: a database that this build refuses stays as it is.
       ready();
       if (current > 0) preMigrationCopy = keepPreMigrationCopy(driver, path, current);
     },
   });
+  // `beforeApply` is called only when there is something to migrate.
   if (outcome.applied.length === 0) ready();
   return { migrations: outcome, preMigrationCopy };
 }

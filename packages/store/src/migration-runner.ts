@@ -7,6 +7,7 @@ import { MIGRATIONS, type Migration } from './migrations.ts';
 interface MigrationOptions {
   /** The ranked store's own when none are given. */
   migrations?: readonly Migration[];
+  /** What the applied migrations are dated with. */
   now?: () => string;
   /** Called once with the newest applied id, only when something is pending and before anything runs. */
   beforeApply?: (current: number) => void;
@@ -108,6 +109,7 @@ function withoutForeignKeys<Result>(driver: SqliteDriver, work: () => Result): R
   try {
     return work();
   } finally {
+    // Whoever had switched them off finds them so.
     if (enabled) driver.exec('PRAGMA foreign_keys = ON');
   }
 }

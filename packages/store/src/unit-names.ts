@@ -1,6 +1,9 @@
 // Names units by the protocol's unit lookups, for those that were only seen in a draft.
 
-/** Reads the lookups' text and gives the function that names a unit template; null for one it does not know. */
+/**
+ * Gives the function that names a unit template: null for one that is not listed. It takes the lookups as text, so that a
+ * store can have its names without the engine's reading of them.
+ */
 export function catalogUnitNames(unitsJsonText: string): (templateId: number) => string | null {
   const { units } = JSON.parse(unitsJsonText) as { units?: Record<string, UnitEntry | undefined> | null };
   return (templateId) => {

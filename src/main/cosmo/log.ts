@@ -35,6 +35,7 @@ export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Da
         // A disk that ran full leaves half a line.
         const text = failed && endsMidLine(path) ? `\n${line}` : line;
         appendFileSync(path, text, { mode: 0o600 });
+        // The mode above is that of a new file: this one may have been copied here.
         if (process.platform !== 'win32') chmodSync(path, 0o600);
         failed = false;
       } catch {

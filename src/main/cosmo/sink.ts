@@ -36,7 +36,7 @@ interface Brought {
   raidGroups: readonly (number | null)[];
   /** Of an attempt. */
   battleUid: string | null;
-  store(store: CosmoStore): StoredStatus;
+  keep(store: CosmoStore): StoredStatus;
 }
 
 /** More than an evening brings. */
@@ -177,7 +177,7 @@ export class CosmoSink implements PveSink {
   // ---- One record. ----
 
   /** The capture run goes on whatever happens here. */
-  #record({ event, mode, battleUid, store: keep }: Brought): RecordStatus {
+  #record({ event, mode, battleUid, keep }: Brought): RecordStatus {
     const { log, changed, passing } = this.#options;
     try {
       const store = this.#options.store();
@@ -221,7 +221,7 @@ function broughtAttempt(attempt: PveAttempt): Brought {
     mode,
     raidGroups: [raidGroup],
     battleUid,
-    store: (store) => store.ingest(attempt).status,
+    keep: (store) => store.ingest(attempt).status,
   };
 }
 
@@ -231,7 +231,7 @@ function broughtInfo(info: PveInfo): Brought {
     mode: info.mode,
     raidGroups: info.records.map(({ raidGroup }) => raidGroup),
     battleUid: null,
-    store: (store) => store.ingestInfo(info),
+    keep: (store) => store.ingestInfo(info),
   };
 }
 
@@ -241,6 +241,6 @@ function broughtOrphan(orphan: PveOrphan): Brought {
     mode: orphan.mode,
     raidGroups: [orphan.raidGroup],
     battleUid: null,
-    store: (store) => store.ingestOrphan(orphan),
+    keep: (store) => store.ingestOrphan(orphan),
   };
 }

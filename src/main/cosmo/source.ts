@@ -172,7 +172,10 @@ export class CosmoSource {
     return { available: true, ...saved };
   }
 
-  /** Erases when the same request comes again in time with the token that it was answered with. */
+  /**
+   * Erases when the same request comes again in time with the token that it was answered with: no single message of the
+   * page takes anything away.
+   */
   erase(request: CosmoEraseRequest): CosmoEraseAnswer {
     const { now = Date.now } = this.#options;
     const pending = this.#pendingErase;
@@ -293,6 +296,7 @@ export class CosmoSource {
   #tellErased(scope: EraseScope, counts: Omit<Erased, 'state'>): Erased {
     // Not before: an erase that is refused must take nothing that waits.
     this.sink.erasing(scope);
+    // Everything went with its log: the new one begins with how much that was, where it is known.
     const known =
       scope === 'all' ? { scope, attempts: counts.attempts ?? undefined } : { scope: 'boss', ...counts };
     this.#options.log.log('info', 'cosmo.erased', known);

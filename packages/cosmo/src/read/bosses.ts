@@ -107,7 +107,10 @@ function bossTemplate(driver: SqliteDriver, played: readonly Attempt[]): number 
   return null;
 }
 
-/** By the boss that a record names, the one told last. At the same instant, an attempt's goes first. */
+/**
+ * By the boss that a record names, the one told last. At the same instant, an attempt's goes first. Beside a maximum, SQLite
+ * gives the other columns of the row that has it.
+ */
 function latestRecords(driver: SqliteDriver): Map<string, CosmoSeenRecord> {
   type Row = RecordRow & { mode: string; seen_at: string | null };
   const ofAttempts = driver

@@ -273,12 +273,14 @@ function replace(
   const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
   const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && isBetter) {
+    // Both copies tell the same match: what either had doubts about keeps it out of the statistics.
     const before = textList(stored.issues);
     const seenFromHere = upgrade === 'perspective-swap' ? before.map(swapSide) : before;
     writeMatch(context, write, stored, [...new Set([...seenFromHere, ...record.issues])].sort());
   } else {
     writeMatch(context, write, stored);
   }
+  // Copies that had the player on the right side have been conflicts until now.
   if (upgrade === 'perspective-swap' && !conflictStands(context, matchId, contentHash)) {
     context.driver.prepare('UPDATE matches SET conflict = 0 WHERE match_id = ?').run(matchId);
   }

@@ -11,6 +11,7 @@ const SIDES: readonly SideFilter[] = ['self', 'opponent', 'both'];
 
 export function fightStats(context: StoreContext, options: StatsScope & { side: SideFilter }): FightStats {
   const { side } = options;
+  // In the words in which `recordFight` refuses one.
   if (!SIDES.includes(side)) throw new StoreError(`unknown side ${side}`);
   return fightStatsOf(context, sumsOf(context, weekOfScope(options)), side);
 }

@@ -159,7 +159,7 @@ export function fightRows(
       hits: tally.hits,
       crits: tally.crits,
       critRate: ratio(tally.crits, tally.hits),
-      biggestHit: tally.biggestHit && { ...tally.biggestHit },
+      biggestHit: tally.biggestHit,
     }),
   );
   return rows.sort((a, b) => b.fights - a.fights || b.avgDamage - a.avgDamage || a.templateId - b.templateId);

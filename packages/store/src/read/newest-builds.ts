@@ -246,7 +246,7 @@ function rawGear({ templateId, level, setId, mainStat, substats }: GearLine): Bu
     level: level ?? 0,
     setId,
     mainStat: mainStat && hasRaw(mainStat) ? mainStat : null,
-    substats: substats.every(hasRaw) ? substats : substats.filter(hasRaw),
+    substats: substats.filter(hasRaw),
   };
 }
 

@@ -25,7 +25,10 @@ export function sumsOf(context: StoreContext, asked: string | null): WeekSums {
   });
 }
 
-/** A unit's name by the stored matches, else by the catalog. */
+/**
+ * A unit's name by all stored matches, else by the catalog. Where the matches that are counted name it themselves, that
+ * name goes first: the game may have renamed it since.
+ */
 export function unitNames(context: StoreContext): (templateId: number) => string | null {
   const names = untilChanged(context.driver, 'names', () => {
     const { self, opponent, otherUnits } = sumsOf(context, null);

@@ -15,7 +15,7 @@ import { countStandings, noStandings, QUALIFYING_SQL, type Standing } from './qu
 export interface WeekSums {
   /** How many matches have each. */
   standings: Record<Standing, number>;
-  /** The units of the matches that do not count. */
+  /** The units of the matches that do not count, for their names. */
   otherUnits: ReadonlyMap<number, Named>;
   self: SideSums;
   opponent: SideSums;
