@@ -4,17 +4,10 @@ export {
   BREAK_SKILL_POINTS,
   CERTAIN,
   DOMAIN_TURNS,
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
   PVE_DEF_CONSTANT,
   PVP_DEF_CONSTANT,
   TEAMS,
 } from './src/battle/constants.ts';
-export { BATTLE_PACKET_IDS } from './src/battle/frames.ts';
 export { breakdownIdentitiesHold } from './src/battle/hits.ts';
 export { buildBattleLog } from './src/battle/log.ts';
 export { pairsOf, rollOfPair, summarizeLuck } from './src/battle/luck.ts';
@@ -25,6 +18,15 @@ export { buildPlacedMatch } from './src/match/build-record.ts';
 export { digestStart } from './src/match/extras.ts';
 export { enrichGear, parseLookups } from './src/match/lookups.ts';
 export { decodeKnownFrame, packetClassForId } from './src/match/readers.ts';
+export {
+  BATTLE_PACKET_IDS,
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+} from './src/packet-ids.ts';
 export { derivePveAttempt } from './src/pve/derive.ts';
 export { PVE_MODES } from './src/pve/modes.ts';
 export { PveTracker } from './src/pve/tracker.ts';

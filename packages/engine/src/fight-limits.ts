@@ -5,6 +5,8 @@ import { decodeTransportBody, type EncodedPacket, MAX_BODY_BYTES } from '@orvane
 export const MAX_FIGHT_BYTES = 16 * 1024 * 1024;
 export const MAX_FIGHT_ACTIONS = 16_384;
 export const MAX_FIGHT_HITS = 65_536;
+/** Over all waves of a fight. Every board shows every unit. */
+export const MAX_FIGHTERS = 256;
 
 /** Unpacks the packets of one fight, and tells when they have come to more. */
 export class Unpacker {

@@ -1,5 +1,12 @@
-// The packet ids that match assembly reads besides the shared ones, and which ids are arena and battle traffic.
+// Ids of battle and arena packets, besides those that captures are read by, and how they are told from the lobby's.
+import { PID_BATTLE_NEXT_TURN_NOT } from '@orvane/capture';
 
+export const PID_BATTLE_START_NOT = 604;
+export const PID_BATTLE_NEXT_TURN_ACK = 607;
+export const PID_BATTLE_SELECT_SKILL_REQ = 609;
+export const PID_BATTLE_SELECT_SKILL_ACK = 610;
+export const PID_BATTLE_SELECT_SKILL_NOT = 611;
+export const PID_BATTLE_USE_NOVA_FORCE_NOT = 630;
 export const PID_ARENA_VERIFY_ACK = 1688;
 export const PID_ARENA_MATCHING_START_NOT = 1690;
 export const PID_ARENA_CONNECTION_EXPIRED_NOT = 1694;
@@ -8,17 +15,36 @@ export const PID_ARENA_CONNECTION_EXPIRED_NOT = 1694;
 export const DRAFT_FIRST = 1628;
 export const DRAFT_LAST = 1644;
 
+/** The packets that tell what was done in a battle. */
+export const BATTLE_PACKET_IDS: ReadonlySet<number> = new Set([
+  PID_BATTLE_START_NOT,
+  PID_BATTLE_NEXT_TURN_ACK,
+  PID_BATTLE_NEXT_TURN_NOT,
+  PID_BATTLE_USE_NOVA_FORCE_NOT,
+]);
+
+/** The packets by which a player chooses what to do. */
+export const SELECTION_PACKET_IDS: ReadonlySet<number> = new Set([
+  PID_BATTLE_SELECT_SKILL_REQ,
+  PID_BATTLE_SELECT_SKILL_ACK,
+  PID_BATTLE_SELECT_SKILL_NOT,
+]);
+
 /** The packets in which a battle is fought, of whatever game mode. */
-export const BATTLE_ACTION_IDS: ReadonlySet<number> = new Set([604, 607, 608, 609, 610, 611, 630]);
+export const BATTLE_ACTION_IDS: ReadonlySet<number> = BATTLE_PACKET_IDS.union(SELECTION_PACKET_IDS);
+
+/** The first and the last id of each run of arena and battle packets. */
+const ARENA_RANGES = [
+  [210, 211],
+  [600, 699],
+  [1609, 1609],
+  [1627, 1647],
+  [1682, 1682],
+  [1687, 1694],
+  [1697, 1699],
+] as const;
 
 /** Whether a packet id belongs to arena and battle traffic; every other id is the lobby's. */
 export function arenaPacket(packetId: number): boolean {
-  if (packetId < 1609) return (packetId >= 600 && packetId <= 699) || packetId === 210 || packetId === 211;
-  return (
-    packetId === 1609 ||
-    (packetId >= 1627 && packetId <= 1647) ||
-    packetId === 1682 ||
-    (packetId >= 1687 && packetId <= 1694) ||
-    (packetId >= 1697 && packetId <= 1699)
-  );
+  return ARENA_RANGES.some(([first, last]) => packetId >= first && packetId <= last);
 }

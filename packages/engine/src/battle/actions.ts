@@ -1,11 +1,11 @@
 // Reads the actions of a fight, in order: what one shows is what the next one starts from.
 import { at, type Decoded, enumName, orderedValues } from '@orvane/capture';
 import { addIssue, addIssueOnce, listOf, valueAt } from '../decoded-values.ts';
-import { MAX_FIGHT_HITS } from '../fight-limits.ts';
+import { MAX_FIGHT_HITS, MAX_FIGHTERS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
-import { MAX_FIGHTERS, OPENING_ROLL_MAX_UNITS } from './constants.ts';
+import { OPENING_ROLL_MAX_UNITS } from './constants.ts';
 import { type HitContext, readAll, readHeal, readHit, seed } from './hits.ts';
-import { type KeptAction, lose, type NovaUse, type PacketSource } from './packets.ts';
+import { type KeptAction, lose, type NovaUse, type PacketSource, type Remarks } from './packets.ts';
 import {
   enumValue,
   numberOf,
@@ -31,7 +31,6 @@ import type {
   TeamBreakSkill,
   TeamSnapshot,
   TurnAction,
-  UndecodablePacket,
   UnitState,
 } from './types.ts';
 
@@ -46,9 +45,8 @@ const SLOT_ADD_DAMAGE = 10;
 const BREAK_SKILL_SLOT = 'NSI_SKILL_ORBITAL';
 
 /** A fight while its actions are read. */
-export interface Reading extends HitContext {
+export interface Reading extends HitContext, Remarks {
   mode: BattleMode;
-  undecodable: UndecodablePacket[];
   /** The latest block of each unit that stands for a Break Skill. */
   breakSkillActors: Map<number, BreakSkillBlock>;
   breakSkills: Map<TeamName, TeamBreakSkill>;
@@ -215,10 +213,11 @@ function readSpawn(fields: readonly Decoded[], where: string, reading: Reading):
 
 function readTurn(fields: readonly Decoded[], source: Source, reading: Reading): Own<TurnAction> {
   const { schema, label, tracked } = reading;
+  // A turn begins with heals, a skill ends with them. Each hit and heal starts from the HP that the one before it left.
   const heals = readHeals(at(fields, 3), 'turn-start heal list (f3)', source, reading);
   const hits = readHits(at(fields, 2), 'turn-start hit list (f2)', false, source, reading);
-  const boards = [at(fields, 4), at(fields, 5)] as const;
-  const after = readBoards([boards[0]], [boards[1]], source.where, reading);
+  const [teamA, teamB] = [at(fields, 4), at(fields, 5)];
+  const after = readBoards([teamA], [teamB], source.where, reading);
   seed(tracked, after);
   return {
     kind: 'turn',
@@ -226,7 +225,7 @@ function readTurn(fields: readonly Decoded[], source: Source, reading: Reading):
     unitId: numberOf(at(fields, 0)),
     hits,
     heals,
-    buffEvents: readBuffEvents(boards, schema, label),
+    buffEvents: readBuffEvents([teamA, teamB], schema, label),
     after,
   };
 }
@@ -345,6 +344,7 @@ function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Re
   return { kind: 'addDamage', groups, after: groups.flatMap((group) => group.after) };
 }
 
+/** Read after all other actions: no hit starts from its boards. */
 export function readNova(use: NovaUse, reading: Reading): BattleAction {
   const fields = orderedValues(use.packet, reading.schema);
   const where = `Nova Force use (sequence ${use.place.sequence})`;

@@ -1,4 +1,4 @@
-// The figures and packet ids of a fight that its readers, its view and the sample fights share.
+// The figures of a fight that its readers, its view and the sample fights share.
 import type { TeamName } from '../types.ts';
 
 export const TEAMS: readonly [TeamName, TeamName] = ['Ateam', 'Bteam'];
@@ -17,13 +17,3 @@ export const DOMAIN_TURNS = 5;
 
 /** The most spawned units for which an opening speed roll is read. */
 export const OPENING_ROLL_MAX_UNITS = 12;
-
-export const PID_BATTLE_START_NOT = 604;
-export const PID_BATTLE_NEXT_TURN_ACK = 607;
-export const PID_BATTLE_SELECT_SKILL_REQ = 609;
-export const PID_BATTLE_SELECT_SKILL_ACK = 610;
-export const PID_BATTLE_SELECT_SKILL_NOT = 611;
-export const PID_BATTLE_USE_NOVA_FORCE_NOT = 630;
-
-/** Far more than any fight brings, over all its waves. Every board shows every unit, so their number must end somewhere. */
-export const MAX_FIGHTERS = 256;

@@ -1,32 +1,7 @@
 // Picks the frames of a fight and orders them by where they stood in the capture.
-import { connectionKey, PID_BATTLE_NEXT_TURN_NOT, PID_PVP_START_BATTLE_NOT } from '@orvane/capture';
-import { arenaPacket } from '../packet-ids.ts';
-import {
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-} from './constants.ts';
+import { connectionKey, PID_PVP_START_BATTLE_NOT } from '@orvane/capture';
+import { arenaPacket, BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { BattleFrame } from './types.ts';
-
-export const BATTLE_PACKET_IDS: ReadonlySet<number> = new Set([
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_NEXT_TURN_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-]);
-
-export const SELECTION_PACKET_IDS: ReadonlySet<number> = new Set([
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-]);
-
-export function isBattleFrame(frame: BattleFrame): boolean {
-  return BATTLE_PACKET_IDS.has(frame.packetId) || SELECTION_PACKET_IDS.has(frame.packetId);
-}
 
 /**
  * The battle frames of a fight outside ranked play: it went over the lobby connection of a capture that also holds a
@@ -39,7 +14,7 @@ export function lobbyBattleFrames<Frame extends BattleFrame>(frames: readonly Fr
   const isLobby = (sent: Frame[]) => sent.some(({ packetId }) => !arenaPacket(packetId));
   if (!connections.some(isRanked)) return new Set();
   const outside = connections.filter((sent) => isLobby(sent) && !isRanked(sent));
-  return new Set(outside.flat().filter(isBattleFrame));
+  return new Set(outside.flat().filter(({ packetId }) => BATTLE_ACTION_IDS.has(packetId)));
 }
 
 /** Where a frame stood in the capture. */

@@ -31,13 +31,11 @@ export function buildBattleLog(
   if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
 
   const reading: Reading = {
+    ...remarks,
     mode,
     schema,
-    label: remarks.label,
     chances: chanceReader(schema, issues),
-    issues,
     issueTopics: new Map(),
-    undecodable: remarks.undecodable,
     tracked: new Map(),
     counters: hitCounters(),
     defConstant: mode === 'pve' ? PVE_DEF_CONSTANT : PVP_DEF_CONSTANT,
@@ -52,7 +50,7 @@ export function buildBattleLog(
   reportConnections(packets, reading);
   const selections = placeSelections(packets.selections, actions, places, issues);
   const retargets = actions.filter((action) => action.kind === 'skill' && action.declared?.retargeted).length;
-  reportTotals(reading, retargets, remarks.nonFinite.nonFiniteFloats);
+  reportTotals(reading, retargets);
 
   const result = actions.find((action) => action.kind === 'result');
   return {
@@ -145,8 +143,9 @@ function reportConnections({ serverFlows, leftOut }: FightPackets, reading: Read
   }
 }
 
-function reportTotals(reading: Reading, retargets: number, nonFiniteFloats: number): void {
+function reportTotals(reading: Reading, retargets: number): void {
   const { issues, counters, defConstant, secondHitLists } = reading;
+  const { nonFiniteFloats } = reading.nonFinite;
   const rule =
     reading.mode === 'pve' ? 'the rule of every Cosmo Gate hit on record' : 'the rule of every ranked hit';
   const reportTally = ({ count, first }: Tally, what: string) => {

@@ -15,19 +15,14 @@ import { addIssue, listOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, Unpacker } from '../fight-limits.ts';
 import { decodeKnownBody, packetClassForId } from '../match/readers.ts';
 import {
+  BATTLE_ACTION_IDS,
   PID_BATTLE_NEXT_TURN_ACK,
   PID_BATTLE_SELECT_SKILL_REQ,
   PID_BATTLE_START_NOT,
   PID_BATTLE_USE_NOVA_FORCE_NOT,
-} from './constants.ts';
-import {
-  type FramePlace,
-  framePlace,
-  isBattleFrame,
-  lobbyBattleFrames,
-  placeKey,
   SELECTION_PACKET_IDS,
-} from './frames.ts';
+} from '../packet-ids.ts';
+import { type FramePlace, framePlace, lobbyBattleFrames, placeKey } from './frames.ts';
 import { type RawSelection, readSelection } from './selections.ts';
 import type { Labeller } from './snapshots.ts';
 import type { BattleFrame, UndecodablePacket } from './types.ts';
@@ -99,18 +94,19 @@ export function collectPackets(
   const unpacker = new Unpacker();
   let isCut = false;
   for (const frame of frames) {
-    if (!isBattleFrame(frame) || outside.has(frame)) continue;
+    const { packetId } = frame;
+    if (!BATTLE_ACTION_IDS.has(packetId) || outside.has(frame)) continue;
     if (unpacker.isTooLong || actions.size > MAX_FIGHT_ACTIONS) {
       isCut = true;
       break;
     }
-    const { packetId } = frame;
     const place = framePlace(frame);
     if (packetId !== PID_BATTLE_SELECT_SKILL_REQ) serverFlows.add(place.flow);
     const unpacked = unpack(frame, place, unpacker, schema, remarks);
     if (unpacked === null) continue;
     const { body, packet } = unpacked;
     if (SELECTION_PACKET_IDS.has(packetId)) {
+      // A frame that comes twice is one selection.
       const selection = readSelection(packetId, place, packet, schema, remarks.label);
       selections.set(`${packetId} ${placeKey(place)}`, selection);
     } else if (packetId === PID_BATTLE_USE_NOVA_FORCE_NOT) {
@@ -118,7 +114,7 @@ export function collectPackets(
       const content = Buffer.from(body.buffer, body.byteOffset, body.length).toString('latin1');
       if (!novas.has(content)) novas.set(content, { packetId, place, packet });
     } else {
-      const list = at(orderedValues(packet, schema), ACTION_LIST_INDEX.get(packetId) ?? 0);
+      const list = at(orderedValues(packet, schema), ACTION_LIST_INDEX.get(packetId)!);
       keepActions(listOf(list), { packetId, place }, actions, schema, remarks);
     }
   }

@@ -6,7 +6,7 @@ import {
   PID_BATTLE_SELECT_SKILL_ACK,
   PID_BATTLE_SELECT_SKILL_NOT,
   PID_BATTLE_SELECT_SKILL_REQ,
-} from './constants.ts';
+} from '../packet-ids.ts';
 import { comparePlaces, type FramePlace, placeKey } from './frames.ts';
 import { type Labeller, numberOf } from './snapshots.ts';
 import type { BattleAction, Label, SkillAction, SkillSelection } from './types.ts';

@@ -1,7 +1,8 @@
 // Folds a battle log into the totals of each unit, each Break Skill and the damage that effects added.
+import { MAX_FIGHTERS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { boardsAfter, boardsOf } from './boards.ts';
-import { MAX_FIGHTERS, TEAMS } from './constants.ts';
+import { TEAMS } from './constants.ts';
 import type {
   AddDamageAction,
   AddedDamageLine,
@@ -126,6 +127,7 @@ function emptyBreakSkill(unitId: number, team: TeamName | null, skillId: number 
   };
 }
 
+/** A unit's totals. Those of units that are too many for a fight are not kept. */
 function unitOf(unitId: number, fold: Fold): UnitTotals {
   let unit = fold.units.get(unitId);
   if (unit === undefined) {

@@ -5,8 +5,8 @@ import {
   PID_BATTLE_GIVEUP_ACK,
   type ProtocolSchema,
 } from '@orvane/capture';
-import { PID_BATTLE_START_NOT } from '../battle/constants.ts';
 import { buildBattleLog } from '../battle/log.ts';
+import { PID_BATTLE_START_NOT } from '../packet-ids.ts';
 import { checkAttempt, GIVE_UP, pveOutcome } from './checks.ts';
 import { pveFightOf } from './fight.ts';
 import { resolvePveModes } from './modes.ts';

@@ -7,18 +7,10 @@ import {
   PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_ACK,
   PID_BATTLE_LOAD_COMPLETE_REQ,
-  PID_BATTLE_NEXT_TURN_NOT,
   type ProtocolSchema,
 } from '@orvane/capture';
-import {
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
-} from '../battle/constants.ts';
 import { packetClassForId } from '../match/readers.ts';
+import { BATTLE_ACTION_IDS } from '../packet-ids.ts';
 import type { ServerFloods } from '../server-floods.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PID_BATTLE_LOAD_REQ, read, readInfo, readLoadFacts, readStartRequest } from './readers.ts';
@@ -45,19 +37,13 @@ const PID_BATTLE_LOAD_COMPLETE_ACK = 603;
 const PID_BATTLE_GIVEUP_REQ = 616;
 
 const KEPT_BATTLE_IDS: ReadonlySet<number> = new Set([
+  ...BATTLE_ACTION_IDS,
   PID_BATTLE_LOAD_REQ,
   PID_BATTLE_LOAD_COMPLETE_REQ,
   PID_BATTLE_LOAD_COMPLETE_ACK,
-  PID_BATTLE_START_NOT,
-  PID_BATTLE_NEXT_TURN_ACK,
-  PID_BATTLE_NEXT_TURN_NOT,
-  PID_BATTLE_SELECT_SKILL_REQ,
-  PID_BATTLE_SELECT_SKILL_ACK,
-  PID_BATTLE_SELECT_SKILL_NOT,
-  PID_BATTLE_END_NOT,
   PID_BATTLE_GIVEUP_REQ,
   PID_BATTLE_GIVEUP_ACK,
-  PID_BATTLE_USE_NOVA_FORCE_NOT,
+  PID_BATTLE_END_NOT,
 ]);
 
 const MAX_HELD_INFOS = 8;
