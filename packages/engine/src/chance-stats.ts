@@ -1,4 +1,5 @@
-// Finds the enum of unit stats in a protocol schema by the eleven chance stats that it names.
+// Finds the enum of unit stats in a protocol schema by the eleven chance stats that it names: only the names of an enum's
+// members are sure to last from one generation to the next.
 import type { ProtocolSchema } from '@orvane/capture';
 
 const CHANCE_STATS = {

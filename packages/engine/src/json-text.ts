@@ -27,7 +27,7 @@ export class JsonText {
   #bytes: Buffer;
 
   constructor(capacity: number) {
-    this.#bytes = Buffer.allocUnsafeSlow(capacity);
+    this.#bytes = Buffer.allocUnsafe(capacity);
   }
 
   get capacity(): number {
@@ -49,7 +49,7 @@ export class JsonText {
   }
 
   #grow(count: number): void {
-    const grown = Buffer.allocUnsafeSlow(2 * (this.length + count));
+    const grown = Buffer.allocUnsafe(2 * (this.length + count));
     grown.set(this.written());
     this.#bytes = grown;
   }
@@ -172,12 +172,14 @@ export class JsonText {
 }
 
 function numberText(value: number): string {
+  // Records hold texts in place of such floats.
   if (!Number.isFinite(value))
     throw new PythonError(
       'ValueError',
       `Out of range float values are not JSON compliant: ${pyFloatRepr(value)}`,
     );
   if (Object.is(value, -0)) return '-0.0';
+  // Integers of this size are bigints, so this is a float: its exponent tells the two apart.
   const isLarge = Number.isInteger(value) && !Number.isSafeInteger(value);
   return isLarge ? value.toExponential() : String(value);
 }

@@ -3,7 +3,7 @@ import { hash } from 'node:crypto';
 import { pyFloatRepr, pyTruthy } from '@orvane/capture';
 import { JsonText } from './json-text.ts';
 
-/** What the record model refuses; a record that fails with it is reported, not stored. */
+/** What the record model refuses: the match is then stored without its record. No other error is taken for that. */
 export class ValueError extends Error {
   override name = 'ValueError';
 }

@@ -37,7 +37,7 @@ export interface RawRecord {
   raw: GenericForm;
 }
 
-/** A decoded value with its fields numbered in schema order. */
+/** What the document keeps of a decoded value as it came: its fields, numbered in schema order. */
 export type GenericForm = Numbered;
 
 export interface GearRecord {
@@ -176,13 +176,13 @@ export interface DecodedMatch {
       sequence: bigint;
       stream_offset: number;
       direction: 'client';
-      values: (number | null)[];
+      values: number[];
     }[];
     draft_ban_requests: {
       sequence: bigint;
       stream_offset: number;
       direction: 'client';
-      value: number | null;
+      value: number;
     }[];
     acknowledgments: {
       sequence: bigint;
@@ -222,7 +222,7 @@ export interface DecodedMatch {
     before: null;
     after: null;
     change: null;
-    observations: { sequence: bigint; rating: Integer | boolean | null }[];
+    observations: { sequence: bigint; rating: Integer | boolean }[];
     data_ack_count: number;
   };
   rank_history: { history_ack_seen: boolean; entries_in_ack: number | null };
@@ -510,7 +510,7 @@ export interface SessionSettings {
   floods: ServerFloods | null;
 }
 
-/** All but the first two have defaults. */
+/** All but the first two have defaults, which null stands for, too. */
 export type SessionOptions = Pick<SessionSettings, 'schema' | 'lookups'> & {
   [Name in keyof SessionSettings]?: SessionSettings[Name] | null;
 };

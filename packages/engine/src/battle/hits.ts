@@ -216,6 +216,7 @@ function clampChance(chance: number): number {
 function hitChance(terms: readonly Decoded[]): number | null {
   const accuracy = numberOrNull(at(terms, 66));
   const evasion = numberOrNull(at(terms, 67));
+  // A roll as high as the difference still hits.
   return accuracy === null || evasion === null ? null : clampChance(accuracy - evasion + 1);
 }
 
@@ -244,14 +245,14 @@ function defConstantOf(def: number, ratio: number): number | null {
 }
 
 export function readBreakdown(
-  context: readonly Decoded[],
+  terms: readonly Decoded[],
   outcome: Label,
   damage: number,
   defConstant: number,
 ): DamageBreakdown | null {
-  if (context.length < CONTEXT_REACH) return null;
-  const term = (position: number) => numberOf(at(context, position));
-  const flag = (position: number) => at(context, position) === true;
+  if (terms.length < CONTEXT_REACH) return null;
+  const term = (position: number) => numberOf(at(terms, position));
+  const flag = (position: number) => at(terms, position) === true;
   const [base, scale, subtotal] = [term(24), term(25), term(26)];
   const [element, genericUp, targetElementUp, critBonus] = [term(29), term(32), term(36), term(38)];
   const [upSum, targetDef, defRatio] = [term(41), term(42), term(44)];
@@ -287,7 +288,7 @@ export function readBreakdown(
     teamCorrection: term(60),
     maxHpCap: term(62),
     trueDamage: flag(56),
-    roll: numberOrNull(at(context, 61)),
+    roll: numberOrNull(at(terms, 61)),
     damage,
     identitiesHold: false,
   };

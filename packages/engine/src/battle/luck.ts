@@ -139,6 +139,7 @@ type AddEvent = (
 function readSkill(action: SkillAction, reading: Reading): void {
   const { teams, sides, summary } = reading;
   const team = teams.get(action.actorUnitId) ?? null;
+  // Of an actor without a side nothing is counted, but the events are told.
   const side = team === null ? undefined : sides[team];
   const addEvent: AddEvent = (kind, unitId, details) => {
     const { actionId, actorUnitId } = action;
@@ -183,7 +184,7 @@ function readGuard(
   addEvent('guard', guardUnitId, { pickedUnitId, chance });
 }
 
-/** Reads all hits on one target as one roll; `side` is the team that rolled, without one nothing is counted. */
+/** Reads all hits on one target as one roll. `side` is the team that rolled: a Break Skill's rolls are no team's luck. */
 function readPair(
   unitId: number,
   hits: readonly HitRecord[],

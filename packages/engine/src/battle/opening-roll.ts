@@ -36,9 +36,9 @@ interface Estimate {
 }
 
 export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
-  const first = openingContenders(log);
-  if (first === null) return null;
-  const { contenders, mover } = first;
+  const opening = openingContenders(log);
+  if (opening === null) return null;
+  const { contenders, mover } = opening;
   const estimate = estimateRolls(contenders, mover);
   const chances = turnOneChances(contenders);
   const bySpeed = contenders.toSorted((a, b) => b.speed - a.speed);
@@ -108,6 +108,7 @@ function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Int
   const high = Math.min(
     ROLL_MAX,
     ceilDiv((unit.gauge + GAUGE_TOLERANCE + 1) * top, full) - 1,
+    // The mover was first, so nobody was faster.
     Math.floor(top / unit.speed),
   );
   return low <= high ? [low, high] : null;

@@ -14,7 +14,9 @@ import type { TeamName } from '../types.ts';
 export interface BattleFrame extends EncodedPacket {
   sequence: bigint;
   flowKey: string;
+  /** Null for a frame whose capture time nobody kept: it is placed by its flow alone. */
   arrivalTicks: bigint | null;
+  /** Only of a live frame: a kept one names no address. */
   flow?: Flow;
 }
 

@@ -72,6 +72,7 @@ const DRAFT_IDS: ReadonlySet<number> = new Set([
 /** The packets a match record is made of; no other is decoded. */
 const ALLOWLIST: ReadonlySet<number> = new Set([
   PID_VERIFY_REQ,
+  // Nothing of it is kept, but if it does not decode, the game may have changed.
   PID_ARENA_MATCH_NOT,
   PID_PVP_START_BATTLE_NOT,
   PID_BATTLE_NEXT_TURN_NOT,
@@ -361,8 +362,8 @@ function readDraftPacket(
     draft.pre_ban_requests.push({ ...head, direction: 'client', values: requested });
   } else if (frame.packetId === PID_DRAFT_BAN_REQ) {
     refuseAt(draft.draft_ban_requests, MAX_REQUESTS, 'request');
-    const [value = null] = requestValues([pyIndex(values, 0)]);
-    draft.draft_ban_requests.push({ ...head, direction: 'client', value });
+    const [requested] = requestValues([pyIndex(values, 0)]);
+    draft.draft_ban_requests.push({ ...head, direction: 'client', value: requested! });
   } else {
     refuseAt(draft.acknowledgments, MAX_ACKNOWLEDGMENTS, 'acknowledgment');
     draft.acknowledgments.push({

@@ -46,7 +46,7 @@ function rawEnum(value: Decoded): number | null {
 }
 
 /** An integer from 0 to 2147483647; null for anything else. */
-function count(value: Decoded): number | null {
+function natural(value: Decoded): number | null {
   return pyIsInt(value) && value >= 0 && value <= 2147483647 ? Number(value) : null;
 }
 
@@ -102,11 +102,11 @@ function digestSide(
 }
 
 function breakSkill(skill: Decoded, skillLevel: Decoded, template: Decoded): BreakSkillValue | null {
-  const skillId = count(skill);
-  const level = count(skillLevel);
+  const skillId = natural(skill);
+  const level = natural(skillLevel);
   if (skillId === null || level === null) return null;
   if (skillId === 0) return { skillId: 0, level: 0, templateId: null };
-  return { skillId, level, templateId: count(template) || null };
+  return { skillId, level, templateId: natural(template) || null };
 }
 
 function sideBreakSkill(record: Decoded, schema: ProtocolSchema): BreakSkillValue | null {
@@ -174,6 +174,7 @@ function collectIntegers(
         if (pyIsInt(value)) found[path] = value;
         break;
       case 'long':
+        // Larger ones are ids and times.
         if (pyIsInt(value) && value >= -2147483648 && value <= 2147483647) found[path] = Number(value);
         break;
       case 'int[]':
@@ -297,6 +298,7 @@ export function assembleExtras(facts: ExtrasFacts): MatchExtras {
     breakSkillsByTeam: { Ateam: teamSkill('Ateam'), Bteam: teamSkill('Bteam') },
     playerInfoCandidates: { self: self?.candidates ?? {}, opponent: opponent?.candidates ?? {} },
     rankHistory: facts.rankHistory,
+    // Until the record is built, only the player's own verify request gives a uid.
     selfAttribution: self === undefined ? null : (facts.selfAttribution ?? 'verify'),
     enumValues: {
       battleType: start?.battleType ?? null,

@@ -39,7 +39,7 @@ export function parseLookups(unitsJson: string, equipSetsJson: string): MatchLoo
 
 /** Names every unit and piece of gear of the record in place, and gives the record back. */
 export function enrichMatch(document: DecodedMatch, lookups: MatchLookups): DecodedMatch {
-  // The player and the opponent are two of the sides.
+  // The player and the opponent are two of the sides, or copies of them in a document read back from its text.
   const sides = new Set<unknown>([document.self, document.opponent, ...Object.values(document.sides)]);
   for (const side of sides) {
     if (!isDict(side)) continue;

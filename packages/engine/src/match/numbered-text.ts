@@ -80,7 +80,8 @@ function fieldWriter(schema: ProtocolSchema, type: string, kind: FieldKind): Wri
 }
 
 function enumWriter(schema: ProtocolSchema, type: string): Write {
-  if (/[>\]]$/.test(type)) return refuse(type);
+  const isCollection = /[>\]]$/.test(type);
+  if (isCollection) return refuse(type);
   const members = new Map(
     Object.entries(enumValues(schema, type)).map(([value, name]) => [
       Number(value),

@@ -48,6 +48,7 @@ import type {
 
 /** What a rank data acknowledgement tells of the player's standing. */
 interface RankDataReading {
+  /** A boolean is an integer to Python, and so to the record. */
   rating: Integer | boolean | null;
 }
 
@@ -100,7 +101,10 @@ export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path
   );
 }
 
-/** Decodes one frame: the packet and its body, or two nulls when the schema has no class for the packet id. */
+/**
+ * Decodes one frame: the packet and its body, or two nulls when the schema has no class for the packet id. Floats that are
+ * no numbers become texts only where a counter is given.
+ */
 export function decodeKnownFrame(
   frame: EncodedPacket,
   schema: ProtocolSchema,
@@ -379,6 +383,7 @@ export function rotationList(packet: Decoded, schema: ProtocolSchema): RotationE
     const fields = orderedValues(row, schema);
     if (fields.length !== 3 || !fields.every(pyIsInt)) throw new DecodeError('Unrecognized rotation entry');
     const [gameId, level, reserved] = fields.map(Number) as [number, number, number];
+    // Only champions are ever on the list, and their ids lie between these.
     const valid = gameId >= 1000 && gameId <= 3100 && level >= 1 && level <= 4 && reserved === 0;
     if (!valid || levels.has(gameId)) {
       throw new DecodeError('Invalid rotation entry; check catalog/schema drift');
@@ -398,6 +403,7 @@ export function battleEndPositions(schema: ProtocolSchema): EndFieldPositions {
   return END_POSITIONS.getOrInsertComputed(schema, findEndPositions);
 }
 
+/** Goes by the names of their members, for these fields stand where the game adds new ones. */
 function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   const positions: EndFieldPositions = { winner: null, battleType: null, reason: null };
   const state = schema.classes[fieldTypeAt(schema, PID_BATTLE_END_NOT, [1]) ?? ''];
@@ -414,6 +420,7 @@ function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   return positions;
 }
 
+/** The match that a battle's end names; the game writes 0 for none. */
 export function battleEndMatchId(end: Decoded, schema: ProtocolSchema): Integer | null {
   const candidate = valueAt(end, schema, [1, 1]);
   return pyIsInt(candidate) && pyTruthy(candidate) ? candidate : null;

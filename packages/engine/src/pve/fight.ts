@@ -63,6 +63,7 @@ function receivedDamage({ actions }: BattleLogRecord): Map<number, number> {
     if (shared !== null && shared.unitId !== null) credit(shared.unitId, shared.amount);
   };
   for (const action of actions) {
+    // A skill's second hit list is left out: there, a boss hits itself.
     if (action.kind === 'skill' || action.kind === 'turn') action.hits.forEach(take);
     else if (action.kind === 'addDamage') for (const { hits } of action.groups) hits.forEach(take);
   }

@@ -30,6 +30,7 @@ export const PID_BATTLE_LOAD_ACK = 601;
 export const PID_DECK_SET_REQ = 1216;
 export const PID_DECK_SET_ACK = 1217;
 
+/** What fights are followed by: whether a start was accepted, and which battle or deck a packet speaks of. */
 export const POSITIONS = {
   startResult: [0],
   loadUid: [1, 0],

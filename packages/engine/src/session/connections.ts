@@ -61,7 +61,7 @@ function onEnd(session: SessionState, att: Attributed): void {
   if (conn?.kind === 'lobby') {
     att.windowEnd = true;
     toWindow(session, att);
-    // It goes where the fight goes that it ends.
+    // A connection that turns out to be a match's takes it back, with the fight that it ends.
     if (isOthers) conn.routed.add(att);
   }
   if (isOthers) chargeOwner(session, att);

@@ -70,6 +70,7 @@ export function endFlow(session: SessionState, flowKey: string): void {
 }
 
 function matchOf(session: SessionState, conn: TrackedConnection | undefined): TrackedMatch | null {
+  // Its fight is no match's, and no part of the lobby.
   if (conn?.kind === 'headless') return null;
   return conn?.match ?? session.owner;
 }

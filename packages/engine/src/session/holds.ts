@@ -75,7 +75,7 @@ const LISTED = 20;
 
 const ROLE_LABELS = { battleType: 'battle type', winner: 'winner', battleEndReason: 'end reason' } as const;
 
-/** By the place in a battle's start. */
+/** The enums without a role that a player should know by name, by their place in a battle's start. */
 const TEAM_LABELS = new Map([
   ['f0.f4.f5.f0', "Ateam side's team"],
   ['f0.f4.f6.f0', "Bteam side's team"],

@@ -6,7 +6,7 @@ import { type Attributed, isClaimed, weightOf } from './attributed.ts';
 /** No lobby brings nearly as much in the time that is looked back on, and each connection has a list of its own. */
 const MAX_BYTES = 8 * 1024 * 1024;
 
-/** Another mode's frames are as many as they like. Only asking for each tells which those are, so it is done now and then. */
+/** Frames of other modes do not count. Each must be asked for, so they are counted only once in so many frames. */
 const COUNTED_EVERY = 256;
 
 interface LookBackSettings {
