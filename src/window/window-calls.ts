@@ -78,5 +78,5 @@ export interface WindowCalls {
   chooseFile(title: string, kind: string, extensions: readonly string[]): Promise<File | null>;
   chooseSave(step: SaveStep): Promise<SaveChoice>;
   endSave(): void;
-  copyText(text: string): void;
+  copyText(text: string): Promise<void>;
 }

@@ -54,17 +54,6 @@ function openTextMenuAt(items: readonly DrawnItem[], { x, y, inPage }: PressedAt
   openTextMenu(items, { x: page.x + x * page.zoom, y: page.y + y * page.zoom }, choose);
 }
 
-function copyText(text: string): void {
-  const fill = (event: ClipboardEvent) => {
-    event.preventDefault();
-    event.clipboardData?.setData('text/plain', text);
-  };
-  addEventListener('copy', fill);
-  const copied = document.execCommand('copy');
-  removeEventListener('copy', fill);
-  if (!copied) throw new Error('The browser refused to copy the text');
-}
-
 const windowCalls: WindowCalls = {
   setMenus,
   toggleMenuFocus: menuBar.toggleFocus,
@@ -77,7 +66,7 @@ const windowCalls: WindowCalls = {
   chooseFile,
   chooseSave,
   endSave,
-  copyText,
+  copyText: (text) => navigator.clipboard.writeText(text),
 };
 Object.assign(globalThis, { windowCalls });
 
