@@ -70,6 +70,7 @@ export interface MatchSummaryView {
   self: SideView;
   opponent: SideView;
   opponentRating: number | null;
+  /** In English, as they are stored, each with what the page words it by. */
   holds: string[];
   holdInfo: HoldInfo[];
   conflict: boolean;
@@ -81,6 +82,7 @@ export interface StatLine {
   statId: number | null;
   stat: string | null;
   value: number | null;
+  /** The same as the game sends it, in its own unit. */
   valueRaw: number | null;
 }
 

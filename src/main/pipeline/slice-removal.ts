@@ -5,17 +5,14 @@ import { errorCode } from '@orvane/base';
 import { evidenceNamed, matchOfSliceName, resolveEvidencePath, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
+/** What is "outside" is named as no slice is, and so none that Orvane may delete. */
 export type EvidenceRemoval =
-  | { outcome: 'removed' | 'missing' }
-  /** It is none of the slices that Orvane may delete. */
-  | { outcome: 'outside'; reason: string }
-  | { outcome: 'failed'; code: string };
+  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
 
 /** Deletes a slice, and never a file that is none: the evidence folder may be a link to the player's own captures. */
 export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
   const path = resolveEvidencePath(dataDir, stored);
-  if (matchOfSliceName(basename(path).replace(/\.tmp$/, '')) === undefined)
-    return { outcome: 'outside', reason: 'not named as Orvane names slices' };
+  if (matchOfSliceName(basename(path).replace(/\.tmp$/, '')) === undefined) return { outcome: 'outside' };
   try {
     unlinkSync(path);
     return { outcome: 'removed' };
@@ -39,7 +36,7 @@ export function removeSlice(store: Store, path: string, log: Log): boolean {
   const file = basename(path);
   const removal = removeEvidenceFile(store.dataDir, path);
   if (removal.outcome === 'outside') {
-    log('warn', 'evidence.remove-skipped', { file, reason: removal.reason });
+    log('warn', 'evidence.remove-skipped', { file, reason: 'not named as Orvane names slices' });
   } else if (removal.outcome === 'failed') {
     log('warn', 'evidence.remove-failed', { file, error: removal.code });
   }
