@@ -119,7 +119,10 @@ export function countHeldByDrift({ driver }: StoreContext): number {
 
 // ---- What older rows lack. ----
 
-/** Takes the count of a match decoded again, if that gave exactly what is stored. */
+/**
+ * Takes the count of a match decoded again, if that gave exactly what is stored. "recorded" says that there was
+ * nothing to fill.
+ */
 export function recordMatchFrames(
   { driver }: StoreContext,
   session: SessionMatch,

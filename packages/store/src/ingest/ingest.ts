@@ -201,6 +201,7 @@ function rememberSelf(context: StoreContext, { decoded }: SessionMatch, selfTeam
 function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
   const { session, record, matchId, now } = write;
   const contentHash = record?.content_hash ?? null;
+  // A flag that was cleared since has to be set again.
   if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
   context.driver
     .prepare('UPDATE matches SET conflict = 1, updated_at = ? WHERE match_id = ?')
@@ -270,6 +271,7 @@ function replace(
       payload: dumpsJson({ stored: wholeRow(context, matchId) }),
     });
   }
+  // `decide` told that the copy wins, and not by what.
   const upgrade = provenanceUpgrade(prior, session.status, contentHash, provenance);
   const isBetter = upgrade !== null || qualityUpgrade(prior, session.status, contentHash, provenance);
   if (record && isBetter) {
