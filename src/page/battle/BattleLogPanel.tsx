@@ -10,7 +10,7 @@ interface BattleLogPanelProps {
   load(): Promise<BattleLogResult>;
   /** The fight is read again whenever this changes. */
   cacheKey: string;
-  /** Puts the fight into the caller's own error boundary. */
+  /** Puts the fight, and nothing around it, into the boundary of its screen: a boss attempt tells less of a fault. */
   boundary(fight: ReactNode): ReactNode;
 }
 

@@ -33,6 +33,7 @@ export function Who({ unitId, names }: WhoProps) {
   );
 }
 
+/** A name that no other word in its sentence goes by. */
 export function unitNameNode(unitId: number | null, names: BattleNames): TextNode {
   const name = names.unitName(unitId);
   return catalogNamed(unitId, names) ? <span {...gameText()}>{name}</span> : name;

@@ -5,6 +5,9 @@ import { t } from '../kit/messages.tsx';
 /** A certain chance in units of 1/10000. */
 export const CERTAIN = 10_000;
 
+/** A speed roll that changes nothing. */
+export const EVEN_ROLL = 10_000;
+
 /** A full action gauge. */
 export const GAUGE_FULL = 10_000;
 
@@ -25,14 +28,15 @@ export function pct(part: number, whole: number): string {
   return whole === 0 ? NOTHING : formatPercent(part / whole);
 }
 
-/** A speed roll's deviation: 10123 is "+1.2%". The plus follows the roll, not the rounded figure. */
+/** A speed roll's deviation: 10123 is "+1.2%". A plus before 0.0% still says that the roll helped. */
 export function rollPct(roll: number): string {
-  return formatPercentValue((roll - CERTAIN) / 100, {
+  return formatPercentValue((roll - EVEN_ROLL) / 100, {
     decimals: 1,
-    sign: roll > CERTAIN ? 'always' : 'auto',
+    sign: roll > EVEN_ROLL ? 'always' : 'auto',
   });
 }
 
+/** Chances are sums of many parts: one this close to impossible or certain is just that. */
 const HARDLY = 1e-9;
 
 /** A probability from 0 to 1. What is neither impossible nor certain never reads as if it were. */

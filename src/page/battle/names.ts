@@ -98,6 +98,7 @@ function breakSkillsOf({ breakSkills, steps }: BattleLogView): Record<SideName, 
   return found;
 }
 
+/** By unit id. A Break Skill that the log's list lacks may still be told of by a step that uses it, or by a board. */
 function actorsOf(
   { steps }: BattleLogView,
   units: ReadonlyMap<number, UnitInfo>,
@@ -119,6 +120,7 @@ function actorsOf(
       meet(step.unitId, step.side, step.info ?? breakSkills[step.side], step.skillId);
     for (const side of SIDES) {
       const block = step.board[side].breakSkill;
+      // A team without one has a block all the same, with no skill in it.
       if (block === null || block.skillId <= 0) continue;
       const info = breakSkills[side];
       meet(block.unitId, side, info?.skillId === block.skillId ? info : null, block.skillId);

@@ -230,8 +230,9 @@ function GaugeMeter({ gauge, acting }: { gauge: number; acting: boolean }) {
   );
 }
 
-function Toughness({ left: raw, max }: { left: number; max: number }) {
-  const left = Math.max(0, raw);
+function Toughness({ left: sent, max }: { left: number; max: number }) {
+  // The server's own figure, which need not stop at 0.
+  const left = Math.max(0, sent);
   const isBroken = left === 0;
   const figures = { left: n(left), max: n(max) };
   const tip = {

@@ -61,6 +61,7 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
 const MARK_ROOM = 2.2;
 /** How far a mark gives way to those before it in a crowd, in px. */
 const STEP_ASIDE = 10;
+/** How far below its place each mark of a crowd stands, in turn. */
 const RISES = [0, 8, -8];
 
 interface Shift {
@@ -123,6 +124,9 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
   );
 }
 
+/** The units of a full team: the plates of a smaller one are no wider. */
+const TEAM_SIZE = 4;
+
 interface TeamRowProps {
   side: SideName;
   team: TeamBoard;
@@ -136,8 +140,7 @@ interface TeamRowProps {
 
 export function TeamRow({ side, team, before, log, focus, showHidden, names }: TeamRowProps) {
   const isBoss = log.foe === 'boss' && side === 'opponent';
-  const opening = log.steps[0]!.board.opponent.units.length;
-  const units = isBoss ? bossUnits(team.units, before, opening) : team.units;
+  const units = isBoss ? bossUnits(team.units, before, log) : team.units;
   const { hp, maxHp, novaForce } = team;
   const mostEffects = useMemo(
     () => mostEffectsOf(side, log, names, showHidden),
@@ -155,7 +158,7 @@ export function TeamRow({ side, team, before, log, focus, showHidden, names }: T
         {!isBoss && <NovaForce value={novaForce} />}
         {!isBoss && <TeamBreakSkill side={side} team={team} focus={focus} names={names} />}
       </header>
-      <div className="team__plates" style={{ '--units': Math.max(4, units.length) }}>
+      <div className="team__plates" style={{ '--units': Math.max(TEAM_SIZE, units.length) }}>
         <PlateRoom effects={mostEffects} />
         <div className="team__units">
           {units.map((unit) => {
@@ -192,7 +195,7 @@ function mostEffectsOf(side: SideName, { steps }: BattleLogView, names: BattleNa
         watchedSkills(skills, names).length + buffs.filter(isShown).length + (barrier > 0 ? BARRIER_ROOM : 0),
     ),
   );
-  // A crafted fight can have more than a call takes.
+  // A forged fight can have more of them than `Math.max` takes arguments.
   return needs.reduce((most, need) => Math.max(most, need), 0);
 }
 
@@ -216,9 +219,10 @@ function PlateRoom({ effects }: { effects: number }) {
 function bossUnits(
   units: readonly UnitBoard[],
   before: ReadonlyMap<number, UnitBoard>,
-  opening: number,
+  { steps }: BattleLogView,
 ): readonly UnitBoard[] {
-  if (units.length <= opening) return units;
+  const atFirst = steps[0]!.board.opponent.units;
+  if (units.length <= atFirst.length) return units;
   const most = Math.max(...units.map(({ maxHp }) => maxHp));
   const boss = units.find(({ maxHp }) => maxHp === most);
   return units.filter((unit) => unit === boss || unit.alive || before.get(unit.unitId)?.alive !== false);

@@ -87,11 +87,14 @@ function buffTip(state: BuffFold, names: BattleNames): TipContent {
 
 type SkillState = UnitBoard['skills'][number];
 
+/** The slots of special skill and ultimate in the battle packets, for a skill that the catalog does not know. */
+const WATCHED_SLOTS: readonly number[] = [2, 3];
+
 /** Special skills and ultimates always, any other skill while it cools down. */
 export function watchedSkills(skills: readonly SkillState[], names: BattleNames): SkillState[] {
   return skills.filter(({ skillId, slot, cooldown }) => {
     const known = names.skill(skillId).slot;
-    const isWatched = known === null ? slot === 2 || slot === 3 : /^(special|hyper)/.test(known);
+    const isWatched = known === null ? WATCHED_SLOTS.includes(slot) : /^(special|hyper)/.test(known);
     return isWatched || cooldown > 0;
   });
 }
@@ -102,7 +105,10 @@ function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: s
   return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 
-/** The letter that stands for a skill without a picture. */
+/**
+ * The letter that stands for a skill without a picture: the first of the game's word for its slot. A slot that the game
+ * has no word for may have a letter of ours.
+ */
 function skillLetter(state: SkillState, info: SkillInfo): string {
   const { text, term } = skillLabel(state, info);
   const own = info.slot === null ? 'board.skill.pip.numbered' : `unit.skill.pip.${info.slot}`;

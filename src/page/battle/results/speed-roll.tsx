@@ -23,7 +23,7 @@ import { rich, t, wrap } from '../../kit/messages.tsx';
 import { nodeList } from '../../kit/node-list.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { type TipContent, tipItem, tipStop } from '../../kit/tips.ts';
-import { CERTAIN, chancePct, GAUGE_FULL, n, rollPct } from '../figures.ts';
+import { chancePct, EVEN_ROLL, GAUGE_FULL, n, rollPct } from '../figures.ts';
 import { type BattleNames, catalogNamed, SIDES } from '../names.ts';
 import { inlineName, Who } from '../Who.tsx';
 import './tables.css';
@@ -115,6 +115,7 @@ export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names:
   if (mover === undefined) return t('opening.verdict.unread');
   const first = <Who unitId={firstUnitId} names={names} />;
   const speed = n(mover.speed);
+  // No roll explains its gauges, so that nobody can tell what part the roll had.
   if (!fits) return rich('opening.verdict.unfit', { first, speed });
   const facts = { first, chance: chancePct(mover.turnOneChance) };
   const top = Math.max(...units.map((unit) => unit.speed));
@@ -165,6 +166,7 @@ interface UnitRowProps extends SpeedRollProps {
 function UnitRow({ unit, first, opening, names }: UnitRowProps) {
   const { unitId, speed, lineup, gauge, expectedGauge, turnOneChance } = unit;
   const moved = speedPlace(unit, opening.units) - lineup;
+  // A unit that the log does not list has a coloured gauge too.
   const side = names.unit(unitId)?.side ?? 'self';
   const shown = { gauge: formatFixed(gauge / 100, 1), expected: formatFixed(expectedGauge / 100, 1) };
   return (
@@ -220,7 +222,7 @@ function RollCell({ roll }: { roll: number | null }) {
         {NOTHING}
       </td>
     );
-  const off = roll - CERTAIN;
+  const off = roll - EVEN_ROLL;
   const tone = off > ROLL_TOLERANCE ? 'live' : off < -ROLL_TOLERANCE ? 'defeat' : 'mute';
   return (
     <td className="num">

@@ -25,6 +25,7 @@ type TermKind =
 interface DamageChain {
   base: number;
   scale: number;
+  /** Apart from the amount, since plus and minus are worded by two messages. */
   addedSign: number;
   added: number;
   subtotal: number;

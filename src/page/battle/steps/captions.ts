@@ -137,7 +137,7 @@ export function captionText({ key, params }: Said): string {
   );
 }
 
-/** Whether a name in the sentence is in another language than the page: all else is text, as `inlineName` wants it. */
+/** Whether a name in the sentence is in another language than the page. */
 function holdsForeign({ params }: Said): boolean {
   return Object.values(params).some((part) => {
     if (typeof part === 'string') return false;
@@ -145,6 +145,7 @@ function holdsForeign({ params }: Said): boolean {
   });
 }
 
+/** Marks each name in another language. All else stays text: the words around a name may go by its sound. */
 export function captionNode(said: Said): TextNode {
   if (!holdsForeign(said)) return captionText(said);
   const node = (part: Said | NamePart): TextNode =>

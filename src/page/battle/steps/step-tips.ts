@@ -14,6 +14,7 @@ function pickedText(
   { relayed, targetUnitId, slot }: DeclaredPick,
   names: BattleNames,
 ): string {
+  // The server relays what the other player picks.
   const side = names.unit(actorUnitId)?.side ?? (relayed ? 'opponent' : 'self');
   const who = sideSelect(names.side(side));
   const slotTerm = wireSlotTerm(slot);

@@ -24,7 +24,7 @@ export function isEmpty(step: BattleLogStep, names: BattleNames, showHidden: boo
   return visibleEvents(step.buffEvents, names, showHidden).length === 0;
 }
 
-/** Nothing for an empty step. Kept as it is while only the selection moves. */
+/** Nothing for an empty step, whose row has words of its own. Kept as it is while only the selection moves. */
 export const StepBody = memo(function StepBody({ step, names, showHidden }: StepBodyProps) {
   if (isEmpty(step, names, showHidden)) return null;
   switch (step.kind) {

@@ -33,6 +33,7 @@ const plainFacts = (facts: readonly (string | false)[]) =>
 
 function targetFacts(target: TargetFold): string {
   const { hits, crits, grazes, immune, roll, absorbed, prevented, preventedBy } = target;
+  // Where all hits came out alike, the roll itself tells how.
   const isCounted = roll === null || roll === 'mixed';
   return plainFacts([
     t('battle.target.hits', { n: hits }),

@@ -132,7 +132,13 @@ const StepRow = memo(function StepRow({ step, selected, bodyId, names, showHidde
       {empty ? (
         <p className="step__body dim">{t('battle.turn.empty')}</p>
       ) : (
-        <div ref={body} id={bodyId} className="step__body" data-tips={selected ? '' : undefined}>
+        <div
+          ref={body}
+          id={bodyId}
+          className="step__body"
+          // Of hundreds of steps, the keyboard stops only at the tips of the selected one.
+          data-tips={selected ? '' : undefined}
+        >
           <StepBody step={step} names={names} showHidden={showHidden} />
         </div>
       )}
