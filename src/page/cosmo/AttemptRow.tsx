@@ -26,6 +26,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
       <button
         type="button"
         className="attempt-row open-row"
+        // To the keyboard the row shows its tips only where they tell more than the names of the party.
         data-tips={newBest ? '' : undefined}
         aria-label={t('cosmo.row.aria', { outcome: outcomeLabel(outcome), boss: boss.text, stepEx, when })}
         onClick={() => onOpen(battleUid)}
@@ -59,6 +60,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
   );
 }, isSame);
 
+/** The end of an attempt may tell the turns and not the boss's. */
 function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
   return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });
 }

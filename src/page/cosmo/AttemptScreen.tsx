@@ -5,7 +5,7 @@ import { BattleLogPanel } from '../battle/BattleLogPanel.tsx';
 import { type MatchTab, MatchTabs } from '../battle/MatchTabs.tsx';
 import { CosmoBoundary } from '../kit/boundaries.tsx';
 import { Button } from '../kit/controls.tsx';
-import { formatWhen } from '../kit/formatters.ts';
+import { dateText } from '../kit/formatters.ts';
 import { Empty, Notice, ScreenHeader } from '../kit/layout.tsx';
 import { t } from '../kit/messages.tsx';
 import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
@@ -75,7 +75,7 @@ function HeaderFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
       <span>{stepAndEx(step, exStage)}</span>
       <OutcomeChip outcome={outcome} />
       <CosmoStatusBadge status={status} />
-      <span>{at === null ? t('cosmo.time.unknown') : formatWhen(new Date(at).toISOString())}</span>
+      <span>{at === null ? t('cosmo.time.unknown') : dateText(at, 'when')}</span>
     </span>
   );
 }

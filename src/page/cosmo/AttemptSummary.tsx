@@ -7,7 +7,7 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText, term } from '../kit/terms.ts';
 import { OpenScore, OutcomeChip, ScoreText } from './pieces.tsx';
 import { UnitEndTable } from './UnitEndTable.tsx';
-import { count, formatScore, formatShare, scored } from './words.ts';
+import { count, formatScore, formatShare } from './words.ts';
 
 interface AttemptSummaryProps {
   attempt: CosmoAttemptDetail;
@@ -99,16 +99,12 @@ function recordText(record: CosmoAttemptDetail['record']): string {
 
 /** The part of the boss's health that was taken, and what is left of it. */
 function TugOfWar({ share, best }: { share: number; best: number | null }) {
-  const taken = Math.min(share, WHOLE);
   return (
     <div className="tug" aria-hidden="true">
-      {taken > 0 && <i data-side="self" style={{ flex: taken }} />}
-      {taken < WHOLE && <i data-side="opponent" style={{ flex: WHOLE - taken }} />}
+      {share > 0 && <i data-side="self" style={{ flex: share }} />}
+      {share < WHOLE && <i data-side="opponent" style={{ flex: WHOLE - share }} />}
       {best !== null && (
-        <b
-          data-end={best > WHOLE / 2 || undefined}
-          style={{ left: `${Math.min(best, WHOLE) / (WHOLE / 100)}%` }}
-        >
+        <b data-end={best > WHOLE / 2 || undefined} style={{ left: `${(best / WHOLE) * 100}%` }}>
           <span>{t('cosmo.best.score')}</span>
         </b>
       )}
@@ -117,20 +113,17 @@ function TugOfWar({ share, best }: { share: number; best: number | null }) {
 }
 
 function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
-  const { best, battleUid, score, damageShareBp, turns } = attempt;
+  const { best, battleUid, gaveUp, score, damageShareBp, turns } = attempt;
   if (best === null) return <p className="mute">{t('cosmo.best.none')}</p>;
   if (best.battleUid === battleUid) return <p>{t('cosmo.best.this')}</p>;
-  const compares = scored(attempt) && score !== null;
-  const whole = { maxDecimals: 0 };
+  const compares = !gaveUp && score !== null;
   return (
     <div className="attempt-best">
       <Readouts>
         <Readout label={t('cosmo.best.score')}>
           <OpenScore best={best} onOpen={onOpen} />
         </Readout>
-        {compares && (
-          <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score, whole)}</Readout>
-        )}
+        {compares && <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score)}</Readout>}
         {compares && damageShareBp !== null && best.damageShareBp !== null && (
           <Readout label={t('cosmo.best.shareDiff')}>
             {t('cosmo.best.points', {
@@ -139,7 +132,7 @@ function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
           </Readout>
         )}
         {compares && turns !== null && best.turns !== null && (
-          <Readout label={t('cosmo.best.turnsDiff')}>{formatSigned(turns - best.turns, whole)}</Readout>
+          <Readout label={t('cosmo.best.turnsDiff')}>{formatSigned(turns - best.turns)}</Readout>
         )}
       </Readouts>
     </div>

@@ -14,6 +14,7 @@ import { useAction } from '../kit/use-action.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
+/** The main process refuses any other number. */
 const RETENTION_BOUNDS = {
   'keep-days': { min: 1, max: 3650 },
   'keep-count': { min: 1, max: 1_000_000 },
@@ -28,6 +29,7 @@ interface CosmoSettingsSectionProps {
 }
 
 export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectionProps) {
+  /** Apart from the other answer, since a choice shows here before it is saved. */
   const [settings, setSettings] = useState<CosmoSettings | null>(null);
   const {
     data: health,
@@ -55,6 +57,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
     failed === name && error !== null && <Notice tone="error">{t(FAILED[name], { error })}</Notice>;
 
   const open = health?.available === true && settings !== null;
+  // Whoever uses none of it yet is told that it is a preview.
   const untouched = open && !settings.sectionEnabled && !settings.recording;
   return (
     <Section
@@ -93,6 +96,7 @@ export function CosmoSettingsSection({ onSaved, onSection }: CosmoSettingsSectio
           <HealthFacts health={health} />
         </>
       )}
+      {/* Also where the records cannot be opened: to erase them is the way to begin afresh. */}
       {health !== null && (
         <Erase busy={erasing} run={(request) => run(request, 'erase')} onErased={onSaved} />
       )}
@@ -194,6 +198,7 @@ interface EraseProps {
 }
 
 function Erase({ busy, run, onErased }: EraseProps) {
+  /** What answers the first press: only a second one that brings it along erases anything. */
   const [token, setToken] = useState<string | null>(null);
   const erase = () =>
     run(async () => {

@@ -33,6 +33,7 @@ export function UnitEndTable({ units, side }: UnitEndTableProps) {
 }
 
 function columns(units: readonly CosmoUnit[], side: UnitEndTableProps['side']): TableColumn<CosmoUnit>[] {
+  // The opening roster tells of each unit whether it is the boss: one of which nothing is told came later.
   const rosterKnown = units.some(({ boss }) => boss !== null);
   const most = units.reduce((top, { dealt }) => Math.max(top, dealt ?? 0), 1);
   const flag = (key: 'leader' | 'boss' | 'down'): TableColumn<CosmoUnit> => ({

@@ -121,7 +121,7 @@ export function PartyFaces({ party }: Pick<CosmoAttemptRow, 'party'>) {
             {...tipProps({ title: name, meta: [leader && t('cosmo.party.leader')] })}
           >
             <Face unit={member} side="self" size={30} />
-            <span className="spoken" {...(member.name === null ? {} : gameText())}>
+            <span className="spoken" {...(member.name !== null && gameText())}>
               {name}
             </span>
             {leader && (

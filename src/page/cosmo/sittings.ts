@@ -12,6 +12,7 @@ export interface Sitting {
   best: number | null;
 }
 
+/** A pause longer than the gap, in milliseconds, parts two sittings. An attempt without a time stays with the one before. */
 export function sittings(rows: readonly CosmoAttemptRow[], gap = SESSION_GAP_MS): Sitting[] {
   const groups: CosmoAttemptRow[][] = [];
   let last: number | null = null;

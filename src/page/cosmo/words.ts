@@ -39,6 +39,7 @@ export function count(value: number | null): string {
   return value === null ? t('cosmo.cell.none') : formatInteger(value);
 }
 
+/** Written alike wherever a score stands. */
 export function formatScore(score: number): string {
   return formatInteger(score);
 }
@@ -68,6 +69,7 @@ export function bossName(boss: Pick<UnitRef, 'name'> | null, raidGroup: number |
   return { text: bossLabel(boss, raidGroup), marks: isNamed ? gameText() : {} };
 }
 
+/** Null for an attempt that belongs to no known season. */
 export function seasonLabel(season: CosmoSeason | null): string | null {
   if (season === null) return null;
   const { id, series, number } = season;
