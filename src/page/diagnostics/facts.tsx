@@ -14,16 +14,17 @@ import { codedNode, englishNode, t } from '../kit/messages.tsx';
 type Rows = FactsProps['rows'];
 
 const code = (text: string) => <code>{englishNode(text)}</code>;
+/** Of the browser nothing is known where the page is drawn outside of Orvane's window, as while it is developed. */
+const versionText = (version: string) => (version === '' ? t('diagnostics.unknown') : englishNode(version));
 
 export function buildFacts(snapshot: DiagnosticsSnapshot): Rows {
   const { versions, platform, arch, schemaVersion, dataDir } = snapshot;
-  const unknown = t('diagnostics.unknown');
   return [
     [t('diagnostics.build.app'), snapshot.appVersion],
     [t('diagnostics.build.stamp'), englishNode(buildLine(snapshot.build))],
-    [t('diagnostics.build.shell'), englishNode(versions.shell || unknown)],
-    [t('diagnostics.build.runtime'), englishNode(versions.runtime || unknown)],
-    [t('diagnostics.build.engine'), englishNode(versions.engine || unknown)],
+    [t('diagnostics.build.shell'), versionText(versions.shell)],
+    [t('diagnostics.build.runtime'), englishNode(versions.runtime)],
+    [t('diagnostics.build.engine'), versionText(versions.engine)],
     [t('diagnostics.build.platform'), englishNode(`${platform} ${arch}`)],
     [t('common.schema'), englishNode(schemaVersion)],
     [t('diagnostics.build.dataDir'), code(dataDir)],
@@ -56,6 +57,7 @@ function iconsText(icons: CatalogInfo['icons']): string {
   });
 }
 
+/** The state of the tools that took the catalog out of the game's files. */
 function ripperText({ head, bridgesDirty }: NonNullable<CatalogInfo['ripper']>) {
   if (head === null)
     return t(bridgesDirty ? 'diagnostics.catalog.noHeadDirty' : 'diagnostics.catalog.noHead');
