@@ -22,7 +22,7 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** What the tags of the card's messages become: most messages have one, some have both. */
+/** What the tags of a message become: most have one, some both. As calls they are not taken for the tags themselves. */
 const mute = () => ({ mute: tags.mute });
 const muteAndDim = () => ({ mute: tags.mute, dim: tags.dim });
 

@@ -108,6 +108,7 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
       rowProps={(champion) => ({
         'data-unit': champion.unit.templateId,
         'data-status': champion.status,
+        // What a table calls thin steps back. A Champion whose status is `thin` has a card, and does not.
         'data-thin': champion.status === 'below' || undefined,
         'data-opens': champion.card === null ? undefined : '',
         'data-open': shown(champion) || undefined,

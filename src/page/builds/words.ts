@@ -48,6 +48,7 @@ export function buildsSentence({ denominators, gates, catalog }: BuildsReport): 
   ]);
 }
 
+/** Said where the fuse has blown: more rows fail their checks than may be trusted. */
 export function fuseSentence({ invariants: { hard, total, byKind } }: BuildsReport): string {
   const kinds = Object.entries(byKind).map(([code, n]) => {
     const key = codeKey('invariant', code);
@@ -98,6 +99,7 @@ export function tally(item: string, count: number): string {
   return item + times(count);
 }
 
+/** A share from 0 to 1. */
 export function pct(share: number): string {
   return formatPercent(share);
 }

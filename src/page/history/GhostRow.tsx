@@ -1,4 +1,4 @@
-// The shape of a match's row, where none stands yet.
+// The shape of a match's row, where none stands yet, in the styles of `match/HistoryRow.css`.
 import type { SideName } from '@orvane/shared';
 import { Ghost, GhostPlates } from '../kit/Ghost.tsx';
 

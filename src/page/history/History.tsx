@@ -17,8 +17,6 @@ import './History.css';
 /** Rows a page, and the least that a reload fetches. */
 const HISTORY_PAGE = 50;
 
-const matchIdOf = ({ matchId }: MatchSummaryView) => matchId;
-
 interface HistoryScreenProps {
   onOpen(matchId: string): void;
   /** Starts a capture; null while one runs. */
@@ -67,7 +65,7 @@ export function HistoryScreen(props: HistoryScreenProps) {
       </div>
       <div className="screen-fixed__list" ref={list} tabIndex={-1}>
         {rows.length > 0 ? (
-          <Rows items={rows} itemKey={matchIdOf} height={historyRowHeight()} scroller={list}>
+          <Rows items={rows} itemKey={({ matchId }) => matchId} height={historyRowHeight()} scroller={list}>
             {(match) => <MemoHistoryRow match={match} now={now} onOpen={onOpen} />}
           </Rows>
         ) : (

@@ -31,6 +31,7 @@ const storedForm = (note: OpponentNote | null): Typed => ({
 const unsaved = new Map<string, Typed>();
 
 export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
+  /** As it was saved last: only this form changes it. */
   const [note, setNote] = useState(loaded);
   const stored = storedForm(note);
   const [typed, setTyped] = useState(unsaved.get(pseudonym) ?? stored);
@@ -61,6 +62,7 @@ export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNote
     });
   }
 
+  /** Saves also what has not changed: the new date below answers the keys. */
   function saveByKeys(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();

@@ -89,9 +89,8 @@ function hasPreview(locale: Locale): locale is UiLocale {
 
 /** In what kind of words the application would speak with this choice. */
 function appWordsOf(locale: Locale, drafts: boolean): 'english' | 'translated' | 'preview' {
-  const ui = uiLocaleFor(locale, { drafts });
-  if (ui === 'en' || !isUiLocale(ui)) return 'english';
-  return UI_LOCALE_STATUS[ui] === 'released' ? 'translated' : 'preview';
+  if (uiLocaleFor(locale, { drafts }) === 'en') return 'english';
+  return hasPreview(locale) ? 'preview' : 'translated';
 }
 
 function localeOption(locale: Locale) {
@@ -102,7 +101,7 @@ function localeOption(locale: Locale) {
   );
 }
 
-/** That the translation is a draft, in the language of the interface and in its own. */
+/** That the translation is a draft: in English, accented where the interface is, and in its own words. */
 function PreviewNotice({ locale }: { locale: UiLocale }) {
   const own = useOwnWords(locale);
   return (

@@ -14,6 +14,7 @@ import { englishNode, rich, t } from '../kit/messages.tsx';
 /** What the name of an evidence manifest ends in. */
 const MANIFEST_SUFFIX = '.evidence.json';
 
+/** What the player agrees to have read before an export. Uploads are agreed to in other words: `ShareConsent`. */
 export function ConsentText({ preview }: { preview: SharePreview }) {
   const { clientBuild, contents } = preview;
   const url = activeLocale().ui === 'zh-TW' ? PRIVACY_NOTICE.zhTW : PRIVACY_NOTICE.en;

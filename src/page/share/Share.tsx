@@ -127,6 +127,7 @@ export function ShareScreen({ onExported }: ShareScreenProps) {
 
 interface ShareSectionsProps {
   page: SharePage;
+  /** The box to tick, to which the buttons lead while it is empty. */
   agreement: ReactNode;
   /** The button that exports all matches again. */
   everything: ReactNode;

@@ -45,6 +45,7 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   async function change(patch: SettingsPatch) {
     const now = await orvane().settings.set(patch);
     setSaved(now);
+    // Where the player lives may end sharing too.
     if (now.shareMatches === known?.shareMatches && patch.shareMatches === undefined) return;
     // The next pushed status sets right what cannot be read now.
     await orvane()
