@@ -40,7 +40,7 @@ export function getOpponent(context: RecordContext, pseudonym: string): Opponent
     ...found,
     // That of the newest match, as in the list.
     starLinkLevel: history[0]!.opponent.starLinkLevel ?? found.level,
-    // Empty when no match has a time.
+    // The store says '' when no match has a time, so that its texts sort.
     firstSeen: found.firstSeen || null,
     lastSeen: found.lastSeen || null,
   };

@@ -55,7 +55,7 @@ function eraOf(seasonId: number): Era {
   return seasonId === MODIFIER_ERA_SEASON_ID ? 'modifier' : 'none';
 }
 
-/** Counts whole boards, by server. The builds of ranked play come to `CellTally` one by one. */
+/** Counts the boards of all servers together. The builds of ranked play come to `CellTally` one by one. */
 export function computeCosmoBuilds(
   teamsByServer: Readonly<Record<string, readonly UsableTeam[]>>,
   context: CellContext,

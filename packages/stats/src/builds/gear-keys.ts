@@ -7,7 +7,7 @@ interface WornSet {
   pieces: number;
 }
 
-/** The slot by the second digit of a nine-digit gear id. */
+/** The slot by the second digit of a nine-digit gear id: boards name a piece by its id alone. */
 const SLOT_BY_DIGIT: readonly (GearSlot | null)[] = [
   null,
   'weapon',

@@ -105,6 +105,7 @@ function emptySide(): WireSide {
   return { uid: null, rating: null, ratingCandidate: null, units: [] };
 }
 
+/** A side has one rating: the first that is known of any of its rows. */
 function rateSide(side: WireSide, { rating, ratingSource }: StoredUnitBuild): void {
   if (ratingSource === 'observed') side.rating ??= rating;
   if (ratingSource === 'candidate') side.ratingCandidate ??= rating;
