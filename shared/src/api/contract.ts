@@ -119,8 +119,7 @@ export interface EventContract {
 
 export type EventName = keyof EventContract;
 
-/** By key, as the request channels are. */
-const IPC_EVENTS = {
+export const IPC_EVENTS = {
   captureStatus: 'capture:status',
   matchesChanged: 'matches:changed',
   drift: 'drift',

@@ -1,8 +1,7 @@
 // The names of the request channels: the whole contract between the main process and the bridge script. What a channel
-// takes and answers stands in `contract.ts`, as types alone. Code writes the names out, and the compiler checks them; the
-// keys are the same names for where no dot can stand, as in that of a file or a variable.
+// takes and answers stands in `contract.ts`, as types alone.
 
-const IPC = {
+export const IPC = {
   appInfo: 'app.info',
   appRendererReady: 'app.rendererReady',
   localeGet: 'locale.get',
@@ -43,7 +42,7 @@ const IPC = {
 export type IpcChannel = (typeof IPC)[keyof typeof IPC];
 export const IPC_CHANNELS: readonly IpcChannel[] = Object.values(IPC);
 
-const COSMO_IPC = {
+export const COSMO_IPC = {
   bosses: 'cosmo.bosses',
   attempts: 'cosmo.attempts',
   attempt: 'cosmo.attempt',

@@ -28,12 +28,11 @@ const MYRIAD_FINAL: readonly Final[] = ['consonant', 'consonant', 'vowel', 'cons
 
 // Noncharacters stand for the pairs while a message is formatted: no text means anything by them.
 const FIRST_MARK = 0xfdd0;
-const MARKS = /[\uFDD0-\uFDD5]/g;
-const NONCHARACTER = /[\uFDD0-\uFDEF]/;
+const MARKS = /[\uFDD0-\uFDEF]/g;
 
-/** Whether a value is a text with a character that could be taken for a mark. */
+/** Whether a value is a text that holds a mark of its own. */
 export function holdsMark(value: unknown): boolean {
-  return typeof value === 'string' && NONCHARACTER.test(value);
+  return typeof value === 'string' && value.search(MARKS) >= 0;
 }
 
 /** The text with a mark in place of every pair. */

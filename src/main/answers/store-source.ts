@@ -1,13 +1,14 @@
 // Answers the page from the player's own record: the store, the running capture and the saved settings.
 import { setImmediate } from 'node:timers/promises';
-import type {
-  AnswerOf,
-  ImportResult,
-  LocaleState,
-  RatingTimeline,
-  Settings,
-  SettingsPatch,
-  StatsReport,
+import {
+  type AnswerOf,
+  type ImportResult,
+  IPC_EVENTS,
+  type LocaleState,
+  type RatingTimeline,
+  type Settings,
+  type SettingsPatch,
+  type StatsReport,
 } from '@orvane/shared';
 import type { Store } from '@orvane/store';
 import type { CaptureFactory } from '../capture/types.ts';
@@ -83,9 +84,9 @@ export class StoreDataSource implements DataSource {
     this.#builds = new BuildReports(this.#context, pipeline.lookups.equipment);
     this.#listeners = new Listeners(pipeline.logger.log);
     this.#subscriptions = [
-      pipeline.on('status', (status) => this.#listeners.emit('capture:status', status)),
-      pipeline.on('matches-changed', (change) => this.#listeners.emit('matches:changed', change)),
-      pipeline.on('drift', (drift) => this.#listeners.emit('drift', drift)),
+      pipeline.on('status', (status) => this.#listeners.emit(IPC_EVENTS.captureStatus, status)),
+      pipeline.on('matches-changed', (change) => this.#listeners.emit(IPC_EVENTS.matchesChanged, change)),
+      pipeline.on('drift', (drift) => this.#listeners.emit(IPC_EVENTS.drift, drift)),
     ];
   }
 
@@ -165,9 +166,9 @@ export class StoreDataSource implements DataSource {
     const renamed = settings.locale !== before.locale;
     if (renamed) this.#view = this.#view.withLocale(settings.locale);
     if (renamed || settings.uiDrafts !== before.uiDrafts) {
-      this.#listeners.emit('app:locale', this.localeState());
+      this.#listeners.emit(IPC_EVENTS.appLocale, this.localeState());
     }
-    if (renamed) this.#listeners.emit('matches:changed', { reason: 'reset', matchIds: [] });
+    if (renamed) this.#listeners.emit(IPC_EVENTS.matchesChanged, { reason: 'reset', matchIds: [] });
     return settings;
   }
 

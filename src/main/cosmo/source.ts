@@ -27,6 +27,7 @@ import {
   type CosmoSettingsPatch,
   coded,
   type EventContract,
+  IPC_EVENTS,
   isPassing,
 } from '@orvane/shared';
 import { listPreMigrationCopies } from '@orvane/store';
@@ -322,7 +323,7 @@ export class CosmoSource {
 
   /** What was stored stays stored, whatever becomes of those who are told. */
   #publish(change: CosmoChange): void {
-    this.#listeners.emit('cosmo:changed', change);
+    this.#listeners.emit(IPC_EVENTS.cosmoChanged, change);
   }
 }
 

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { errorMessage } from '@orvane/base';
 import { holdKind, type SessionEvent, type SessionMatch } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
-import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind, type Store } from '@orvane/store';
+import { EVIDENCE_DIR, type IngestResult, type PendingSliceKind } from '@orvane/store';
 import type { LogFields } from '../log/json-lines.ts';
 import type { PipelineContext } from './context.ts';
 import { matchName } from './match-name.ts';
@@ -66,16 +66,6 @@ export function unidentifiedNotice(match: SessionMatch): CodedMessage {
   const lostStart = holds.length > 0 && holds.every((hold) => holdKind(hold) === 'start-not-captured');
   const undecoded = evidence.path === null ? 'import.no-id.undecoded' : 'import.no-id.undecoded-kept';
   return coded(lostStart ? 'import.no-id.start-lost' : undecoded, { key: matchName(match) });
-}
-
-/** The slice that the store names for the match now. */
-export function storedSlice(store: Store, matchId: string): string | null {
-  try {
-    return store.committedSlice(matchId)?.path ?? null;
-  } catch {
-    // The ingest that follows meets the same trouble and tells it.
-    return null;
-  }
 }
 
 export function followStored(

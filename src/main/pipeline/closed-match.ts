@@ -5,14 +5,7 @@ import { type EvidenceSliceWrite, warningsWithSlice } from '@orvane/engine';
 import { type CodedMessage, coded } from '@orvane/shared';
 import type { IngestResult, PendingSliceKind } from '@orvane/store';
 import { troubleInShort } from '../words/record-trouble.ts';
-import {
-  followStored,
-  listPending,
-  logClosed,
-  type MatchClosed,
-  storedSlice,
-  tellClosed,
-} from './after-match.ts';
+import { followStored, listPending, logClosed, type MatchClosed, tellClosed } from './after-match.ts';
 import type { PipelineContext } from './context.ts';
 import { matchName } from './match-name.ts';
 import type { RunRecord } from './run-record.ts';
@@ -70,7 +63,7 @@ class ClosedMatch implements WaitingWrite {
     const { store } = this.#context;
     this.#run.store({
       write: () => {
-        const previous = storedSlice(store, matchId);
+        const previous = store.committedSlice(matchId)?.path ?? null;
         const ingest = store.driver.transaction(() => {
           if (this.#isListed && evidence.path !== null) store.forgetPendingSlice(evidence.path);
           return store.ingest(match);

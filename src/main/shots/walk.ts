@@ -3,6 +3,7 @@ import { FIRST_ROW, marked, PSEUDO_LOCALE, tabEnding } from '@orvane/shared';
 import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { Walker, type WalkerOptions } from './walker.ts';
 
+/** One passes every screen, the other looks closer at a match and at the statistics with their builds. */
 const WALKS = { all: walkAll, battle: walkBattle };
 const FOUND_AT_MOST = 10;
 
@@ -102,6 +103,7 @@ async function pictureMatch(walker: Walker): Promise<void> {
   await walker.click(screen('history'));
   await walker.click(FIRST_ROW);
   await walker.picture('match');
+  // All ledgers at once would push everything else out of the picture.
   await walker.openAll(`details:not(${marked('ledger')})`);
   await walker.picture('match-open');
   await walker.click(`${marked('statView')} button:nth-of-type(2)`);
