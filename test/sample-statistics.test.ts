@@ -1,4 +1,5 @@
-// The statistics of the sample history are those that the store gives once the same matches are stored.
+// The statistics of the sample history are those that the store gives once the same matches are stored, also where a
+// capture missed something.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,12 +28,13 @@ import { buildBuildsReport } from '../src/main/reports/builds.ts';
 import { buildStatsReport } from '../src/main/reports/statistics.ts';
 
 const VIEW = createCatalogView(createCatalog('en'));
-const { matches } = generateFixtureHistory({
+const history = generateFixtureHistory({
   seed: 20260913,
   count: 200,
   now: new Date('2026-09-30T12:00:00.000Z'),
   dataDir: '/data',
 });
+const matches = history.matches.map(missingSomething);
 const RATING = 2400;
 const fights = new Map(matches.map((match) => [match.matchId, fightSumsOf(match, VIEW)]));
 const sample = new FixtureStats({
@@ -107,6 +109,23 @@ it('the build cards are the same', async () => {
 
 // ---- A sample match as a capture would give it. ----
 
+/** Now and then the first pick, a ban or a whole draft is unknown, and of the first week the rotation list. */
+function missingSomething(match: MatchDetail, index: number): MatchDetail {
+  const { self, opponent } = match.sides;
+  const fought = opponent.roster.filter(({ fielded }) => fielded);
+  const sides = [
+    { self: { ...self, firstPick: null }, opponent: { ...opponent, firstPick: null } },
+    { self, opponent: { ...opponent, preBanTemplateId: null } },
+    { self, opponent: { ...opponent, roster: fought } },
+  ][index % 10];
+  const isFirstWeek = match.weekOf === history.matches.at(-1)!.weekOf;
+  return {
+    ...match,
+    sides: sides ?? match.sides,
+    rotation: isFirstWeek ? { ...match.rotation, entries: null } : match.rotation,
+  };
+}
+
 function sessionOf(match: MatchDetail): SessionMatch {
   const { matchId, playedAt, status, mode, selfTeam, selfAttribution, winnerTeam, sides, rotation } = match;
   const [a, b] = sides.self.team === 'Ateam' ? [sides.self, sides.opponent] : [sides.opponent, sides.self];
@@ -126,7 +145,7 @@ function sessionOf(match: MatchDetail): SessionMatch {
     players: { Ateam: playerOf(a), Bteam: playerOf(b) },
     firstPicker: a.firstPick ? 'Ateam' : 'Bteam',
     rating: RATING,
-    rotation: rotation.entries!.map(({ gameId, level }) => ({ game_id: gameId, level })),
+    rotation: (rotation.entries ?? []).map(({ gameId, level }) => ({ game_id: gameId, level })),
   });
   const decoded = session.decoded!;
   const { opponentRating, holds } = match;
@@ -147,17 +166,22 @@ function sessionOf(match: MatchDetail): SessionMatch {
       sides: sidesRead,
       opponent_rating_candidate:
         opponentRating === null ? null : { value: opponentRating, source: '', verified: false },
+      rotation_evidence: {
+        ...decoded.rotation_evidence,
+        observations: rotation.entries === null ? [] : decoded.rotation_evidence.observations,
+      },
       draft_evidence: {
         ...decoded.draft_evidence,
+        snapshots: a.firstPick === null ? [] : decoded.draft_evidence.snapshots,
         final_snapshot: {
           phase: 'Finish',
           active_team: null,
-          participants: [a, b].map(({ team, preBanTemplateId, roster }) => ({
+          participants: [a, b].map(({ team, preBanTemplateId, roster, units }) => ({
             team,
-            f2: [preBanTemplateId],
+            f2: preBanTemplateId === null ? [] : [preBanTemplateId],
             f5: 0,
             f6: 0,
-            f3: roster.map(({ templateId, limitBreak, sigil }) => {
+            f3: (roster.length > units.length ? roster : []).map(({ templateId, limitBreak, sigil }) => {
               return { f0: templateId, f1: 200, f2: limitBreak, f3: sigil, f4: 0, f5: [] };
             }),
             f4: [],
