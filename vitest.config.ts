@@ -26,6 +26,7 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     // Many files share a process, and a test that fails gives nothing back by itself.
     restoreMocks: true,
+    globalSetup: 'test/temporary-files.ts',
     sequence: { sequencer: LongOnesFirst },
     projects: [
       { extends: true, test: { name: 'alone', include: ALONE } },
