@@ -9,10 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { CaptureStatus } from '@orvane/shared';
 import { Store } from '@orvane/store';
-import { servePage } from '../src/main/application/page-files.ts';
-import { start } from '../src/main/application/start.ts';
-import { createShell } from '../src/main/shell/browser-shell.ts';
-import type { AnswerRequest, AppWindow, Shell } from '../src/main/shell/shell.ts';
+import { openApplication } from './opened-application.ts';
 import { hearingOnlyThis, playEvening, playLive } from './traffic/index.ts';
 
 const APPLICATION = fileURLToPath(new URL('../src/main/main.ts', import.meta.url));
@@ -20,31 +17,8 @@ const RECORDED_WITHIN_MS = 30_000;
 
 /** Opens the application on a folder, plays a match on this computer's own network and closes the window. */
 async function recordMatch(dataDir: string): Promise<void> {
-  const opened = Promise.withResolvers<AppWindow>();
-  const ready = Promise.withResolvers<void>();
-  const real = createShell();
-  const shell: Shell = {
-    ...real,
-    async openWindow(options) {
-      const answer: AnswerRequest = (channel, ...request) => {
-        if (channel === 'app.rendererReady') ready.resolve();
-        return options.answer(channel, ...request);
-      };
-      const window = await real.openWindow({ ...options, answer, hidden: true });
-      // Nobody is there to answer a question.
-      opened.resolve(Object.assign(window, { ask: async ({ cancel }: { cancel: number }) => cancel }));
-      return window;
-    },
-    showErrorBox: async () => {},
-    ask: async () => null,
-  };
-  const ended = start({ args: [`--data-dir=${dataDir}`], shell, packaged: false, page: servePage() });
-  const early = ended.then((code) => {
-    throw new Error(`The application ended by itself, with code ${code}`);
-  });
-  const [window] = await Promise.race([Promise.all([opened.promise, ready.promise]), early]);
+  const { window, close } = await openApplication(dataDir);
   const { page } = window;
-  early.catch(() => undefined);
   const { state, lastError } = (await page.evaluate("orvane.capture.start('lo')")) as CaptureStatus;
   if (state !== 'capturing') throw new Error(`The capture is ${state}: ${lastError?.text}`);
   const counted = (name: string, least: number) => async () =>
@@ -54,9 +28,7 @@ async function recordMatch(dataDir: string): Promise<void> {
   const played = playEvening({ start: Date.now(), activities: [{ kind: 'match' }] });
   await playLive(played, { speed: Infinity });
   await until('the whole match is read', counted('frames', played.frames.length));
-  await window.close();
-  const code = await ended;
-  if (code !== 0) throw new Error(`The application ended with code ${code}`);
+  await close();
   const store = Store.open({ dataDir });
   const stored = store.listMatches().map(({ matchId }) => matchId);
   store.close();

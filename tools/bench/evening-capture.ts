@@ -6,7 +6,6 @@ import { captureBytes, playEvening } from '../traffic/index.ts';
 
 const FILE_BYTES = 500e6;
 const PACKET_BLOCK = 6;
-const PIECE = 1 << 20;
 
 /** Writes the capture; it goes when the process ends. */
 export function eveningCapture(matches: number): string {
@@ -21,28 +20,18 @@ export function eveningCapture(matches: number): string {
   const other = downloadBlock();
   const between = Math.round((FILE_BYTES - game.length) / other.length / blocks.length);
   const file = openSync(path, 'w');
-  const piece = new Uint8Array(PIECE);
-  let used = 0;
   let sequence = 0;
-  const write = (block: Uint8Array) => {
-    if (used + block.length > PIECE) {
-      writeSync(file, piece, 0, used);
-      used = 0;
-    }
-    piece.set(block, used);
-    used += block.length;
-  };
   for (const { start, end } of blocks) {
-    write(game.subarray(start, end));
+    writeSync(file, game, start, end - start);
     if (view.getUint32(start, true) !== PACKET_BLOCK) continue;
+    // The time of the game's packet, which they follow.
     other.set(game.subarray(start + 8, start + 20), 8);
     for (let count = 0; count < between; count++) {
       new DataView(other.buffer).setUint32(SEQUENCE_AT, sequence);
       sequence = (sequence + PAYLOAD) >>> 0;
-      write(other);
+      writeSync(file, other);
     }
   }
-  writeSync(file, piece, 0, used);
   closeSync(file);
   return path;
 }

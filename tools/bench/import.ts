@@ -9,10 +9,10 @@ import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
+import { openApplication } from '../opened-application.ts';
 import { builtPage } from '../page/built-page.ts';
 import { eveningCapture } from './evening-capture.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
-import { openApplication } from './opened-application.ts';
 
 const MATCHES = 100;
 const SELF = fileURLToPath(import.meta.url);

@@ -1,32 +1,32 @@
-// Runs all benchmarks of this folder, or those named, and prints how each stands to its bar.
+// Runs all benchmarks, or those named, and prints how each stands to its bar.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
 import type { Measurement } from './measurement.ts';
+
+const BENCHMARKS = ['application', 'import', 'live', 'match-screen', 'memory'];
 
 const wanted = process.argv.slice(2);
 
 // A process of its own for each: the next one would be charged with the memory that it took.
 if (process.send) {
-  const { bench }: { bench?: () => Promise<Measurement[]> } = await import(`./${wanted[0]}.ts`);
-  if (bench !== undefined) console.error(`${wanted[0]} ...`);
-  const measured = (await bench?.()) ?? [];
+  console.error(`${wanted[0]} ...`);
+  const { bench }: { bench: () => Promise<Measurement[]> } = await import(`./${wanted[0]}.ts`);
+  const measured = await bench();
   await new Promise((sent) => process.send!(measured, sent));
   process.exit();
 }
 
+const unknown = wanted.find((name) => !BENCHMARKS.includes(name));
+if (unknown !== undefined) {
+  console.error(`There is no benchmark "${unknown}", but ${BENCHMARKS.join(', ')}.`);
+  process.exit(1);
+}
 const rows: Measurement[] = [];
-for (const file of readdirSync(import.meta.dirname).sort()) {
-  const name = file.replace(/\.ts$/, '');
-  if (file.endsWith('.test.ts') || name === 'run' || (wanted.length > 0 && !wanted.includes(name))) continue;
+for (const name of wanted.length > 0 ? wanted : BENCHMARKS) {
   const child = fork(import.meta.filename, [name]);
   const [measured] = await Promise.race([once(child, 'message'), once(child, 'exit')]);
   if (!Array.isArray(measured)) throw new Error(`The benchmark ${name} ended with code ${measured}`);
   rows.push(...measured);
-}
-if (rows.length === 0) {
-  console.error(`There is no benchmark "${wanted.join(' ')}": each has a file in tools/bench.`);
-  process.exit(1);
 }
 
 const isWithin = ({ measured, reference, bar }: Measurement) => measured <= reference * bar;

@@ -1,8 +1,9 @@
-// The whole application in this process, with its window open, for benchmarks that ask what the player's page asks.
-import { servePage } from '../../src/main/application/page-files.ts';
-import { start } from '../../src/main/application/start.ts';
-import { createShell } from '../../src/main/shell/browser-shell.ts';
-import type { AppWindow } from '../../src/main/shell/shell.ts';
+// The whole application in this process, with its window open but out of sight, for tools that ask what the player's page
+// asks.
+import { servePage } from '../src/main/application/page-files.ts';
+import { start } from '../src/main/application/start.ts';
+import { createShell } from '../src/main/shell/browser-shell.ts';
+import type { AnswerRequest, AppWindow } from '../src/main/shell/shell.ts';
 
 export interface OpenedApplication {
   window: AppWindow;
@@ -23,17 +24,24 @@ export async function openApplication(dataDir: string): Promise<OpenedApplicatio
       ...shell,
       async openWindow(options) {
         const ready = Promise.withResolvers<void>();
-        const answer: typeof options.answer = (channel, ...request) => {
+        const answer: AnswerRequest = (channel, ...request) => {
           if (channel === 'app.rendererReady') ready.resolve();
           return options.answer(channel, ...request);
         };
         const window = await shell.openWindow({ ...options, answer, hidden: true });
+        // Nobody is there to answer a question.
+        window.ask = async ({ cancel }) => cancel;
         void ready.promise.then(() => shown.resolve(window));
         return window;
       },
+      showErrorBox: async () => {},
+      ask: async () => null,
     },
   });
-  const window = await shown.promise;
+  const early = ended.then((code) => {
+    throw new Error(`The application ended by itself, with code ${code}`);
+  });
+  const window = await Promise.race([shown.promise, early]);
   return {
     window,
     importCapture(path) {
@@ -43,7 +51,8 @@ export async function openApplication(dataDir: string): Promise<OpenedApplicatio
     },
     async close() {
       await window.close();
-      await ended;
+      const code = await ended;
+      if (code !== 0) throw new Error(`The application ended with code ${code}`);
     },
   };
 }
