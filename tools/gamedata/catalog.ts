@@ -139,7 +139,7 @@ const skillsFile = () =>
           slots.map((slot) => skillEntry(champion, slot, champion.skills[slot])),
         ),
         ...otherUnits.flatMap((unit) =>
-          unit.skills.map((skill, place) => skillEntry(unit, slots[place] ?? 'basic', skill)),
+          unit.skills.map((skill, place) => skillEntry(unit, slots[place]!, skill)),
         ),
       ]),
     },

@@ -65,82 +65,32 @@ describe('the data files', () => {
   });
 
   it('name only units, skills, sets, buffs and needs that exist', () => {
-    expect(
-      missing(
-        Object.values<Json>(units).flatMap((unit) => unit.skills),
-        skills,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        Object.values<Json>(skills).flatMap((skill) => skill.unitIds),
-        units,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        Object.values<Json>(items).map((item) => item.setId),
-        sets,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        Object.values<Json>(items).map((item) => item.nameKey),
-        gearNames,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        Object.values<Json>(breakSkills).map((skill) => skill.unitId),
-        units,
-      ),
-    ).toEqual([]);
-    const owners = Object.values<Json>(potentials).map((potential) => potential.unitId);
-    expect(
-      missing(
-        owners.filter((id) => id !== null),
-        units,
-      ),
-    ).toEqual([]);
-    const bosses = Object.values<Json>(raids.raidGroups).flatMap((group) => group.steps);
-    expect(
-      missing(
-        bosses.map((step) => step.bossTemplateId),
-        units,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        Object.values<Json>(raids.raidGroups).map((group) => group.season),
-        raids.seasons,
-      ),
-    ).toEqual([]);
-
-    const abilities = Object.values<Json>(capabilities.units).flat();
+    const all = (table: Json): Json[] => Object.values(table);
+    const abilities = all(capabilities.units).flat();
     const needs = Object.fromEntries(capabilities.needs.map((need: Json) => [need.key, need]));
-    const statuses = Object.fromEntries(Object.values<Json>(buffs).map((buff) => [buff.strId, buff]));
-    expect(missing(Object.keys(capabilities.units), units)).toEqual([]);
-    expect(
-      missing(
-        abilities.map((ability) => ability.need),
-        needs,
-      ),
-    ).toEqual([]);
-    expect(
-      missing(
-        abilities.flatMap((ability) => ability.via ?? []),
-        capabilities.statuses,
-      ),
-    ).toEqual([]);
-    expect(missing([...Object.keys(capabilities.statuses), ...capabilities.unmapped], statuses)).toEqual([]);
+    const statuses = Object.fromEntries(all(buffs).map((buff) => [buff.strId, buff]));
+    const named: [what: string, keys: readonly unknown[], table: Json][] = [
+      ['skills of units', all(units).flatMap((unit) => unit.skills), skills],
+      ['units of skills', all(skills).flatMap((skill) => skill.unitIds), units],
+      ['sets of gear', all(items).map((item) => item.setId), sets],
+      ['names of gear', all(items).map((item) => item.nameKey), gearNames],
+      ['units of Break Skills', all(breakSkills).map((skill) => skill.unitId), units],
+      ['owners of potentials', all(potentials).flatMap((potential) => potential.unitId ?? []), units],
+      [
+        'bosses',
+        all(raids.raidGroups).flatMap(({ steps }) => steps.map((step: Json) => step.bossTemplateId)),
+        units,
+      ],
+      ['seasons of raids', all(raids.raidGroups).map((group) => group.season), raids.seasons],
+      ['units with abilities', Object.keys(capabilities.units), units],
+      ['needs that abilities meet', abilities.map((ability) => ability.need), needs],
+      // Every need is met by someone, or a team could never be told to have it.
+      ['abilities that meet needs', Object.keys(needs), Object.groupBy(abilities, ({ need }) => need)],
+      ['statuses of abilities', abilities.flatMap((ability) => ability.via ?? []), capabilities.statuses],
+      ['statuses', [...Object.keys(capabilities.statuses), ...capabilities.unmapped], statuses],
+    ];
+    for (const [what, keys, table] of named) expect(missing(keys, table), what).toEqual([]);
     expect(capabilities.needs).toHaveLength(35);
-    // Every need is met by someone, or a team could never be told to have it.
-    expect(
-      missing(
-        Object.keys(needs),
-        Object.groupBy(abilities, ({ need }) => need),
-      ),
-    ).toEqual([]);
   });
 
   it('agree on units, gear and potentials across catalog, stats and protocol', () => {

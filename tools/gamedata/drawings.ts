@@ -35,6 +35,8 @@ export const kinds = {
 type Kind = keyof typeof kinds;
 export type Drawing = { readonly kind: Kind; readonly key: string; readonly svg: string };
 
+const catalog = catalogFiles();
+
 // Colours, light to dark
 
 type Shades = readonly [light: string, middle: string, dark: string];
@@ -151,8 +153,7 @@ const unitDrawing = (id: number): string => {
     const shades = elementShades[champion.element];
     return unitPicture(shades, flower(id, shades), monogramOf(id, champion.name, champion.title));
   }
-  const other = otherUnits.find((unit) => unit.id === id);
-  if (other === undefined) throw new Error(`No unit ${id}`);
+  const other = otherUnits.find((unit) => unit.id === id)!;
   const shades = elementShades[other.element];
   const emblem = other.kind === 'orbital' ? rings(id, shades) : thorns(id, shades);
   return unitPicture(shades, emblem, initialsOf(other.name));
@@ -281,6 +282,7 @@ const familyShades: readonly Shades[] = [
   elementShades.chaos,
 ];
 
+/** Festival gear is of several sets, so that none of them gives it a colour. */
 const shadesOfFamily = (family: string): Shades =>
   familyShades[gearSets.findIndex((set) => set.family.toUpperCase() === family)] ?? elementShades.order;
 
@@ -299,10 +301,10 @@ const percent = (id: string): string =>
 
 const skillDrawings = (): readonly Drawing[] => {
   const drawn = new Map<string, Drawing>();
-  for (const { icon, unitIds } of Object.values(catalogFiles().skills.skills)) {
-    const owner = [...champions, ...otherUnits].find(({ id }) => id === unitIds[0]);
+  for (const { icon, unitIds } of Object.values(catalog.skills.skills)) {
+    const owner = [...champions, ...otherUnits].find(({ id }) => id === unitIds[0])!;
     const move = moveGlyphs[icon.slice(icon.lastIndexOf('_') + 1)];
-    if (owner === undefined || move === undefined) throw new Error(`No drawing for ${icon}`);
+    if (move === undefined) throw new Error(`No drawing for ${icon}`);
     if (!drawn.has(icon)) {
       drawn.set(icon, {
         kind: 'skill',
@@ -315,7 +317,7 @@ const skillDrawings = (): readonly Drawing[] => {
 };
 
 const gearDrawings = (): readonly Drawing[] =>
-  Object.keys(catalogFiles().equipment.names).map((key) => {
+  Object.keys(catalog.equipment.names).map((key) => {
     const [, family = '', slot = ''] = key.split('_');
     return {
       kind: 'equipment',
@@ -366,7 +368,7 @@ const uiDrawings = (): readonly Drawing[] => {
 
 /** Every picture that the data files name, and the fixed ones of the page. */
 export const drawings = (): readonly Drawing[] => [
-  ...Object.values(catalogFiles().units.units).flatMap(({ id, icon }): Drawing[] => {
+  ...Object.values(catalog.units.units).flatMap(({ id, icon }): Drawing[] => {
     const picture = unitDrawing(id);
     return [
       { kind: 'unit-small', key: icon, svg: picture },
@@ -380,11 +382,7 @@ export const drawings = (): readonly Drawing[] => [
     ({ family, bonus: [first] }): Drawing => ({
       kind: 'set',
       key: `SET_${family.toUpperCase()}`,
-      svg: framed(
-        shadesOfFamily(family.toUpperCase()),
-        hexagon,
-        glyph(sheetGlyphs[first?.stat ?? 'atk'], 1.5),
-      ),
+      svg: framed(shadesOfFamily(family.toUpperCase()), hexagon, glyph(sheetGlyphs[first!.stat], 1.5)),
     }),
   ),
   ...Object.keys(terms)
@@ -419,7 +417,7 @@ export const drawings = (): readonly Drawing[] => [
     (potential): Drawing => ({ kind: 'potential', key: `${potential.id}`, svg: potentialDrawing(potential) }),
   ),
   ...breakSkills.map(({ id, unitId }): Drawing => {
-    const { element } = otherUnits.find((unit) => unit.id === unitId) ?? { element: 'order' };
+    const { element } = otherUnits.find((unit) => unit.id === unitId)!;
     return {
       kind: 'break-skill',
       key: `BREAK_SKILL_${id}`,

@@ -7,6 +7,7 @@ import { buildFacts } from './catalog.ts';
 import { toJson } from './document.ts';
 import { type Drawing, drawings, kinds } from './drawings.ts';
 
+/** The most that all icons together should take. */
 const budgetBytes = 12_582_912;
 
 type IconEntry = {
@@ -18,13 +19,10 @@ type IconEntry = {
   readonly sourceSha256: string;
 };
 
-const encode = async ({ svg: picture }: Drawing, size: number): Promise<Uint8Array> => {
+const encode = async ({ kind, svg }: Drawing, size: number): Promise<Uint8Array> => {
   // Drawn at four times the size and reduced, which keeps thin lines smooth.
-  const density = (72 * 4 * size) / (picture.includes('viewBox="0 0 256') ? 256 : 64);
-  return sharp(Buffer.from(picture), { density })
-    .resize(size, size)
-    .webp({ quality: 86, effort: 5 })
-    .toBuffer();
+  const density = (72 * 4 * size) / (kind.startsWith('unit-') ? 256 : 64);
+  return sharp(Buffer.from(svg), { density }).resize(size, size).webp({ quality: 86, effort: 5 }).toBuffer();
 };
 
 const earlierEntries = (manifest: string): Readonly<Record<string, IconEntry>> =>

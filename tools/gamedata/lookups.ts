@@ -28,7 +28,7 @@ const lookupOf = (champion: Champion) => {
     title: champion.title,
     title_key: champion.title === null ? null : `UNIT_TITLE_${key}`,
     internal_id: key.toLowerCase(),
-    character_category_id: champions.find(({ name }) => name === champion.name)?.id ?? champion.id,
+    character_category_id: champions.find(({ name }) => name === champion.name)!.id,
     rarity: champion.grade,
     unit_kind: 'champion',
     role: champion.class,

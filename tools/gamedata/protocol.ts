@@ -4,8 +4,10 @@
 // hold its fields in wire order, each line beginning with the position of its first field. A field is written
 // `name:type`, `name:type*n` for n fields of one kind, and `name:type@2` for a field that the second generation
 // of the protocol added. Readers address fields by position alone, so a position never moves once it is in use.
+// "Battle.PlayState" is an enum that the game declares within a class: readers must find it under its own name.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { hashOf } from '../../src/main/fixture/players.ts';
 
 /** The generations of the protocol, oldest first: their version, their file and the instant each came into force. */
 export const GENERATIONS = [
@@ -491,8 +493,7 @@ function opaqueNames(words: string[], scope: string): Map<string, string> {
 }
 
 function opaqueName(text: string): string {
-  let hash = 2166136261;
-  for (const char of text) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619) >>> 0;
+  let hash = hashOf(text);
   let name = '';
   for (let i = 0; i < 3; i += 1) {
     name += String.fromCharCode(97 + (hash % 26));

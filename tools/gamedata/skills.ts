@@ -113,11 +113,7 @@ const plain = (text: string): Text => eachLocale(() => text);
 
 const turnsText = (turns: number): Text => (turns === 1 ? phrase('oneTurn') : phrase('turns', turns));
 
-export const needOf = (effect: Effect) => {
-  const need = needs.find(({ key }) => key === effect.need);
-  if (need === undefined) throw new Error(`No need ${effect.need}`);
-  return need;
-};
+export const needOf = (effect: Effect) => needs.find(({ key }) => key === effect.need)!;
 
 /** The size of an effect in percent, signed, or null for one without a size. */
 export const sizeOf = (effect: Effect): number | null => effect.pct ?? needOf(effect).pct;
