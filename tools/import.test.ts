@@ -11,7 +11,7 @@ import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { needs, needsRoot } from '../test/this-computer.ts';
 import { hearingOnlyThis, playEvening, playLive, playScenario, writeCapture } from './traffic/index.ts';
-import { OPPONENTS, opponentAccount } from './traffic/players.ts';
+import { accountOf, OPPONENTS } from './traffic/players.ts';
 
 const SCRIPT = fileURLToPath(new URL('import.ts', import.meta.url));
 const dataDir = mkdtempSync(join(tmpdir(), 'import-'));
@@ -74,7 +74,7 @@ test('a match before which no rating was seen has no change, also when the ratin
 
 test('a crafted name neither fills the terminal nor commands it', () => {
   const path = join(dataDir, 'long-name.pcapng');
-  const opponents = Array.from({ length: OPPONENTS }, (_, place) => opponentAccount(place + 1));
+  const opponents = Array.from({ length: OPPONENTS }, (_, place) => accountOf(place + 1));
   const names = opponents.map(({ name }) => name);
   for (const opponent of opponents) opponent.name = `\u001b[2J\u202e${'X'.repeat(32_000)}`;
   writeCapture(playEvening({ activities: [{ kind: 'match', finish: 'unfinished' }] }), path);

@@ -1,5 +1,5 @@
 // Writes what was played as a capture file: the packets of every connection, in the order of their times.
-import { closeSync, ftruncateSync, openSync, writeSync } from 'node:fs';
+import { closeSync, ftruncateSync, openSync, writeFileSync } from 'node:fs';
 import { Rng } from '../../src/main/fixture/rng.ts';
 import { Conversation } from './conversation.ts';
 import { PacketFile } from './packet-file.ts';
@@ -15,7 +15,7 @@ export function writeCapture(
   try {
     let size = 0;
     record(played, options, (bytes) => {
-      for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at);
+      writeFileSync(file, bytes);
       size += bytes.length;
     });
     if (options.cut !== undefined) ftruncateSync(file, size - options.cut);

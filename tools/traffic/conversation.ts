@@ -14,7 +14,7 @@ const ACK = 0x10;
 const PACKET_TIME = 15;
 const ROUND_TRIP = 9000;
 
-/** Addresses kept for documentation; the client stands at 0. */
+/** Addresses kept for documentation. */
 const ADDRESSES = {
   4: { client: [192, 0, 2, 23], lobby: [203, 0, 113, 10], arena: [203, 0, 113, 20], raid: [203, 0, 113, 30] },
   6: { client: ipv6(0x23), lobby: ipv6(0x10), arena: ipv6(0x20), raid: ipv6(0x30) },
@@ -129,6 +129,7 @@ export class Conversation {
     return sequence;
   }
 
+  /** A fault that was not asked for takes no draw, and so moves no other. */
   #happens(rate: number): boolean {
     return rate > 0 && this.#random.chance(rate);
   }

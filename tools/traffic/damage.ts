@@ -74,7 +74,7 @@ export function strike(
     pressure + (attacker !== null && carries(attacker, 1006) ? 0.15 : 0) + (carries(target, 1511) ? 0.15 : 0);
   const counterSlot = attacker !== null && attacker.lastSlot > 0 && attacker.lastSlot === target.lastSlot;
   const critBonus = outcome === 'CriticalHit' && attacker !== null ? critDmgOf(attacker) / CERTAIN : 0;
-  const upSum = element + genericUp + (counterSlot ? 0.1 : 0) + 0 + critBonus;
+  const upSum = element + genericUp + (counterSlot ? 0.1 : 0) + critBonus;
 
   const targetDef = defenceOf(target);
   const defRatio = targetDef / (targetDef + defConstant);

@@ -1,9 +1,8 @@
 // A ranked draft: two pre-bans, ten picks in turn, one ban each, and the packets that tell of it.
 import type { Rng } from '../../src/main/fixture/rng.ts';
-import { champions } from '../gamedata/world.ts';
 import { otherTeam } from './board.ts';
 import type { Value } from './encode.ts';
-import { type Account, buildOf } from './players.ts';
+import { type Account, buildOf, playable } from './players.ts';
 import { gameTime, type Stage } from './stage.ts';
 import type { TeamName } from './types.ts';
 
@@ -24,6 +23,7 @@ export interface Draft {
 
 /** Picks in each of the six rounds, the first picker beginning. */
 const ROUNDS = [1, 2, 2, 2, 2, 1];
+
 export function playDraft(
   stage: Stage,
   connection: number,
@@ -118,8 +118,6 @@ function preBansOf(accounts: Record<TeamName, Account>, random: Rng): Record<Tea
 function pickFor(sides: Draft['sides'], team: TeamName, count: number, random: Rng): number[] {
   const gone = new Set(Object.values(sides).flatMap(({ preBan, roster }) => [preBan, ...roster]));
   const liked = sides[team].account.favourites.filter((id) => !gone.has(id));
-  const others = random.shuffle(
-    champions.filter(({ id, bloom }) => !bloom && !gone.has(id) && !liked.includes(id)),
-  );
+  const others = random.shuffle(playable.filter(({ id }) => !gone.has(id) && !liked.includes(id)));
   return [...liked, ...others.map(({ id }) => id)].slice(0, count);
 }

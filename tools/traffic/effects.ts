@@ -1,4 +1,5 @@
 // What units do to each other: damage and its share, healing, buffs; each noted as the server tells it.
+import type { Board } from './board.ts';
 import type { Outcome } from './damage.ts';
 import type { Value } from './encode.ts';
 import { BUFF, carries, type Fighter, GAUGE_FULL, stateOf } from './fighter.ts';
@@ -13,23 +14,25 @@ export class Tale {
   readonly healRecords: Value[] = [];
   readonly hits: PlayedHit[] = [];
   readonly heals: PlayedHeal[] = [];
+  readonly #board: Board;
 
-  /** `context` is the server's working, where it shows one; `teamHp` sums the target's team after the hit. */
+  constructor(board: Board) {
+    this.#board = board;
+  }
+
+  /** `context` is the server's working, where it shows one. */
   hit(
     attacker: Fighter | null,
     target: Fighter,
     damage: number,
     context: Value,
     outcome: Outcome,
-    teamHp: () => number,
     sharer: Fighter | null = null,
   ): void {
     hurt(target, damage);
     const shared = sharer === null ? 0 : Math.trunc((damage * SHARED_PART) / (1 - SHARED_PART));
     if (sharer !== null) hurt(sharer, shared);
-    if (attacker !== null) {
-      attacker.dealt += damage + shared;
-    }
+    if (attacker !== null) attacker.dealt += damage + shared;
     // Damage that an effect adds comes from a unit without an id.
     const from = attacker === null ? (context === null ? {} : null) : stateOf(attacker);
     this.hitRecords.push({
@@ -40,7 +43,7 @@ export class Tale {
       5: context,
       6: damage,
       9: outcome,
-      10: teamHp(),
+      10: this.#board.hpOf(target.team),
       12: shared,
     });
     this.hits.push({ target: target.id, damage, hpAfter: target.hp, outcome });

@@ -4,17 +4,12 @@ import type { Played, PlayedConnection, PlayedFrame } from './types.ts';
 
 const UNKNOWN_ID = 9001;
 
-/** Cuts the last byte off the packets with this id; `place` picks one of them, counted from 0. */
-export function withUndecodable(played: Played, packetId: number, place: number | null = null): Played {
-  let met = -1;
-  return {
-    ...played,
-    frames: played.frames.map((frame) => {
-      if (frame.packetId !== packetId) return frame;
-      met += 1;
-      return place === null || place === met ? withPacket(frame, frame.packet.subarray(0, -1)) : frame;
-    }),
-  };
+/** Cuts the last byte off the packets with this id. */
+export function withUndecodable(played: Played, packetId: number): Played {
+  const frames = played.frames.map((frame) =>
+    frame.packetId === packetId ? withPacket(frame, frame.packet.subarray(0, -1)) : frame,
+  );
+  return { ...played, frames };
 }
 
 /**
@@ -24,11 +19,7 @@ export function withUndecodable(played: Played, packetId: number, place: number 
 export function withUnknown(
   played: Played,
   count: number,
-  {
-    role = 'arena',
-    after = 1609,
-    seconds = 50,
-  }: { role?: PlayedConnection['role']; after?: number; seconds?: number } = {},
+  { role, after, seconds }: { role: PlayedConnection['role']; after: number; seconds: number },
 ): Played {
   const first = played.frames.find(
     ({ packetId, connection }) => packetId === after && played.connections[connection]!.role === role,

@@ -1,8 +1,8 @@
 // A small fight simulator: it plays a battle turn by turn and keeps both what the server would send about it and a
-// plain account of what happened.
+// plain account of what happened. The sample data has simpler fights of its own, which nothing ever sends.
 import type { Rng } from '../../src/main/fixture/rng.ts';
-import { damageOf, sizeOf } from '../gamedata/skills.ts';
-import { type Effect, needs, type Skill, type SkillSlot } from '../gamedata/world.ts';
+import { damageOf, needOf, sizeOf } from '../gamedata/skills.ts';
+import type { Effect, Skill, SkillSlot } from '../gamedata/world.ts';
 import { Board, breakSkillOf, NOVA_COST, otherTeam } from './board.ts';
 import { type Outcome, type Power, rollOutcome, strike } from './damage.ts';
 import { giveBuff, loseBuff, pushGauge, SHARED_PART, Tale, tell } from './effects.ts';
@@ -207,10 +207,10 @@ class Battle {
       loseBuff(actor, BUFF.broken);
       actor.toughness = actor.maxToughness;
     }
-    const tale = new Tale();
+    const tale = new Tale(this.#board);
     if (carries(actor, 1009)) tale.heal(actor, actor, actor.maxHp * 0.05);
     for (const buff of actor.buffs.filter(({ id }) => HURTING.includes(id))) {
-      const caster = this.#setup.fighters.find(({ id }) => id === buff.caster) ?? actor;
+      const caster = this.#setup.fighters.find(({ id }) => id === buff.caster)!;
       const amount = attackOf(caster) * 0.2 * (0.95 + this.#random.next() * 0.1);
       this.#harm(tale, caster, actor, amount);
     }
@@ -254,7 +254,7 @@ class Battle {
     const orbital = this.#board.readyOrbital(team);
     if (orbital === null) return false;
     const before = this.#board.shown('SKILL_START');
-    const tale = new Tale();
+    const tale = new Tale(this.#board);
     const allies = this.#board.of(team);
     if (breakSkillOf(orbital).target === 'allies') {
       for (const ally of allies) tale.heal(null, ally, ally.maxHp * 0.2);
@@ -315,8 +315,8 @@ class Battle {
       focus !== null ? [focus] : skill.aim === 'enemy_all' ? this.#board.foesOf(actor.team) : [];
     const outcomes = new Map(targets.map((target) => [target, rollOutcome(actor, target, this.#random)]));
 
-    const tale = new Tale();
-    const ownTale = new Tale();
+    const tale = new Tale(this.#board);
+    const ownTale = new Tale(this.#board);
     this.#strikeAll(tale, actor, slot, skill, outcomes);
     for (const target of targets.filter(alive)) this.#wear(actor, target, slot === 3 ? 2 : 1);
     for (const effect of skill.effects) this.#apply(tale, effect, actor, outcomes);
@@ -359,7 +359,7 @@ class Battle {
   #addDamage(targets: Fighter[]): void {
     const effect = targets.flatMap(({ buffs }) => buffs).find(({ id }) => HURTING.includes(id));
     if (effect === undefined) return;
-    const tale = new Tale();
+    const tale = new Tale(this.#board);
     for (const target of targets.filter((suffering) => carries(suffering, effect.id))) {
       this.#harm(tale, null, target, target.maxHp * 0.004 + this.#random.int(0, 99));
     }
@@ -410,21 +410,13 @@ class Battle {
       pressure,
       this.#random,
     );
-    tale.hit(
-      attacker,
-      target,
-      blow.damage,
-      blow.context,
-      outcome,
-      () => this.#board.hpOf(target.team),
-      sharer,
-    );
+    tale.hit(attacker, target, blow.damage, blow.context, outcome, sharer);
   }
 
   /** Damage that passes by all defence, of which the server shows no working. */
   #harm(tale: Tale, attacker: Fighter | null, target: Fighter, amount: number): void {
     const damage = Math.max(1, Math.trunc(amount));
-    tale.hit(attacker, target, damage, null, 'NormalHit', () => this.#board.hpOf(target.team));
+    tale.hit(attacker, target, damage, null, 'NormalHit');
   }
 
   /** Every blow wears a target's toughness down; who breaks it gains a point towards the Break Skill. */
@@ -437,7 +429,7 @@ class Battle {
   }
 
   #apply(tale: Tale, effect: Effect, actor: Fighter, outcomes: Map<Fighter, Outcome>): void {
-    const need = needs.find(({ key }) => key === effect.need)!;
+    const need = needOf(effect);
     const size = (sizeOf(effect) ?? 0) / 100;
     const team = this.#board.of(actor.team);
     const weakest = team.reduce((weak, ally) => (ally.hp / ally.maxHp < weak.hp / weak.maxHp ? ally : weak));
@@ -466,7 +458,7 @@ class Battle {
 
   // How the server tells it
 
-  #tellSkill(use: Use, tale: Tale, [startA, startB]: [Value, Value], ownTale = new Tale()): void {
+  #tellSkill(use: Use, tale: Tale, [startA, startB]: [Value, Value], ownTale = new Tale(this.#board)): void {
     const { actor, attack, slot, target, guard } = use;
     const [endA, endB] = this.#board.shown('SKILL_END');
     const id = this.#action('DoSkill', 4, {

@@ -15,6 +15,8 @@ import type { TeamName } from './types.ts';
 export const CERTAIN = 10_000;
 export const GAUGE_FULL = 10_000;
 
+const LEADER_SPEED = 10;
+
 export const BUFF = {
   barrier: 1038,
   gaugeUp: 2002,
@@ -88,7 +90,6 @@ export function championFighter(
   slot: number,
   templateId: number,
   sheet: Sheet,
-  speed: number,
 ): Fighter {
   const champion = champions.find((candidate) => candidate.id === templateId)!;
   const { basic, special, hyper, passive } = champion.skills;
@@ -104,7 +105,7 @@ export function championFighter(
     skills: [basic, basic, special, hyper, passive],
     atk: sheet.atk,
     def: sheet.def,
-    speed,
+    speed: sheet.spd + (slot === 0 ? LEADER_SPEED : 0),
     crit: Math.round(sheet.critRate * CERTAIN),
     critDmg: Math.round(sheet.critDmg * CERTAIN),
     effectHit: Math.round(sheet.effRate * CERTAIN),

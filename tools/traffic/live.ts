@@ -44,9 +44,8 @@ export async function playLive(played: Played, options: LiveOptions = {}): Promi
   };
 
   const close = async (connection: number) => {
-    const line = lines.get(connection);
+    const line = lines.get(connection)!;
     lines.delete(connection);
-    if (line === undefined) return;
     if (played.connections[connection]!.closedBy === 'rst') {
       line.client.resetAndDestroy();
     } else {
@@ -93,7 +92,7 @@ async function deliver(line: Line, { from, bytes }: PlayedFrame): Promise<void> 
   const receiver = from === 'client' ? line.server : line.client;
   line[from].write(bytes);
   for (let missing = bytes.length; missing > 0; ) {
-    const piece = receiver.read(Math.min(missing, Math.max(1, receiver.readableLength))) as Uint8Array | null;
+    const piece = receiver.read() as Uint8Array | null;
     if (piece !== null) missing -= piece.length;
     else await once(receiver, 'readable');
   }

@@ -1,8 +1,7 @@
 // The lobby of an evening: the login, the ranked page with its rating and rotation list, and the latest results.
 import { Rng } from '../../src/main/fixture/rng.ts';
-import { champions } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
-import { type Account, OPPONENTS, opponentAccount, selfAccount } from './players.ts';
+import { type Account, accountOf, OPPONENTS, playable, selfAccount } from './players.ts';
 import { profileRecord } from './records.ts';
 import { gameTime, type Stage } from './stage.ts';
 import type { PlayedAttempt, PlayedMatch, RotationEntry } from './types.ts';
@@ -100,7 +99,7 @@ export function openRankedPage(evening: Evening, withHistory: boolean): Rotation
 /** What the list of results holds of the day before, for a player about whom nothing is known yet. */
 export function earlierResults(startMs: number, random: Rng): Value[] {
   return [1, 2, 3].map((place) => {
-    const opponent = opponentAccount(random.int(1, OPPONENTS - 1));
+    const opponent = accountOf(random.int(1, OPPONENTS));
     const played = (startMs - DAY_MS - place * 900_000) * 1000;
     const { rating, favourites } = selfAccount();
     const won = place !== 2;
@@ -123,7 +122,7 @@ function rotationOf(ms: number): RotationEntry[] {
   const firstWeek = Date.UTC(2026, 0, 4, 19);
   const week = Math.floor((ms - firstWeek) / (7 * DAY_MS));
   const random = new Rng(5000 + week);
-  const listed = random.shuffle(champions.filter(({ bloom }) => !bloom)).slice(0, 3);
+  const listed = random.shuffle(playable).slice(0, 3);
   return listed.map(({ id }) => ({ templateId: id, level: random.int(1, 4) }));
 }
 

@@ -1,4 +1,4 @@
-// Writes LZ4 frames: the published frame and block formats, with xxHash32 for their checksums.
+// Writes LZ4 frames, which Node cannot: the published frame and block formats, with xxHash32 for their checksums.
 import { Output } from './encode.ts';
 
 const FRAME_MAGIC = 0x184d2204;

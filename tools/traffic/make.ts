@@ -71,9 +71,9 @@ function play(): Played | Iterable<Played> {
 }
 
 const known = values.scenario === 'season' || Object.hasOwn(SCENARIOS, values.scenario);
-if (!known || (values.out === undefined && !values.live)) {
+if (values.help || !known || (values.out === undefined && !values.live)) {
   console.error(USAGE);
-  process.exitCode = 2;
+  process.exitCode = values.help ? 0 : 2;
 } else if (values.out !== undefined) {
   writeCapture(play(), values.out, {
     format: values.format as NonNullable<CaptureOptions['format']>,

@@ -30,10 +30,8 @@ export interface Account {
   builds: Map<number, Build>;
 }
 
-export const OPPONENTS = 288;
-
-/** Champions whose form the game does not tell apart are left to those who play nothing else. */
-const roster = champions.filter((champion) => !champion.bloom);
+/** Nobody plays a Champion with two forms: the application has no stat sheets for them. */
+export const playable = champions.filter((champion) => !champion.bloom);
 const byId = new Map(champions.map((champion) => [champion.id, champion]));
 
 const BEGINNINGS = [
@@ -86,6 +84,9 @@ const GUILDS = [
 ];
 const REGIONS = ['Global', 'Global', 'Asia', 'Japan', 'Korea', null];
 
+/** As many as there are names, without the player's own. */
+export const OPPONENTS = BEGINNINGS.length * ENDINGS.length - 1;
+
 const accounts = new Map<number, Account>();
 
 /** The player whose traffic is captured. */
@@ -93,17 +94,15 @@ export function selfAccount(): Account {
   return accountOf(0);
 }
 
-/** An opponent, numbered from 1 to `OPPONENTS`. */
-export function opponentAccount(number: number): Account {
-  return accountOf(number);
-}
-
-function accountOf(number: number): Account {
+/** The opponents are numbered from 1 to `OPPONENTS`. */
+export function accountOf(number: number): Account {
   let account = accounts.get(number);
   if (account !== undefined) return account;
   const random = new Rng(0x0a11ce + number * 7919);
   const self = number === 0;
-  const name = self ? 'Fernhollow' : BEGINNINGS[number % 18]! + ENDINGS[Math.floor(number / 18)]!;
+  const name = self
+    ? 'Fernhollow'
+    : BEGINNINGS[number % BEGINNINGS.length]! + ENDINGS[Math.floor(number / BEGINNINGS.length)]!;
   const breakSkill = random.pick(breakSkills);
   account = {
     uid:
@@ -128,8 +127,8 @@ function accountOf(number: number): Account {
 
 /** Everybody likes the strongest Champions more than the others, so that some are met again and again. */
 function favouritesOf(random: Rng): number[] {
-  return roster
-    .map(({ id }, place) => ({ id, liking: random.next() * (1.6 - place / roster.length) }))
+  return playable
+    .map(({ id }, place) => ({ id, liking: random.next() * (1.6 - place / playable.length) }))
     .sort((a, b) => b.liking - a.liking)
     .slice(0, 10)
     .map(({ id }) => id);
@@ -208,6 +207,7 @@ const SUB_MAX = new Map([
   [14, 1200],
   [15, 1200],
 ]);
+/** The raw value of a main stat. */
 const MAIN = new Map([
   [0, 3200],
   [1, 32],

@@ -19,12 +19,10 @@ const BURNER = 1005;
 
 export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   const { stage, random, account } = evening;
-  const finish = plan.finish ?? 'battle';
-  const raid = raids.find(({ group }) => group === (plan.raidGroup ?? raids[0]!.group))!;
-  const step = plan.step ?? 1;
-  const exStage = plan.exStage ?? 0;
-  const battleId = raidBattleId(raid.group, step);
-  const connection = connectionFor(evening, plan.on ?? 'lobby');
+  const { raidGroup = raids[0]!.group, step = 1, exStage = 0, on = 'lobby', finish = 'battle' } = plan;
+  const raid = raids.find(({ group }) => group === raidGroup)!;
+  const battleId = raidBattleId(raidGroup, step);
+  const connection = connectionFor(evening, on);
   const team = [BURNER, ...account.favourites.filter((id) => id !== BURNER)].slice(0, 4);
 
   stage.ask(connection, 1216, [['RankingRaid', 1, team]], 1217, [
@@ -45,8 +43,7 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   const strength = (0.7 + step * 0.3) * (1 + exStage * 0.15);
   const enemies = [raid.boss, ...(raid.minion === null ? [] : [raid.minion, raid.minion])];
   const champions = team.map((templateId, slot) => {
-    const sheet = raidSheet(buildOf(account, templateId));
-    return championFighter(1 + slot, 'Ateam', slot, templateId, sheet, sheet.spd + (slot === 0 ? 10 : 0));
+    return championFighter(1 + slot, 'Ateam', slot, templateId, raidSheet(buildOf(account, templateId)));
   });
   const foes = enemies.map((templateId, slot) => enemyFighter(6 + slot, slot, templateId, strength));
   const rosters = {
@@ -113,7 +110,7 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   evening.attempts.push(attempt);
   if (finish === 'unfinished') {
     stage.close(connection, 'rst');
-    if ((plan.on ?? 'lobby') === 'lobby') evening.loseLobby();
+    if (on === 'lobby') evening.loseLobby();
     else evening.arena = null;
     return;
   }
@@ -147,7 +144,7 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     20_000,
     gaveUp ? [] : [record],
   ]);
-  if (plan.on === 'own') stage.close(connection);
+  if (on === 'own') stage.close(connection);
 }
 
 function connectionFor(evening: Evening, on: 'lobby' | 'own' | 'arena'): number {
@@ -163,7 +160,7 @@ function shareTaken(foes: Fighter[]): number {
   return Math.floor((10_000 * (all - left)) / all);
 }
 
-function outcomeOf(fight: Fight, finish: AttemptPlan['finish']): PlayedAttempt['outcome'] {
+function outcomeOf(fight: Fight, finish: NonNullable<AttemptPlan['finish']>): PlayedAttempt['outcome'] {
   if (finish === 'gave-up' || finish === 'unfinished') return finish;
   if (fight.winner === 'Ateam') return 'cleared';
   return fight.turns > raidTurnLimit ? 'turn-limit' : 'wiped';

@@ -6,7 +6,7 @@ import type { Value } from './encode.ts';
 import { type Fight, type FightStep, playFight } from './fight.ts';
 import { championFighter, type Fighter } from './fighter.ts';
 import { type Evening, openRankedPage, serverId } from './lobby.ts';
-import { type Account, buildOf, OPPONENTS, opponentAccount } from './players.ts';
+import { type Account, accountOf, buildOf, OPPONENTS } from './players.ts';
 import { playAttempt } from './raid.ts';
 import { breakSkillRecord, endRecord, playerRecord, unitRecord } from './records.ts';
 import { rankedSheet, type Sheet } from './sheet.ts';
@@ -17,7 +17,6 @@ import type { MatchPlan, PlayedMatch, PlayedSide, RotationEntry, TeamName } from
 const ARENA_PORT = 9340;
 const MAPS = ['NMT_PVP_ARENA_ORBITAL', 'NMT_PVP_ARENA_NEBULA', 'NMT_PVP_ARENA_VESTIBULE'];
 const MODE = 'NBT_PVP_RANK_SINGLE';
-const LEADER_SPEED = 10;
 
 export function playMatch(evening: Evening, plan: MatchPlan): void {
   const { stage, random, career, account } = evening;
@@ -132,7 +131,7 @@ function openArena(evening: Evening, verified: boolean): number {
 }
 
 function opponentNear(rating: number, { random }: Evening): Account {
-  const drawn = Array.from({ length: 4 }, () => opponentAccount(random.int(1, OPPONENTS - 1)));
+  const drawn = Array.from({ length: 4 }, () => accountOf(random.int(1, OPPONENTS)));
   return drawn.reduce((near, next) =>
     Math.abs(next.rating - rating) < Math.abs(near.rating - rating) ? next : near,
   );
@@ -152,8 +151,7 @@ function teamOf(team: TeamName, draft: Draft, rotation: RotationEntry[]): Team {
   const fighters = fielded.map((templateId, slot) => {
     const stacks = rotation.find((entry) => entry.templateId === templateId)?.level ?? 0;
     const sheet = weakened(rankedSheet(buildOf(account, templateId)), stacks);
-    const speed = sheet.spd + (slot === 0 ? LEADER_SPEED : 0);
-    return championFighter(firstId + slot, team, slot, templateId, sheet, speed);
+    return championFighter(firstId + slot, team, slot, templateId, sheet);
   });
   const units = fighters.map(({ id, templateId }) => ({
     battleUnitId: id,

@@ -6,22 +6,8 @@ import type { Fighter } from './fighter.ts';
 import type { Account } from './players.ts';
 import type { Build, StatLine, TeamName } from './types.ts';
 
-const ADJUST: Record<UnitClass, string> = {
-  striker: 'Striker',
-  defender: 'Defender',
-  ranger: 'Ranger',
-  caster: 'Caster',
-  supporter: 'Supporter',
-  assassin: 'Assassin',
-};
-
-const ELEMENTS: Record<Element, string> = {
-  order: 'Order',
-  moon: 'Moon',
-  star: 'Star',
-  chaos: 'Chaos',
-  sun: 'Sun',
-};
+/** The protocol's member for one of the world's words: "Striker" for "striker". */
+const memberOf = (word: UnitClass | Element) => word[0]!.toUpperCase() + word.slice(1);
 
 export function profileRecord(account: Account): Value {
   return {
@@ -73,7 +59,7 @@ export function unitRecord(fighter: Fighter, build: Build | null): Value {
     16: fighter.team,
     18: build && [build.account],
     19: fighter.slot,
-    20: champion && ADJUST[champion.class],
+    20: champion && memberOf(champion.class),
     24: champion?.bloom ?? false,
   };
 }
@@ -124,6 +110,6 @@ function entriesOf(fight: Fight, team: TeamName): Value {
       fighter.maxHp,
       fighter.hp === 0,
       [[1, fighter.dealt, fighter.taken, fighter.healed]],
-      ELEMENTS[fighter.element],
+      memberOf(fighter.element),
     ]);
 }

@@ -109,12 +109,12 @@ test('a season meets many opponents and every Champion often enough', () => {
 
 test('faults change only what they name', () => {
   const played = playScenario('match');
-  const spoiled = withUndecodable(played, 608, 1);
+  const spoiled = withUndecodable(played, 612);
   const changed = spoiled.frames.filter((frame, index) => frame !== played.frames[index]);
-  expect(changed.map(({ packetId }) => packetId)).toEqual([608]);
+  expect(changed.map(({ packetId }) => packetId)).toEqual([612]);
   expect(changed[0]!.bytes.length).toBeGreaterThan(20);
 
-  const noisy = withUnknown(played, 51);
+  const noisy = withUnknown(played, 51, { role: 'arena', after: 1609, seconds: 50 });
   const added = noisy.frames.filter(({ packetId }) => packetId === 9001);
   expect(added).toHaveLength(51);
   expect(added.at(-1)!.at - added[0]!.at).toBeLessThan(60e6);

@@ -1,5 +1,5 @@
 // The stats a Champion fights with, worked out from its build as the game does: level 200 and full resonance, and in
-// ranked play only a tenth of what grows with the account.
+// ranked play only a tenth of what grows with the account. Tests hold the application's own figures against these.
 import { readFileSync } from 'node:fs';
 import type { Build } from './types.ts';
 

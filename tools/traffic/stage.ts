@@ -6,7 +6,6 @@ import type { PlayedConnection, PlayedFrame, Sender } from './types.ts';
 /** Bodies from this size on are compressed; smaller ones are only masked. */
 const COMPRESS_FROM = 400;
 const HEARTBEAT_MS = 10_000;
-const FIRST_CLIENT_PORT = 50_100;
 
 /** The ids of heartbeats by the connection that needs them. */
 const HEARTBEATS = { lobby: [200, 201], arena: [210, 211], raid: [200, 201] } as const;
@@ -14,7 +13,7 @@ const HEARTBEATS = { lobby: [200, 201], arena: [210, 211], raid: [200, 201] } as
 export class Stage {
   readonly protocol: Protocol;
   readonly connections: PlayedConnection[] = [];
-  frames: PlayedFrame[] = [];
+  readonly frames: PlayedFrame[] = [];
   /** Cleared while the capture misses everything. */
   captured = true;
   /** Connections of which the capture misses everything. */
@@ -26,7 +25,7 @@ export class Stage {
   #heartbeats: (number | null)[] = [];
   #nextClientPort: number;
 
-  constructor(protocol: Protocol, startMs: number, firstClientPort = FIRST_CLIENT_PORT) {
+  constructor(protocol: Protocol, startMs: number, firstClientPort: number) {
     this.protocol = protocol;
     this.now = startMs * 1000;
     this.#nextClientPort = firstClientPort;
@@ -55,13 +54,14 @@ export class Stage {
     this.now += 2000;
   }
 
-  send(connection: number, from: Sender, packetId: number, fields: Value = []): PlayedFrame {
+  send(connection: number, from: Sender, packetId: number, fields: Value): void {
     const packet = this.protocol.encode(packetId, fields);
     const sequences = this.#sequences[connection]!;
     sequences[from] += 1n;
     const sequence = sequences[from];
     const compressed = packet.length >= COMPRESS_FROM;
-    const frame: PlayedFrame = {
+    const bytes = frameOf(packetId, sequence, compressed, packet);
+    this.frames.push({
       at: this.now,
       connection,
       from,
@@ -69,13 +69,11 @@ export class Stage {
       sequence,
       compressed,
       packet,
-      bytes: frameOf(packetId, sequence, compressed, packet),
+      bytes,
       captured: this.captured && !this.hidden.has(connection),
-    };
-    this.frames.push(frame);
+    });
     // The time one frame keeps the line busy.
-    this.now += 200 + frame.bytes.length;
-    return frame;
+    this.now += 200 + bytes.length;
   }
 
   /** A request and its answer. */
