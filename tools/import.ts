@@ -29,7 +29,7 @@ import { isPackaged } from '../src/main/contracts/runtime.ts';
 import { redecodeStored } from '../src/main/evidence/redecode.ts';
 import { unidentifiedNotice } from '../src/main/pipeline/after-match.ts';
 import { Pipeline } from '../src/main/pipeline/pipeline.ts';
-import { loadProtocol } from '../src/main/pipeline/protocol.ts';
+import { loadProtocol, type Protocol } from '../src/main/pipeline/protocol.ts';
 import { claimInstance } from '../src/main/shell/single-instance.ts';
 import { applicationData, thisUser } from '../src/main/shell/user-system.ts';
 import { english } from '../src/main/words/words.ts';
@@ -145,8 +145,7 @@ function isNotStored({ code }: CodedMessage): boolean {
 
 /** Whether every file was read to its end and every match in it stored. */
 async function importFiles(
-  pipeline: Pipeline,
-  { cosmo }: PlayerAttempts,
+  { pipeline, attempts: { cosmo } }: History,
   printer: Printer,
   files: readonly string[],
 ): Promise<boolean> {
@@ -239,9 +238,37 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
       `Orvane is at work in ${dataDir}. Close it first, or name another folder: --data-dir=DIR`,
     );
   }
-  const { schemas, lookups, unitName, namesProblem } = protocol;
-  orTrouble(() => refuseForeignFiles(dataDir), unopened);
-  const store = orTrouble(() => Store.open({ dataDir, unitName }), unopened);
+  const history = orTrouble(() => openHistory(dataDir, protocol), unopened);
+  const { store, attempts, pipeline } = history;
+  const printer = new Printer(store, json);
+  if (protocol.namesProblem !== null)
+    printer.note(`! Matches are stored without names: ${protocol.namesProblem}`);
+  if (statCatalogProblem !== null)
+    printer.note(`! Matches are read without stat sheets: ${statCatalogProblem}`);
+  if (attempts.cosmo.health().failure !== null) printer.note(`! ${english('cosmo.unavailable.title')}`);
+  try {
+    await storeLeftMatches(history, protocol, printer);
+    const complete =
+      live === null ? await importFiles(history, printer, files) : await record(pipeline, printer, live);
+    printer.note(`The history is kept in ${dataDir}`);
+    return complete;
+  } finally {
+    await pipeline.close();
+    store.close();
+    attempts.close();
+    claim.release();
+  }
+}
+
+interface History {
+  store: Store;
+  attempts: PlayerAttempts;
+  pipeline: Pipeline;
+}
+
+function openHistory(dataDir: string, { schemas, lookups, unitName }: Protocol): History {
+  refuseForeignFiles(dataDir);
+  const store = Store.open({ dataDir, unitName });
   const attempts = openPlayerAttempts({
     dataDir,
     identityKey: store.identityKey,
@@ -250,35 +277,22 @@ async function main({ files, live, dataDir, json }: Call): Promise<boolean> {
     catalog: () => null,
   });
   const { sink } = attempts.cosmo;
-  const pipeline = orTrouble(
-    () => new Pipeline({ dataDir, store, schemas, lookups, cosmo: { sink } }),
-    unopened,
-  );
-  const printer = new Printer(store, json);
-  if (namesProblem !== null) printer.note(`! Matches are stored without names: ${namesProblem}`);
-  if (statCatalogProblem !== null)
-    printer.note(`! Matches are read without stat sheets: ${statCatalogProblem}`);
-  if (attempts.cosmo.health().failure !== null) printer.note(`! ${english('cosmo.unavailable.title')}`);
+  const pipeline = new Pipeline({ dataDir, store, schemas, lookups, cosmo: { sink } });
+  return { store, attempts, pipeline };
+}
+
+/** A match that the history could not take last time, say on a full disk, is in its evidence. */
+async function storeLeftMatches(
+  { store, pipeline }: History,
+  { schemas, lookups }: Protocol,
+  printer: Printer,
+): Promise<void> {
+  const { log } = pipeline.logger;
+  const changed = (status: 'imported' | 'updated', matchId: string) => printer.match({ matchId, status });
   try {
-    const { log } = pipeline.logger;
-    try {
-      // A match that the history could not take last time, say on a full disk, is in its evidence.
-      const changed = (status: 'imported' | 'updated', matchId: string) => printer.match({ matchId, status });
-      await redecodeStored({ store, schemas, lookups, log, changed, pause: async () => {} });
-    } catch (error) {
-      log('warn', 'redecode.failed', { error: errorMessage(error) });
-    }
-    const complete =
-      live === null
-        ? await importFiles(pipeline, attempts, printer, files)
-        : await record(pipeline, printer, live);
-    printer.note(`The history is kept in ${dataDir}`);
-    return complete;
-  } finally {
-    await pipeline.close();
-    store.close();
-    attempts.close();
-    claim.release();
+    await redecodeStored({ store, schemas, lookups, log, changed, pause: async () => {} });
+  } catch (error) {
+    log('warn', 'redecode.failed', { error: errorMessage(error) });
   }
 }
 

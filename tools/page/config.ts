@@ -15,7 +15,7 @@ export const PAGE_CONFIG: InlineConfig = {
     target: 'chrome128',
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    // One script for all screens: it comes from this computer, and the benchmark watches its size.
+    // One script for all screens: it comes from this computer.
     chunkSizeWarningLimit: 2_000,
   },
 };

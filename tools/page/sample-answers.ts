@@ -10,7 +10,7 @@ import {
   unavailableUpload,
 } from '../../src/main/contracts/controllers.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
-import { openCosmoFixture } from '../../src/main/fixture/attempts.ts';
+import { type CosmoFixture, openCosmoFixture } from '../../src/main/fixture/attempts.ts';
 import { FixtureDataSource, type FixtureSourceOptions } from '../../src/main/fixture/fixture-data-source.ts';
 import { cosmoHandlers } from '../../src/main/requests/cosmo-handlers.ts';
 import { createAnswer } from '../../src/main/requests/dispatch.ts';
@@ -73,7 +73,7 @@ function sampleWindow(savedFiles: string): AppWindow {
 
 function answersOf(
   source: FixtureDataSource,
-  cosmo: ReturnType<typeof openCosmoFixture>['source'],
+  cosmo: CosmoFixture['source'],
   savedFiles: string,
 ): SampleAnswers['answer'] {
   const runtime = runtimeFacts(() => null);

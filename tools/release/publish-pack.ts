@@ -25,13 +25,12 @@ interface PackRelease {
   minAppVersion: string;
   sources: PackSources;
   keypair: ShareKeypair;
-  commit?: string | null;
 }
 
 /** The pointer is written last: whoever asks meanwhile gets the pack before. */
 export function publishPack(
   folder: string,
-  { sequence, minAppVersion, sources, keypair, commit = null }: PackRelease,
+  { sequence, minAppVersion, sources, keypair }: PackRelease,
 ): void {
   const files = listPackPaths(sources).map((path) => {
     const file = packSourceFile(sources, path);
@@ -45,7 +44,7 @@ export function publishPack(
     sequence,
     createdAt: new Date().toISOString(),
     minAppVersion,
-    commit,
+    commit: null,
     ...readPackBuild(sources),
     formats: readPackFormats(sources),
     files,
