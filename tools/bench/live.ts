@@ -10,7 +10,7 @@ import { fileURLToPath } from 'node:url';
 import { Store } from '@orvane/store';
 import { Pipeline } from '../../src/main/pipeline/pipeline.ts';
 import { loadProtocol } from '../../src/main/pipeline/protocol.ts';
-import { playLive, playScenario } from '../traffic/index.ts';
+import { hearingOnlyThis, playLive, playScenario } from '../traffic/index.ts';
 import { heldAfter } from './long-evening.ts';
 import { type Measurement, withinLimit } from './measurement.ts';
 
@@ -40,8 +40,11 @@ async function processorCost(): Promise<Measurement[]> {
     console.error('  left out: capturing on the loopback adapter needs Linux and root');
     return [];
   }
+  const programs = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
   const watcher = spawn(process.execPath, [fileURLToPath(import.meta.url)], {
     stdio: ['pipe', 'pipe', 'inherit'],
+    // Tests may be playing matches on this computer too.
+    env: { ...process.env, PATH: hearingOnlyThis(programs) },
   });
   const answers = createInterface({ input: watcher.stdout })[Symbol.asyncIterator]();
   await answers.next();
@@ -49,6 +52,7 @@ async function processorCost(): Promise<Measurement[]> {
   await playLive(played, { speed: SPEED });
   const seconds = (played.frames.at(-1)!.at - played.frames[0]!.at) / 1e6;
   const cost = await costOf(watcher, answers);
+  rmSync(programs, { recursive: true });
   return [withinLimit('a live capture in a match, of one core', (100 * cost) / seconds, 3, '%')];
 }
 
@@ -80,7 +84,7 @@ async function watch(): Promise<void> {
   await pipeline.close();
   store.close();
   rmSync(dataDir, { recursive: true });
-  if (counters.matchesImported !== 1) throw new Error('the match was not stored');
+  if (counters.matchesImported !== 1) throw new Error(`${counters.matchesImported} matches were stored`);
   console.log(JSON.stringify((user + system) / 1e6 + dumpcapSeconds));
 }
 
