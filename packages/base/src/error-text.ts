@@ -14,6 +14,7 @@ export function errorCode(error: unknown): string {
 /** The error's text with bare file names: the log does not tell where the player's files lie. */
 export function fileErrorText(error: unknown): string {
   let text = errorMessage(error);
+  // `win32` knows both kinds of slashes.
   for (const path of [textIn(error, 'path'), textIn(error, 'dest')])
     if (path) text = text.replaceAll(path, () => win32.basename(path));
   return text;

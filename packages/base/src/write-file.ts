@@ -4,7 +4,7 @@ import { basename, dirname } from 'node:path';
 import { syncFolder } from './durable-files.ts';
 import { errorCode } from './error-text.ts';
 
-/** Hears of what went wrong on the way to a good end. */
+/** Hears of what went wrong on the way to a good end. Only evidence is written with one, so the events are named for it. */
 type Log = (level: 'warn', event: string, fields: Record<string, string>) => void;
 
 /** What Windows answers while another program, such as a virus scanner, has the file open. */
@@ -21,7 +21,7 @@ export function writeFileAtomic(
 ): void {
   const temporary = `${path}.tmp`;
   // What a killed process left there, or somebody's link, which would lead the bytes elsewhere.
-  removeQuietly(temporary);
+  removeTemporary(temporary);
   try {
     writeDurably(temporary, bytes);
   } catch (error) {
@@ -32,6 +32,7 @@ export function writeFileAtomic(
   try {
     renameRetrying(temporary, path, platform);
   } catch (error) {
+    // A file that another program reads cannot be renamed on Windows, but its bytes can be written a second time.
     const file = basename(temporary);
     log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
     try {
@@ -82,20 +83,13 @@ function writeNew(path: string, bytes: Uint8Array): void {
   try {
     writeDurably(path, bytes);
   } catch (error) {
-    if (errorCode(error) !== 'EEXIST') removeQuietly(path);
+    if (errorCode(error) !== 'EEXIST') removeTemporary(path);
     throw error;
   }
 }
 
-function removeQuietly(path: string): void {
-  try {
-    unlinkSync(path);
-  } catch {
-    // The failed write is the error to tell.
-  }
-}
-
-function removeTemporary(path: string, log: Log | undefined): void {
+/** Removes what is no whole file. Never fails: the write around it is what matters. */
+function removeTemporary(path: string, log?: Log): void {
   try {
     unlinkSync(path);
   } catch (error) {

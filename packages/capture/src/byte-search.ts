@@ -1,4 +1,4 @@
-// Finds a pattern in a byte array.
+// Finds a pattern in a byte array. Mostly it stands where the search begins, and there a loop is faster than Buffer's own.
 
 /** The first position from `from` on where the pattern stands whole, or -1. */
 export function indexOfBytes(haystack: Uint8Array, needle: Uint8Array, from = 0): number {

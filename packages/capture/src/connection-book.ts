@@ -64,6 +64,7 @@ export class ConnectionBook {
     }
     const record = { ...moment, flows: new Set([flowKey]), fins: new Map<string, number>() };
     this.connections.set(connectionKey, record);
+    // Not the new one, which the caller is about to fill.
     this.#bound(
       this.connections,
       'connection',

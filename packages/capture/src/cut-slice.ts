@@ -157,6 +157,7 @@ export function encodeEvidenceSlice(
 export function cutPackets(packets: readonly CapturedPacket[], cuts: readonly PayloadCut[]): CutPackets {
   const result: CutPackets = { packets: [], dropped: 0, rewritten: 0, uncuttable: 0 };
   const cutsOf = flowCuts(cuts);
+  // With nothing to cut, a packet that cannot be read does no harm.
   if (cutsOf.size === 0) return { ...result, packets: [...packets] };
   for (const packet of packets) {
     const cut = cutPacket(packet, cutsOf);

@@ -202,11 +202,7 @@ function segmentOf(
 
 /** The segment's payload: a view of the packet's own bytes. */
 export function payloadAt(packet: Uint8Array, place: SegmentPlace): Uint8Array {
-  return new Uint8Array(
-    packet.buffer,
-    packet.byteOffset + place.payloadStart,
-    place.payloadEnd - place.payloadStart,
-  );
+  return packet.subarray(place.payloadStart, place.payloadEnd);
 }
 
 export function flowAt(packet: Uint8Array, place: SegmentPlace): Flow {

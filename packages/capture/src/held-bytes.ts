@@ -1,10 +1,10 @@
-// The bytes of a flow that wait for the rest of their frame.
+// Bytes that wait for the rest of what they begin: a frame of a flow, or a packet of a capture.
 
-/** A frame of more than this grows its storage as it arrives: its length alone proves nothing. */
+/** The storage of more than this grows with what arrives: an announced length proves nothing. */
 const TRUSTED_LENGTH = 65_536;
 
 export class HeldBytes {
-  /** Frames keep views of the storage, so no byte of it is written twice. */
+  /** Frames and packets keep views of the storage, so no byte of it is written twice. */
   #storage: Uint8Array = new Uint8Array(0);
   #start = 0;
   #end = 0;

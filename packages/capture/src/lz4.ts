@@ -175,7 +175,10 @@ function decodeBlockInto(
   }
 }
 
-/** The position after the bytes that extend a length: all up to the first that is not 255. */
+/**
+ * The position after the bytes that extend a length: all up to the first that is not 255. What they add is asked apart,
+ * since a pair of answers would be made anew for each of many runs.
+ */
 function pastLength(data: Uint8Array, position: number, end: number): number {
   while (position < end) if (data[position++] !== 255) return position;
   throw lz4fError('decompressionFailed');

@@ -12,6 +12,7 @@ import {
   SIMPLE_PACKET_BLOCK,
   SUPPORTED_LINKTYPES,
 } from './constants.ts';
+import { HeldBytes } from './held-bytes.ts';
 import { classicNanosecondOptions, readTsResolution } from './interface-options.ts';
 import { type CapturedPacket, DecodeError, type InterfaceDescription } from './types.ts';
 
@@ -50,11 +51,6 @@ const COPY_BYTES = 64 * 1024;
 const MAX_INTERFACES = 65_536;
 const MAX_SKIPPED_TYPES = 65_536;
 
-/** Room for what most units need, so that a header and its packet share one piece of storage. */
-const HELD_ROOM = 2048;
-
-const NOTHING = new Uint8Array(0);
-
 /** A bytes-to-packets reader. What it reads in units (blocks, or a classic file's header and records) it reads in place. */
 export class PcapngFeeder {
   readonly stats: PcapngStats = {
@@ -79,8 +75,7 @@ export class PcapngFeeder {
   #interfaceBytes = 0;
 
   /** The beginning of a unit whose end has not arrived. */
-  #held = NOTHING;
-  #heldLength = 0;
+  readonly #held = new HeldBytes();
   /** Joins the two words of a packet's time, which costs less than arithmetic on bigints. */
   readonly #ticks = new DataView(new ArrayBuffer(8));
 
@@ -113,10 +108,10 @@ export class PcapngFeeder {
   /** The end of the stream: answers how many bytes of an unfinished unit were dropped. More may follow when not strict. */
   end(): number {
     if (this.#failure !== null) throw this.#failure;
-    const dropped = this.#heldLength;
+    const dropped = this.#held.length;
     if (dropped === 0) return 0;
     const message = this.#truncation();
-    this.#drop();
+    this.#held.drop(dropped);
     if (this.#strict) this.#fail(message);
     this.#warn(`${message}: ${dropped} byte(s) at end of stream`);
     return dropped;
@@ -126,7 +121,7 @@ export class PcapngFeeder {
     if (this.#format === 'classic') {
       return this.#section < 0 ? 'Truncated pcap header' : 'Truncated pcap record';
     }
-    return this.#heldLength < BLOCK_HEADER ? 'Truncated PCAPNG block' : 'Invalid PCAPNG block length';
+    return this.#held.length < BLOCK_HEADER ? 'Truncated PCAPNG block' : 'Invalid PCAPNG block length';
   }
 
   takeWarnings(): string[] {
@@ -140,13 +135,13 @@ export class PcapngFeeder {
   }
 
   get pendingBytes(): number {
-    return this.#heldLength;
+    return this.#held.length;
   }
 
   #take(chunk: Uint8Array, packets: CapturedPacket[]): void {
     let at = 0;
     while (at < chunk.length) {
-      if (this.#heldLength === 0) at += this.#readInPlace(this.#ownPart(chunk, at), packets);
+      if (this.#held.length === 0) at += this.#readInPlace(this.#ownPart(chunk, at), packets);
       at = this.#readAcross(chunk, at, packets);
     }
   }
@@ -169,37 +164,20 @@ export class PcapngFeeder {
 
   /** Collects the one unit that no piece holds whole, each of its bytes once, and answers where it stopped taking. */
   #readAcross(chunk: Uint8Array, at: number, packets: CapturedPacket[]): number {
+    const held = this.#held;
     for (;;) {
-      const held = this.#held.subarray(0, this.#heldLength);
-      const view = viewOf(held);
+      const view = viewOf(held.bytes);
       const length = this.#unitLength(view, 0);
       if (length <= held.length) {
         this.#readUnit(view, 0, length, packets);
-        this.#drop();
+        held.drop(length);
         return at;
       }
       if (at === chunk.length) return at;
       const end = Math.min(at + length - held.length, chunk.length);
-      this.#hold(chunk.subarray(at, end), length);
+      held.append(chunk.subarray(at, end), length);
       at = end;
     }
-  }
-
-  /** Room grows with what arrives, not with what a unit announces. */
-  #hold(bytes: Uint8Array, unitLength: number): void {
-    const length = this.#heldLength + bytes.length;
-    if (length > this.#held.length) {
-      const grown = new Uint8Array(Math.max(length, Math.min(unitLength, this.#held.length * 2), HELD_ROOM));
-      grown.set(this.#held.subarray(0, this.#heldLength));
-      this.#held = grown;
-    }
-    this.#held.set(bytes, this.#heldLength);
-    this.#heldLength = length;
-  }
-
-  #drop(): void {
-    this.#held = NOTHING;
-    this.#heldLength = 0;
   }
 
   /** The length of the unit that begins at `at`, or of its header while that has not arrived. */
@@ -333,7 +311,7 @@ export class PcapngFeeder {
       view.getUint32(at + 20, little) & 0xffff,
       view.getUint32(at + 16, little),
       nanoseconds ? 1_000_000_000 : 1_000_000,
-      nanoseconds ? classicNanosecondOptions(little) : NOTHING,
+      nanoseconds ? classicNanosecondOptions(little) : new Uint8Array(0),
     );
   }
 
@@ -378,7 +356,7 @@ export class PcapngFeeder {
   }
 
   #fail(message: string): never {
-    this.#drop();
+    this.#held.drop(this.#held.length);
     this.#failure = new DecodeError(message);
     throw this.#failure;
   }

@@ -129,9 +129,8 @@ export class TcpFeeder {
       this.#strict.keep(packet);
       return [];
     }
-    const isSegment = this.#locate(packet);
     const events = this.expireIdle(packet.timestampTicks, packet.interfaceId);
-    if (isSegment) this.#apply(packet, events);
+    if (this.#locate(packet)) this.#apply(packet, events);
     this.#book.sweep(packet);
     return events;
   }
