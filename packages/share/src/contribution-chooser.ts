@@ -50,6 +50,7 @@ export class ContributionChooser {
   }
 
   async choose(options: ChoiceOptions): Promise<Choice> {
+    // Again after each reading, during which matches may have come or changed.
     for (;;) {
       const { unread, ...choice } = this.#lookThrough(options);
       if (unread.length === 0) return choice;

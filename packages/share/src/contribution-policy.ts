@@ -70,7 +70,7 @@ export const CONTRIBUTION_KEY_ALLOWLIST: readonly string[] = [
   'seasonKey',
 ];
 
-/** Names that no member may have, at whatever depth. */
+/** Names that no member may have, at whatever depth: also not when the list above is one day made too long. */
 const FORBIDDEN_KEYS: readonly string[] = [
   'displayName',
   'display_name',

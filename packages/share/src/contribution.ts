@@ -21,6 +21,7 @@ export interface RankedMatchContribution {
   matchId: string;
   /** To the minute. */
   playedAt: string;
+  /** Null so far, as is every star link level: the form has a place for them. */
   seasonKey: string | null;
   clientBuild: string | null;
   schemaVersionDecoded: string;
@@ -56,6 +57,7 @@ interface SharedUnit {
   favor: number | null;
   skillLevels: number[];
   journey: Partial<Record<JourneyKey, number>> | null;
+  /** Whole numbers: what stands behind the point is cut off. */
   statVector: number[] | null;
   potentials: { id: number; level: number }[];
   equipment: SharedGear[];
@@ -151,7 +153,7 @@ function uidOf(uid: string | null): string | null {
   return uid !== null && UID.test(uid) ? uid : null;
 }
 
-/** What may be told of the player on the other side. */
+/** Cuts what may not be told of the player on the other side, whatever the record around it fills in. */
 function redactedOpponent(player: SharedPlayer): SharedPlayer {
   return { ...player, uid: null, rating: opponentRatingBand(player.rating), starLinkLevel: null };
 }

@@ -1,4 +1,5 @@
-// Checks values against the JSON schemas of what is shared. It knows the keywords that they use, and refuses any other.
+// Checks values against the JSON schemas of what is shared. It knows the keywords that they use, which are
+// too few to need a library, and refuses any other.
 
 import { readFileSync } from 'node:fs';
 import { locationOf } from '@orvane/base';

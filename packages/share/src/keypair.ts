@@ -121,6 +121,7 @@ export function keypairOf(privateKey: KeyObject, path: string | null): ShareKeyp
   return { publicKey: encodePublicKey(createPublicKey(privateKey)), privateKey, path };
 }
 
+/** Looks at the prefix before it cuts it off: with any other, the rest would be no key. */
 function encodePublicKey(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' });
   const prefix = der.subarray(0, ED25519_SPKI_PREFIX.length);
@@ -148,6 +149,7 @@ export function signBytes({ privateKey }: Pick<ShareKeypair, 'privateKey'>, byte
   return sign(null, bytes, privateKey).toString('base64');
 }
 
+/** Never fails: what OpenSSL cannot work with is not signed. */
 export function verifyBytes(publicKey: unknown, bytes: Uint8Array, signature: unknown): boolean {
   const key = decodePublicKey(publicKey);
   if (key === null || typeof signature !== 'string' || !SIGNATURE.test(signature)) return false;

@@ -11,6 +11,7 @@ export type SkipReason =
   | 'not-ranked'
   | 'no-play-time'
   | 'clock-skew'
+  /** Older than somebody asked for, which nobody does yet. */
   | 'before-since'
   | 'unplaced'
   | 'not-found'

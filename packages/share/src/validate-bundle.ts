@@ -1,7 +1,7 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
 // The application only writes bundles; this holds what it writes against the receiver's rules.
 import { isCalendarInstant } from '@orvane/base';
-import type { ContributionBundle } from './bundle.ts';
+import { BUNDLE_VERSION, type ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
 import { decodeUtf8, isPlainObject, type JsonObject } from './findings.ts';
@@ -39,6 +39,7 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
     if (findings.length > 0) return refuse(findings, matchIds);
     return { ok: true, errors: [], bundle: value as ContributionBundle, matchIds };
   } catch (error) {
+    // A schema's file cannot be read.
     return refuse([`$: could not be validated (${(error as Error).message})`]);
   }
 }
@@ -80,18 +81,18 @@ function check(value: unknown): { findings: string[]; matchIds: string[] } {
   if (typeof createdAt === 'string' && !isCalendarInstant(createdAt)) {
     findings.push('$.createdAt: is not a valid instant');
   }
-  if (bundleVersion === 1) findings.push(...signatureFindings(value, value.installation));
+  // What another version signs is not known.
+  if (bundleVersion === BUNDLE_VERSION) findings.push(...signatureFindings(value, value.installation));
   return { findings, matchIds };
 }
 
 function repeated(matchIds: readonly string[]): Set<string> {
-  const seen = new Set(['']);
+  const seen = new Set<string>();
   const again = new Set<string>();
   for (const id of matchIds) {
-    if (seen.has(id)) again.add(id);
+    if (id !== '' && seen.has(id)) again.add(id);
     seen.add(id);
   }
-  again.delete('');
   return again;
 }
 
@@ -101,6 +102,7 @@ function signatureFindings(bundle: JsonObject, { publicKey }: JsonObject): strin
   try {
     signed = canonicalBytes({ bundleVersion, createdAt, installation, contributions });
   } catch (error) {
+    // Such as a number of too many digits, which is read as infinite.
     return [(error as Error).message];
   }
   if (verifyBytes(publicKey, signed, signature)) return [];

@@ -94,8 +94,10 @@ function contributionOf(
 ): RankedMatchContribution | Skip {
   const detail = reader.getMatch(matchId);
   if (detail === null) return { reason: 'not-found' };
+  // Asked again: the match may have changed since it was listed.
   const skip = skipOf(detail);
   if (skip !== null) return skip;
+  // The store judged this when the match came, perhaps by other modes than are ranked today.
   if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
   if (detail.selfTeam === null) return { reason: 'unplaced' };
   const contribution = contributionFromDetail(detail, { selfRating, clientBuild });
