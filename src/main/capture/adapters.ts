@@ -140,7 +140,7 @@ export async function detectDefaultRouteHint(
     const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);
     return code === 0 ? parseDefaultRouteOutput(platform, stdout) : null;
   } catch {
-    // Selection does well without the hint.
+    // Not even with a runner that fails: selection does well without the hint.
     return null;
   }
 }

@@ -82,7 +82,8 @@ export function captureText(error: unknown): CaptureWords | string {
 export function describeExit({ error, signal, code, stderrTail }: ExitInfo): string {
   if (error !== null) return error;
   if (signal !== null) return `signal ${signal}`;
-  const complaint = complaintOf(stderrTail.slice(stderrTail.lastIndexOf(LOG_HEADER) + 1));
+  // Its own header is the last one: the log may end with the words of several children.
+  const complaint = complaintOf(stderrTail.slice(Math.max(0, stderrTail.lastIndexOf(LOG_HEADER))));
   return `code ${code ?? 'unknown'}${complaint === null ? '' : `: ${complaint}`}`;
 }
 

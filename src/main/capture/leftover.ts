@@ -58,6 +58,7 @@ export function clearChildPid(path: string, pid: number): void {
   if (record === null || record.pid === pid) removeRecord(path);
 }
 
+/** One that cannot be removed is looked at again by the next check. */
 function removeRecord(path: string): void {
   try {
     rmSync(path, { force: true });

@@ -106,7 +106,10 @@ export function probeFailure(
   return captureFailure('probe-failed', 'probe-failed', { adapter, status });
 }
 
-/** How many whole packet blocks stand at the start of a pcapng stream. */
+/**
+ * How many whole packet blocks stand at the start of a pcapng stream. Those that the capture reader would refuse count as
+ * well: they tell where the game's traffic passes.
+ */
 export function countPacketBlocks(bytes: Uint8Array): number {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let little = true;

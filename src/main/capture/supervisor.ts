@@ -86,7 +86,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   readonly #pidPath: string | null;
   readonly #system: LeftoverEnv;
   readonly #startProcess: ProcessStarter;
-  /** The pipeline, which listens, has the log. */
+  /** With no log of its own: the pipeline, which listens, logs what it hears. */
   readonly #listeners = new Listeners<SupervisorEvents>(() => {});
 
   #state: SupervisorState = 'idle';

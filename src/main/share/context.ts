@@ -13,7 +13,7 @@ import type { Log } from '../log/json-lines.ts';
 
 const CLIENT_BUILD_LENGTH = 64;
 
-/** What exports need of the store. */
+/** What exports need of the store, and all that there is of sample data. Uploads need a whole `Store`. */
 type ShareStore = ContributionSource &
   Pick<
     Store,

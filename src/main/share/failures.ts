@@ -23,6 +23,7 @@ function wordShareError({ code, params, skips }: ShareError): CodedMessage | nul
   return coded(`export.${code}.skipped`, { skipped: listOf(skips) });
 }
 
+/** One message for each length: a list reads otherwise in each of the player's languages. */
 const LISTS = ['two', 'three', 'four', 'five'] as const;
 
 function listOf(skips: readonly LeftOut[]): CodedMessage {

@@ -62,6 +62,7 @@ export class IntakeClient {
 
   async #takeTurn(signal: AbortSignal): Promise<void> {
     const now = this.#options.now().getTime();
+    // One in the future was sent before the clock was put back.
     this.#posts = this.#posts.filter((post) => post <= now && post > now - WINDOW_MS);
     const third = this.#posts.at(-POSTS_PER_WINDOW);
     if (third !== undefined) {

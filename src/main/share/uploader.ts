@@ -94,6 +94,7 @@ export class Uploader implements UploadController {
     return this.#context.share.now().getTime();
   }
 
+  /** Publishes a change, if only of the counts. */
   #tell(change: Partial<UploadStatus>): UploadStatus {
     return this.#status.change({ ...change, ...this.#counts() });
   }

@@ -83,6 +83,7 @@ class Updater implements UpdaterController {
     this.#status.change({ ...clean, state: 'checking', feedUrl, feedSource });
     const outcome = await this.#look(feedUrl);
     this.#status.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
+    // Who lets the application look at each launch has agreed to the download in the settings.
     return trigger === 'launch' && outcome.state === 'available' ? this.#download() : this.status();
   }
 
