@@ -113,6 +113,7 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   /** The decoded body, null when decoding failed or is switched off. */
   transportBody: Uint8Array | null;
   transportError: string | null;
+  /** The addresses and ports of `flow`, by their names in stored records. */
   src: string;
   dst: string;
   sport: number;

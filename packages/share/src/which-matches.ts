@@ -42,7 +42,7 @@ interface PlainSkip {
 export type Verdict = ContributionMeasure | Skip;
 
 /** What is known of a match before it is read whole. */
-export type KnownMatch = Pick<MatchForSharing, 'matchId' | 'selfRating'>;
+type KnownMatch = Pick<MatchForSharing, 'matchId' | 'selfRating'>;
 
 /** How far a match's time may be from the one that it should have. */
 export const CLOCK_SKEW_LIMIT_MS = 12 * 60 * 60 * 1000;

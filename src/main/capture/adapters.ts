@@ -85,6 +85,7 @@ export function classifyInterface(name: string, description: string | null): Int
 /** On Windows the name tells nothing, so the description decides. */
 function classifyWindowsDevice(device: string, words: string): InterfaceKind {
   if (device === '\\device\\npf_loopback' || words.includes('loopback')) return 'loopback';
+  // Windows numbers the adapters that it makes itself, such as "Local Area Connection* 2".
   if (words.includes('wi-fi direct') || /\* \d+$/.test(words)) return 'virtual';
   if (/\b(wi-?fi|wireless|wlan|802\.11)\b/.test(words) || holdsAny(words, WIRELESS_WORDS)) return 'wifi';
   return holdsAny(words, VIRTUAL_WORDS) ? 'virtual' : 'ethernet';

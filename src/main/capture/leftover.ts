@@ -71,6 +71,7 @@ export async function endLeftoverDumpcap(
   replacements: Partial<LeftoverEnv> = {},
 ): Promise<LeftoverResult | null> {
   const { platform, run, kill } = { ...defaultLeftoverEnv(), ...replacements };
+  // Windows has no `ps`, and no record is written there.
   if (platform === 'win32') return null;
   const record = readChildPid(path);
   if (record === null) {

@@ -12,6 +12,7 @@ import { CAPTURE_FILTER, dumpcapProbeArgv } from './dumpcap.ts';
 import { type CaptureError, captureFailure, complaintOf } from './errors.ts';
 import type { AdapterProbe, ProcessStarter } from './types.ts';
 
+/** The application only names the program; tests set the rest. */
 export interface ProbeOptions {
   dumpcapPath: string;
   startProcess?: ProcessStarter;

@@ -55,6 +55,7 @@ const DEFAULT_RESTART_POLICY: RestartPolicy = {
 };
 const DEFAULT_STOP_TIMEOUTS: StopTimeouts = { sigintMs: 5_000, sigtermMs: 5_000, sigkillMs: 5_000 };
 
+/** The application keeps all defaults but the time for stopping; tests set the others. */
 export interface SupervisorOptions extends SupervisorSpec {
   captureFilter?: string;
   restart?: Partial<RestartPolicy>;

@@ -1,4 +1,5 @@
-// What the main process knows of the outside capture program: its adapters, its checks, its runs and how they end.
+// What the main process knows of the outside capture program: its adapters, its checks, its runs and how they end. No
+// screen shows all of it: the rest is for tests, and for whoever looks into a capture that fails.
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import type { KeyWithin } from '@orvane/shared';
 

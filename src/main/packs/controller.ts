@@ -175,6 +175,7 @@ function waitingMessage({ sequence: number }: PackManifest, unfit: PackIncompati
     return coded(`pack.waiting.${code}`, { sequence, version, minimum });
   }
   const { part, found, wanted } = unfit;
+  // A format is a name, which stands in quotation marks, or a number.
   const isNamed = typeof found === 'string' && typeof wanted === 'string';
   const [form, write] = isNamed
     ? (['pack.waiting.format.named', escaped] as const)

@@ -56,6 +56,7 @@ async function takeFiles({ base, folder, manifest, inUse, signal }: PackInstall)
   const sources = packDirSources(folder);
   const failed = new AbortController();
   const stop = AbortSignal.any([signal, failed.signal]);
+  // All downloads take from this one iterator, so none takes a file twice.
   const files = manifest.files.values();
   const takeSome = async () => {
     for (const file of files) {

@@ -35,7 +35,7 @@ const TIMEOUTS = { manifest: 60_000, bundle: 600_000 };
 const POSTS_PER_WINDOW = 3;
 const WINDOW_MS = 60_000;
 const ERROR_CODE = /^[a-z0-9-]{1,40}$/;
-export const MAX_FINDINGS_KEPT = 50;
+const MAX_FINDINGS_KEPT = 50;
 const FINDING_LENGTH = 300;
 
 export class IntakeClient {

@@ -25,6 +25,7 @@ export interface UploaderOptions {
   origin: string;
   /** Calls the listener when matches were stored, until the answer is called. */
   onMatchesStored: (listener: () => void) => () => void;
+  /** These have defaults that the application keeps: tests send less, and wait less. */
   limits?: IntakeLimits;
   bundleBytes?: number;
   timeouts?: IntakeClientOptions['timeouts'];
