@@ -1,6 +1,6 @@
 // Brings the files of a data pack into a folder of its own. What the data in use has already is copied.
 
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { makeFolder, sha256Hex, syncFolder } from '@orvane/base';
 import {
@@ -38,8 +38,8 @@ export async function installPack(install: PackInstall): Promise<void> {
   makeFolder(dirname(folder));
   try {
     await takeFiles(install);
-    await write(join(folder, PACK_MANIFEST_FILE), signed.manifest);
-    await write(join(folder, SIGNATURE_FILE), signed.signature);
+    await writeFile(join(folder, PACK_MANIFEST_FILE), signed.manifest, { flush: true });
+    await writeFile(join(folder, SIGNATURE_FILE), signed.signature, { flush: true });
     const reason = packFault(folder, manifest);
     if (reason !== null) {
       throw new CodedError(coded('pack.selfCheck', { sequence: String(manifest.sequence), reason }));
@@ -63,7 +63,9 @@ async function takeFiles({ base, folder, manifest, inUse, signal }: PackInstall)
       stop.throwIfAborted();
       const own = owned.get(file.sha256);
       const bytes = own === undefined ? await download(base, file, stop) : await readFile(own);
-      await write(packSourceFile(sources, file.path), bytes);
+      const path = packSourceFile(sources, file.path);
+      makeFolders(folder, dirname(path));
+      await writeFile(path, bytes, { flush: true });
     }
   };
   const runs = Array.from({ length: DOWNLOADS_AT_ONCE }, () =>
@@ -100,7 +102,8 @@ async function download(
   return answer.bytes;
 }
 
-async function write(file: string, bytes: Uint8Array): Promise<void> {
-  await mkdir(dirname(file), { recursive: true });
-  await writeFile(file, bytes, { flush: true });
+/** Makes the folders from the pack's own down to `inner`. */
+function makeFolders(pack: string, inner: string): void {
+  if (inner !== pack) makeFolders(pack, dirname(inner));
+  makeFolder(inner);
 }

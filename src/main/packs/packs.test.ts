@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -14,6 +15,7 @@ import { createCatalog } from '@orvane/catalog';
 import { generateShareKeypair } from '@orvane/share';
 import { statCatalog, useStatCatalog } from '@orvane/stats';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { windowsCannot } from '../../../test/this-computer.ts';
 import { publishPack } from '../../../tools/release/publish-pack.ts';
 import { type ReleaseHost, serveReleases } from '../../../tools/release/test-host.ts';
 import { createPackController, type PackControllerOptions } from './controller.ts';
@@ -152,6 +154,20 @@ test('a pack that is damaged on its way is refused with its reason, and the old 
   expect((await checked.check()).message?.text).toBe('The check failed: the connection broke off.');
   host.mend();
   expect((await checked.check()).state).toBe('installed');
+});
+
+test('a data folder that is moved away during a download is not made anew', async () => {
+  windowsCannot('move a folder into which files are written');
+  publish();
+  const checked = controller();
+  const { files } = JSON.parse(readFileSync(join(host.folder, 'catalog/packs/1/manifest.json'), 'utf8'));
+  const units = files.find(({ path }: { path: string }) => path === 'catalog/data/units.json');
+  host.at(`/catalog/files/${units.sha256}`).changes((bytes) => {
+    renameSync(dataDir, `${dataDir}-moved`);
+    return bytes;
+  });
+  expect((await checked.check()).state).toBe('error');
+  expect(existsSync(dataDir)).toBe(false);
 });
 
 test('a pack that is signed and yet unfit is refused too', async () => {
