@@ -258,6 +258,7 @@ export class TcpFeeder {
       other !== undefined && (flags & TCP_ACK) !== 0 && acknowledged >= 0 && acknowledged <= other.dataLength;
     const flow = this.#flows.get(names.key);
     if (flow === undefined && !this.#flows.has(names.reverseKey)) {
+      // An earlier attempt may have left a lone FIN, or a SYN that nobody answered.
       connections.delete(names.connectionKey);
       if (!isAnswer) syns.delete(names.reverseKey);
     } else if (!isAnswer || known !== undefined) {
@@ -352,6 +353,7 @@ export class TcpFeeder {
     if (this.#isClosed(connection, packet.timestampTicks)) {
       this.#expireConnection(names, 'fin', packet.timestampTicks, into);
     } else if (!this.#flows.has(names.key) && !this.#flows.has(names.reverseKey)) {
+      // The connection ends without having carried anything.
       this.#book.syns.delete(names.key);
       this.#book.syns.delete(names.reverseKey);
     }

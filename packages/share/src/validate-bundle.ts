@@ -4,7 +4,7 @@ import { isCalendarInstant } from '@orvane/base';
 import { BUNDLE_VERSION, type ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
-import { decodeUtf8, isPlainObject, type JsonObject } from './findings.ts';
+import { decodeUtf8, isPlainObject, type JsonObject, readJson } from './findings.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { verifyBytes } from './keypair.ts';
 
@@ -25,12 +25,9 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
   } catch {
     return refuse(['$: not valid UTF-8']);
   }
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch (error) {
-    return refuse([`$: not valid JSON (${(error as Error).message})`]);
-  }
+  const read = readJson(text);
+  if ('fault' in read) return refuse([read.fault]);
+  const { value } = read;
   if (isNestedDeeper(value, MAX_BUNDLE_NESTING)) {
     return refuse([`$: nested more than ${MAX_BUNDLE_NESTING} levels deep`]);
   }

@@ -38,7 +38,7 @@ const DEBIAN_RECONFIGURE = '/usr/sbin/dpkg-reconfigure';
 const VERSION_TIMEOUT_MS = 10_000;
 const COMMAND_TIMEOUT_MS = 5_000;
 
-/** The system as it is. Its programs are asked by way of what discovery asks by. */
+/** The system as it is. Its programs are run as discovery runs them, which tests may replace. */
 function defaultPreflightEnv(system: DiscoveryEnv): PreflightEnv {
   const { platform, run } = system;
   const groupOf = platform === 'darwin' ? ['-f', '%Sg'] : ['-c', '%G'];

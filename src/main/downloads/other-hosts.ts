@@ -16,7 +16,6 @@ export async function request(address: string, options: RequestOptions = {}): Pr
   try {
     return await fetch(url, {
       redirect: 'manual',
-      credentials: 'omit',
       ...options,
       headers: { ...headers, ...options.headers },
     });

@@ -137,6 +137,7 @@ class Updater implements UpdaterController {
     if (offer === null || this.status().state !== 'available') return this.status();
     const { feed, release } = offer;
     this.#installer = null;
+    // Without a total, the page tells no percentage yet.
     this.#status.change({ state: 'downloading', progress: { percent: 0, transferred: 0, total: 0 } });
     const total = release.size;
     const onProgress = (transferred: number) => {
