@@ -1,4 +1,5 @@
 // What a player presses, switches, chooses from and types into.
+import type { SideName } from '@orvane/shared';
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import './controls.css';
 
@@ -109,7 +110,7 @@ export function Radios<K extends string>({ label, options, selected, onSelect, d
 interface SwitchProps<K extends string> {
   /** The accessible name of the row. */
   label: string;
-  options: readonly { value: K; label: ReactNode; side?: 'self' | 'opponent' }[];
+  options: readonly { value: K; label: ReactNode; side?: SideName }[];
   selected: K;
   onSelect(value: NoInfer<K>): void;
   /** The name by which styles and tools find this switch. */

@@ -3,6 +3,7 @@ import type { MatchStatus, SideName, UnitRef, UnitSummaryView } from '@orvane/sh
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { estimateTextPx, formatInteger, formatList, formatSigned } from './formatters.ts';
 import { matchStatusLabel, monogram, type SideRef, sideSelect, unitLabel } from './labels.ts';
+import { Icon } from './layout.tsx';
 import { t } from './messages.tsx';
 import { gameText } from './terms.ts';
 import { tipProps } from './tips.ts';
@@ -16,13 +17,12 @@ interface PortraitProps {
 
 /** A unit's picture, or its monogram where there is none. */
 export function Portrait({ src, name, templateId }: PortraitProps) {
-  const [failed, setFailed] = useState<string | null>(null);
-  if (src !== null && src !== failed)
-    return <img className="portrait" src={src} alt="" draggable={false} onError={() => setFailed(src)} />;
   return (
-    <span className="portrait" data-monogram="" aria-hidden="true" {...gameText()}>
-      {monogram(name, templateId)}
-    </span>
+    <Icon src={src} className="portrait">
+      <span className="portrait" data-monogram="" aria-hidden="true" {...gameText()}>
+        {monogram(name, templateId)}
+      </span>
+    </Icon>
   );
 }
 
@@ -54,13 +54,13 @@ function draftState({ bannedInDraft, fielded }: UnitSummaryView): string {
   return fielded ? t('match.unit.fielded') : t('match.unit.notFielded');
 }
 
-/** The room for a tile's name and its text size, as in the styles. */
+/** The room for a tile's name, and the text size of names and small tags, as in the styles. */
 const NAME_ROOM_PX = 46;
-const NAME_PX = 11;
+const TEXT_PX = 11;
 
 /** Whether a name needs more room than one line has, and whether it has words to go on with. */
 function nameLength(label: string): 'words' | 'word' | undefined {
-  if (estimateTextPx(label, NAME_PX) <= NAME_ROOM_PX) return undefined;
+  if (estimateTextPx(label, TEXT_PX) <= NAME_ROOM_PX) return undefined;
   return label.includes(' ') ? 'words' : 'word';
 }
 
@@ -153,7 +153,7 @@ export function TagChips({ tags, small = false }: { tags: readonly string[]; sma
   return (
     <ul className="tags" aria-label={t('opponents.tags.aria')} data-small={small || undefined}>
       {tags.map((tag) => (
-        <li key={tag} className="chip" data-verbatim="">
+        <li key={tag} className="tag" data-verbatim="">
           {tag}
         </li>
       ))}
@@ -169,7 +169,7 @@ const MORE_PX = 32;
 function tagsWithin(tags: readonly string[], roomPx: number): number {
   let used = 0;
   for (const [at, tag] of tags.entries()) {
-    used += estimateTextPx(tag, NAME_PX) + TAG_FRAME_PX;
+    used += estimateTextPx(tag, TEXT_PX) + TAG_FRAME_PX;
     const isLast = at === tags.length - 1;
     if (used + (isLast ? 0 : MORE_PX) > roomPx) return at;
   }
@@ -195,7 +195,7 @@ export function TagLine({ tags }: { tags: readonly string[] }) {
   return (
     <ul ref={line} className="tags" aria-label={t('opponents.tags.aria')} data-small="" data-line="">
       {tags.slice(0, shown).map((tag) => (
-        <li key={tag} className="chip" data-verbatim="" {...(whole === 0 && tipProps({ meta: [tag] }))}>
+        <li key={tag} className="tag" data-verbatim="" {...(whole === 0 && tipProps({ meta: [tag] }))}>
           {tag}
         </li>
       ))}
