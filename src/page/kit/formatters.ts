@@ -1,7 +1,7 @@
 // Every number, date, list, rating and text order of the page, in the player's language.
 export * from './formatters/dates.ts';
 export * from './formatters/lists.ts';
-export { current, type LocaleFormatters } from './formatters/locale-formatters.ts';
+export { current } from './formatters/locale-formatters.ts';
 export * from './formatters/numbers.ts';
 export * from './formatters/ratings.ts';
 export * from './formatters/text.ts';

@@ -1,6 +1,5 @@
 // The coded fields of matches, units and battles in words.
 export * from './labels/adapters.ts';
-export * from './labels/enums.ts';
 export * from './labels/issues.ts';
 export * from './labels/matches.ts';
 export * from './labels/sides.ts';

@@ -1,27 +1,18 @@
 import { expect, test } from 'vitest';
-import {
-  endAtPoints,
-  joinNodes,
-  joinParticles,
-  joinPieces,
-  joinText,
-  wholeCounts,
-  wholeDate,
-  wholeTimes,
-} from './line-ends.ts';
+import { endAtPoints, joinNodes, joinText, wholeCounts, wholeDate, wholeTimes } from './line-ends.ts';
 
 /** With a mark that can be seen where no line may end. */
 const seen = (text: unknown) => String(text).replaceAll('\u2060', '|').replaceAll('\u00a0', '_');
 
 test('a Korean particle stays with what it follows', () => {
-  expect(seen(joinParticles('‘빌드’는 모든 주(7일)를 100%로 (예: 1%) 합칩니다'))).toBe(
+  expect(seen(joinText('‘빌드’는 모든 주(7일)를 100%로 (예: 1%) 합칩니다', 'ko'))).toBe(
     '‘빌드’|는 모든 주(7일)|를 100%|로 (예: 1%) 합칩니다',
   );
 });
 
 test('a particle stays with a node, a value and a bracket before it, and a word after a space does not', () => {
   const node = { a: 'node' };
-  const joined = joinPieces(['대상 ', node, '에게 ', '피해 ', '5%', '로 ', node, ' 부여']);
+  const joined = joinNodes(['대상 ', node, '에게 ', '피해 ', '5%', '로 ', node, ' 부여'], 'ko');
   expect(joined.map((piece) => (piece === node ? piece : seen(piece)))).toEqual([
     '대상 ',
     node,

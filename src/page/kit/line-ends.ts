@@ -10,18 +10,13 @@ const BEHIND_CLOSED = new RegExp(`(?<=[)’%])(?=${HANGUL})`, 'g');
 const BEGINS_KOREAN = new RegExp(`^${HANGUL}`);
 
 /** A Korean particle stays with the bracket, the quotation mark or the percent sign that it follows. */
-export function joinParticles(text: string): string {
+function joinParticles(text: string): string {
   return text.replace(BEHIND_CLOSED, JOINER);
 }
 
-/** The same for a text in pieces: a word that follows a node follows it without a space. */
-export function joinPieces<N>(pieces: readonly (string | N)[]): (string | N)[] {
-  return pieces.map((piece, at) => {
-    if (typeof piece !== 'string') return piece;
-    const before = pieces[at - 1];
-    const goesOn = at > 0 && (typeof before !== 'string' || CLOSED.test(before));
-    return (goesOn && BEGINS_KOREAN.test(piece) ? JOINER : '') + joinParticles(piece);
-  });
+/** Whether a piece of a message begins with a particle of the piece before it: any other word would follow a space. */
+function beginsWithParticle(piece: string, before: unknown): boolean {
+  return BEGINS_KOREAN.test(piece) && (typeof before !== 'string' || CLOSED.test(before));
 }
 
 /** A short text without an end of a line in it. */
@@ -64,8 +59,11 @@ export function joinText(words: string, locale: InterfaceLocale): string {
 
 /** The same for a message in pieces. */
 export function joinNodes<N>(pieces: readonly (string | N)[], locale: InterfaceLocale): (string | N)[] {
-  const joined = pieces.map((piece) => (typeof piece === 'string' ? joinText(piece, locale) : piece));
-  return locale === 'ko' ? joinPieces(joined) : joined;
+  return pieces.map((piece, at) => {
+    if (typeof piece !== 'string') return piece;
+    const goesOn = locale === 'ko' && at > 0 && beginsWithParticle(piece, pieces[at - 1]);
+    return (goesOn ? JOINER : '') + joinText(piece, locale);
+  });
 }
 
 /** A date that is written with hyphens. */

@@ -10,7 +10,6 @@ import {
   isCoded,
   type LocaleState,
   type MessageKey,
-  mark,
   PSEUDO_LOCALE,
   setActiveLocale,
   type TagRenderer,
@@ -64,7 +63,7 @@ export function resolveCoded(message: string | CodedMessage): { text: string; en
 }
 
 /** The message in pieces, for one whose values or tags are nodes. */
-export function formatParts(
+function formatParts(
   key: MessageKey,
   values: Readonly<Record<string, CodedParam | ReactElement | Slot>> = {},
 ): string | TextNode[] {
@@ -101,7 +100,7 @@ export function codedNode(message: string | CodedMessage): TextNode {
 /** A text that is shown unchanged in every language: a path, an identifier, a technical line. */
 export function englishNode(text: string): ReactElement {
   return (
-    <span {...mark('verbatim')} lang={englishUi() ? undefined : 'en'}>
+    <span data-verbatim="" lang={englishUi() ? undefined : 'en'}>
       {text}
     </span>
   );

@@ -9,20 +9,21 @@ export const DAY = 24 * HOUR;
 /** A longer pause than this between two fights starts a new play session. */
 export const SESSION_GAP_MS = 60 * MINUTE;
 
-export const DATE_PATTERNS = {
+const DATE_PATTERNS = {
   short: { month: 'short', day: 'numeric' },
   day: { weekday: 'short', month: 'short', day: 'numeric' },
   when: { weekday: 'short', month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' },
   clock: { hour: '2-digit', minute: '2-digit' },
 } as const satisfies Record<string, Intl.DateTimeFormatOptions>;
 
-export type DatePattern = keyof typeof DATE_PATTERNS;
+type DatePattern = keyof typeof DATE_PATTERNS;
 
 /** An instant in milliseconds, with its year when it is not this year's. */
 export function dateText(at: number, pattern: DatePattern, now = Date.now()): string {
   return pseudoWords(localFormat(pattern, yearOf(at) !== yearOf(now), now).format(at));
 }
 
+/** English says both dates in full, around a dash. How other languages write a range, the platform knows. */
 export function dateRangeText(from: number, to: number, pattern: DatePattern, now = Date.now()): string {
   if (englishUi()) return `${dateText(from, pattern, now)} \u2013 ${dateText(to, pattern, now)}`;
   const thisYear = yearOf(now);

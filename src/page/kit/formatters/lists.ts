@@ -18,13 +18,8 @@ export function formatList(items: readonly string[], kind: ListKind = 'and'): st
 export function listSeparators(count: number, kind: ListKind = 'and'): string[] {
   if (count < 2) return [];
   if (kind === 'plain') return Array(count - 1).fill(plainSeparator());
-  const separators: string[] = [];
-  let items = 0;
-  for (const part of listFormat(kind).formatToParts(Array(count).fill('x'))) {
-    if (part.type === 'element') items++;
-    else if (items > 0 && items < count) separators[items - 1] = pseudoWords(part.value);
-  }
-  return separators;
+  const parts = listFormat(kind).formatToParts(Array(count).fill('x'));
+  return parts.filter(({ type }) => type === 'literal').map(({ value }) => pseudoWords(value));
 }
 
 /** What the script of the interface language sets between two sentences. */

@@ -28,6 +28,7 @@ export function surrenderMark({ surrendered }: Pick<MatchSummaryView, 'surrender
   return surrendered === true ? t('format.surrendered') : null;
 }
 
+/** A match in a list does not tell whether the game confirmed that somebody gave up. */
 type Ending = Pick<MatchSummaryView, 'battleEndReason' | 'unnamedValues' | 'surrendered'> &
   Partial<Pick<MatchDetailView, 'giveUpAckSeen'>>;
 

@@ -11,6 +11,7 @@ export interface SideRef {
   /** Whether the match knows which team was the player's. */
   placed: boolean;
   team: TeamName;
+  /** Only where the player fought no other player. */
   foe?: 'boss';
 }
 

@@ -2,7 +2,7 @@
 import type { CaptureState, CaptureStatus } from '@orvane/shared';
 import { formatList, formatWhen, MINUTE } from '../formatters.ts';
 import { t } from '../messages.tsx';
-import { enumValue, enumWord } from './enums.ts';
+import { enumWord } from './enums.ts';
 
 export type ShownCaptureState = CaptureState | 'listening';
 
@@ -41,10 +41,8 @@ export function shortHash(hex: string | null, length = 12): string {
 export function skipsSentence(skipped: readonly { reason: string; count: number }[]): string {
   return formatList(
     skipped.map(
-      ({ reason, count }) =>
-        // A reason that has a name is also worded with its count.
-        (enumValue('skip', reason) && enumWord('skipCount', reason, { n: count })) ??
-        t('format.skipped.unknown', { n: count, reason }),
+      ({ reason, count: n }) =>
+        enumWord('skipCount', reason, { n }) ?? t('format.skipped.unknown', { n, reason }),
     ),
   );
 }

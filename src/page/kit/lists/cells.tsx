@@ -2,7 +2,7 @@
 import type { SideName, UnitRef } from '@orvane/shared';
 import type { ReactNode } from 'react';
 import { WinBar } from '../bars.tsx';
-import { formatInteger, formatPercentValue } from '../formatters.ts';
+import { formatInteger, formatPercent } from '../formatters.ts';
 import { recordLabel, unitLabel } from '../labels.ts';
 import { t } from '../messages.tsx';
 import { Plate, unitNameProps } from '../units.tsx';
@@ -100,12 +100,12 @@ export function NoRows({ children }: { children: ReactNode }) {
   return <p className="dim">{children}</p>;
 }
 
-/** A figure that was averaged, to the nearest whole number, halves up. */
+/** How these tables word an average: without decimals. */
 export function whole(value: number): string {
-  return formatInteger(Math.round(value));
+  return formatInteger(value);
 }
 
-/** A ratio in the same way: 0.576 is "58%". */
+/** And how they word a share: 0.576 is "58%". */
 export function percent(ratio: number): string {
-  return formatPercentValue(Math.round(ratio * 100));
+  return formatPercent(ratio);
 }
