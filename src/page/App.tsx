@@ -76,6 +76,7 @@ function Inside({ cosmoSection }: AppProps) {
     [toast],
   );
 
+  /** Goes on while the player looks at other screens. */
   const captureImport = useCaptureImport(keepsHistory(view), toast);
 
   /** Its screen shows how it does. */
@@ -86,7 +87,10 @@ function Inside({ cosmoSection }: AppProps) {
       .catch((cause) => toast(errorMessage(cause)));
   }
 
-  /** The first list may come more than once: another language asks for it again. */
+  /**
+   * What can wait begins once the player sees their matches. The first list may come more than once: another language asks
+   * for it again.
+   */
   const told = useRef(false);
   const onFirstData = useCallback(() => {
     if (told.current) return;

@@ -1,4 +1,4 @@
-// A short mark in a frame of its own.
+// A short mark in a frame of its own. An item of a list takes the class `chip` itself.
 import type { ReactNode } from 'react';
 import './Chip.css';
 

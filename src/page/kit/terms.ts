@@ -1,5 +1,5 @@
 // The game's own words: taken from the game data in the player's data language, and marked with that language.
-import { activeLocale, lookUp, mark, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
+import { activeLocale, lookUp, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
 import { englishUi } from './messages.tsx';
 
 export * from './term-ids.ts';
@@ -9,6 +9,10 @@ interface FoundTerm {
   fromCatalog: boolean;
 }
 
+/**
+ * English readers get the program's own word before the game's. All others get the game's word, and an English one where
+ * the game data lacks it.
+ */
 function findTerm(id: string, wantEnglish: boolean, catalog: Readonly<Record<string, string>>): FoundTerm {
   const preferred = lookUp(TERM_OVERRIDES, id);
   if (wantEnglish && preferred !== null) return { text: preferred, fromCatalog: false };
@@ -49,5 +53,5 @@ export function gameText(id?: string): Readonly<Record<string, string>> {
   const { ui, data } = activeLocale();
   const lang = id === undefined || dataTerm(id).fromCatalog ? data : 'en';
   const documentLanguage = englishUi() ? 'en' : ui;
-  return lang === documentLanguage ? mark('verbatim') : { ...mark('verbatim'), lang };
+  return { 'data-verbatim': '', ...(lang !== documentLanguage && { lang }) };
 }

@@ -26,7 +26,10 @@ import { RosterStrip, StatusBadge, TagLine } from '../kit/units.tsx';
 import { Verbatim } from '../kit/Verbatim.tsx';
 import './HistoryRow.css';
 
-/** How high a row is in this window, in px: a narrow one has the rosters below, a wide one larger pictures. */
+/**
+ * How high a row is in this window, in px: a narrow one has the rosters below, a wide one larger pictures. The styles go by
+ * the width of the list, which lacks the 264 px of the rail and the margins.
+ */
 export function historyRowHeight(): number {
   if (innerWidth < 1224) return 166;
   return innerWidth < 1564 ? 99 : 115;

@@ -27,7 +27,9 @@ import {
 import './RatingChart.css';
 
 const MIN_WIDTH = 360;
+/** As in the styles. */
 const TIP_WIDTH = 256;
+/** How far a tip begins before its point. */
 const TIP_LEAD = 80;
 
 interface RatingChartProps {
@@ -35,8 +37,9 @@ interface RatingChartProps {
   tiers: readonly TierMark[];
   /** The index of the session that is drawn alone. */
   focus?: number | null;
-  /** Whether several sessions stand beside each other. */
+  /** Whether several sessions stand beside each other: the legend is there before they are laid out. */
   several: boolean;
+  /** What a click on a match's mark does, if anything. */
   onOpenMatch?(matchId: string): void;
 }
 

@@ -70,7 +70,7 @@ export function chartLayout(
   const placed = bands.flatMap((band) => placePoints(band, sessions[band.session]!, timed, slot));
 
   const ratings = placed.map(({ point }) => point.rating);
-  // After some years there are more of them than a call takes arguments.
+  // After some years there are more of them than a call takes arguments. Without any, the scale goes from 0 to 100.
   const low = ratings.reduce((a, b) => Math.min(a, b), ratings[0] ?? 0);
   const high = ratings.reduce((a, b) => Math.max(a, b), ratings[0] ?? 100);
   const step = niceStep(Math.max(high - low, 50), 5);
@@ -148,7 +148,7 @@ function strokeThrough(places: readonly Plotted[]): string {
   return places.map(({ x, y }, at) => `${at === 0 ? 'M' : 'L'}${x.toFixed(1)} ${y.toFixed(1)}`).join('');
 }
 
-/** The smallest round step that takes at most `target` steps, or about that, over a range. */
+/** The smallest round step, from 1 on, that takes at most `target` steps over a range. */
 export function niceStep(range: number, target: number): number {
   const rough = range / target;
   const power = 10 ** Math.floor(Math.log10(Math.max(rough, 1)));

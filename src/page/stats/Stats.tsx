@@ -31,10 +31,7 @@ export function StatsScreen({ builds }: StatsScreenProps) {
   const [weekOf, setWeekOf] = useState<string | null>(null);
   const [side, setSide] = useState<SideName>('self');
   const [tab, setTab] = useState<StatsTab>('overview');
-  const { data, error, reload } = useAsync(
-    () => (weekOf === null ? orvane().stats.get() : orvane().stats.get({ weekOf })),
-    `stats:${weekOf ?? 'all'}`,
-  );
+  const { data, error, reload } = useAsync(() => orvane().stats.get({ weekOf }), `stats:${weekOf ?? 'all'}`);
   useIpcEvent('matches:changed', reload);
   const empty = data !== null && data.population.qualifying === 0 ? emptyWords(data) : null;
   return (
@@ -78,8 +75,10 @@ export function StatsScreen({ builds }: StatsScreenProps) {
 
 interface WeekPickerProps {
   weeks: StatsReport['weeks'];
+  /** Null for all weeks. */
   weekOf: string | null;
   onWeek(weekOf: string | null): void;
+  /** What the tip tells of. */
   report: StatsReport;
 }
 

@@ -1,4 +1,5 @@
 // The frame of every table: its columns give way where there is little room, and only what still does not fit scrolls sideways.
+import { mark } from '@orvane/shared';
 import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import './Table.css';
 
@@ -36,7 +37,13 @@ export function Table({ label, name, children, className = '', ...rest }: TableP
     <div className="table-frame" ref={frame}>
       {/* As wide as the frame and without height: no change of the table changes it. */}
       <div ref={room} />
-      <table {...rest} className={`table ${className}`} aria-label={label} data-table={name} data-tips="">
+      <table
+        {...rest}
+        className={`table ${className}`}
+        aria-label={label}
+        data-tips=""
+        {...(name !== undefined && mark('table', name))}
+      >
         {children}
       </table>
     </div>

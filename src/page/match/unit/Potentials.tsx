@@ -1,5 +1,6 @@
 // The potential board of a unit: each potential with its level, its effect and what is unsure about it.
 import type { SheetPotentialRow, UnitDetail } from '@orvane/shared';
+import { Chip } from '../../kit/Chip.tsx';
 import { joinSentences } from '../../kit/formatters.ts';
 import { Icon } from '../../kit/layout.tsx';
 import { rich, t } from '../../kit/messages.tsx';
@@ -92,7 +93,7 @@ function EffectLine({ row }: { row: SheetPotentialRow }) {
       {lower === null
         ? effect
         : rich('sheet.potential.effectBelow', {
-            level: <span className="chip">{levelText(lower)}</span>,
+            level: <Chip>{levelText(lower)}</Chip>,
             effect,
           })}
     </p>

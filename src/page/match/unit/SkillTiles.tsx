@@ -11,7 +11,7 @@ import './SkillTiles.css';
 /** The slots that the captured list of levels has a place for. */
 const LEVELLED_SLOTS: ReadonlySet<string | null> = new Set(['basic', 'special', 'hyper', 'astand']);
 
-/** The captured levels behind the first entry, which is no skill's. */
+/** The captured levels behind the first entry, which is no skill's; nor is a level of 0. */
 export function wireLevelsText(levels: readonly (number | null)[]): string {
   return levels
     .slice(1)

@@ -10,8 +10,9 @@ import './UnitCard.css';
 interface UnitCardProps {
   unit: UnitDetail;
   side: SideName;
+  /** Whether it is open at first. */
   defaultOpen: boolean;
-  /** The match whose build the player can lay beside another one. */
+  /** The match whose build the player can lay beside another one; without it, none is offered. */
   compare?: { matchId: string };
   /** Whose colour the name takes; null where nobody knows which side was the player's. */
   tone?: SideName | null;
