@@ -150,7 +150,7 @@ test('tags keep to the place of their player in every list, and a tip names thos
   many = await thousands();
   await page.click('[data-rail] [data-screen="opponents"]');
   const row = page.locator('.opponent-row').first();
-  const [name, tag] = [row.locator('.side'), row.locator('.tags .chip').first()];
+  const [name, tag] = [row.locator('.side'), row.locator('.tag').first()];
   await tag.waitFor();
   expect((await tag.boundingBox())?.x).toBe((await name.boundingBox())?.x);
 });
