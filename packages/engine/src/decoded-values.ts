@@ -1,5 +1,13 @@
-// What all readers of decoded packets need: a way to a value inside a packet, and a bounded list of what went wrong.
-import { at, type Decoded, orderedValues, type ProtocolSchema } from '@orvane/capture';
+// What all readers of decoded packets need: ways to the values inside a packet, and a bounded list of what went wrong.
+import {
+  at,
+  type Decoded,
+  dictGet,
+  type FieldKind,
+  isDict,
+  orderedValues,
+  type ProtocolSchema,
+} from '@orvane/capture';
 
 /** Field positions, each inside the record before it. */
 export type Path = readonly number[];
@@ -9,6 +17,27 @@ const MAX_ISSUES = 100;
 
 export function valueAt(object: Decoded, schema: ProtocolSchema, path: Path): Decoded {
   return path.reduce<Decoded>((value, position) => at(orderedValues(value, schema), position), object);
+}
+
+interface DeclaredField {
+  type: string;
+  kind: FieldKind;
+}
+
+const FIELDS = new WeakMap<ProtocolSchema, Map<string, readonly DeclaredField[]>>();
+
+/** The fields of a class in schema order; none for a class that the schema lacks. */
+export function fieldsOf(schema: ProtocolSchema, className: string): readonly DeclaredField[] {
+  return FIELDS.getOrInsertComputed(schema, () => new Map()).getOrInsertComputed(className, () => {
+    const { order, fields } = dictGet(schema.classes, className) ?? { order: [], fields: {} };
+    return order.map(([field, kind]) => ({ type: fields[field]!.trim(), kind }));
+  });
+}
+
+/** Each field value of a decoded object with what the schema says of it; none for any other value. */
+export function typedValues(object: Decoded, schema: ProtocolSchema): [Decoded, DeclaredField][] {
+  const fields = isDict(object) && typeof object.$type === 'string' ? fieldsOf(schema, object.$type) : [];
+  return orderedValues(object, schema).map((value, index) => [value, fields[index]!]);
 }
 
 export function listOf(value: Decoded): Decoded[] {

@@ -365,6 +365,7 @@ export interface SessionMatch {
   };
   evidence: { path: string | null; bytes: number; packets: number };
   schemaVersion: string;
+  /** `matchFrames` tell how much of the match was seen, whether or not the player was named: copies are compared by them. */
   counts: { frames: number; unknownPacketIds: number; matchFrames: number };
   extras: MatchExtras;
 }

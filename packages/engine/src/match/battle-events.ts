@@ -6,7 +6,6 @@ import {
   DecodeError,
   elementType,
   enumValues,
-  type FieldKind,
   type FrameEvent,
   type NonFiniteCounter,
   orderedValues,
@@ -16,6 +15,7 @@ import {
   pyTruthy,
   Reader,
 } from '@orvane/capture';
+import { fieldsOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, MAX_FIGHT_BYTES, Unpacker } from '../fight-limits.ts';
 import { JsonText, keepListText } from '../json-text.ts';
 import type { BattleEventRecord } from '../types.ts';
@@ -92,7 +92,7 @@ const LAYOUTS = new WeakMap<ProtocolSchema, EventLayout>();
 
 /** Only for packets that are one list of such events. */
 function eventLayout(schema: ProtocolSchema): EventLayout {
-  const [list, ...others] = fieldsOf(schema, packetClassForId(schema, PID_BATTLE_NEXT_TURN_NOT));
+  const [list, ...others] = fieldsOf(schema, packetClassForId(schema, PID_BATTLE_NEXT_TURN_NOT) ?? '');
   const [id, type, ...slots] = fieldsOf(schema, elementType(list?.type ?? ''));
   const isUsual = others.length === 0 && id?.type === 'long' && type?.kind === 'enum';
   if (!isUsual || !slots.every((slot) => Object.hasOwn(schema.classes, slot.type)))
@@ -101,11 +101,6 @@ function eventLayout(schema: ProtocolSchema): EventLayout {
     types: enumValues(schema, type.type),
     slots: slots.map((slot) => objectWriter(schema, slot.type)),
   };
-}
-
-function fieldsOf(schema: ProtocolSchema, name: string | null): { type: string; kind: FieldKind }[] {
-  const { order, fields } = schema.classes[name ?? ''] ?? { order: [], fields: {} };
-  return order.map(([field, kind]) => ({ type: fields[field]!.trim(), kind }));
 }
 
 /** Writes the events of a turn packet, a separator behind each, and gives their records. */

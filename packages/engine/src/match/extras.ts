@@ -13,7 +13,7 @@ import {
   pyEq,
   pyIsInt,
 } from '@orvane/capture';
-import { listOf, valueAt } from '../decoded-values.ts';
+import { listOf, typedValues, valueAt } from '../decoded-values.ts';
 import type {
   BreakSkillValue,
   EndDigest,
@@ -158,14 +158,10 @@ function collectIntegers(
   found: Record<string, Integer>,
   schema: ProtocolSchema,
 ): void {
-  const values = orderedValues(object, schema);
-  const layout = schema.classes[classOf(object)];
-  if (layout === undefined) return;
-  layout.order.forEach(([field, kind], index) => {
+  typedValues(object, schema).forEach(([value, { type, kind }], index) => {
     const path = `${prefix}f${index}`;
-    const value = at(values, index);
     if (kind === 'enum' || path === UID_PATH || value === null) return;
-    switch (layout.fields[field]?.trim()) {
+    switch (type) {
       case 'int':
       case 'short':
       case 'ushort':
@@ -189,10 +185,6 @@ function collectIntegers(
         collectIntegers(value, `${path}.`, found, schema);
     }
   });
-}
-
-function classOf(value: Decoded): string {
-  return isDict(value) && typeof value.$type === 'string' ? value.$type : '';
 }
 
 export function breakSkillDisagreement(side: SideDigest): string | null {
@@ -254,12 +246,11 @@ export function unnamedEnumValues(
       for (const item of value) walk(item, itemPath, type);
       return;
     }
-    const layout = schema.classes[classOf(value)];
-    if (layout !== undefined) {
+    const fields = typedValues(value, schema);
+    if (fields.length > 0) {
       const prefix = path === '' ? 'f' : `${path}.f`;
-      orderedValues(value, schema).forEach((item, index) => {
-        const [field, kind] = layout.order[index] ?? ['', 'value'];
-        walk(item, prefix + index, kind === 'enum' ? (layout.fields[field] ?? '') : '');
+      fields.forEach(([item, { type, kind }], index) => {
+        walk(item, prefix + index, kind === 'enum' ? type : '');
       });
       return;
     }

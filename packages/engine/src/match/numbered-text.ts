@@ -9,6 +9,7 @@ import {
   type ProtocolSchema,
   type Reader,
 } from '@orvane/capture';
+import { fieldsOf } from '../decoded-values.ts';
 import type { JsonText } from '../json-text.ts';
 
 /** Reads a value and writes its text. `depth` counts the lists and objects around it. */
@@ -54,10 +55,9 @@ export function objectWriter(schema: ProtocolSchema, name: string): Write {
 }
 
 function classWriter(schema: ProtocolSchema, name: string): Write {
-  const { fields, order } = schema.classes[name]!;
-  const writes = order.map(([field, kind]) => fieldWriter(schema, fields[field]!.trim(), kind));
+  const writes = fieldsOf(schema, name).map(({ type, kind }) => fieldWriter(schema, type, kind));
   const start = Buffer.from(`{"_schema_type": ${JSON.stringify(name)}`);
-  const keys = order.map((_, index) => Buffer.from(`, "f${index}": `));
+  const keys = writes.map((_, index) => Buffer.from(`, "f${index}": `));
   return (reader, text, depth) => {
     checkDepth(depth);
     text.piece(start);

@@ -27,7 +27,7 @@ import {
   pyTruthy,
   streamKey,
 } from '@orvane/capture';
-import { listOf, type Path, valueAt } from '../decoded-values.ts';
+import { fieldsOf, listOf, type Path, valueAt } from '../decoded-values.ts';
 import type {
   BattleEventRecord,
   DraftCandidate,
@@ -92,11 +92,7 @@ export function packetClassForId(schema: ProtocolSchema, packetId: number): stri
 /** The declared type at a path of a packet. */
 export function fieldTypeAt(schema: ProtocolSchema, packetId: number, path: Path): string | null {
   return path.reduce<string | null>(
-    (type, position) => {
-      const declared = type === null ? null : dictGet(schema.classes, type);
-      const field = declared?.order[position]?.[0];
-      return field === undefined ? null : (declared?.fields[field]?.trim() ?? null);
-    },
+    (type, position) => fieldsOf(schema, type ?? '')[position]?.type ?? null,
     packetClassForId(schema, packetId),
   );
 }
@@ -406,10 +402,10 @@ export function battleEndPositions(schema: ProtocolSchema): EndFieldPositions {
 /** Goes by the names of their members, for these fields stand where the game adds new ones. */
 function findEndPositions(schema: ProtocolSchema): EndFieldPositions {
   const positions: EndFieldPositions = { winner: null, battleType: null, reason: null };
-  const state = schema.classes[fieldTypeAt(schema, PID_BATTLE_END_NOT, [1]) ?? ''];
-  state?.order.forEach(([field, kind], position) => {
+  const state = fieldsOf(schema, fieldTypeAt(schema, PID_BATTLE_END_NOT, [1]) ?? '');
+  state.forEach(({ type, kind }, position) => {
     if (kind !== 'enum') return;
-    const names = Object.values(enumValues(schema, state.fields[field] ?? ''));
+    const names = Object.values(enumValues(schema, type));
     // The order counts: a field takes the first role that is still free.
     if (positions.winner === null && names.includes('AteamWin')) positions.winner = position;
     else if (positions.reason === null && names.includes('GiveUpBattle')) positions.reason = position;

@@ -4,14 +4,13 @@ import {
   at,
   type Decoded,
   type DecodedObject,
-  dictGet,
   type EncodedPacket,
   type EnumValue,
   isDict,
   orderedValues,
   type ProtocolSchema,
 } from '@orvane/capture';
-import { listOf, type Path, valueAt } from '../decoded-values.ts';
+import { listOf, type Path, typedValues, valueAt } from '../decoded-values.ts';
 import { battleEndPositions, decodeKnownFrame } from '../match/readers.ts';
 import type {
   BattleTag,
@@ -216,26 +215,18 @@ export function readEndEntry(value: Decoded, schema: ProtocolSchema): EndEntry {
 
 /** Goes by the declared types: generations of the protocol have put other fields between these. */
 export function readRecord(value: Decoded, schema: ProtocolSchema): RaidRecord | null {
-  if (!isDict(value) || typeof value.$type !== 'string') return null;
-  const declared = dictGet(schema.classes, value.$type);
-  if (declared === null) return null;
-  const ints: (number | null)[] = [];
-  let templates: number[] = [];
-  let gearUidCount = 0;
-  orderedValues(value, schema).forEach((item, position) => {
-    const type = declared.fields[declared.order[position]![0]];
-    if (type === 'int') ints.push(intOf(item));
-    else if (type === 'List<int>') templates = intsOf(item);
-    else if (type === 'List<long>') gearUidCount = listOf(item).length;
-  });
+  const fields = typedValues(value, schema);
+  if (fields.length === 0) return null;
+  const ints = fields.filter(([, { type }]) => type === 'int').map(([item]) => intOf(item));
+  const lastOf = (type: string) => fields.findLast(([, field]) => field.type === type)?.[0] ?? null;
   return {
     raidGroup: at(ints, 0),
     gradeRaw: at(ints, 1),
     score: at(ints, 2),
     exStage: at(ints, 3),
     addedIntRaw: at(ints, 4),
-    templates,
-    gearUidCount,
+    templates: intsOf(lastOf('List<int>')),
+    gearUidCount: listOf(lastOf('List<long>')).length,
   };
 }
 

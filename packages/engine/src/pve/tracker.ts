@@ -333,6 +333,7 @@ export class PveTracker implements Claimer {
     const packet = this.#decode(frame);
     if (packet === null) {
       const { battle } = connection;
+      // It ends the fight on its connection, unless a ranked match waits for its end.
       if (battle === null || ranked.busy()) return false;
       this.#endAttempt(battle, frame, 'undecodableEnds');
       return true;

@@ -101,6 +101,7 @@ function routeBesideMatches(session: SessionState, conn: TrackedConnection, att:
     tellUntaken(session, conn);
     conn.kind = 'lobby';
   }
+  // Boss fights often go over the lobby's connection, and tell nothing of it.
   const isFight =
     BATTLE_ACTION_IDS.has(packetId) && isServerFrame(frame) && !isClaimed(session.settings.claimer, att);
   if (isFight || resumesFight(frame)) {

@@ -3,15 +3,13 @@ import { errorMessage } from '@orvane/base';
 import {
   type Decoded,
   type DecodedObject,
-  dictGet,
   genericNumbered,
-  isDict,
   orderedValues,
   type ProtocolSchema,
   pyIsInt,
   ticksToIsoString,
 } from '@orvane/capture';
-import { valueAt } from '../decoded-values.ts';
+import { typedValues, valueAt } from '../decoded-values.ts';
 import { digestEnd, digestStart } from '../match/extras.ts';
 import { decodeKnownFrame, nonFiniteWarning } from '../match/readers.ts';
 import type { EndDigest, Integer, RankHistoryEntry, StartDigest } from '../types.ts';
@@ -108,13 +106,9 @@ export function firstList(packet: DecodedObject, schema: ProtocolSchema): Decode
 
 /** A match id is the first `long` too large for the small numbers that other `long` fields hold. */
 function historyMatchId(entry: Decoded, schema: ProtocolSchema): string | null {
-  if (!isDict(entry) || typeof entry.$type !== 'string') return null;
-  const { order, fields } = dictGet(schema.classes, entry.$type) ?? { order: [], fields: {} };
-  const values = orderedValues(entry, schema);
-  for (const [position, [field]] of order.entries()) {
-    const value = values[position];
-    if (fields[field]?.trim() !== 'long' || typeof value !== 'bigint') continue;
-    if (value > 2147483647n || value < -2147483648n) return String(value);
+  for (const [value, { type }] of typedValues(entry, schema)) {
+    if (type !== 'long' || !pyIsInt(value)) continue;
+    if (value > 2147483647 || value < -2147483648) return String(value);
   }
   return null;
 }
