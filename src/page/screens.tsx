@@ -38,6 +38,7 @@ export function screenOf(view: View, ways: Ways, facts: SharedFacts): ReactNode 
     case 'match':
       return <MatchScreen matchId={view.matchId} onBack={ways.back} />;
     case 'stats':
+      // Builds always count every week, and say so where the tables beside them count one.
       return <StatsScreen builds={(oneWeek) => <BuildsSection everyWeek={oneWeek} />} />;
     case 'rating':
       return <RatingScreen onOpenMatch={ways.openMatch} />;

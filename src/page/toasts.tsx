@@ -8,6 +8,7 @@ const TOAST_MS = 5_000;
 export type ToastText = string | (() => string);
 
 interface Toast {
+  /** Differs also between two toasts of one moment. */
   id: number;
   text: ToastText;
 }

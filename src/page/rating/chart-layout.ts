@@ -35,7 +35,7 @@ export interface Plotted {
 interface AxisLabel {
   x: number;
   text: string;
-  /** Always this one: its x keeps the text clear of both edges. */
+  /** How x is meant: as the middle of the text, which it keeps clear of both edges. */
   anchor: 'middle';
 }
 
