@@ -30,6 +30,7 @@ function commandKey(event: KeyboardEvent): string | null {
     const opensTextMenu = event.shiftKey && key === 'f10';
     return searches || closesWindow || opensTextMenu ? null : key;
   }
+  // It opens the browser's task manager.
   if (event.shiftKey && key === 'escape') return 'shift+escape';
   if (event.altKey && !mod) return ALT_KEYS.test(key) && !onMac ? `alt+${key}` : null;
   if (!mod || /^(control|meta|shift|alt)/.test(key)) return null;

@@ -53,7 +53,7 @@ export function ask(question: Question): Promise<number> {
   if (question.detail) {
     const detail = document.createElement('p');
     write(detail, question.detail);
-    detail.tabIndex = 0;
+    detail.tabIndex = 0; // So that the keyboard can scroll it.
     detail.classList.toggle('long', detail.textContent.length > LONG_TEXT);
     box.append(detail);
   }

@@ -42,15 +42,18 @@ export interface DriftStatus {
   reasons: string[];
   kinds: string[];
   heldMatches: number;
+  /** Absent in sample data. */
   unidentifiedMatches?: number;
 }
 
 export interface EvidenceUsage {
+  /** All that were written to their end: those that a match names, those that wait to be decoded again, and the rest. */
   slices: FileTotal;
   named: FileTotal;
   listed: FileTotal;
   unnamed: FileTotal;
   temporary: FileTotal;
+  /** Slices that a match names and the folder lacks. */
   missing: number;
 }
 
@@ -169,6 +172,7 @@ export interface CatalogInfo {
   iconBaseUrl: string;
   files: { name: string; entries: number; build: string | null }[];
   icons: { fileCount: number; totalBytes: number; budgetBytes: number } | null;
+  /** The commits of the tools that took these files out of the game. */
   ripper: { head: string | null; bridgesCommit: string; bridgesDirty: boolean } | null;
   art: CatalogArt;
 }

@@ -1,4 +1,4 @@
-// Cosmo Gate bosses and attempts as the page sees them.
+// Cosmo Gate bosses and attempts as the page sees them. They tell more than the screens show today.
 import type { AttemptOutcome } from './battle-log.ts';
 import type { UnitRef } from './matches.ts';
 

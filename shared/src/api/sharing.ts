@@ -14,6 +14,7 @@ export interface SkipCount {
     | 'not-found'
     | 'invalid';
   count: number;
+  /** What is wrong with the first of them, when they are invalid. */
   error?: CodedMessage;
 }
 
@@ -23,6 +24,7 @@ export interface SharePreview {
   qualifying: number;
   matchIds: string[];
   newOrChanged: number;
+  /** How many of these left in a file before, without a record that would tell if they have changed since. */
   unrecorded?: number;
   skipped: SkipCount[];
   publicKey: string;
@@ -34,6 +36,7 @@ export interface SharePreview {
   clientBuild: string | null;
 }
 
+/** The file beside an export that vouches for its matches' slices, and how many it could not take in. */
 export interface ManifestOutcome {
   path: string | null;
   committed: number;
@@ -49,7 +52,9 @@ export interface ExportedFile {
   evidence: ManifestOutcome;
 }
 
+/** Why an export wrote only some of its files. */
 export interface ExportStop {
+  /** The file at which it stopped, and whether that one was still written. */
   path: string;
   written: boolean;
   error: CodedMessage;
@@ -57,13 +62,16 @@ export interface ExportStop {
 
 export interface ExportResult {
   cancelled: false;
+  /** The first file's. */
   path: string | null;
   contributions: number;
   matchIds: string[];
   bytes: number;
+  /** Null for several files, which have one each. */
   sha256: string | null;
   skipped: SkipCount[];
   files: ExportedFile[];
+  /** How many stayed because the same had left before. */
   unchanged?: number;
   stopped?: ExportStop;
 }

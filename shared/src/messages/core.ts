@@ -269,6 +269,7 @@ const formatters: Formatters = {
   getNumberFormat: (locale) => remember(numberFormats, String(locale), () => new Intl.NumberFormat(locale)),
   getPluralRules: (locale, options) =>
     remember(pluralRules, `${locale} ${options?.type}`, () => new Intl.PluralRules(locale, options)),
+  // The library asks for all three, though no message has a date.
   getDateTimeFormat: (...args) => new Intl.DateTimeFormat(...args),
 };
 

@@ -113,6 +113,7 @@ export class Application {
     process.on('uncaughtException', onFault);
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
     try {
+      // A window that fails to open once the application ends is no failure to start.
       await Promise.race([this.#open(), this.#end.promise]);
     } catch (error) {
       const { startupFailureText } = await import('./start-failures.ts');

@@ -60,7 +60,8 @@ export function openPlayerRecord({
     const capture = captureAllowed
       ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
       : createOfflineCaptureFactory();
-    // Both need the attempts to be open already, and are asked by them later.
+    // Both need the attempts to be open already, and are asked by them later. Until the pipeline can tell of drift, no frame
+    // of an attempt is dropped.
     let pipeline: Pipeline | null = null;
     let source: StoreDataSource | null = null;
     const attempts = openPlayerAttempts({

@@ -84,6 +84,7 @@ export function openServices(host: ServicesHost): Services {
       quit: () => host.quit(),
       log: data.log,
     }),
+    // Nobody would use what a run without a player downloads for the next start.
     packs: launch.hidden
       ? unavailablePacks(gameData.inUse)
       : createPackController({ dataDir, gameData, version, release, log: data.log }),

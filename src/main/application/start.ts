@@ -51,7 +51,7 @@ export async function start({
     return 2;
   }
   const options = { launch, shell, packaged, page, systemLanguages, release };
-  // The player's own record is no place for a trial.
+  // The player's own record is no place for a trial, though pictures may be taken of it.
   const forTrial =
     launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
   const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));

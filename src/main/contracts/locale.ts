@@ -18,7 +18,7 @@ export interface LaunchLocale {
   ui: InterfaceLocale;
 }
 
-/** The data language for a language tag of the system; null when the game data has none for it. */
+/** The data language for a language tag, also one written as "zh_TW"; null when the game data has none for it. */
 export function matchLocale(tag: string): Locale | null {
   const [language = '', ...subtags] = tag.trim().toLowerCase().replaceAll('_', '-').split('-');
   if (language !== 'zh') return isLocale(language) ? language : null;

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { type BuildStamp, type PlatformVersions, shortCommit } from '@orvane/shared';
 
 const ROOT = new URL('../../../', import.meta.url);
-/** Only a packaged build has one. */
+/** Whoever packages Orvane puts it there, with the version that the build is released as. */
 const BUILD_STAMP = new URL('build-stamp.json', ROOT);
 
 export interface RuntimeFacts {

@@ -23,12 +23,14 @@ export function packLine({ state, inUse, installed, lastCheckedAt, message }: Ca
 export function uploadLine({ state, sharing, sent, staged, lastUploadedAt, message }: UploadStatus): string {
   const plural = (n: number, one: string, many: string) => `${n} ${n === 1 ? one : many}`;
   const failed = state === 'error' || state === 'paused';
+  // The intake's own words may name a bundle or a match.
+  const error = failed ? scrub(message?.text ?? 'unknown') : 'none';
   return [
     `upload: ${state}`,
     `sharing ${sharing ? 'on' : 'off'}`,
     `${plural(sent.bundles, 'bundle', 'bundles')} and ${plural(sent.matches, 'match', 'matches')} sent`,
     `${staged} staged`,
     `last at ${lastUploadedAt ?? 'never'}`,
-    `last error ${failed ? scrub(message?.text ?? 'unknown') : 'none'}`,
+    `last error ${error}`,
   ].join(', ');
 }

@@ -76,7 +76,7 @@ export function hidingFiles(chosen: ReadonlySet<string>, redact: Redact): Redact
   };
 }
 
-/** A colon or full stop at the end belongs to the sentence around it. */
+/** A colon or full stop at the end belongs to the sentence around it, and "::" alone is no computer's address. */
 function hideIpv6(found: string): string {
   const address = isIPv6(found) ? found : found.replace(/[:.]$/, '');
   return isIPv6(address) && address !== '::' ? `<ip>${found.slice(address.length)}` : found;

@@ -159,7 +159,8 @@ function fightOpeningByTeamOf(log: BattleLogRecord): TeamOpening | null {
   const chance = ateam.reduce((sum, { turnOneChance }) => sum + turnOneChance, 0);
   return {
     turnOneTeam,
-    ateamChance: Math.min(Math.max(chance, 0), 1),
+    // Rounding may bring the sum above 1.
+    ateamChance: Math.min(chance, 1),
     flipped: fastestTeam !== null && fastestTeam !== turnOneTeam,
   };
 }

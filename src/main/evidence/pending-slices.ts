@@ -15,7 +15,10 @@ export function isUnrecoverable({ kind, holds }: PendingSlice): boolean {
   );
 }
 
-/** Lists the slices that nothing names although their match could use them, and gives their number. */
+/**
+ * Lists the slices that nothing names although their match could use them, and gives their number. Where the folder cannot
+ * be read, those listed before are decoded all the same.
+ */
 export function listLostSlices(store: Store, log: Log): number {
   try {
     const lost = findLostSlices(store);

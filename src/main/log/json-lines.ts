@@ -160,6 +160,7 @@ export class JsonLinesLogger {
     try {
       makeFolder(this.#dir);
     } catch (error) {
+      // Nothing is lost yet, and the first entry tries again.
       this.#failed(this.#now(), errorMessage(error), 0, 0);
     }
   }

@@ -24,14 +24,10 @@ export class StartError extends Error {
   }
 }
 
-function stoppedBeforeStart(): StartError {
-  return new StartError('idle', unworded('Capture was stopped before it started.'));
-}
-
 /** What the work gives, unless a stop comes first: nobody then waits for a program that hangs. */
 export function unlessStopped<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   const { promise: stopped, reject } = Promise.withResolvers<never>();
-  const stop = () => reject(stoppedBeforeStart());
+  const stop = () => reject(new StartError('idle', unworded('Capture was stopped before it started.')));
   if (signal.aborted) stop();
   signal.addEventListener('abort', stop);
   return Promise.race([work, stopped]).finally(() => signal.removeEventListener('abort', stop));
@@ -113,7 +109,6 @@ export async function chooseInterface(
     throw new StartError('failed', failureOf(error));
   }
   logSelection(log, selection, defaultRoute);
-  if (selection.reason === 'aborted') throw stoppedBeforeStart();
   if (selection.selected === null) throw new StartError('failed', coded('pipeline.no-adapter-found'));
   return selection.selected;
 }

@@ -24,6 +24,7 @@ export class EvidenceFolder {
 
   /** Writes a match's slice and gives its path. A file that holds the very same bytes is used as it is. */
   write({ matchId, bytes, packets, missingPackets, interfaces }: EvidenceSliceWrite): string {
+    // An id comes from the network: only a plain number may name a file.
     const stem =
       matchId !== null && /^[0-9]{1,20}$/.test(matchId)
         ? matchId

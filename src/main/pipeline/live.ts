@@ -171,12 +171,11 @@ export class LiveControl {
     if (live === null) return status.current();
     live.stop.abort();
     await live.started;
-    if (this.#live !== live) return status.current();
-    if (live.supervisor !== null) {
-      if (status.state !== 'failed') status.set('stopping', { lastError: status.ingestNotice });
-      const { graceful, escalation, exit } = await live.supervisor.stop();
-      log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
-    }
+    // A start that failed has left nothing to stop.
+    if (this.#live !== live || live.supervisor === null) return status.current();
+    status.set('stopping', { lastError: status.ingestNotice });
+    const { graceful, escalation, exit } = await live.supervisor.stop();
+    log('info', 'capture.stopped', { graceful, escalation, exit: exit && describeExit(exit) });
     await live.loop;
     return status.current();
   }

@@ -28,7 +28,6 @@ export function recordObservation(
     return;
   }
   const find = findOf(store, run.kind === 'live' ? 'live-lobby' : 'import-lobby', observation);
-  if (find === null) return;
   const write = new ObservationWrite(run, log, { ...find, fields: { ...common, ...find.fields } });
   write.retry();
   if (run.kind === 'live' && !write.isSettled) unsaved.add(write);
@@ -68,11 +67,10 @@ class ObservationWrite implements WaitingWrite {
   giveUp(): void {}
 }
 
-function findOf(store: Store, source: string, seen: LobbyObservation): Find | null {
+function findOf(store: Store, source: string, seen: LobbyObservation): Find {
   const { kind, at: observedAt, matchId, serverPort } = seen;
   if (kind === 'rotation-list') {
-    if (seen.entries === null) return null;
-    const entries = seen.entries.map(({ game_id: gameId, level }) => ({ gameId, level }));
+    const entries = (seen.entries ?? []).map(({ game_id: gameId, level }) => ({ gameId, level }));
     const rotation = { observedAt, entries, source, matchId, serverPort };
     return {
       event: 'lobby.rotation',

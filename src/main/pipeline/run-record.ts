@@ -59,6 +59,7 @@ export class RunRecord {
   /** Keeps a warning for the import's answer. */
   warn(about: 'match' | 'packets', message: CodedMessage): void {
     const warnings = this.#warnings[about];
+    // One more than is told: it shows that there were more.
     if (warnings.length <= RUN_WARNINGS_CAP) warnings.push(message);
   }
 

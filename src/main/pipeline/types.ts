@@ -69,6 +69,7 @@ export interface PipelineEvents {
   status: CaptureStatus;
   'matches-changed': MatchesChange;
   drift: DriftStatus;
+  /** Of a live match that the store refuses, told anew at every try. */
   'match-closed': MatchClosedEvent;
 }
 

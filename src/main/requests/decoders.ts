@@ -29,6 +29,8 @@ function noneOr<T>(read: Reader<T>): (payload: readonly unknown[]) => T | undefi
   return (payload) => (payload.length === 0 ? undefined : read(payload[0], 'payload'));
 }
 
+const pseudonym = text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters');
+
 const { textLength, tags: tagCount, tagLength } = OPPONENT_NOTE_BOUNDS;
 
 const noteText: Reader<string> = (value, name) =>
@@ -47,6 +49,7 @@ const weekStart: Reader<string> = (value, name) =>
     ? value
     : refuse(`${name} must be a week start, a Sunday at 19:00 UTC as "2026-09-27T19:00:00.000Z", or null`);
 
+/** The game writes 0 for no battle. */
 const battleUid: Reader<string> = (value, name) =>
   value === '0' ? refuse(`${name} must not be 0`) : gameId(value, name);
 
@@ -83,14 +86,8 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
     record({ matchId: gameId, side: oneOf(['self', 'opponent']), templateId: whole(POSITIVE_32_BITS) }),
   ),
   'opponents.list': none,
-  'opponents.get': one(record({ pseudonym: text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters') })),
-  'opponents.setNote': one(
-    record({
-      pseudonym: text(/^[0-9a-f]{64}$/, '64 lower-case hexadecimal characters'),
-      text: noteText,
-      tags: noteTags,
-    }),
-  ),
+  'opponents.get': one(record({ pseudonym })),
+  'opponents.setNote': one(record({ pseudonym, text: noteText, tags: noteTags })),
   'catalog.info': none,
   'stats.get': noneOr(record({ weekOf: optional(orNull(weekStart)) })),
   'builds.get': none,

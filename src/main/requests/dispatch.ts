@@ -66,7 +66,7 @@ function rejectionOf(channel: Channel, error: unknown): CodedMessage {
 }
 
 function errorDetail(error: unknown): string {
-  return error instanceof Error ? error.message || error.name || 'Error' : String(error);
+  return error instanceof Error ? error.message || error.name : String(error);
 }
 
 /**

@@ -119,7 +119,7 @@ async function isThere({ page }: Pick<AppWindow, 'page'>): Promise<boolean> {
   }
 }
 
-/** Each answers false when the player closed a question: they are asked nothing more then. */
+/** Each answers false when the player closed its first question: they are asked nothing more then. */
 const ASK: Readonly<Record<Topic, (context: FirstStart) => Promise<boolean>>> = {
   async network({ window, save }) {
     const answer = await window.ask(NETWORK);

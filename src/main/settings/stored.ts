@@ -94,17 +94,15 @@ export class StoredSettings {
   save(patch: SettingsPatch): Settings {
     this.#store.driver.transaction(() => {
       const { chosen, words } = this.#choiceAfter(patch, this.#answersAfter(patch));
+      const fields: SettingsPatch = { ...patch, shareMatches: chosen };
       for (const [field, key] of Object.entries(SETTINGS_KEYS) as [keyof SettingsPatch, string][]) {
-        const value = patch[field];
-        if (value === undefined || field === 'shareMatches') continue;
-        if (field === 'locale' && this.#surroundings.launchLocale !== null) continue;
+        const value = fields[field];
+        if (value === undefined || (field === 'locale' && this.#surroundings.launchLocale !== null)) continue;
         this.#store.setSetting(
           key,
           typeof value === 'object' && value !== null ? JSON.stringify(value) : `${value ?? ''}`,
         );
       }
-      if (chosen !== this.#flag('shareMatches'))
-        this.#store.setSetting(SETTINGS_KEYS.shareMatches, `${chosen}`);
       if (words !== null) this.#store.setSetting(SHARE_WORDS, words);
     });
     return this.read();
@@ -150,14 +148,13 @@ function isInEffect({ chosen, words }: SharingChoice, answers: SharingAnswers): 
 }
 
 function readRetention(text: string | null): RetentionPolicy {
-  let stored: unknown = null;
+  let stored: Partial<Record<keyof RetentionPolicy, unknown>> | null = null;
   try {
     stored = JSON.parse(text ?? 'null');
   } catch {
     // Nothing that this application wrote: the default holds.
   }
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return DEFAULT_RETENTION;
-  const { mode, days, count } = stored as Partial<Record<keyof RetentionPolicy, unknown>>;
+  const { mode, days, count } = stored ?? {};
   const { retentionDays, retentionCount } = SETTINGS_BOUNDS;
   return {
     mode: mode === 'keep-days' || mode === 'keep-count' ? mode : DEFAULT_RETENTION.mode,

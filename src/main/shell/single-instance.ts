@@ -41,7 +41,7 @@ export function claimInstance(dataDir: string, onSecondLaunch: () => void): Inst
     return { state: 'refused', cause: error };
   }
   watchFile(summons, { persistent: false, interval: LOOK_EVERY_MS }, (now, before) => {
-    // The clock may have been put back since the last one.
+    // The clock may have been put back since the last one. A file without a link to it was removed.
     if (now.mtimeMs !== before.mtimeMs && now.nlink > 0) onSecondLaunch();
   });
   return {

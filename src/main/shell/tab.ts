@@ -7,6 +7,7 @@ export const WINDOW_ORIGIN = 'https://window.orvane.invalid';
 export const PAGE_ORIGIN = 'https://page.orvane.invalid';
 
 export interface Tab {
+  /** Also that of its outermost frame. */
   id: string;
   call<C extends CommandName>(method: C, params: Commands[C][0]): Promise<Commands[C][1]>;
   on<E extends EventName>(method: E, listener: (params: Events[E]) => void): void;

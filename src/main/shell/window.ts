@@ -15,7 +15,7 @@ import { documentsFolder, thisUser } from './user-system.ts';
 const FAILURE_SPAN_MS = 60_000;
 const BROWSER_ENDED = 'The browser ended by itself';
 
-/** Opens the window with the first of the browser's programs that can show it. */
+/** Opens the window with the first of these browsers that can show it. When none can, the first one's reason is told. */
 export async function openWindow(
   options: SessionOptions,
   programs: readonly string[],
@@ -74,6 +74,7 @@ export class BrowserWindow implements AppWindow {
       this.#problem = 'The page crashed';
       session.browser.kill();
     });
+    // Some browsers live on without a window.
     session.browser.pipe.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === session.tab.id) void this.close();
     });
@@ -235,6 +236,7 @@ export class BrowserWindow implements AppWindow {
       case 'front':
         return this.bringForward();
       default:
+        // The menu has the focus. Where a box is open, its field has it back already, and the page takes none.
         await session.call('focusPage');
         await session.tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [role] });
     }

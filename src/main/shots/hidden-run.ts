@@ -19,14 +19,13 @@ export interface HiddenRun {
 export function startHiddenRun(launch: LaunchOptions): HiddenRun {
   const { promise: problem, resolve } = Promise.withResolvers<string | null>();
   const late = `the page was not ready within ${READY_WITHIN_MS / 1000} s`;
-  const timer = setTimeout(() => resolve(late), READY_WITHIN_MS);
-  void problem.then(() => clearTimeout(timer));
+  const timer = setTimeout(() => resolve(late), READY_WITHIN_MS).unref();
   const asking: Asking = { asked: 0, waiting: 0 };
   return {
     problem,
     watch: (answer) => watchRequests(answer, asking),
     pageReady(page) {
-      clearTimeout(timer);
+      clearTimeout(timer); // Taking pictures may last longer.
       const { screenshotDir: folder } = launch;
       if (folder === null) {
         console.log(`smoke: the page was ready ${Math.round(performance.now())} ms after the launch`);
