@@ -45,6 +45,7 @@ const PILED_MARKS = /(\p{M}{4})\p{M}+/gu;
 
 /** The text itself, or its beginning where a crafted one would fill the page. */
 export function shortened(text: string): string {
+  // Enough for so many of the longest emoji: a text without end need not be parted.
   const some = text.slice(0, 20 * SHORT_CELLS).replace(PILED_MARKS, '$1');
   const begin = truncateToWidth(some, SHORT_CELLS);
   return begin === text ? text : `${begin}…`;

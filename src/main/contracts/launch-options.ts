@@ -26,6 +26,7 @@ export interface LaunchOptions {
 
 export function parseLaunchOptions(args: readonly string[]): LaunchOptions {
   const value = (name: string) => args.findLast((arg) => arg.startsWith(`${name}=`))?.slice(name.length + 1);
+  // Of all options, this one is also refused when it names nothing.
   const localeValue = value('--locale') ?? null;
   const seed = value('--fixture-seed') ?? '';
   const smoke = args.includes('--smoke');

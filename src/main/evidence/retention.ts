@@ -49,6 +49,7 @@ export function applyEvidenceRetention(context: RetentionContext): boolean {
     const nowMs = plausibleNow(context.now(), newestMatchMs(store));
     const slices = mode === 'keep-all' ? [] : countedSlices(store, nowMs);
     const keptFromMs = keptFrom(slices, policy, nowMs);
+    // Many are recorded at one moment, so that a number counts the slices themselves.
     const retired =
       mode === 'keep-count'
         ? slices.slice(policy.count)

@@ -43,7 +43,10 @@ export function startFailureBox(content: string | CodedMessage): { title: string
   return { title: t('dialog.startup.title'), content: formatCoded(content) };
 }
 
-/** What is asked before matches or attempts end with the application. The first button stores them after all. */
+/**
+ * What is asked before matches or attempts end with the application. The first button tries to store them once more, as does
+ * who dismisses the question: nothing shall be lost by mistake.
+ */
 export function unsavedQuestion(unsaved: readonly Unsaved[]): Question {
   const [first = '', ...more] = unsaved.map(({ what, count, reason }) =>
     t(`dialog.unsaved.${what}`, { n: count, reason: reason ?? coded('error.reason.other') }),
