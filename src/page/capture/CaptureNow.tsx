@@ -71,6 +71,7 @@ function sinceOf({ startedAt }: CaptureStatus): string {
 
 /** What becomes of the matches that could not be written. */
 function notStoredText(n: number, notKept: number): string {
+  // Two counts of their own: the text never tells of less than none kept.
   const lost = Math.min(n, notKept);
   if (lost === 0) return t('capture.notStored.retried', { n });
   if (lost === n) return t('capture.notStored.lost', { n });

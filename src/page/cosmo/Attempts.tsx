@@ -46,6 +46,7 @@ interface AttemptFilters {
 
 const NO_FILTERS: AttemptFilters = { raidGroup: null, exStage: null, outcome: null };
 
+/** A request has no field for what was not chosen. */
 function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemptsRequest {
   return {
     ...(raidGroup !== null && { raidGroup }),

@@ -60,6 +60,7 @@ export function BreakSkillBadge({ info, state, acting }: BreakSkillBadgeProps) {
 function standing({ breakPoints }: BreakSkillInfo, state: BreakSkillBoard | null) {
   if (state === null) return { points: 0, cooldown: 0, isReady: false };
   const { cooldown } = state;
+  // The server counts the points, and the catalog tells how many a use needs: the two may not agree.
   const points = Math.max(0, Math.min(breakPoints, state.points));
   return { points, cooldown, isReady: cooldown <= 0 && points === breakPoints };
 }

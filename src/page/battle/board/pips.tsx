@@ -102,6 +102,7 @@ export function watchedSkills(skills: readonly SkillState[], names: BattleNames)
 /** The word for a skill's slot and the game term it is. */
 function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: string | null } {
   if (info.slot !== null) return { text: skillSlotLabel(info.slot), term: skillSlotTerm(info.slot) };
+  // A slot that is known by its number always has a word.
   return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 
