@@ -3,6 +3,7 @@ import {
   at,
   type Decoded,
   dictGet,
+  type EnumValue,
   type FieldKind,
   isDict,
   orderedValues,
@@ -38,6 +39,12 @@ export function fieldsOf(schema: ProtocolSchema, className: string): readonly De
 export function typedValues(object: Decoded, schema: ProtocolSchema): [Decoded, DeclaredField][] {
   const fields = isDict(object) && typeof object.$type === 'string' ? fieldsOf(schema, object.$type) : [];
   return orderedValues(object, schema).map((value, index) => [value, fields[index]!]);
+}
+
+/** A value as a decoded enum; null for any other. */
+export function enumOf(value: Decoded): EnumValue | null {
+  if (!isDict(value) || typeof value.value !== 'number') return null;
+  return { value: value.value, name: typeof value.name === 'string' ? value.name : null };
 }
 
 export function listOf(value: Decoded): Decoded[] {

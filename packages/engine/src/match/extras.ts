@@ -2,10 +2,8 @@
 import {
   at,
   type Decoded,
-  dictGet,
   elementType,
   enumName,
-  isDict,
   orderedValues,
   PID_BATTLE_END_NOT,
   PID_PVP_START_BATTLE_NOT,
@@ -13,7 +11,7 @@ import {
   pyEq,
   pyIsInt,
 } from '@orvane/capture';
-import { listOf, typedValues, valueAt } from '../decoded-values.ts';
+import { enumOf, listOf, typedValues, valueAt } from '../decoded-values.ts';
 import type {
   BreakSkillValue,
   EndDigest,
@@ -41,8 +39,7 @@ interface ExtrasFacts {
 
 /** The raw integer of an enum value. */
 function rawEnum(value: Decoded): number | null {
-  const raw = isDict(value) ? dictGet(value, 'value') : null;
-  return typeof raw === 'number' ? raw : null;
+  return enumOf(value)?.value ?? null;
 }
 
 /** An integer from 0 to 2147483647; null for anything else. */
@@ -58,16 +55,16 @@ export function digestStart(startObj: Decoded, schema: ProtocolSchema): StartDig
   const matchId = at(battle, 0);
   const starLinks = starLinkLevels(draft, schema);
   const draftSkills = draftBreakSkills(draft, schema);
-  const sides = [at(battle, 5), at(battle, 6)];
+  const [sideA, sideB] = [at(battle, 5), at(battle, 6)];
   return {
     matchId: pyIsInt(matchId) ? String(matchId) : null,
-    sides: sides
+    sides: [sideA, sideB]
       .filter((side) => orderedValues(side, schema).length >= 3)
       .map((side) => digestSide(side, starLinks, draftSkills, schema)),
     battleType: rawEnum(at(battle, 2)),
     sideTeams: {
-      Ateam: rawEnum(valueAt(startObj, schema, [0, 4, 5, 0])),
-      Bteam: rawEnum(valueAt(startObj, schema, [0, 4, 6, 0])),
+      Ateam: rawEnum(valueAt(sideA, schema, [0])),
+      Bteam: rawEnum(valueAt(sideB, schema, [0])),
     },
     unnamed: unnamedEnumValues(PID_PVP_START_BATTLE_NOT, startObj, schema),
   };
@@ -202,11 +199,10 @@ export function digestEnd(endObj: Decoded, schema: ProtocolSchema): EndDigest {
   const positions = battleEndPositions(schema);
   const stateAt = (position: number | null) =>
     position === null ? null : valueAt(endObj, schema, [1, position]);
-  const reason = stateAt(positions.reason);
-  const reasonName = enumName(reason);
+  const reason = enumOf(stateAt(positions.reason));
   return {
-    reason: END_REASONS.find((name) => name === reasonName) ?? null,
-    reasonValue: rawEnum(reason),
+    reason: END_REASONS.find((name) => name === reason?.name) ?? null,
+    reasonValue: reason?.value ?? null,
     winnerValue: rawEnum(stateAt(positions.winner)),
     unnamed: unnamedEnumValues(PID_BATTLE_END_NOT, endObj, schema),
   };
@@ -254,9 +250,9 @@ export function unnamedEnumValues(
       });
       return;
     }
-    const raw = rawEnum(value);
-    if (raw === null || enumName(value) !== null) return;
-    const key = `${path} ${raw}`;
+    const member = enumOf(value);
+    if (member === null || member.name !== null) return;
+    const key = `${path} ${member.value}`;
     const known = found.get(key);
     if (known !== undefined) {
       known.count += 1;
@@ -264,7 +260,7 @@ export function unnamedEnumValues(
     }
     const role = roles.get(path);
     if (role === undefined && found.size >= MAX_UNNAMED) return;
-    const entry = { packetId, field: path, enumType: elementType(type), value: raw, count: 1 };
+    const entry = { packetId, field: path, enumType: elementType(type), value: member.value, count: 1 };
     found.set(key, role === undefined ? entry : { ...entry, role });
   };
 

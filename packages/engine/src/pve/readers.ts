@@ -6,11 +6,10 @@ import {
   type DecodedObject,
   type EncodedPacket,
   type EnumValue,
-  isDict,
   orderedValues,
   type ProtocolSchema,
 } from '@orvane/capture';
-import { listOf, type Path, typedValues, valueAt } from '../decoded-values.ts';
+import { enumOf, listOf, type Path, typedValues, valueAt } from '../decoded-values.ts';
 import { battleEndPositions, decodeKnownFrame } from '../match/readers.ts';
 import type {
   BattleTag,
@@ -49,11 +48,6 @@ export function read(frame: EncodedPacket, schema: ProtocolSchema): DecodedObjec
 }
 
 // ---- Values. ----
-
-function enumOf(value: Decoded): EnumValue | null {
-  if (!isDict(value) || typeof value.value !== 'number') return null;
-  return { value: value.value, name: typeof value.name === 'string' ? value.name : null };
-}
 
 function enumAt(object: Decoded, schema: ProtocolSchema, path: Path): EnumValue | null {
   return enumOf(valueAt(object, schema, path));
