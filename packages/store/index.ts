@@ -21,6 +21,7 @@ export { openingForSelf } from './src/read/fights.ts';
 export { populationOf } from './src/read/population.ts';
 export type { CommittedSlice } from './src/read/slices.ts';
 export { winRecord } from './src/read/win-rate.ts';
+export { getSetting, setSetting } from './src/settings.ts';
 export type {
   SharedContributionsInput,
   ShareRecord,

@@ -1,7 +1,7 @@
 // Erases a boss so that nothing of its attempts is left on the disk. What can't go at once makes it fail, and goes at the next start.
 import { readdirSync, rmSync } from 'node:fs';
 import { join, parse } from 'node:path';
-import { listForeignLogs, type SqliteDriver, StoreError } from '@orvane/store';
+import { getSetting, listForeignLogs, type SqliteDriver, StoreError, setSetting } from '@orvane/store';
 import type { CosmoContext } from './context.ts';
 import { applySecureDelete, readSettings } from './settings.ts';
 import type { CosmoBossErasure } from './types.ts';
@@ -14,7 +14,7 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
   applySecureDelete(context, true);
   try {
     const deleted = driver.transaction(() => {
-      driver.prepare("INSERT OR REPLACE INTO settings (key, value) VALUES (?, '1')").run(UNFINISHED);
+      setSetting(context, UNFINISHED, '1');
       return deleteBoss(driver, raidGroup);
     });
     return { ...deleted, copies: clearTraces(context) };
@@ -25,7 +25,7 @@ export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossEr
 
 /** Clears away what an earlier erase had to leave, on a full disk for example. */
 export function finishErase(context: CosmoContext): void {
-  if (context.driver.prepare('SELECT 1 FROM settings WHERE key = ?').get(UNFINISHED) === undefined) return;
+  if (getSetting(context, UNFINISHED) === null) return;
   try {
     clearTraces(context);
   } catch {
@@ -54,18 +54,18 @@ function listCopies(databasePath: string): string[] {
 }
 
 function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossErasure, 'copies'> {
-  const deleted = (sql: string, ...params: number[]) => driver.prepare(sql).run(...params).changes;
+  const changed = (sql: string, ...params: number[]) => driver.prepare(sql).run(...params).changes;
   const ofBoss = 'SELECT battle_uid FROM cosmo_attempts WHERE raid_group = ?';
-  deleted(`UPDATE cosmo_info SET after_battle_uid = NULL WHERE after_battle_uid IN (${ofBoss})`, raidGroup);
-  const infos = deleted(
+  changed(`UPDATE cosmo_info SET after_battle_uid = NULL WHERE after_battle_uid IN (${ofBoss})`, raidGroup);
+  const infos = changed(
     'DELETE FROM cosmo_info WHERE id IN (SELECT info_id FROM cosmo_info_records WHERE raid_group = ?)',
     raidGroup,
   );
-  const orphans = deleted(
+  const orphans = changed(
     `DELETE FROM cosmo_orphans WHERE raid_group = ? OR battle_uid IN (${ofBoss})`,
     raidGroup,
     raidGroup,
   );
-  const attempts = deleted('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
+  const attempts = changed('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
   return { attempts, infos, orphans };
 }

@@ -1,6 +1,6 @@
 // The player's four switches over the Cosmo Gate records.
 import type { FrameRetention } from '@orvane/shared';
-import { StoreError } from '@orvane/store';
+import { StoreError, setSetting } from '@orvane/store';
 import type { CosmoContext } from './context.ts';
 import type { CosmoStoreSettings } from './types.ts';
 
@@ -35,18 +35,16 @@ export function readSettings({ driver, defaults }: CosmoContext): CosmoStoreSett
 }
 
 export function saveSettings(context: CosmoContext, change: Partial<CosmoStoreSettings>): CosmoStoreSettings {
-  const { driver } = context;
   const { retention } = change;
   if (retention !== undefined && !isRetention(retention)) {
     throw new StoreError(`Not a frame retention: ${JSON.stringify(retention)}`);
   }
-  driver.transaction(() => {
+  context.driver.transaction(() => {
     for (const name of Object.keys(KEYS) as (keyof CosmoStoreSettings)[]) {
       const value = change[name];
       if (value === undefined) continue;
-      driver
-        .prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
-        .run(KEYS[name], typeof value === 'boolean' ? (value ? '1' : '0') : JSON.stringify(value));
+      const text = typeof value === 'boolean' ? (value ? '1' : '0') : JSON.stringify(value);
+      setSetting(context, KEYS[name], text);
     }
   });
   const saved = readSettings(context);

@@ -1,9 +1,9 @@
 // The install's secret identity key, and the pseudonyms that stand for player uids.
 
-import { createHash, createHmac, randomBytes } from 'node:crypto';
+import { createHmac, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { errorCode, syncFolder } from '@orvane/base';
+import { errorCode, sha256Hex, syncFolder } from '@orvane/base';
 import type { SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { getSetting, setSetting } from './settings.ts';
@@ -55,7 +55,7 @@ function createKey(path: string): boolean {
 }
 
 export function identityKeyDigest(key: Uint8Array): string {
-  return createHash('sha256').update(key).digest('hex');
+  return sha256Hex(key);
 }
 
 /** Refuses a database whose pseudonyms were made with another key. A new database has no digest yet. */

@@ -1,12 +1,16 @@
-// Reads JSON columns for upkeep, which goes on when a stored text is damaged.
+// Reads JSON columns where work goes on when a stored text is damaged.
+
+/** What a JSON text holds; null when there is none or it is damaged. */
+export function jsonOrNull(column: string | null): unknown {
+  try {
+    return JSON.parse(column ?? 'null');
+  } catch {
+    return null;
+  }
+}
 
 /** The texts of a JSON list; none when the column holds no list. */
 export function textList(column: string | null): string[] {
-  try {
-    const list: unknown = JSON.parse(column ?? '[]');
-    return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
-  } catch {
-    // A damaged text holds no list.
-    return [];
-  }
+  const list = jsonOrNull(column);
+  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];
 }

@@ -1,5 +1,5 @@
 // The core of a match record, which tells whether two copies show the same match, and its hash.
-import { hash } from 'node:crypto';
+import { sha256Hex } from '@orvane/base';
 import { pyJsonDumps } from '@orvane/engine';
 import type {
   StoredGear,
@@ -32,31 +32,25 @@ export function coreOf(record: StoredMatchRecord): Core {
 }
 
 export function contentHash(core: Core): string {
-  return hash('sha256', coreText(core));
+  return sha256Hex(coreText(core));
 }
 
 // ---- The compact form of the core. Members stand in the order of their keys. ----
 
 /** What `pyJsonDumps` would make of it, worded directly: a match is stored a twentieth faster. */
 function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
-  return record(
-    `"map":${text(map)}`,
-    `"match_id":${text(match_id)}`,
-    `"mode":${text(mode)}`,
-    `"opponent":${sideText(opponent)}`,
-    `"self":${sideText(self)}`,
-    `"self_won":${text(self_won)}`,
-    `"winner_team":${text(winner_team)}`,
+  return (
+    `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},` +
+    `"opponent":${sideText(opponent)},"self":${sideText(self)},` +
+    `"self_won":${text(self_won)},"winner_team":${text(winner_team)}}`
   );
 }
 
 function sideText(side: SideCore): string {
-  return SIDE_TEXTS.getOrInsertComputed(side, ({ player_key, team, units }) =>
-    record(
-      `"player_key":${text(player_key)}`,
-      `"team":${text(team)}`,
-      `"units":[${units.map(unitText).join(',')}]`,
-    ),
+  return SIDE_TEXTS.getOrInsertComputed(
+    side,
+    ({ player_key, team, units }) =>
+      `{"player_key":${text(player_key)},"team":${text(team)},"units":[${units.map(unitText).join(',')}]}`,
   );
 }
 
@@ -93,10 +87,6 @@ function statText({ stat_id, value_raw }: StoredStat): string {
 /** A side holds a thousand numbers, and nearly all of them are small integers. */
 function number(value: number | null): string | number {
   return value !== null && Object.is(value | 0, value) ? value : text(value);
-}
-
-function record(...members: string[]): string {
-  return `{${members.join(',')}}`;
 }
 
 /** The items in the order of their texts, which is the same with and without spaces. */

@@ -1,6 +1,6 @@
 // All stored matches as sharing looks through them: enough of each to pass over most without reading them whole.
-import { hash } from 'node:crypto';
-import type { MatchStatus } from '../types.ts';
+import { sha256Hex } from '@orvane/base';
+import type { MatchStatus } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 
 /** Any stored match: whether it may be shared is for others to tell. */
@@ -25,7 +25,7 @@ export function matchesForSharing({ driver }: StoreContext): MatchForSharing[] {
     driver
       .prepare<{ week_of: string; entries: string | null }>('SELECT week_of, entries FROM rotation_weeks')
       .all()
-      .map(({ week_of, entries }) => [week_of, hash('sha256', entries ?? '').slice(0, 8)]),
+      .map(({ week_of, entries }) => [week_of, sha256Hex(entries ?? '').slice(0, 8)]),
   );
   return driver
     .prepare<

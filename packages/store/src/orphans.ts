@@ -4,6 +4,7 @@ import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { idOf } from './ids.ts';
 import { insertRow } from './insert-row.ts';
+import { jsonOrNull } from './json-columns.ts';
 
 export interface OrphanInput {
   kind: string;
@@ -50,7 +51,7 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
     const seen = alike.some((row) =>
       frameKey === null
         ? row.reason === reason && row.payload === payload
-        : orphanFrameKey(parsed(row.payload)) === frameKey,
+        : orphanFrameKey(jsonOrNull(row.payload)) === frameKey,
     );
     if (!seen) insertOrphan(context, { kind, matchId, reason, observedAt, contentHash: null, payload });
     return { inserted: !seen };
@@ -59,20 +60,10 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
 
 /** What tells one frame from another, whoever captured it; null when the payload is no frame. */
 function orphanFrameKey(payload: unknown): string | null {
-  if (typeof payload !== 'object' || payload === null || Array.isArray(payload)) return null;
-  const frame = payload as Record<string, unknown>;
+  const frame = Object(payload) as Record<string, unknown>;
   const [packetId, sequence, ...ends] = ['packet_id', 'sequence', 'src', 'sport', 'dst', 'dport'].map(
     (name) =>
       typeof frame[name] === 'string' || typeof frame[name] === 'number' ? String(frame[name]) : null,
   );
   return packetId == null || sequence == null ? null : JSON.stringify([packetId, sequence, ...ends]);
-}
-
-function parsed(text: string | null): unknown {
-  try {
-    return text === null ? null : JSON.parse(text);
-  } catch {
-    // A payload that is no JSON is no frame.
-    return null;
-  }
 }

@@ -1,11 +1,12 @@
 // Entries of the game's own rank history, each stored once for its owner however often it is seen.
-import { hash } from 'node:crypto';
+import { sha256Hex } from '@orvane/base';
 import { dumpsJson, type GenericForm } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf, idText } from './ids.ts';
 import { insertRow } from './insert-row.ts';
+import { jsonOrNull } from './json-columns.ts';
 
 /** The source of entries that only session matches have carried. They go and come with their match. */
 export const HISTORY_SOURCE_SESSION = 'session';
@@ -25,6 +26,7 @@ export interface HistoryEntryInput {
 export interface HistoryCounts {
   inserted: number;
   merged: number;
+  /** Entries that hold nothing, which are not stored. */
   nullEntries: number;
 }
 
@@ -50,6 +52,7 @@ export interface HistoryEntry {
   capturedAt: string;
   matchId: string | null;
   capturedMatchId: string | null;
+  /** Null when the stored text is damaged. */
   raw: unknown;
   rawJson: string;
   source: string;
@@ -199,7 +202,7 @@ export function listHistoryEntries(
       capturedAt: row.captured_at,
       matchId: idText(row.match_id),
       capturedMatchId: idText(row.captured_match_id),
-      raw: parsed(row.raw),
+      raw: jsonOrNull(row.raw),
       rawJson: row.raw,
       source: row.source,
     }));
@@ -209,7 +212,7 @@ const ENTRY_COLUMNS = 'id, raw, match_id, captured_match_id, source';
 
 /** Tells an entry of one owner, or of none, from every other. */
 export function entryHash(uid: bigint | null, raw: string): string {
-  return hash('sha256', `${uid ?? ''}\n${raw}`);
+  return sha256Hex(`${uid ?? ''}\n${raw}`);
 }
 
 function entryWithHash({ driver }: StoreContext, hash: string): EntryRow | undefined {
@@ -263,13 +266,4 @@ function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): vo
 
 function isText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Listed with its text alone.
-    return null;
-  }
 }

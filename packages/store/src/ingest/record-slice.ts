@@ -1,6 +1,6 @@
 // Records the evidence slice of a match as it lies on the disk, and tells which matches still wait for theirs.
-import { createHash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
+import { sha256Hex } from '@orvane/base';
 import { warningsWithSlice } from '@orvane/engine';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
@@ -42,8 +42,7 @@ export function recordSlice(
 /** The SHA-256 of a stored slice; null when the file is gone or cannot be read. */
 export function sliceDigest(dataDir: string, path: string): string | null {
   try {
-    const file = readSlice(resolveEvidencePath(dataDir, path));
-    return createHash('sha256').update(file).digest('hex');
+    return sha256Hex(readSlice(resolveEvidencePath(dataDir, path)));
   } catch {
     // The record says so by its missing digest.
     return null;

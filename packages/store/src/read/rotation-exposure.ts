@@ -2,6 +2,7 @@
 import type { RotationExposure, RotationExposureRow, StatsScope } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';
+import { jsonOrNull } from '../json-columns.ts';
 import { populationOf, weekOfScope } from './population.ts';
 import { sumsByWeek, sumsOf } from './statistics.ts';
 
@@ -24,7 +25,7 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
     if (entries === null) continue;
     withRotation += matches;
     weeks++;
-    // An entry listed twice counts its matches twice, but its week once.
+    // The lobby's list is stored as it came: an entry that stands in it twice counts its matches twice, its week once.
     const listed = new Set<string>();
     for (const { game_id: gameId, level } of entries) {
       const key = `${gameId} ${level}`;
@@ -61,13 +62,8 @@ function rotationOf(driver: SqliteDriver, week: string | null): RotationEntry[] 
   const row = driver
     .prepare<{ entries: string | null }>('SELECT entries FROM rotation_weeks WHERE week_of = ?')
     .get(week);
-  try {
-    const entries: unknown = JSON.parse(row?.entries ?? 'null');
-    return Array.isArray(entries) ? entries.filter(isEntry) : null;
-  } catch {
-    // Counted among the matches whose list is unknown.
-    return null;
-  }
+  const entries = jsonOrNull(row?.entries ?? null);
+  return Array.isArray(entries) ? entries.filter(isEntry) : null;
 }
 
 function isEntry(entry: unknown): entry is RotationEntry {
