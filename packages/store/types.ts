@@ -1,12 +1,5 @@
 // What the store answers about matches: plain records, for every room that shows or counts them.
-import type {
-  EndReason,
-  HoldKind,
-  MatchStatus,
-  SelfAttribution,
-  TeamName,
-  UnnamedEnumValue,
-} from '@orvane/engine';
+import type { EndReason, HoldKind, MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
 import type {
   FightAverages,
   FightFigures,
@@ -19,21 +12,8 @@ import type {
   UnnamedSummaryValues,
 } from '@orvane/shared';
 
-export type {
-  EndReason,
-  HoldKind,
-  Journey,
-  JourneyKey,
-  MatchStatus,
-  OpeningStats,
-  SelfAttribution,
-  SliceWarningInfo,
-  StatLine,
-  StatsPopulation,
-  TeamName,
-  UnnamedEnumValue,
-  UnnamedSummaryValues,
-};
+/** For rooms that know of matches by these records alone. */
+export type { Journey, JourneyKey, OpeningStats, SliceWarningInfo, StatLine, StatsPopulation, TeamName };
 
 // ---- The match list and the match screen. ----
 

@@ -5,9 +5,11 @@ import type { CosmoOrphanKind, CosmoStoreHealth } from './types.ts';
 export function health({ driver }: CosmoContext): CosmoStoreHealth {
   const attempts = driver
     .prepare<
-      Omit<CosmoStoreHealth, 'byStatus' | 'infos' | 'orphans'> & Record<'unfinished' | 'endOnly', number>
+      Omit<CosmoStoreHealth, 'byStatus' | 'infos' | 'orphans'> &
+        Record<'complete' | 'unfinished' | 'endOnly', number>
     >(
       `SELECT count(*) AS attempts,
+         count(*) FILTER (WHERE status = 'complete') AS complete,
          count(*) FILTER (WHERE status = 'unfinished') AS unfinished,
          count(*) FILTER (WHERE status = 'end-only') AS endOnly,
          total(frames) FILTER (WHERE frames_pruned_at IS NULL) AS frames,
@@ -19,7 +21,7 @@ export function health({ driver }: CosmoContext): CosmoStoreHealth {
        FROM cosmo_attempts`,
     )
     .get()!;
-  const { unfinished, endOnly, ...figures } = attempts;
+  const { complete, unfinished, endOnly, ...figures } = attempts;
   const orphans: Record<CosmoOrphanKind, number> = {
     refused: 0,
     'tag-mismatch': 0,
@@ -35,7 +37,7 @@ export function health({ driver }: CosmoContext): CosmoStoreHealth {
   for (const { kind, count } of kinds) orphans[kind] = count;
   return {
     ...figures,
-    byStatus: { complete: figures.attempts - unfinished - endOnly, unfinished, 'end-only': endOnly },
+    byStatus: { complete, unfinished, 'end-only': endOnly },
     infos: driver.prepare<{ infos: number }>('SELECT count(*) AS infos FROM cosmo_info').get()!.infos,
     orphans,
   };

@@ -50,7 +50,7 @@ function useCopy(
     case 'duplicate':
       return 'duplicate';
     case 'conflict':
-      noteConflict(context, stored, row);
+      noteConflict(context, row);
       driver
         .prepare('UPDATE cosmo_attempts SET conflict = 1, updated_at = ? WHERE battle_uid = ?')
         .run(row.updated_at, row.battle_uid);
@@ -60,7 +60,8 @@ function useCopy(
       noteTruncated(context, row, attempt.overflow);
       return 'updated';
     case 'frames': {
-      // The row stays the same copy by its content hash, so that either copy is known again.
+      // The row stays the same copy by its content hash, so that either copy is known again. Better frames than before are
+      // no loss to note, also where some were cut off.
       const { conflict, content_hash } = stored;
       const account = stored.account ?? row.account;
       replaceRow(context, stored, { attempt, row: { ...row, account, conflict, content_hash } });

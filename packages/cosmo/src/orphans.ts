@@ -30,7 +30,7 @@ export function ingestOrphan(context: CosmoContext, orphan: PveOrphan): CosmoRec
     observedAt: ticksToIsoString(arrivalTicks, tsResolution),
     contentHash: sha256Hex(canonicalJson(orphan)),
   };
-  return context.driver.transaction(() => insertOrphan(context, row)) ? 'imported' : 'duplicate';
+  return insertOrphan(context, row) ? 'imported' : 'duplicate';
 }
 
 /** Notes that a copy lost frames past the limit of what an attempt keeps. */
@@ -61,10 +61,10 @@ export function noteSuperseded(context: CosmoContext, stored: AttemptRow): void 
 }
 
 /** Keeps the facts of a copy that contradicts the stored row. */
-export function noteConflict(context: CosmoContext, stored: AttemptRow, incoming: AttemptRow): void {
+export function noteConflict(context: CosmoContext, incoming: AttemptRow): void {
   insertOrphan(context, {
     kind: 'conflict',
-    mode: stored.mode,
+    mode: incoming.mode,
     raidGroup: incoming.raid_group,
     battleUid: incoming.battle_uid,
     facts: rowFacts(incoming),

@@ -47,7 +47,7 @@ export class SqliteDriver {
   readonly #statements = new Map<string, SqliteStatement<unknown>>();
   /** The statements of `lists`. */
   readonly #lists = new Map<string, StatementSync>();
-  #depth = 0;
+  #isInTransaction = false;
   /** A write has waited in vain for another program's lock, and none has succeeded since. */
   #isLocked = false;
   /** `withoutWaiting` runs. */
@@ -109,18 +109,11 @@ export class SqliteDriver {
   }
 
   #within<Result>(begin: string, work: () => Result): Result {
-    if (this.#depth > 0) {
-      this.#depth++;
-      try {
-        return work();
-      } finally {
-        this.#depth--;
-      }
-    }
+    if (this.#isInTransaction) return work();
     // Only a write asks for the lock at once.
     if (begin === 'BEGIN') this.#database.exec(begin);
     else this.#write(() => this.#database.exec(begin));
-    this.#depth = 1;
+    this.#isInTransaction = true;
     try {
       const result = work();
       this.#database.exec('COMMIT');
@@ -133,7 +126,7 @@ export class SqliteDriver {
       }
       throw error;
     } finally {
-      this.#depth = 0;
+      this.#isInTransaction = false;
     }
   }
 
@@ -172,9 +165,9 @@ export class SqliteDriver {
     this.#database.exec(`PRAGMA busy_timeout = ${timeout}`);
   }
 
-  /** Whether a transaction opened through `transaction` is running. */
+  /** Whether `transaction` or `snapshot` runs. */
   inTransaction(): boolean {
-    return this.#depth > 0;
+    return this.#isInTransaction;
   }
 
   /** Writes what is stored into a log from now on. Closing folds it into the database. */
@@ -197,7 +190,7 @@ export class SqliteDriver {
   }
 
   #beforeWrite(): void {
-    if (this.#depth > 0) return;
+    if (this.#isInTransaction) return;
     this.refuseWhenGone();
     if (!this.#log?.isFull) return;
     try {

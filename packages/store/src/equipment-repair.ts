@@ -44,11 +44,15 @@ interface NamedGear {
   set_id: SqlInteger | null;
 }
 
-interface GearRow extends NamedGear {
+/** The columns of its key. */
+interface GearKey {
   match_id: SqlInteger;
   side: TeamName;
   slot: number;
   gear_slot: number;
+}
+
+interface GearRow extends GearKey, NamedGear {
   level: number | null;
   main_stat_id: number | null;
   main_value_raw: SqlInteger | null;
@@ -105,7 +109,7 @@ function fillGear(
   const touched = new Set<SqlInteger>();
   if (gaps.length === 0) return touched;
   const rows = driver
-    .prepare<GearRow>(
+    .prepare<GearKey & NamedGear>(
       `SELECT match_id, side, slot, gear_slot, template_id, name, slot_name, set_id FROM match_equipment
        ${WITH_GAPS} AND template_id IN (SELECT value FROM json_each(?))`,
     )
@@ -213,11 +217,7 @@ function recordGear(row: GearRow, equipment: unknown): StoredGear {
     name: row.name,
     slot: row.slot_name,
     level: row.level,
-    set: {
-      id: row.set_id,
-      name: null,
-      pieces_required: row.set_id === null ? null : (sets?.[row.set_id.toString()]?.needParts ?? null),
-    },
+    set: { id: row.set_id, pieces_required: sets?.[`${row.set_id}`]?.needParts },
     main_stat: { stat_id: row.main_stat_id, value_raw: row.main_value_raw },
     substats: JSON.parse(row.substats),
   });

@@ -1,7 +1,8 @@
 // Checks the facts that a session match carries besides its record, and plans what is stored of them. They come out of
 // packets, which anybody may send: one that breaks a rule of the tables would keep the whole match out.
 import type { EndReason, GenericForm, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
-import type { BreakSkill, UnnamedSummaryValues } from '../types.ts';
+import type { UnnamedSummaryValues } from '@orvane/shared';
+import type { BreakSkill } from '../types.ts';
 import { boolean, INT32_MIN, integer, isObject } from './document-values.ts';
 import { gameIdText } from './ids.ts';
 
@@ -144,17 +145,19 @@ export function unnamedEnumValuesOf(value: unknown): UnnamedEnumValue[] {
     const count = positiveOrNull(entry?.count);
     if (packetId === null || field === null || enumType === null || number === null || count === null)
       continue;
-    const role = SUMMARY_ROLES.find((known) => known === entry?.role);
-    kept.push({ packetId, field, enumType, value: number, count, ...(role && { role }) });
+    const role = entry?.role;
+    kept.push({ packetId, field, enumType, value: number, count, ...(isSummaryEnum(role) && { role }) });
   }
   return kept;
 }
 
-const SUMMARY_ROLES = ['battleType', 'winner', 'battleEndReason'] as const;
+function isSummaryEnum(role: unknown): role is keyof typeof SUMMARY_ENUMS {
+  return typeof role === 'string' && Object.hasOwn(SUMMARY_ENUMS, role);
+}
 
 /** The value of each summary enum that the schema did not name. */
 export function unnamedSummaryValues(list: readonly UnnamedEnumValue[]): UnnamedSummaryValues {
-  const unnamed = (role: (typeof SUMMARY_ROLES)[number]) => {
+  const unnamed = (role: keyof typeof SUMMARY_ENUMS) => {
     const { packetId, field } = SUMMARY_ENUMS[role];
     const found = list.find((entry) =>
       entry.role ? entry.role === role : entry.packetId === packetId && entry.field === field,

@@ -1,5 +1,5 @@
 // Keeps the write-ahead log of a lost database away from the copy that a player put in its place.
-import { closeSync, existsSync, openSync, readdirSync, readSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorCode, renameRetrying } from '@orvane/base';
 
@@ -28,8 +28,7 @@ const MAX_PAGE_BYTES = 65_536;
  */
 export function setForeignLogAside(databasePath: string): string | null {
   const log = `${databasePath}-wal`;
-  // In this order: another process may be about to turn its new database to a log.
-  if (!existsSync(log) || isOwn(log, databasePath)) return null;
+  if (isOwn(log, databasePath)) return null;
   const taken = new Set(listForeignLogs(databasePath));
   let place = 1;
   while (taken.has(foreignName(log, place))) place += 1;
@@ -52,14 +51,16 @@ function foreignName(log: string, place: number): string {
 }
 
 function isOwn(log: string, databasePath: string): boolean {
-  const database = startOf(databasePath, DATABASE_HEADER_BYTES);
+  // The log first: another process may be about to turn its new database to one.
   const header = startOf(log, LOG_HEADER_BYTES);
   if (header.length === 0) return true;
+  const database = startOf(databasePath, DATABASE_HEADER_BYTES);
   // Beside no database at all, SQLite would delete it.
   if (database.length === 0) return false;
   const modes = database.subarray(MODES.at, MODES.at + 2);
   // As a copy made by `VACUUM INTO` is written: no log was ever begun for it.
   if (modes.every((mode) => mode === MODES.rollbackJournal)) return false;
+  // SQLite itself refuses a database of any other mode.
   if (!modes.every((mode) => mode === MODES.log)) return true;
   const name = database.readUInt32BE(NAME_AT);
   let isNamed = false;
@@ -80,7 +81,7 @@ function* namesIn(path: string, header: Buffer): Generator<number, void> {
   const pageBytes = header.readUInt32BE(8);
   // A power of two, unless the header is damaged.
   if (pageBytes > MAX_PAGE_BYTES || pageBytes < MIN_PAGE_BYTES || (pageBytes & (pageBytes - 1)) !== 0) return;
-  const frame = Buffer.from(new ArrayBuffer(FRAME_HEADER_BYTES + pageBytes));
+  const frame = Buffer.alloc(FRAME_HEADER_BYTES + pageBytes);
   const page = frame.subarray(FRAME_HEADER_BYTES);
   const words = new Int32Array(frame.buffer);
   const sums: Sums = [header.readInt32BE(24), header.readInt32BE(28)];

@@ -10,9 +10,9 @@ interface Placement {
   opponent: StoredSide;
 }
 
-/** Who saw the battle end: the incoming copy, and the stored one when that is known. */
+/** Whether the incoming copy saw the battle end, and whether the stored one did; null when that is not known. */
 interface EndFacts {
-  self: boolean;
+  self: boolean | null;
   other: boolean | null;
 }
 
@@ -91,7 +91,7 @@ function wonBy(team: TeamName, winner: string | null): boolean | null {
 
 /** The results that the other copy may have recorded, the one recorded here first. */
 export function winnersSeen(winner: string | null, end: EndFacts): (string | null)[] {
-  if (!end.self) return [winner, ...[null, ...TEAMS].filter((other) => other !== winner)];
+  if (end.self === false) return [winner, ...[null, ...TEAMS].filter((other) => other !== winner)];
   if (end.other === false && winner !== null) return [winner, null];
   return [winner];
 }

@@ -41,8 +41,8 @@ const STAT_VECTOR_SIZE = 93;
 /** Reduces a match document to its record, or fails with `ValueError`: the match is then stored without one. */
 export function normalize(document: unknown, identityKey: Uint8Array): StoredMatchRecord {
   const root = obj(document);
-  const format = root.format;
-  if (typeof format !== 'string' || !FORMATS.some((known) => known === format)) {
+  const format = FORMATS.find((known) => known === root.format);
+  if (format === undefined) {
     throw new ValueError('Unsupported match format; expected a full or clean match JSON');
   }
   const match = obj(root.match);
@@ -237,6 +237,7 @@ export function gear(value: unknown): StoredGear {
     slot: label(source.slot),
     family: label(source.family),
     grade: label(source.grade),
+    // Not every form of the document has both.
     level: integer('level' in source ? source.level : source.level_raw),
     set: {
       id: integer(set.id),
@@ -264,6 +265,7 @@ function statEvidence(value: unknown): StatEvidence {
   const source = obj(value);
   const issues = new Set<string>();
   const rawFields = member(source, 'raw_fields');
+  // The document holds the vector twice: by its meaning, and as it came.
   const observations: unknown[] = [];
   if (source.derived_stat_vector != null) observations.push(member(source.derived_stat_vector, 'raw'));
   if (member(rawFields, 'f18') != null) observations.push(member(member(rawFields, 'f18'), 'f0'));

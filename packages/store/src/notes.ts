@@ -15,7 +15,6 @@ export interface OpponentNoteInput {
 }
 
 export function getOpponentNote({ driver }: StoreContext, pseudonym: string): OpponentNoteRecord | null {
-  if (!PSEUDONYM.test(pseudonym)) return null;
   const row = driver.prepare<NoteRow>('SELECT * FROM opponent_notes WHERE pseudonym = ?').get(pseudonym);
   return row ? toNote(row) : null;
 }

@@ -51,53 +51,31 @@ export function recordRotationObservation(
   return driver.transaction(() => {
     // The source is not compared: a live and an imported sighting of one packet are one observation.
     const seen = driver
-      .prepare<{ id: SqlInteger; match_id: SqlInteger | null }>(
-        `SELECT id, match_id FROM rotation_observations
+      .prepare<{ id: SqlInteger }>(
+        `SELECT id FROM rotation_observations
          WHERE week_of = ? AND observed_at = ? AND entries = ? AND server_port IS ?
            AND source <> '${ROTATION_EVIDENCE_SOURCE}'
          ORDER BY id LIMIT 1`,
       )
       .get(weekOf, observedAt, entries, serverPort);
     if (seen) {
-      if (seen.match_id === null && matchId !== null) {
-        driver.prepare('UPDATE rotation_observations SET match_id = ? WHERE id = ?').run(matchId, seen.id);
-      }
+      driver
+        .prepare('UPDATE rotation_observations SET match_id = coalesce(match_id, ?) WHERE id = ?')
+        .run(matchId, seen.id);
       return { weekOf, inserted: false };
     }
     ensureWeek(context, weekOf);
-    insertRotationObservation(context, {
-      observedAt,
-      weekOf,
+    insertRow(driver, 'rotation_observations', {
+      observed_at: observedAt,
+      week_of: weekOf,
       entries,
       source,
-      matchId,
-      serverPort,
-      temporalRelation,
+      match_id: matchId,
+      server_port: serverPort,
+      temporal_relation: temporalRelation,
     });
     fillWeek(context, weekOf, entries, observedAt, source);
     return { weekOf, inserted: true };
-  });
-}
-
-export interface RotationObservationRow {
-  observedAt: string;
-  weekOf: string;
-  entries: string;
-  source: string;
-  matchId: bigint | null;
-  serverPort: number | null;
-  temporalRelation: string | null;
-}
-
-export function insertRotationObservation({ driver }: StoreContext, row: RotationObservationRow): void {
-  insertRow(driver, 'rotation_observations', {
-    observed_at: row.observedAt,
-    week_of: row.weekOf,
-    entries: row.entries,
-    source: row.source,
-    match_id: row.matchId,
-    server_port: row.serverPort,
-    temporal_relation: row.temporalRelation,
   });
 }
 
@@ -130,8 +108,7 @@ export function recordRatingObservation(
            SET match_id = coalesce(match_id, ?),
              lobby_client_port = coalesce(lobby_client_port, ?),
              lobby_server_port = coalesce(lobby_server_port, ?)
-           WHERE id = ?
-             AND (match_id IS NULL OR lobby_client_port IS NULL OR lobby_server_port IS NULL)`,
+           WHERE id = ?`,
         )
         .run(matchId, clientPort, serverPort, seen.id);
       return { inserted: false };

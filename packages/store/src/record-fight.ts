@@ -19,7 +19,6 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
   if (state === 'summarised' && !input.units) throw new StoreError('a summarised fight needs its units');
   const units = state === 'summarised' ? input.units! : [];
   if (revision !== null) checkRevision(revision);
-  const sharedHits = countOrNull(input.sharedHits ?? null, 'sharedHits');
   const opening = state === 'summarised' && input.opening ? checkedOpening(input.opening) : null;
 
   driver.transaction(() => {
@@ -33,7 +32,7 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
       state,
       turns: countOrNull(input.turns ?? null, 'turns'),
       unexplained_hits: countOrNull(input.unexplainedHits ?? null, 'unexplainedHits'),
-      shared_hits: sharedHits,
+      shared_hits: countOrNull(input.sharedHits ?? null, 'sharedHits'),
       detail,
       summarised_at: now(),
       revision,

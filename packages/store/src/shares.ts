@@ -148,7 +148,6 @@ export function recordSharedContributions(
   { driver, now }: StoreContext,
   input: SharedContributionsInput,
 ): number {
-  requireMap(input.digests, 'SharedContributionsInput');
   const shareId =
     input.shareId === null ? null : positiveInt(input.shareId, 'SharedContributionsInput.shareId');
   const digests = checkedDigests(input.digests, 'SharedContributionsInput');
@@ -277,26 +276,21 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
 
 /** The checked digests of an upload. They come out of its JSON file, whose keys are texts: a number was never one of them. */
 function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
-  requireMap(digests, what);
+  const checked = checkedDigests(digests, what);
   for (const key of digests.keys()) {
     if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
   }
-  return checkedDigests(digests, what);
+  return checked;
 }
 
 function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what: string): [bigint, string][] {
+  if (!(digests instanceof Map)) throw new StoreError(`${what}.digests must be a Map of match id to digest`);
   return [...digests].map(([key, digest]) => {
     const id = idOf(key);
     if (id === null) throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
     requireDigest(digest, `${what}.digests[${id}]`);
     return [id, digest];
   });
-}
-
-function requireMap(digests: unknown, what: string): void {
-  if (!(digests instanceof Map)) {
-    throw new StoreError(`${what}.digests must be a Map of match id to digest`);
-  }
 }
 
 function requireDigest(value: unknown, what: string): void {

@@ -166,7 +166,7 @@ export class CosmoSource {
   }
 
   setSettings(patch: CosmoSettingsPatch): CosmoSettings {
-    const saved = this.#openStore().setSettings(patch);
+    const saved = this.#requireStore().setSettings(patch);
     this.#options.log.log('info', 'cosmo.settings', { recording: saved.recording });
     if (patch.retention !== undefined) this.applyRetention();
     this.#publish({ reason: 'settings', count: 0 });
@@ -269,7 +269,7 @@ export class CosmoSource {
   #eraseBoss(raidGroup: number | undefined): Erased {
     // Without a boss nothing is erased, as without a store.
     if (raidGroup === undefined) throw new CosmoUnavailableError();
-    return this.#tellErased({ raidGroup }, this.#openStore().eraseBoss(raidGroup));
+    return this.#tellErased({ raidGroup }, this.#requireStore().eraseBoss(raidGroup));
   }
 
   /** Removes the whole folder, so that a damaged store goes, too. Throws when something of it could not be removed. */
@@ -307,7 +307,7 @@ export class CosmoSource {
 
   // ---- What the operations share. ----
 
-  #openStore(): CosmoStore {
+  #requireStore(): CosmoStore {
     if (this.#store === null) throw new CosmoUnavailableError();
     return this.#store;
   }

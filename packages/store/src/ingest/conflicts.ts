@@ -53,15 +53,14 @@ export function conflictStands(context: StoreContext, matchId: SqlInteger, excep
 
 /** Each payload holds a whole match, so they are read one by one. */
 function orphanExplained(context: StoreContext, id: SqlInteger): boolean {
-  const row = context.driver
-    .prepare<{ payload: string | null }>('SELECT payload FROM orphans WHERE id = ?')
-    .get(id);
-  return row !== undefined && conflictExplained(context, row.payload);
+  const { payload } = context.driver
+    .prepare<{ payload: string }>('SELECT payload FROM orphans WHERE id = ?')
+    .get(id)!;
+  return conflictExplained(context, payload);
 }
 
 /** Whether the copy in a conflict's payload would have had the stored core if it had seen what it missed. */
-function conflictExplained({ identityKey }: StoreContext, payloadJson: string | null): boolean {
-  if (payloadJson === null) return false;
+function conflictExplained({ identityKey }: StoreContext, payloadJson: string): boolean {
   try {
     const { stored, incoming } = parseExact(payloadJson) as ConflictPayload;
     if (typeof stored.content_hash !== 'string') return false;
@@ -69,7 +68,7 @@ function conflictExplained({ identityKey }: StoreContext, payloadJson: string | 
     const bothComplete = stored.status === 'complete' && incoming.status === 'complete';
     if (bothComplete && selfTeamOf(record) !== null) return false;
     const end = {
-      self: sawEndOf(incoming.status, incoming.timing?.endedAt) ?? true,
+      self: sawEndOf(incoming.status, incoming.timing?.endedAt),
       other: sawEndOf(stored.status),
     };
     return visibilityHashes(incoming.decoded, identityKey, end, record).core.includes(stored.content_hash);

@@ -150,7 +150,7 @@ function incomingProvenance(
   const selfTeam = selfTeamOf(record);
   const missedSomething = status !== 'complete' || selfTeam === null;
   const differs = prior.contentHash !== null && prior.contentHash !== record?.content_hash;
-  const end = { self: sawEndOf(status, timing.endedAt) ?? true, other: prior.sawEnd };
+  const end = { self: sawEndOf(status, timing.endedAt), other: prior.sawEnd };
   return {
     attribution: attributionOf(selfTeam, extras.selfAttribution),
     frames: counts.frames,

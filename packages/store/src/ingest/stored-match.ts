@@ -1,6 +1,6 @@
 // What the store already holds of a match when another copy of it arrives, and how it makes room for that copy.
-import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus } from '@orvane/engine';
-import type { BreakSkill, TeamName } from '../../types.ts';
+import { EVIDENCE_SLICE_INCOMPLETE, type MatchStatus, type TeamName } from '@orvane/engine';
+import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
 import { idOf } from '../ids.ts';

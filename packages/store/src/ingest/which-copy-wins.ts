@@ -106,9 +106,7 @@ export function provenanceUpgrade(
   if (attributionRank(attribution) <= attributionRank(prior.selfAttribution)) return null;
   if (contentHash === prior.contentHash) return 'same-core';
   const corrects = prior.selfAttribution === 'known-uid' && attribution === 'verify';
-  return corrects && swappedContentHash !== null && swappedContentHash === prior.contentHash
-    ? 'perspective-swap'
-    : null;
+  return corrects && swappedContentHash === prior.contentHash ? 'perspective-swap' : null;
 }
 
 /** Whether the incoming copy is the same match from a better capture. */
@@ -121,6 +119,7 @@ export function qualityUpgrade(
   const { attribution, captureWarnings, sliceIncomplete, hasSlice } = provenance;
   if (contentHash === null || contentHash !== prior.contentHash) return false;
   if (prior.status !== 'complete' || incomingStatus !== 'complete') return false;
+  // Where no slice is stored, none is missed, or `takeSlice` sees to it.
   if (!prior.hasSlice || !hasSlice || captureWarnings || sliceIncomplete) return false;
   if (attributionRank(attribution) !== attributionRank(prior.selfAttribution)) return false;
   return prior.sliceIncomplete

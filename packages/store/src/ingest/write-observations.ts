@@ -4,7 +4,7 @@ import { type DecodedMatch, type DraftSnapshotRecord, dumpsJson, type SessionMat
 import type { StoreContext } from '../context.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
-import { entriesJson, insertRotationObservation, isRating } from '../observations.ts';
+import { entriesJson, isRating } from '../observations.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
 
 /** How far before its start a match takes lobby traffic, and how long after its end. */
@@ -63,14 +63,14 @@ export function writeRotationEvidence(
   for (const observation of decoded.rotation_evidence.observations) {
     const entries = entriesJson(observation.entries);
     ensureWeek(context, weekOf);
-    insertRotationObservation(context, {
-      observedAt,
-      weekOf,
+    insertRow(context.driver, 'rotation_observations', {
+      observed_at: observedAt,
+      week_of: weekOf,
       entries,
       source: ROTATION_EVIDENCE_SOURCE,
-      matchId,
-      serverPort: observation.server_port,
-      temporalRelation: observation.temporal_relation,
+      match_id: matchId,
+      server_port: observation.server_port,
+      temporal_relation: observation.temporal_relation,
     });
     if (fills) fillWeek(context, weekOf, entries, observedAt, ROTATION_EVIDENCE_SOURCE);
   }

@@ -1,6 +1,6 @@
 // The match history: pages of matches, newest first, and everything about one match.
-import type { SelfAttribution, TeamName } from '@orvane/engine';
-import type { MatchDetail, MatchStatus, MatchSummary } from '../../types.ts';
+import type { MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
+import type { MatchDetail, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
@@ -68,34 +68,33 @@ const DEFAULT_PAGE = 50;
 export function listMatches({ driver }: StoreContext, options: MatchListOptions = {}): MatchSummary[] {
   const { before = null, beforeId = null } = options;
   const limit = Number.isInteger(options.limit) && options.limit! > 0 ? options.limit! : DEFAULT_PAGE;
-  const page: Page = (count, condition, ...params) =>
-    driver
-      .prepare<MatchRow>(`SELECT ${MATCH_COLUMNS} FROM matches WHERE ${condition} ${NEWEST_FIRST} LIMIT ?`)
-      .all(...params, count);
   let rows: MatchRow[];
-  if (beforeId !== null) rows = pageBehind(driver, idOf(beforeId), before, limit, page);
-  else if (before !== null) rows = page(limit, 'started_at < ?', before);
-  else rows = page(limit, 'true');
+  if (beforeId !== null) rows = pageBehind(driver, limit, idOf(beforeId), before);
+  else if (before !== null) rows = page(driver, limit, 'started_at < ?', before);
+  else rows = page(driver, limit, 'true');
   return rows.map((row) => readSummary(driver, row));
 }
 
-type Page = (count: number, condition: string, ...params: SqlValue[]) => MatchRow[];
+function page(driver: SqliteDriver, limit: number, condition: string, ...params: SqlValue[]): MatchRow[] {
+  return driver
+    .prepare<MatchRow>(`SELECT ${MATCH_COLUMNS} FROM matches WHERE ${condition} ${NEWEST_FIRST} LIMIT ?`)
+    .all(...params, limit);
+}
 
 function pageBehind(
   driver: SqliteDriver,
+  limit: number,
   id: bigint | null,
   before: string | null,
-  limit: number,
-  page: Page,
 ): MatchRow[] {
   const last = driver
     .prepare<{ started_at: string | null }>('SELECT started_at FROM matches WHERE match_id = ?')
     .get(id);
   const startedAt = last ? last.started_at : before;
-  if (startedAt === null) return last ? page(limit, 'started_at IS NULL AND match_id < ?', id) : [];
+  if (startedAt === null) return last ? page(driver, limit, 'started_at IS NULL AND match_id < ?', id) : [];
   // In one query, joined by OR, the two conditions would have SQLite sort the whole rest of the history.
-  const rows = page(limit, '(started_at, match_id) < (?, ?)', startedAt, id);
-  return rows.length < limit ? [...rows, ...page(limit - rows.length, 'started_at IS NULL')] : rows;
+  const rows = page(driver, limit, '(started_at, match_id) < (?, ?)', startedAt, id);
+  return rows.length < limit ? [...rows, ...page(driver, limit - rows.length, 'started_at IS NULL')] : rows;
 }
 
 export function readSummary(driver: SqliteDriver, row: MatchRow): MatchSummary {

@@ -16,9 +16,7 @@ export function checkSide(side: SideFilter | undefined): SideFilter {
 /** The week asked for; null for all. */
 export function weekOfScope({ weekOf = null }: StatsScope): string | null {
   if (weekOf === null) return null;
-  const isStart =
-    typeof weekOf === 'string' && isWeekStart(weekOf) && new Date(weekOf).toISOString() === weekOf;
-  if (isStart) return weekOf;
+  if (isWeekStart(weekOf) && new Date(weekOf).toISOString() === weekOf) return weekOf;
   throw new StoreError(
     'weekOf must be a week start as the store writes it (a Sunday 19:00 UTC instant, ' +
       `"2026-09-27T19:00:00.000Z"); got ${JSON.stringify(weekOf)}`,

@@ -14,7 +14,7 @@ export function readWeeks({ driver }: StoreContext): Generator<void, void> {
 
 /** The oldest week first. */
 export function sumsByWeek({ driver }: StoreContext): readonly WeekFacts<WeekSums>[] {
-  return untilChanged(driver, 'weeks', () => WEEKS.ofAll(driver));
+  return WEEKS.ofAll(driver);
 }
 
 /** The sums of the week asked for; of all with null. An answer is made from what one call gives. */
