@@ -133,6 +133,7 @@ export function framesHash(frames: readonly HeldFrame[]): string {
 /** What a row tells about its attempt, without what the store did with it. */
 export function rowFacts(row: AttemptRow): string {
   const { imported_at, updated_at, conflict, frames_pruned_at, ...facts } = row;
+  // A new row has a bigint, and one that was read mostly a number.
   return canonicalJson({ ...facts, battle_uid: String(row.battle_uid) });
 }
 

@@ -137,6 +137,7 @@ function deleteFrom(driver: SqliteDriver, tables: readonly string[], uid: SqlInt
 export function sameAsStored(driver: SqliteDriver, uid: SqlInteger, rows: EndRows): boolean {
   return END_TABLES.every((table) => {
     const stored = driver.prepare(`SELECT * FROM ${table} WHERE battle_uid = ? ORDER BY rowid`).all(uid);
+    // As the driver reads them back.
     const derived = rows[table].map((values) => values.map(outValue));
     return canonicalJson(stored.map(Object.values)) === canonicalJson(derived);
   });

@@ -15,6 +15,7 @@ export function makeLocalOnly(dataDir: string): string {
   makeFolder(folder);
   if (process.platform === 'win32') return folder;
   try {
+    // One that was copied here may be open to others.
     chmodSync(folder, 0o700);
   } catch {
     // A file system without modes is no reason to stop.

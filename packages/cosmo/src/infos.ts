@@ -32,6 +32,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
   const observedAt = ticksToIsoString(info.arrivalTicks, info.tsResolution);
   const after = info.afterBattleUid === null ? null : exactUid(info.afterBattleUid);
   const figures = [mode, result?.value ?? null, seasonHigh, total, f2Raw, f4Raw, f5Raw, unexpectedFields];
+  // Only for its column: two with the same hash are twins by their figures already.
   const contentHash = sha256Hex(canonicalJson(info));
   const told = JSON.stringify(records.map(recordValues));
 

@@ -3,10 +3,10 @@ import { lstatSync, readFileSync, type Stats } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
 import { idOf } from './ids.ts';
 
-/** Slices are named by their match, or by what is in them while no match is known. */
+/** A slice is named by its match, or by its bytes while no match is known; further ones of the same are numbered. */
 const SLICE_NAME = /^(?:(?<matchId>[0-9]{1,19})|unidentified-[0-9a-f]{16})(?:-[0-9]+)?\.pcapng$/;
 
-/** A slice of a long match holds less than one. */
+/** Far more than the slice of a long match has. */
 const SLICE_MAX_BYTES = 64 * 1024 ** 2;
 
 /** The match that a file name stands for, null for one that was not known; undefined when it is no slice's name. */

@@ -39,6 +39,7 @@ export class WriteAheadLog {
     // A checkpoint syncs the log, and so does the next commit: the names need not wait for the disk.
     this.#database.exec('PRAGMA synchronous = NORMAL');
     try {
+      // One name for the database as it will then be, and one that begins the new log with it.
       this.#nameState();
       const { busy } = this.#ask(`wal_checkpoint(${checkpoint})`);
       this.#nameState();

@@ -46,6 +46,7 @@ export function startCosmoRederive(options: CosmoRederiveOptions): CosmoRederive
     totals.unchanged += unchanged;
     totals.pruned += pruned;
     totals.failed += failed;
+    // Each step counts all of them.
     totals.stale = noSchema;
     return remaining > 0 && changed + unchanged + pruned + failed > 0;
   };

@@ -68,6 +68,7 @@ export function markChanges(driver: SqliteDriver): void {
   for (const [table, marked] of Object.entries(CHANGED_BY)) {
     for (const [change, rows] of Object.entries(ROWS)) {
       const changed = new Set(rows.flatMap((row) => marked.map((what) => what(row))));
+      // Not by `INSERT OR REPLACE`: in a trigger, the statement that fired it says what becomes of a conflict.
       const marks = Array.from(
         changed,
         (what) => `DELETE FROM changes WHERE what = ${what};

@@ -239,7 +239,7 @@ function rawLine(statId: number | null, valueRaw: number | null): StatLine {
   return { statId, stat: null, value: null, valueRaw };
 }
 
-/** The cards work with raw values: a line without one tells them nothing. */
+/** The cards work with raw values: a line without one tells them nothing. Unlike sheets, they know no template 0. */
 function rawGear({ templateId, level, setId, mainStat, substats }: GearLine): BuildGear {
   return {
     templateId: templateId || null,

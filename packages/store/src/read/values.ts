@@ -8,8 +8,8 @@ export function flagOf(column: number | null): boolean | null {
 }
 
 /**
- * A column that holds a JSON list. A damaged text fails the read: the player must not see a list that is silently shorter
- * than what was stored.
+ * The items of a column's JSON list; none when it holds no list. A damaged text fails the read: the player must not see a
+ * list that is silently shorter than what was stored.
  */
 export function listOf<Item>(column: string | null): Item[] {
   const list = column === null ? null : JSON.parse(column);
