@@ -20,7 +20,7 @@ export interface InterfaceDescription {
 
 export type Endian = '<' | '>';
 
-/** One captured packet with its capture time. */
+/** One captured packet with its capture time. What its interface says is repeated here, where every stage asks for it. */
 export interface CapturedPacket {
   index: number;
   sectionIndex: number;

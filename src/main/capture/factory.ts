@@ -14,9 +14,9 @@ export const OFFLINE_CAPTURE_SENTENCE = 'Capture is off in a smoke or screenshot
 export function createCaptureFactory(replacements: Partial<CaptureFactory> = {}): CaptureFactory {
   return {
     discover: async () => (await discoverDumpcap()).found,
-    preflight: () => preflight(),
-    listInterfaces: (dumpcapPath) => listInterfaces(dumpcapPath),
-    defaultRouteHint: () => detectDefaultRouteHint(),
+    preflight,
+    listInterfaces,
+    defaultRouteHint: detectDefaultRouteHint,
     createProbe: (dumpcapPath) => createDumpcapProbe({ dumpcapPath }),
     createSupervisor: (spec) => new DumpcapSupervisor({ ...spec, stopTimeouts: DESKTOP_STOP_TIMEOUTS }),
     ...replacements,

@@ -83,6 +83,7 @@ export function createDumpcapProbe(options: ProbeOptions): AdapterProbe {
   };
 }
 
+/** Asks it to end, and makes it in the end. Windows can only do the second. */
 function terminate(child: ChildProcess, platform: NodeJS.Platform): void {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   if (platform === 'win32') {

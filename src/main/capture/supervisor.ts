@@ -346,7 +346,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
     return result;
   }
 
-  /** Ends a child by ever harder means. */
+  /** Ends a child by ever harder means. Windows has only the last one. */
   async #end({ process, exit }: Child): Promise<StopResult> {
     const { sigintMs, sigtermMs, sigkillMs } = this.#stopTimeouts;
     if (this.#system.platform === 'win32') {
