@@ -1,5 +1,6 @@
 // Reads single entries of a stat catalog. The check of a catalog looks only at its outline, so an entry may lack a part:
-// then it reads as absent, and holds the sheets that need it instead of failing them or bending their figures.
+// then it reads as absent, and holds the sheets that need it instead of failing them or bending their figures. So does
+// the entry of an id that is null, as no key reads "null".
 import { STAT_KEYS } from './stat-keys.ts';
 import type { EquipmentSet, FavorLevel, PotentialLevel, StatCatalog, StatCharacter } from './types.ts';
 import { isRecord } from './values.ts';
@@ -10,7 +11,6 @@ export function characterEntry(catalog: StatCatalog, templateId: number | null):
 }
 
 const readCharacter = once((character: StatCharacter): StatCharacter | null => {
-  if (!isRecord(character.stats) || !isRecord(character.statPerLevel)) return null;
   const { stats, statPerLevel, resonances, passiveStatsByStar } = character;
   const complete =
     STAT_KEYS.every((stat) => Number.isFinite(stats[stat])) &&

@@ -102,7 +102,7 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     rateTotals: { ...ZERO_TRIPLE },
     flat: {},
     breakdown: {},
-    modeRateBase: {},
+    modeRateBase: { ...ZERO_TRIPLE },
     modeRatedBase: {},
     modeFlat: {},
     modeBreakdown: {},
@@ -112,8 +112,9 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
     if (key === 'acc') continue;
     const stat = key as SheetStat;
     const sources = sourcesOf(stat);
+    const ownScales = isBaseStat(stat) ? scales : FULL_SCALES;
     const full = breakdownOf(sources, FULL_SCALES);
-    const scaled = isBaseStat(stat) ? breakdownOf(sources, scales) : full;
+    const scaled = breakdownOf(sources, ownScales);
     result.breakdown[stat] = full;
     result.ratedBase[stat] = rated(full);
     result.flat[stat] = flatOf(full);
@@ -125,7 +126,8 @@ export function computeCombatStats(input: CombatStatsInput): CombatStatsResult {
       result.rateTotals[stat] = full.primary + full.reso;
       result.modeRateBase[stat] = coreOf(scaled);
     }
-    result.values[stat] = sheetValue(stat, sources, scales);
+    const isWhole = isBaseStat(stat) || stat === 'spd';
+    result.values[stat] = isWhole ? exactValue(sources, ownScales) : capped(stat, rated(full) + flatOf(full));
   }
   return result;
 }
@@ -212,14 +214,10 @@ function flatOf({ resoFlat, favor, equip, ta, passive }: StatBreakdown): number 
   return resoFlat + favor + equip + ta + passive;
 }
 
-function sheetValue(stat: SheetStat, sources: Sources, scales: SourceScales): number {
-  if (isBaseStat(stat)) return exactValue(sources, scales);
-  if (stat === 'spd') return exactValue(sources, FULL_SCALES);
-  const full = breakdownOf(sources, FULL_SCALES);
-  return capped(stat, rated(full) + flatOf(full));
-}
-
-/** The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. */
+/**
+ * The whole-number value as the game has it: rates to a millionth, scales to a twentieth, rounded down once. No passive
+ * adds points to a stat that has one.
+ */
 function exactValue(sources: Sources, scales: SourceScales): number {
   const perLevel = quantInt(sources.perLevel);
   const growth = perLevel * BigInt(sources.ordinary);
@@ -263,7 +261,7 @@ export function tacticalAnalysisBonus(
 }
 
 function entryOf(table: Record<string, BaseTriple>, key: string | undefined): BaseTriple {
-  return (key !== undefined && Object.hasOwn(table, key) && table[key]) || ZERO_TRIPLE;
+  return key !== undefined && Object.hasOwn(table, key) ? table[key]! : ZERO_TRIPLE;
 }
 
 /** What the Star Link jumps up to a level add to a stat. */

@@ -224,7 +224,7 @@ export function computeDamage(input: DamageInput): DamageResult {
   const { damageUp, damageDown, normal, evadedReduce, critRate, critDamage } = modifiers;
   const damage = exactHit(settled);
   return {
-    hasDamage: input.damageFactor !== undefined && rawStat > 0,
+    hasDamage: rawStat > 0,
     nonCrit: bandOf(damage(normal)),
     crit: bandOf(damage(normal + critDamage)),
     evaded: bandOf(damage(1 - evadedReduce + damageUp)),
@@ -312,6 +312,7 @@ function exactHit(settled: Settled): (modifier: number) => ExactDamage {
   const { def, constant } = exactDefense(settled);
   const keptByDefense = constant * MILLION + def * quantRate(settled.defPen);
   const defense = (def + constant) * MILLION;
+  // Less than half a hit would be none.
   const hits = BigInt(Math.max(1, Math.round(settled.hitCount)));
   const dividend = stat * speed * DAMAGE_CONST_BP * keptByDefense * quantRate(1 - settled.share);
   const divisor = HIT_SCALE * SPEED_SCALE * hits * defense;

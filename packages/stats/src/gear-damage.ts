@@ -60,6 +60,7 @@ export function gearDamageReadout(
   const { issues, result } = reconstructRanked(unit, mode, catalog);
   if (result === null) {
     const hold = issues[0];
+    // So far every sheet without figures names an issue.
     if (hold === undefined) return unavailable('sheet-held-silent');
     return {
       ...readout,

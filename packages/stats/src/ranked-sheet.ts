@@ -2,10 +2,10 @@
 // catalog leaves open adds its sentence, and a sheet with any sentence has no figures.
 import { CATALOG_VERSION, statCatalog } from './catalog.ts';
 import { characterEntry, favorLevels, knowsPotential, potentialEntry, setEntry } from './catalog-entries.ts';
-import { computeCombatStats, ZERO_TRIPLE } from './combat-stats.ts';
+import { computeCombatStats, MODE_RULES, ZERO_TRIPLE } from './combat-stats.ts';
 import { type IssueCode, issueText, unsupportedContribution } from './sheet-holds.ts';
 import { VECTOR_LENGTH } from './sheet-unit.ts';
-import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET } from './stat-keys.ts';
+import { isSheetStat, JOURNEY_KEYS, JOURNEY_MAX, RATE_TARGET, SIGIL_MAX } from './stat-keys.ts';
 import type {
   BaseTriple,
   CombatStatsInput,
@@ -28,9 +28,9 @@ const EQUIPMENT_SLOTS: readonly string[] = ['Weapon', 'Gloves', 'Armor', 'Shoes'
 /** The most that a gear line or a channel of the account vector can hold. */
 export const RAW_MAX = 10_000_000;
 
-export const RANKED_FIXED_LEVEL = 200;
+/** What ranked play gives every unit. */
+export const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel;
 const RANKED_RESONANCE = 10;
-const SIGIL_MAX = 7;
 
 /** What a class makes of its Journey points. */
 const JOURNEY: ReadonlyMap<string, BaseTriple> = new Map([
@@ -115,9 +115,13 @@ export function reconstructRanked(
   sheet.completedSets = countEquipment(unit.equipment, catalog, findings);
   sheet.combatPotentials = countPotentials(unit.potentials, catalog, findings);
   sheet.issues = [...findings.issues];
-  if (sheet.issues.length > 0 || !journey || !sheet.accountRates) return sheet;
-  const input = buildInput(unit, { character, favor, journey, rates: sheet.accountRates }, findings);
-  return { ...sheet, status: 'candidate', result: computeCombatStats(input) };
+  if (sheet.issues.length > 0) return sheet;
+  const sources = { character, favor, journey: journey!, rates: sheet.accountRates! };
+  return {
+    ...sheet,
+    status: 'candidate',
+    result: computeCombatStats(buildInput(unit, sources, findings)),
+  };
 }
 
 function checkProgression(
@@ -127,6 +131,7 @@ function checkProgression(
   findings: Findings,
 ): void {
   const { level, resonance_stage, limit_break, stellar_sigil_stage, affection_level } = progression;
+  // Not by Math.max alone: a crafted data pack can list more levels than a call can be given.
   const highestFavor = favor.reduce((highest, { level }) => Math.max(highest, level), 0);
   findings.require(!character.bloom, 'bloom');
   findings.require(level === RANKED_FIXED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');

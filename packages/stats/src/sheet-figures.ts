@@ -135,7 +135,7 @@ export function contributionLedger(result: CombatStatsResult, stat: BaseStat): S
       label: 'core subtotal',
       kind: 'subtotal',
       unscaled: result.rateBase[stat],
-      ranked: result.modeRateBase[stat] ?? 0,
+      ranked: result.modeRateBase[stat],
       scale: null,
     },
     ...OTHER_SOURCES.map(sourceRow),

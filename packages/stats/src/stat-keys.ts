@@ -34,6 +34,9 @@ export const JOURNEY_KEYS: readonly JourneyKey[] = [
 /** The most that a Journey stat can reach. */
 export const JOURNEY_MAX = 1500;
 
+/** The highest stage of the stellar sigil. */
+export const SIGIL_MAX = 7;
+
 export function isBaseStat(stat: string): stat is BaseStat {
   return (BASE_STAT_KEYS as readonly string[]).includes(stat);
 }

@@ -134,7 +134,7 @@ export interface CombatStatsResult {
   rateTotals: BaseTriple;
   flat: StatRecord;
   breakdown: BreakdownRecord;
-  modeRateBase: Partial<BaseTriple>;
+  modeRateBase: BaseTriple;
   modeRatedBase: StatRecord;
   modeFlat: StatRecord;
   modeBreakdown: BreakdownRecord;
@@ -223,6 +223,7 @@ export interface SkillDamageFact {
   /** In units of 1/10000 of the stat. */
   factor: DamageFactor;
   target: string | null;
+  /** The hits that share the damage. They change nothing in its sum, which alone counts here. */
   hitCount: number;
   cooldown: number;
   /** In percent, from level 1 on. */

@@ -223,6 +223,6 @@ function substatsOf({ subUnits, subLines }: Pick<BandAcc, 'subUnits' | 'subLines
       subUnits.map((unit) => unit.get(stat) ?? 0).sort((a, b) => a - b),
     ]),
   );
-  const at = (q: number): CountRecord => objFromMap(byStat, (values) => round4(percentile(values, q) ?? 0));
+  const at = (q: number): CountRecord => objFromMap(byStat, (values) => round4(percentile(values, q)!));
   return { ...block, p25: at(0.25), p75: at(0.75) };
 }

@@ -28,7 +28,7 @@ export function potentialSharesOf(
   }
   const shareIn = (seasonKey: string | null, id: string) => {
     const season = bySeason.get(seasonKey ?? '');
-    return season && season.n > 0 ? (season.byId.get(id)?.count ?? 0) / season.n : null;
+    return season ? (season.byId.get(id)?.count ?? 0) / season.n : null;
   };
   const ids = new Set([...bySeason.values()].flatMap(({ byId }) => [...byId.keys()]));
   return [...ids].map((id) => {
@@ -40,7 +40,7 @@ export function potentialSharesOf(
       const { count, levelSum } = season.byId.get(id) ?? { count: 0, levelSum: 0 };
       sums.count += count;
       sums.levelSum += levelSum;
-      const weight = shared.seasonWeights.get(seasonKey) ?? 0;
+      const weight = shared.seasonWeights.get(seasonKey)!;
       sums.taken += weight * count;
       sums.rows += weight * season.n;
     }
@@ -48,7 +48,7 @@ export function potentialSharesOf(
       potenId: Number(id),
       count: sums.count,
       levelSum: sums.levelSum,
-      share: sums.rows === 0 ? 0 : sums.taken / sums.rows,
+      share: sums.taken / sums.rows,
       firstSeenSeasonId,
       newestShare: shareIn(seasons.displaySeasonKey, id),
       prevShare: shareIn(seasons.prevSeasonKey, id),

@@ -1,7 +1,7 @@
 // Averages the substats of a Champion's builds over the cells of one season.
 import { addCounts, type CountRecord, type Counts, objFromMap, sumOf } from './counts.ts';
 import { PERCENTILE_MIN_N, round4 } from './rounding.ts';
-import type { CardSubstats, SubstatBlock, UnitBlocks } from './types.ts';
+import type { CardSubstats, UnitBlocks } from './types.ts';
 
 interface SubstatCell {
   raidGroupId: number;
@@ -13,7 +13,7 @@ interface BandSum {
   totals: Counts;
   lines: Counts;
   /** The largest cell with percentiles, which cannot be pooled. */
-  best: { raidGroupId: number; substats: SubstatBlock } | null;
+  best: { raidGroupId: number; n: number; p25: CountRecord; p75: CountRecord } | null;
 }
 
 /** Of the top band when it has units enough, else of all; null when those are too few as well. */
@@ -28,12 +28,12 @@ export function pickSubstatBlock(cells: readonly SubstatCell[], seasonKey: strin
     band,
     n,
     avg: objFromMap(totals, (total) => round4(total / n)),
-    lineMix: objFromMap(lines, (count) => (lineCount === 0 ? 0 : round4(count / lineCount))),
+    lineMix: objFromMap(lines, (count) => round4(count / lineCount)),
   };
-  if (best?.substats.p25 && best.substats.p75) {
-    block.p25 = best.substats.p25;
-    block.p75 = best.substats.p75;
-    block.pctSource = { raidGroupId: best.raidGroupId, n: best.substats.n };
+  if (best) {
+    block.p25 = best.p25;
+    block.p75 = best.p75;
+    block.pctSource = { raidGroupId: best.raidGroupId, n: best.n };
   }
   const field = bandSum(cells, 'field');
   if (top.n >= PERCENTILE_MIN_N && field.n >= PERCENTILE_MIN_N) block.topVsFieldPp = difference(top, field);
@@ -45,15 +45,13 @@ function bandSum(cells: readonly SubstatCell[], band: keyof UnitBlocks): BandSum
   for (const { raidGroupId, blocks } of cells) {
     const substats = blocks[band]?.substats;
     if (!substats) continue;
-    sum.n += substats.n;
-    addCounts(sum.totals, substats.totals);
-    addCounts(sum.lines, substats.lines);
+    const { n, totals, lines, p25, p75 } = substats;
+    sum.n += n;
+    addCounts(sum.totals, totals);
+    addCounts(sum.lines, lines);
     const { best } = sum;
-    const larger =
-      !best ||
-      substats.n > best.substats.n ||
-      (substats.n === best.substats.n && raidGroupId < best.raidGroupId);
-    if (substats.p25 && substats.p75 && larger) sum.best = { raidGroupId, substats };
+    const isLarger = !best || n > best.n || (n === best.n && raidGroupId < best.raidGroupId);
+    if (p25 && p75 && isLarger) sum.best = { raidGroupId, n, p25, p75 };
   }
   return sum;
 }

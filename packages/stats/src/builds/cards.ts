@@ -55,10 +55,7 @@ export function computeCharacterBuilds(
   const firstSeen = new Map<string, number>();
   const cellsByKey = new Map<string, ChampionCell[]>();
   for (const { seasonKey, seasonId } of sourceSeasons) {
-    const docs = overallDocs
-      .filter((doc) => doc.seasonKey === seasonKey)
-      .sort((a, b) => a.raidGroupId - b.raidGroupId);
-    for (const doc of docs) {
+    for (const doc of overallDocs.filter((cell) => cell.seasonKey === seasonKey)) {
       for (const { bands } of doc.units) {
         for (const potential of Object.keys(bands.all.potentials)) firstSeen.getOrInsert(potential, seasonId);
       }
@@ -188,7 +185,7 @@ function foldChampion(
   return { doc, skipped: null };
 }
 
-/** A unit whose builds were never shown is named by its key alone. */
+/** The unit that the builds name. Where they are too few to be shown, only the key tells it, as in "g:1001". */
 function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
   const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
   const digits = /^g:(\d+)$/.exec(key)?.[1];

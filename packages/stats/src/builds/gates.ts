@@ -101,8 +101,7 @@ export function provenanceLabel(
   const massOf = (season: string) => (weightBySeason.get(season) ?? 0) * rowsOf(season);
   const total = sourceSeasonsAsc.reduce((sum, season) => sum + massOf(season), 0);
   const seasons = sourceSeasonsAsc.filter(
-    (season) =>
-      rowsOf(season) >= gates.seasonCellMinN && total > 0 && massOf(season) / total >= gates.provenanceWeight,
+    (season) => rowsOf(season) >= gates.seasonCellMinN && massOf(season) / total >= gates.provenanceWeight,
   );
   const [first, last] = [seasons[0], seasons.at(-1)];
   if (first === undefined || last === undefined) return { seasons, gapped: false };

@@ -153,7 +153,10 @@ export function keptBuilds<Unit extends StoredUnitBuild>(
   }));
 }
 
-/** The player of a build. When nobody is named, whoever wears the same gear and known potentials is taken for one. */
+/**
+ * The player of a build. When nobody is named, whoever wears the same gear and known potentials is taken for one: stored
+ * builds have their fields in one order, so that equal ones make equal texts.
+ */
 export function playerOf({ player, equipment, potentials }: StoredUnitBuild): string {
   return player ?? JSON.stringify([equipment, potentials.filter(({ id }) => id !== null)]);
 }

@@ -193,10 +193,8 @@ function nicheOf(
   },
 ): Pick<RankedPattern, 'niche' | 'nicheRef'> {
   const { swap, displayTop, displayField, gates } = options;
-  const ownBoss = swap && favouredBoss(pattern.id, swap);
-  if (swap && ownBoss !== null) {
-    return { niche: 'bossSpecific', nicheRef: { raidGroupId: ownBoss, seasonKey: swap.seasonKey } };
-  }
+  const nicheRef = swap && favouredBoss(pattern.id, swap);
+  if (nicheRef) return { niche: 'bossSpecific', nicheRef };
   if (isTopModal(pattern, displayTop, gates) && modalOf(displayField)?.key !== pattern.id) {
     return { niche: 'topFavourite' };
   }
@@ -204,11 +202,14 @@ function nicheOf(
 }
 
 /** The boss with the most rows on which a pattern is the favourite and would not be elsewhere. */
-function favouredBoss(id: string, { bosses, pairs }: SwapTestResult): number | null {
+function favouredBoss(
+  id: string,
+  { bosses, pairs, seasonKey }: NonNullable<SeasonSwapTest>,
+): NicheRef | null {
   const strong = new Set(pairs.filter((pair) => pair.strong).flatMap(({ a, b }) => [a, b]));
   const favouring = bosses.filter(({ modal, raidGroupId }) => modal.key === id && strong.has(raidGroupId));
   const [first] = favouring.sort((a, b) => b.n - a.n || a.raidGroupId - b.raidGroupId);
-  return first?.raidGroupId ?? null;
+  return first ? { raidGroupId: first.raidGroupId, seasonKey } : null;
 }
 
 export function patternDoc(

@@ -59,7 +59,10 @@ export function canonicalJson(value: unknown): string {
   });
 }
 
-/** A side without a known player is told from others by the unit's gear and potentials, hashed since they are long. */
+/**
+ * A side without a known player is told from others by the unit's gear and potentials, hashed since they are long. Matches
+ * may come from any source, so the order of their fields must not count.
+ */
 function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
 }

@@ -1,4 +1,5 @@
 // Finds the builds that are malformed, and keeps those that the fold can use.
+import { SIGIL_MAX } from '../stat-keys.ts';
 import { inRange } from '../values.ts';
 import { slotOfEquipId } from './gear-keys.ts';
 import { isTrajectoryId } from './trajectories.ts';
@@ -46,7 +47,6 @@ export interface DroppedCounts {
 const INVARIANT_FUSE_RATE = 0.01;
 
 const STARS_MAX = 3;
-const SIGIL_MAX = 7;
 const PIECES = 6;
 export const SUBSTATS = 4;
 
