@@ -166,7 +166,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
         displayName: pick(need.name) ?? need.key,
       })),
     capabilityStatus: (buffStrId) => pick(entryOf(tables.statuses, buffStrId)),
-    capabilitiesSource: () => site && { ...site },
+    capabilitiesSource: () => site,
 
     tier,
     tiers,

@@ -14,7 +14,7 @@ const idIn =
   (table: keyof Tables): IconKey =>
   (tables, id) =>
     recordOf(tables[table], id, (_, key) => key);
-const itself: IconKey = (_, id) => (typeof id === 'string' && id !== '' ? id : null);
+const itself: IconKey = (_, id) => (typeof id === 'string' ? id : null);
 
 const KEYS: ReadonlyMap<string, IconKey> = new Map([
   ['unit-small', namedIn('units')],

@@ -39,7 +39,7 @@ export function pick(text: LocalizedText | null | undefined, locale: CatalogLoca
   return textIn(text, locale) ?? (other ? textIn(text, other) : null) ?? textIn(text, 'en');
 }
 
-/** The text in exactly that language. */
+/** The text in exactly that language. Nobody has checked the texts of a data pack, so it may be anything. */
 export function textIn(text: LocalizedText | null | undefined, locale: CatalogLocale): string | null {
   const own: unknown = text?.[locale];
   return typeof own === 'string' && own !== '' ? own : null;

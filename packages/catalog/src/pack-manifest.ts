@@ -69,7 +69,7 @@ export function readPackManifest(input: string | Uint8Array): ManifestReading {
   return errors.length > 0 ? { ok: false, errors } : { ok: true, manifest: value as PackManifest };
 }
 
-/** Null for anything but an object that holds a pack's number and nothing else. */
+/** Null for anything but an object that holds a pack's number alone: with more in it, this build does not know its form. */
 export function readPackPointer(input: string | Uint8Array): { sequence: number } | null {
   let value: unknown;
   try {
@@ -171,11 +171,11 @@ function addFileErrors(files: readonly unknown[], errors: string[]): void {
   }
 }
 
-function isWhole(value: unknown, lowest: number): value is number {
+export function isWhole(value: unknown, lowest: number): value is number {
   return Number.isSafeInteger(value) && (value as number) >= lowest;
 }
 
-function isHex(value: unknown, length: number): boolean {
+export function isHex(value: unknown, length: number): value is string {
   return typeof value === 'string' && value.length === length && /^[0-9a-f]+$/.test(value);
 }
 

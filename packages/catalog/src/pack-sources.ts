@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { isRecord } from './file-values.ts';
 import { CATALOG_DATA_FILES } from './files.ts';
-import { isShortText, type PackFormats } from './pack-manifest.ts';
+import { isHex, isShortText, isWhole, type PackFormats } from './pack-manifest.ts';
 import { isPackPath, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import { staysInside } from './stays-inside.ts';
 import type { JsonObject } from './types.ts';
@@ -26,11 +26,11 @@ export function packDirSources(packDir: string): PackSources {
 /** Where a file of a pack lies. Downloads are written there, so a path that leads elsewhere is refused here as well. */
 export function packSourceFile(sources: PackSources, path: string): string {
   if (path === PACK_PATHS.stats) return sources.statsFile;
-  const [root, ...parts] = path.split('/');
-  const folder = root === 'protocol' ? sources.protocolDir : root === 'catalog' ? sources.catalogDir : null;
-  if (folder === null || parts.length === 0 || !staysInside(path))
-    throw new Error(`${path} is not a pack path`);
-  return join(folder, ...parts);
+  const folders = { 'catalog/': sources.catalogDir, 'protocol/': sources.protocolDir };
+  for (const [start, folder] of Object.entries(folders)) {
+    if (path.startsWith(start) && staysInside(path)) return join(folder, path.slice(start.length));
+  }
+  throw new Error(`${path} is not a pack path`);
 }
 
 /** Every file that a pack of these sources carries, by path. */
@@ -46,6 +46,7 @@ export function listPackPaths(sources: PackSources): string[] {
 
 function iconPaths({ catalogDir }: PackSources): string[] {
   const iconsDir = join(catalogDir, 'icons');
+  // The list then finds that the icon manifest is missing, and says so.
   if (!existsSync(iconsDir)) return [];
   return readdirSync(iconsDir, { recursive: true, withFileTypes: true })
     .filter((entry) => !entry.isDirectory())
@@ -111,9 +112,8 @@ export function readBundledPackRecord(catalogDir: string): BundledPackRecord {
     return none;
   }
   const { sequence, manifestSha256: digest } = record;
-  if (!Number.isSafeInteger(sequence) || (sequence as number) < 0) return none;
-  const named = typeof digest === 'string' && /^[0-9a-f]{64}$/.test(digest);
-  return { sequence: sequence as number, manifestSha256: named ? digest : null };
+  if (!isWhole(sequence, 0)) return none;
+  return { sequence, manifestSha256: isHex(digest, 64) ? digest : null };
 }
 
 function readObject(file: string): JsonObject {
