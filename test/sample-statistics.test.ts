@@ -99,10 +99,7 @@ it('the build cards are the same', async () => {
   const { catalog, ...theirs } = await reports.get();
   const sets = Object.fromEntries(FIXTURE_SETS.map(({ setId, pieces }) => [setId, { needParts: pieces }]));
   const context = { itemToSet: {}, sets, itemInfo: null };
-  const { catalog: _, ...ours } = buildBuildsReport(sample, VIEW, () => ({
-    context,
-    source: catalog.source,
-  }));
+  const { catalog: _, ...ours } = buildBuildsReport(sample, VIEW, { context, source: catalog.source });
   expect(ours.champions.some(({ card }) => card !== null)).toBe(true);
   expect(rounded(ours)).toEqual(rounded(theirs));
 });

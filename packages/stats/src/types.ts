@@ -49,8 +49,9 @@ export interface PotentialLevel {
   stats: Record<string, number>;
   /** It also acts in battle, which no sheet shows. */
   combatEffects?: boolean;
+  /** What acts in battle only, by the game's names: no sheet needs it. */
   excludedTypes?: string[];
-  /** What the sheet cannot model, by the game's names. */
+  /** What the sheet cannot model, by the same names. */
   unsupportedTypes: string[];
 }
 

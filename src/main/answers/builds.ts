@@ -50,7 +50,10 @@ export class BuildReports {
   }
 }
 
-/** Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. */
+/**
+ * Without a gear table, the pieces' recorded sets have to do, with the sizes that the catalog knows. The view tells of
+ * single sets only, so the stat catalog has to list them.
+ */
 function setCatalogOf(gearTable: unknown, view: CatalogView): SetCatalog {
   const context = equipSetContext(gearTable);
   if (Object.keys(context.itemToSet).length > 0) return { context, source: coded('buildsource.gearTable') };

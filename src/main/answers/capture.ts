@@ -1,7 +1,7 @@
 // The network adapters and the state of the capture program as the capture screen shows them.
 import { type CaptureInterface, type CapturePreflight, CodedError } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
-import { adviceCoded, CaptureError, captureCoded, captureText } from '../capture/errors.ts';
+import { adviceCoded, captureCoded, captureText } from '../capture/errors.ts';
 import { installSentence } from '../capture/preflight.ts';
 import { findDefaultRouteInterface, orderCandidates } from '../capture/select.ts';
 import type { CaptureFactory } from '../capture/types.ts';
@@ -17,6 +17,7 @@ export async function captureInterfaces(
     factory.listInterfaces(found.path).catch(refuseInWords),
     factory.defaultRouteHint(),
   ]);
+  // The capture program also lists its tools for other sources, which see nothing of this computer's network.
   const adapters = listed.filter(({ kind }) => kind !== 'extcap');
   const defaultRoute = findDefaultRouteInterface(adapters, hint);
   const [suggested] = orderCandidates(adapters, hint);
@@ -32,7 +33,7 @@ export async function captureInterfaces(
 
 function refuseInWords(error: unknown): never {
   const words = captureText(error);
-  if (!(error instanceof CaptureError) || typeof words === 'string') throw error;
+  if (typeof words === 'string') throw error;
   throw new CodedError(captureCoded(words), { cause: error });
 }
 

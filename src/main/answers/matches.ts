@@ -13,9 +13,9 @@ import { type RatingMoment, ratingFactsFor, ratingMoments, SAME_RATING_MS } from
 
 export function listMatches(context: RecordContext, request: MatchesListRequest): MatchesPage {
   const { store } = context;
-  const { limit = MATCHES_LIST_LIMIT.default, before } = request;
+  const { limit = MATCHES_LIST_LIMIT.default, before = null } = request;
   // One more than asked for tells whether the history goes on.
-  const matches = store.listMatches({ limit: limit + 1, beforeId: before ?? null });
+  const matches = store.listMatches({ limit: limit + 1, beforeId: before });
   const page = matches.slice(0, limit);
   return {
     matches: matchRows(context, page),

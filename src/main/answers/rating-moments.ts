@@ -67,7 +67,7 @@ function join(moment: RatingSighting, other: RatingSighting): void {
 
 /**
  * What a match did to the rating, by the moments of its player in the order of time. `matchBefore` gives the start of
- * the newest match before an instant.
+ * the newest match before an instant; without it, no match is taken to lie between two ratings.
  */
 export function ratingFactsFor(
   moments: readonly RatingMoment[],

@@ -127,6 +127,7 @@ function unitBoard(state: UnitState): UnitBoard {
   };
 }
 
+/** Without the absolute resistance, which is the same for all SR and SSR Champions. */
 function shownChances({ absoluteResist: _, ...shown }: NonNullable<UnitState['chances']>): BoardChances {
   return shown;
 }
@@ -160,7 +161,7 @@ function breakSkillBoard(block: BreakSkillBlock, view: CatalogView): BreakSkillB
   return { unitId, skillId, points, cooldown, uses, domain };
 }
 
-/** A domain bears the id of the Break Skill that opens it. */
+/** A domain bears the id of the Break Skill that opens it; one that does not has no name here. */
 function domainName(domainId: number, view: CatalogView): string | null {
   const domain = view.breakSkill(domainId)?.domain;
   return domain?.id === domainId ? domain.name : null;

@@ -41,6 +41,7 @@ export function summarizeFight(
     const row = { ...figures, ...(rolls.get(figures.unitId) ?? { critRolls: 0, rolledCrits: 0 }) };
     return { side: sideOf(team), down, row };
   });
+  // What no team is known for counts for neither side.
   const breakSkills = bySide((side) =>
     addBreakSkills(totals.breakSkills.filter(({ team }) => team !== null && sideOf(team) === side)),
   );
@@ -85,7 +86,7 @@ function total<Key extends string>(rows: readonly Readonly<Record<Key, number>>[
   return rows.reduce((sum, row) => sum + row[key], 0);
 }
 
-/** Null for a side that neither had nor used a Break Skill. */
+/** Null for a side that had no Break Skill. One whose skill was not told shows by what it did. */
 function addBreakSkills(all: readonly BreakSkillTotals[]): SideBreakSkillTotals | null {
   const used = all.filter(
     ({ skillId, uses, damage, healing, unknownHeals }) =>

@@ -81,6 +81,7 @@ function listUnits(
   sideOf: SideOf,
   { view, templateOf }: BattleLogContext,
 ): UnitInfo[] {
+  // A fight and each of its waves start with full toughness.
   const maxToughness = new Map<number, number>();
   for (const { kind, board } of steps) {
     if (kind !== 'start') continue;

@@ -18,6 +18,7 @@ export interface RollContext {
   hasFlag(buffId: number, flag: string): boolean | null;
 }
 
+/** What the page calls the game's outcomes. "Evade" is a graze: it still does damage. */
 const ROLLS = new Map<Label, 'graze' | 'normal' | 'crit' | 'immune'>([
   ['Evade', 'graze'],
   ['NormalHit', 'normal'],
@@ -111,8 +112,9 @@ export function forcedRolls(
   );
 }
 
-function breakdownView({ breakdown, damageRoll, damage }: HitRecord): BreakdownView | null {
-  return breakdown && { ...breakdown, roll: damageRoll, damage };
+/** With the hit's own roll, which is free of the last digits of a double. */
+function breakdownView({ breakdown, damageRoll }: HitRecord): BreakdownView | null {
+  return breakdown && { ...breakdown, roll: damageRoll };
 }
 
 // ---- Heals and buff events. ----
@@ -126,7 +128,7 @@ export function foldHeals(heals: readonly HealRecord[]): HealFold[] {
       unitId: targetUnitId,
       sourceUnitId,
       amount: sum(same, (heal) => heal.amount),
-      hpGained: isKnown ? sum(same, (heal) => heal.hpGained ?? 0) : null,
+      hpGained: isKnown ? sum(same, (heal) => heal.hpGained!) : null,
     };
   });
 }
@@ -134,9 +136,10 @@ export function foldHeals(heals: readonly HealRecord[]): HealFold[] {
 /** Everything at a turn's start counts as its end: the board shows it settled. */
 export function foldBuffEvents(events: readonly BuffEvent[], atTurnStart: boolean): BuffEventFold[] {
   const folds = new Map<string, BuffEventFold>();
-  for (const { unitId, buffId, level, life, ...labels } of events) {
-    const phase = !atTurnStart && labels.phase === 'SKILL_START' ? 'start' : 'end';
-    const event = labels.event ?? 'unknown';
+  for (const change of events) {
+    const { unitId, buffId, level, life } = change;
+    const phase = !atTurnStart && change.phase === 'SKILL_START' ? 'start' : 'end';
+    const event = change.event ?? 'unknown';
     const key = `${unitId} ${phase} ${event} ${buffId}`;
     const fold = folds.getOrInsert(key, { unitId, phase, event, buffId, level, life, count: 0 });
     fold.level = Math.max(fold.level, level);

@@ -14,7 +14,7 @@ import {
 } from '@orvane/engine';
 import type { AttemptOutcome, BattleLogStep, Board, ChanceKind, SideName, StepEvent } from '@orvane/shared';
 import type { CatalogView } from '../catalog/view-types.ts';
-import { BoardTracker } from './boards.ts';
+import { BoardTracker, unitsOn } from './boards.ts';
 import { type BreakSkillBlocks, breakSkillInfo } from './break-skills.ts';
 import { foldBuffEvents, foldHeals, foldHits, type RollContext } from './folds.ts';
 import type { SideOf } from './sides.ts';
@@ -76,6 +76,7 @@ export function tellSteps(log: BattleLogRecord, context: StepContext): FightStep
   const steps: BattleLogStep[] = [];
   const stepOf = new Map<string | null, number>();
   const luckOf = Map.groupBy(luck, (event) => event.actionId);
+  // Should the game tell the result again, the first one counts.
   const result = pveEnd ? undefined : log.actions.find((action) => action.kind === 'result');
   let turn: number | null = null;
   let listed = 0;
@@ -108,11 +109,9 @@ function listedIn(event: StepEvent): number {
   return Object.values(event).reduce((sum, value) => sum + (Array.isArray(value) ? value.length : 0), 1);
 }
 
+/** The two sides, their units and what these carry. */
 function listedOn(board: Board): number {
-  let listed = 2;
-  for (const { units } of [board.self, board.opponent])
-    for (const { buffs, skills } of units) listed += 1 + buffs.length + skills.length;
-  return listed;
+  return unitsOn(board).reduce((sum, { buffs, skills }) => sum + 1 + buffs.length + skills.length, 2);
 }
 
 function boardAfter(action: BattleAction, boards: BoardTracker): Board {

@@ -187,7 +187,7 @@ function rankedTierTable(catalog: Catalog): CatalogView['tierTable'] {
   return tierTableFrom(catalog.tiers(), `catalog tiers.json group ${rankedGroupId} (${build})`);
 }
 
-/** The text of the highest board level up to the one asked for, else the summary of all levels. */
+/** The text of the highest board level up to the one asked for, else the summary. At level 0 a potential is not in use. */
 function effectAt(
   { displayLevels, displayEffect }: NonNullable<ReturnType<Catalog['potential']>>,
   level: number | null,

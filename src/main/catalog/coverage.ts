@@ -91,6 +91,7 @@ function removedUnit(
   return { unit: view.unitRef(banned.templateId), known: caps !== null, lost };
 }
 
+/** In the table, an empty text and 0 stars mean that there is no such limit. */
 function capOf(cap: CapabilityEntry, view: CatalogView): CapabilityFacts {
   const status = (id: string | undefined): StatusRef | null =>
     id ? { id, name: view.capabilityStatus(id) } : null;

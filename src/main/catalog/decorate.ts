@@ -38,7 +38,7 @@ export interface RatingFacts {
   ratingDelta: number | null;
 }
 
-/** Of a match whose record tells of none. */
+/** The store tells of them with every match; a match from elsewhere may not. */
 const NO_UNNAMED_VALUES = { battleType: null, winner: null, battleEndReason: null };
 
 export function decorateSummary(

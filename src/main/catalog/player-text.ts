@@ -1,7 +1,7 @@
 // What players call themselves and their guilds: it comes from the network, and may hold anything.
 import type { SideView } from '@orvane/shared';
 
-/** Those above U+2028 change the direction of all text after them. */
+/** U+2028 and U+2029 begin lines, and those after them change the direction of the text that follows. */
 const CONTROL = /[\p{Cc}\u2028-\u202e\u2066-\u2069]/gu;
 const PICTURES = 0x2400;
 const DELETE = 0x7f;

@@ -15,6 +15,6 @@ export function rankedFiguresOf(
   conflict: boolean,
 ): RankedFigure[] | null {
   const sheet = reconstructRanked(unitFromDetail(stored), mode);
-  if (sheet.result === null || sheetHold(sheet, conflict).held) return null;
-  return statFigures(sheet.result).map(({ stat, ranked, percent }) => ({ stat, ranked, percent }));
+  if (sheetHold(sheet, conflict).held) return null;
+  return statFigures(sheet.result!).map(({ stat, ranked, percent }) => ({ stat, ranked, percent }));
 }

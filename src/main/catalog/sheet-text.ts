@@ -18,7 +18,10 @@ export function releaseMessage(issue: string): CodedMessage {
   return hold === null ? coded('sheet.release.unknown') : coded(`sheet.hold.${hold.code}.release`);
 }
 
-/** Why the rotation penalty does not apply; null when it does. Without the value that its words need, a reason stays English. */
+/**
+ * Why the rotation penalty does not apply; null when it does. The type allows a reason without the value that its words
+ * need: it stays English.
+ */
 export function rotationReason({ code, level, tier, reason }: RotationLayer): CodedMessage | null {
   switch (code) {
     case 'applies':
@@ -37,7 +40,7 @@ export function rotationReason({ code, level, tier, reason }: RotationLayer): Co
   }
 }
 
-/** Why the gear could not be valued; null when it was. Without a code, the reason stays English. */
+/** Why the gear could not be valued; null when it was. The type allows a reason without a code: it stays English. */
 export function readoutReason(readout: GearDamageReadout): CodedMessage | null {
   const { unavailable, unavailableCode: code, hold } = readout;
   if (code === null) return unavailable === null ? null : coded('sheet.unexpected', { detail: unavailable });

@@ -10,6 +10,7 @@ import {
   accountFlats,
   type BaseStat,
   type BaseTriple,
+  type CombatStatsResult,
   contributionLedger,
   inGameFigure,
   journeyRows,
@@ -59,13 +60,11 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
     figures:
       result &&
       statFigures(result).map((figure) => ({ ...figure, inGame: flats && inGameFigure(figure, flats) })),
-    ledgers: held
-      ? null
-      : {
-          atk: ledgerRows(sheet, 'atk', flats),
-          hp: ledgerRows(sheet, 'hp', flats),
-          def: ledgerRows(sheet, 'def', flats),
-        },
+    ledgers: result && {
+      atk: ledgerRows(result, 'atk', flats),
+      hp: ledgerRows(result, 'hp', flats),
+      def: ledgerRows(result, 'def', flats),
+    },
     accountRates: sheet.accountRates,
     accountFlats: flats,
     completedSets: sheet.completedSets,
@@ -77,9 +76,8 @@ export function buildUnitSheet(stored: StoredUnitDetail, context: UnitSheetConte
   };
 }
 
-/** The sources of a stat, none when the sheet is held; with what the account adds in the game when that is known. */
-function ledgerRows({ result }: RankedSheet, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
-  if (result === null) return [];
+/** The sources of a stat, with what the account adds in the game when that is known. */
+function ledgerRows(result: CombatStatsResult, stat: BaseStat, flats: BaseTriple | null): SheetLedgerRow[] {
   const rows = contributionLedger(result, stat);
   if (flats === null) return rows;
   const { unscaled, ranked } = statFigure(result, stat);
@@ -128,10 +126,10 @@ function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow
   };
 }
 
-/** What the stat catalog that a potential's row was made with lacks of it, when it is unmapped. */
-function unmappedPart({ id, state }: PotentialRow, catalog = statCatalog): 'level' | 'id' | null {
+/** What the stat catalog lacks of a potential that is unmapped. */
+function unmappedPart({ id, state }: PotentialRow): 'level' | 'id' | null {
   if (state !== 'unmapped') return null;
-  return knowsPotential(catalog, id) ? 'level' : 'id';
+  return knowsPotential(statCatalog, id) ? 'level' : 'id';
 }
 
 /** A unit's stacks on the week's list: 0 when it is not on it, null when no list was observed. */

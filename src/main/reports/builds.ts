@@ -43,10 +43,9 @@ interface BuildCounts extends BuildDenominators {
 export function buildBuildsReport(
   queries: BuildQueries,
   view: CatalogView,
-  catalogOf: (builds: readonly StoredUnitBuild[]) => SetCatalog,
+  catalog: SetCatalog,
 ): BuildsReport {
   const { rows, denominators } = queries.buildUnits();
-  const catalog = catalogOf(rows);
   const champions = new ChampionTallies(catalog.context);
   for (const build of withLineups(rows)) champions.add(build, () => queries.rankedFigures(build));
   const counts = {
@@ -103,7 +102,7 @@ export function reportOf(
   };
 }
 
-/** Those with a card first, then the most players; a tie goes to the key that comes first as text. */
+/** Those with a card first, then the most players; ties are decided as among cards, by the id as text. */
 function championRows(champions: readonly ChampionBuilds[], view: CatalogView): BuildsReport['champions'] {
   return champions
     .flatMap(({ card, skipped, templateId, name, stats }) => {
@@ -149,7 +148,7 @@ function cardOf(card: ChampionBuildCard, stats: BuildCard['stats'], view: Catalo
         name,
         icon,
         count,
-        avgLevel: count === 0 ? 0 : round1(levelSum / count),
+        avgLevel: round1(levelSum / count),
         share,
         tier: tierOf(potenId),
         rising,

@@ -131,7 +131,7 @@ function addGear(acc: BandAcc, unit: BuildUnit, { itemToSet, itemInfo }: RowCont
   }
 }
 
-/** Totals of a unit count only when every line of its six pieces is known. */
+/** Totals of a unit count only when every line of its six pieces is known. Boards may come with units of fewer. */
 function addSubstats(acc: BandAcc, unit: BuildUnit): void {
   if (!hasSixPieces(unit) || unit.equipment.some(({ subStats }) => subStats.length !== SUBSTATS)) return;
   const lines = unit.equipment.flatMap(({ subStats }) => subStats);

@@ -146,6 +146,7 @@ function foldChampion(
   const displayCells = counted.filter(({ seasonKey }) => seasonKey === displaySeasonKey);
   const displayBlocks = displayCells.map(({ blocks }) => blocks.all);
   const patterns = patternsOf(cells, { displaySeasonKey, cellSeasons, seasonsDesc }, shared);
+  // Shares are rounded, and can add up to more than 1.
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
   const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
@@ -211,7 +212,7 @@ function patternsOf(
   for (const cell of cells) {
     const displayed = cell.seasonKey === displaySeasonKey;
     if (displayed) inc(bossRows, cell.raidGroupId, cell.presence.all);
-    const weight = seasonWeights.get(cell.seasonKey) ?? 0;
+    const weight = seasonWeights.get(cell.seasonKey)!;
     if (isCounted(cell)) addPatterns(tally, cell, { weight, weights, sets, displayed });
   }
   const swap = newestSwapTest(tally.cells, seasonsDesc);

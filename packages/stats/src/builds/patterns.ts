@@ -91,6 +91,7 @@ export function addPatterns(
     inc(cellCounts, id, count);
     if (displayed) {
       addRows(pattern.byBoss.getOrInsertComputed(`${raidGroupId}`, noRows), rows);
+      // No band has a favourite that it does not wear.
       if (topCount > 0) inc(tally.displayTop, id, topCount);
       if (fieldCount > 0) inc(tally.displayField, id, fieldCount);
     }

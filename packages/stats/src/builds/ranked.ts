@@ -1,5 +1,5 @@
 // Takes ranked matches to build cards: one row for each player's newest build of a unit in a season, folded by season.
-import { canonicalText, sha256Hex } from '@orvane/base';
+import { canonicalText } from '@orvane/base';
 import { toBuildUnit } from './build-unit.ts';
 import { type CardContext, computeCharacterBuilds } from './cards.ts';
 import { addFindings, type BuildFindings, type BuildRow, noFindings, SeasonTally } from './season-tally.ts';
@@ -60,11 +60,11 @@ export function canonicalJson(value: unknown): string {
 }
 
 /**
- * A side without a known player is told from others by the unit's gear and potentials, hashed since they are long. Matches
- * may come from any source, so the order of their fields must not count.
+ * A side without a known player is told from others by the unit's gear and potentials. Matches may come from any source,
+ * so the order of their fields must not count.
  */
 function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
-  return uid ? `u:${uid}` : `b:${sha256Hex(canonicalJson({ equipment, potentials }))}`;
+  return uid ? `u:${uid}` : `b:${canonicalJson({ equipment, potentials })}`;
 }
 
 function exclusionOf(match: WireMatch): Exclusion | null {
