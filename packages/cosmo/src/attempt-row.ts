@@ -14,7 +14,7 @@ export const COSMO_REVISION = 4;
 
 type Flag = 0 | 1;
 
-export interface AttemptRow {
+export type AttemptRow = {
   battle_uid: SqlInteger;
   mode: string;
   battle_type: number | null;
@@ -57,7 +57,7 @@ export interface AttemptRow {
   frames_pruned_at: string | null;
   imported_at: string;
   updated_at: string;
-}
+};
 
 export function attemptRow(attempt: PveAttempt, account: string | null, at: string): AttemptRow {
   const { start, end, tsResolution } = attempt;

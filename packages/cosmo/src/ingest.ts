@@ -33,7 +33,7 @@ export function ingest(context: CosmoContext, attempt: PveAttempt): CosmoIngestR
 }
 
 function insertCopy({ driver }: CosmoContext, { attempt, row }: Copy): void {
-  insertRow(driver, 'cosmo_attempts', { ...row });
+  insertRow(driver, 'cosmo_attempts', row);
   insertFrames(driver, row.battle_uid, attempt.frames);
   insertEndRows(driver, endRows(row.battle_uid, attempt));
 }

@@ -139,6 +139,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
   };
 }
 
+/** A record from elsewhere may come without its start or its enemies. */
 function loadOf(row: AttemptRow, tsResolution: number): PveLoad {
   const name = PVE_MODES.find((mode) => mode.name === row.mode)?.battleType ?? null;
   const enemies: PveAttempt['enemyTemplates'] = row.enemy_templates && JSON.parse(row.enemy_templates);

@@ -54,6 +54,7 @@ export function openCosmo(options: OpenCosmoOptions): CosmoOpened {
 export function passingFailure(error: unknown): CosmoPassingFailure | null {
   const code = error instanceof StoreError ? error.code : errorCode(error);
   if (code === 'database-gone' || code === 'ENOENT') return 'database-gone';
+  // A copy of the database that could not be made has its reason as the cause.
   const trouble = troubleOf(error instanceof StoreError ? error.cause : error);
   return trouble === 'damaged' ? null : trouble;
 }

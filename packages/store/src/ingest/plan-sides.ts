@@ -23,7 +23,7 @@ export interface SidePlan {
   guild: string | null;
   region: string | null;
   units: UnitPlan[];
-  /** The level that all of the player's draft candidates share. */
+  /** The level that all of the player's draft candidates share: the Star Link level, also of an unplaced match. */
   playerLevel: number | null;
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
@@ -31,6 +31,7 @@ export interface SidePlan {
   ratingCandidate: number | null;
   firstPick: boolean | null;
   preBan: number | null;
+  /** Which unit of the other side's draft it banned. Only the collecting player's own request is ever seen. */
   draftBanSlot: number | null;
 }
 
