@@ -157,7 +157,7 @@ export interface PlayedHit {
   target: number;
   damage: number;
   hpAfter: number;
-  outcome: 'NormalHit' | 'CriticalHit' | 'Evade' | 'Immune';
+  outcome: 'NormalHit' | 'CriticalHit' | 'Evade';
 }
 
 export interface PlayedHeal {
