@@ -194,7 +194,7 @@ test('every figure of a fight is that of the battle log', async () => {
     const { log, unavailable } = await recorded(matchId);
     await openFight(matchId);
     if (log === null) {
-      await window.page.getByText(unavailable.text).waitFor();
+      await window.page.getByText(unavailable!.text).waitFor();
       continue;
     }
     await window.page

@@ -398,6 +398,7 @@ export interface OpeningFigures {
   rollHigh: number | null;
   roll: number | null;
   turnOneChance: number;
+  /** Its place in the order in which the fight lined the units up to act, from 1. */
   lineup: number;
   speedRank: number;
 }
@@ -425,7 +426,9 @@ export interface OpeningView {
   /** The first of those that share the highest speed. */
   fastestUnitId: number;
   fastestUnitIds: number[];
+  /** Whether rolls within the game's bounds explain the opening gauges: else nobody can tell what the rolls were. */
   fits: boolean;
+  /** How far apart the lowest and the highest roll lie that the first unit can have had, in 1/10000. */
   spread: number | null;
 }
 
@@ -456,6 +459,8 @@ export interface BattleLogView {
   issues: CodedMessage[];
 }
 
-/** Exactly one of the two is null. */
-export type BattleLogResult =
-  { log: BattleLogView; unavailable: null } | { log: null; unavailable: CodedMessage };
+/** A fight, or why it cannot be shown. */
+export interface BattleLogResult {
+  log: BattleLogView | null;
+  unavailable: CodedMessage | null;
+}

@@ -21,5 +21,11 @@ export const SETTINGS_BOUNDS = {
   feedUrlLength: { max: 2048 },
 } as const;
 
+/** For how many days, or of how many attempts, the frames of boss attempts may be kept. */
+export const RETENTION_BOUNDS = {
+  'keep-days': { min: 1, max: 3650 },
+  'keep-count': { min: 1, max: 1_000_000 },
+} as const;
+
 /** Where a catalog skill slot's level stands in the list of skill levels that the game sends. */
 export const WIRE_SKILL_LEVEL_POSITIONS = { basic: 1, special: 2, hyper: 3, astand: 4 } as const;

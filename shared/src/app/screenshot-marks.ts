@@ -4,8 +4,6 @@ const MARKS = {
   /** The navigation rail, and the name of the screen on each of its buttons. */
   rail: 'data-rail',
   screen: 'data-screen',
-  /** Text that reads the same in every language. */
-  verbatim: 'data-verbatim',
 
   /** The choice between the views of a unit's stats. */
   statView: 'data-stat-view',

@@ -5,6 +5,7 @@ import {
   MATCHES_LIST_LIMIT,
   OPPONENT_NOTE_BOUNDS,
   PLAY_REGIONS,
+  RETENTION_BOUNDS,
   type RequestOf,
 } from '@orvane/shared';
 import { containingWeek } from '@orvane/store';
@@ -56,8 +57,8 @@ const battleUid: Reader<string> = (value, name) =>
 const frameRetention: Reader<RequestOf<'cosmo.settings.set'>['retention'] & object> = (value, name) => {
   const kinds = {
     'keep-all': record({ kind: oneOf(['keep-all']) }),
-    'keep-days': record({ kind: oneOf(['keep-days']), days: whole({ min: 1, max: 3650 }) }),
-    'keep-count': record({ kind: oneOf(['keep-count']), count: whole({ min: 1, max: 1_000_000 }) }),
+    'keep-days': record({ kind: oneOf(['keep-days']), days: whole(RETENTION_BOUNDS['keep-days']) }),
+    'keep-count': record({ kind: oneOf(['keep-count']), count: whole(RETENTION_BOUNDS['keep-count']) }),
   };
   const kind = (value as { kind?: unknown } | null)?.kind;
   return kinds[oneOf(['keep-all', 'keep-days', 'keep-count'])(kind, `${name}.kind`)](value, name);

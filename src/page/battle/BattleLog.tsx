@@ -23,7 +23,7 @@ export function BattleLog({ log }: { log: BattleLogView }) {
   return <Fight key={log.matchId} log={log} />;
 }
 
-/** Where a player types, the arrow keys move the cursor. */
+/** A field to type in would need them for its cursor; the slider and the boxes leave them to the steps. */
 function ownsArrowKeys(target: EventTarget): boolean {
   return target instanceof HTMLInputElement && target.type !== 'range' && target.type !== 'checkbox';
 }

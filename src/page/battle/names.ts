@@ -30,6 +30,7 @@ export interface BattleNames {
   /** Whether the match knows which side was the player's. */
   placed: boolean;
   skill(skillId: number): SkillInfo;
+  /** Null for a Break Skill, and for a unit that the log does not list. */
   unit(unitId: number | null): UnitInfo | null;
   unitName(unitId: number | null): string;
   buff(buffId: number): BuffInfo;
@@ -106,6 +107,7 @@ function actorsOf(
 ): Map<number, BreakSkillActor> {
   const actors = new Map<number, BreakSkillActor>();
   function meet(unitId: number, side: SideName, info: BreakSkillInfo | null, skillId: number | null): void {
+    // A fielded unit keeps its own name, and a Break Skill the one that was met first.
     if (units.has(unitId) || actors.has(unitId)) return;
     const name = breakSkillName(info, skillId);
     actors.set(unitId, { side, name, icon: info?.icon ?? null, named: info !== null && info.name !== null });
@@ -122,6 +124,7 @@ function actorsOf(
       const block = step.board[side].breakSkill;
       // A team without one has a block all the same, with no skill in it.
       if (block === null || block.skillId <= 0) continue;
+      // The name of another skill would be a wrong one.
       const info = breakSkills[side];
       meet(block.unitId, side, info?.skillId === block.skillId ? info : null, block.skillId);
     }

@@ -22,7 +22,7 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** What the tags of a message become: most have one, some both. As calls they are not taken for the tags themselves. */
+/** What `rich` takes for a message's tags: most have one, some both. As calls they read apart from the tags of the same names. */
 const mute = () => ({ mute: tags.mute });
 const muteAndDim = () => ({ mute: tags.mute, dim: tags.dim });
 

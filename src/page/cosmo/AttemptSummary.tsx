@@ -7,15 +7,12 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText, term } from '../kit/terms.ts';
 import { OpenScore, OutcomeChip, ScoreText } from './pieces.tsx';
 import { UnitEndTable } from './UnitEndTable.tsx';
-import { count, formatScore, formatShare } from './words.ts';
+import { count, formatScore, formatShare, WHOLE } from './words.ts';
 
 interface AttemptSummaryProps {
   attempt: CosmoAttemptDetail;
   onOpen(battleUid: string): void;
 }
-
-/** The whole of the boss's health, in the units of a damage share. */
-const WHOLE = 10_000;
 
 export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
   const { checks, units } = attempt;

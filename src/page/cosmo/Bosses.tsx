@@ -12,7 +12,7 @@ import { orvane, useAsync, useIpcEvent } from '../kit/requests.ts';
 import { gameText, term } from '../kit/terms.ts';
 import { tipItem, tipProps, tipStop } from '../kit/tips.ts';
 import { Face, LocalOnlyLine, OpenScore, UnavailableNotice } from './pieces.tsx';
-import { bossLabel, exText, formatScore, formatShare, memberName, seasonLabel } from './words.ts';
+import { bossLabel, exText, formatScore, formatShare, memberName, seasonLabel, WHOLE } from './words.ts';
 import './Bosses.css';
 
 interface BossesScreenProps {
@@ -201,7 +201,7 @@ function bestsColumns(now: number, onOpen: BossBlockProps['onOpen']): TableColum
         if (share === null) return none;
         return (
           <span className="damage" data-side="self">
-            <Bar value={share / 10_000} />
+            <Bar value={share / WHOLE} />
             {formatShare(share)}
           </span>
         );

@@ -1,5 +1,11 @@
 // The Cosmo Gate part of the settings: each choice is stored at once, and all that is kept can be erased.
-import type { CosmoHealth, CosmoSettings, CosmoSettingsPatch, FrameRetention } from '@orvane/shared';
+import {
+  type CosmoHealth,
+  type CosmoSettings,
+  type CosmoSettingsPatch,
+  type FrameRetention,
+  RETENTION_BOUNDS,
+} from '@orvane/shared';
 import { useState } from 'react';
 import { Chip } from '../kit/Chip.tsx';
 import { Button, Check } from '../kit/controls.tsx';
@@ -14,11 +20,7 @@ import { useAction } from '../kit/use-action.ts';
 import { UnavailableNotice } from './pieces.tsx';
 import './CosmoSettings.css';
 
-/** The main process refuses any other number. */
-const RETENTION_BOUNDS = {
-  'keep-days': { min: 1, max: 3650 },
-  'keep-count': { min: 1, max: 1_000_000 },
-} as const;
+/** Stands in the field of a number while none was given. */
 const SUGGESTED = { 'keep-days': '90', 'keep-count': '200' } as const;
 const FAILED = { save: 'cosmo.settings.saveFailed', erase: 'cosmo.erase.failed' } as const;
 

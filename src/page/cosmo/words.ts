@@ -44,6 +44,9 @@ export function formatScore(score: number): string {
   return formatInteger(score);
 }
 
+/** The whole of a boss's health, in the units of a damage share. */
+export const WHOLE = 10_000;
+
 /** A share in ten-thousandths. */
 export function formatShare(share: number): string {
   return formatPercentValue(share / 100, { decimals: 2 });

@@ -100,7 +100,7 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
           [t('opponents.facts.fieldsMost'), fieldedUnits(opponent.mostFielded)],
           [
             t('opponents.facts.pseudonym'),
-            <code key="pseudonym" {...mark('verbatim')}>
+            <code key="pseudonym" data-verbatim="">
               {opponent.pseudonym}
             </code>,
           ],

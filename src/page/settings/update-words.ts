@@ -43,9 +43,6 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
         t('settings.updater.keepsWorking'),
       ]);
-    // A state that is new has a word before it has a sentence.
-    default:
-      return updaterWord(state);
   }
 }
 

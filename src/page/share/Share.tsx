@@ -158,7 +158,7 @@ function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
       <Section title={t('share.log.title')}>
         {log === null ? (
           <Notice tone="error">
-            {t('share.log.unread', { error: logError ?? t('share.log.unknownError') })}
+            {t('share.log.unread', { error: logError || t('share.log.unknownError') })}
           </Notice>
         ) : (
           <ShareLogTable entries={log.entries} />

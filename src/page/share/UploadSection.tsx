@@ -45,13 +45,12 @@ export function UploadSection({ onRecorded, children }: UploadSectionProps) {
   async function change(patch: SettingsPatch) {
     const now = await orvane().settings.set(patch);
     setSaved(now);
-    // Where the player lives may end sharing too.
-    if (now.shareMatches === known?.shareMatches && patch.shareMatches === undefined) return;
     // The next pushed status sets right what cannot be read now.
     await orvane()
       .upload.status()
       .then(setLatest, () => undefined);
-    if (!now.shareMatches) onRecorded();
+    // Sharing ends also by where the player lives. What was on its way then is logged as unconfirmed.
+    if (known?.shareMatches && !now.shareMatches) onRecorded();
   }
   const uploadNow = () => run(async () => setLatest(await orvane().upload.now()), 'upload');
 

@@ -133,8 +133,9 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
   );
 }
 
-/** A unit that has only a number: on the small board the number is all that it has room for. */
+/** A unit without a name is called by its number, for which alone the small board has room. */
 function Numbered({ name }: { name: string }) {
+  // Where the words have no such sign, all of them stay.
   const at = Math.max(0, name.lastIndexOf('#'));
   return (
     <>

@@ -98,7 +98,7 @@ export function overtakes(units: readonly OpeningViewUnit[]): Overtake[] {
   );
 }
 
-/** A unit's place by speed alone; of equals, the one lined up first comes first. */
+/** A unit's place by speed alone. Unlike `speedRank` it has equals in the order in which they were lined up: none of them moved. */
 export function speedPlace(unit: OpeningViewUnit, units: readonly OpeningViewUnit[]): number {
   const sooner = units.filter(
     ({ speed, lineup }) => speed > unit.speed || (speed === unit.speed && lineup < unit.lineup),

@@ -53,8 +53,8 @@ function chainOf(hit: BreakdownView): DamageChain {
     afterDef: Math.round(hit.afterDef),
     def: hit.targetDef,
     k: hit.defConstant,
-    reduction: tenthsOf(Math.abs(hit.defReduction)),
-    pierced: hit.penetration === 0 ? null : tenthsOf(Math.abs(hit.penetration)),
+    reduction: tenthsOf(hit.defReduction),
+    pierced: hit.penetration === 0 ? null : tenthsOf(hit.penetration),
     terms: termsOf(hit),
     afterModifiers: Math.round(hit.afterModifiers),
   };

@@ -1,4 +1,4 @@
-// What a step is in one sentence: plain for labels, and with marked names for the line above the board.
+// What a step is in one sentence: plain for labels, and with marked names for the line beside the controls.
 import type { BattleLogStep, MessageKey } from '@orvane/shared';
 import { sideSelect, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
 import { rich, type TextNode, t } from '../../kit/messages.tsx';

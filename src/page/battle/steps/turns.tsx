@@ -25,7 +25,10 @@ interface TurnsProps {
 /** So many turns are drawn at once. */
 const PIECE = 20;
 
-/** The first turn comes with the board, and the others piece by piece, so that the page never stands still. */
+/**
+ * The first turn comes with the board, and the others piece by piece, so that the page never stands still. Only up to the
+ * selected step all are drawn at once, since the page scrolls to it.
+ */
 export function Turns({ steps, chanceOnly, selected, names, ...rest }: TurnsProps) {
   const id = useId();
   const turns = useMemo(() => groupByTurn(steps), [steps]);
