@@ -122,6 +122,7 @@ export class JsonText {
 
   /** Most texts hold nothing to escape: they are copied while they are looked through. */
   string(text: string): void {
+    // An escaped character takes up to six bytes, and the quotes take two.
     this.#reserve(6 * text.length + 2);
     const bytes = this.#bytes;
     let to = this.length;

@@ -34,11 +34,8 @@ export interface StatRecord {
 
 /** Something that had too few fields to be read by position. */
 export interface RawRecord {
-  raw: GenericForm;
+  raw: Numbered;
 }
-
-/** What the document keeps of a decoded value as it came: its fields, numbered in schema order. */
-export type GenericForm = Numbered;
 
 export interface GearRecord {
   uid: Decoded;
@@ -62,7 +59,7 @@ export interface GearRecord {
 export interface UnitRecord {
   unit_kind: string | null;
   template_id: Decoded;
-  raw_fields: Record<string, GenericForm>;
+  raw_fields: Record<string, Numbered>;
   raw_ints: Record<'f2' | 'f3' | 'f4' | 'f5' | 'f6', Decoded>;
   progression: {
     level: Decoded;
@@ -81,7 +78,7 @@ export interface UnitRecord {
     protection: Decoded;
     raw: Decoded[];
   } | null;
-  potentials_raw: GenericForm[];
+  potentials_raw: Numbered[];
   battle_unit_id: Decoded;
   battle_flags: { is_leader: Decoded; is_boss: Decoded; is_elite: Decoded; is_ai_controlled: Decoded };
   team_side: EnumLike | null;
@@ -98,7 +95,7 @@ export interface UnitRecord {
     def_rate_raw: Decoded;
     raw: Decoded[];
   } | null;
-  unmapped: Record<string, GenericForm>;
+  unmapped: Record<string, Numbered>;
   /** The rest is added by lookup enrichment. */
   name?: unknown;
   display_name?: unknown;
@@ -122,7 +119,7 @@ export interface BattleEventRecord {
   type: string | null;
   frame_sequence: bigint;
   payload_slot: number | null;
-  payload: GenericForm;
+  payload: Numbered;
 }
 
 export interface DraftCandidate {
@@ -316,7 +313,7 @@ export interface EndDigest {
 }
 
 export interface RankHistoryEntry {
-  raw: GenericForm;
+  raw: Numbered;
   matchId: string | null;
   capturedAt: string;
 }
@@ -388,7 +385,7 @@ export interface LobbyObservation {
   rating: Integer | boolean | null;
   entriesInAck: number | null;
   historyEntries: readonly RankHistoryEntry[] | null;
-  raw: GenericForm;
+  raw: Numbered;
 }
 
 export type DriftKind = 'build-failure' | 'decode-failure' | 'unknown-burst' | 'shape-gate' | 'unknown-enum';

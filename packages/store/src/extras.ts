@@ -1,6 +1,7 @@
 // Checks the facts that a session match carries besides its record, and plans what is stored of them. They come out of
 // packets, which anybody may send: one that breaks a rule of the tables would keep the whole match out.
-import type { EndReason, GenericForm, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
+import type { Numbered } from '@orvane/capture';
+import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { UnnamedSummaryValues } from '@orvane/shared';
 import type { BreakSkill } from '../types.ts';
 import { boolean, INT32_MIN, integer, isObject } from './document-values.ts';
@@ -14,7 +15,7 @@ export interface ExtrasPlan {
   /** By player, and again by team. A session may tell only one of both, as where no player was placed. */
   breakSkills: { self: BreakSkill | null; opponent: BreakSkill | null };
   breakSkillsByTeam: Record<TeamName, BreakSkill | null>;
-  rankHistory: { raw: GenericForm; matchId: string | null; capturedAt: string }[];
+  rankHistory: { raw: Numbered; matchId: string | null; capturedAt: string }[];
   selfAttribution: SelfAttribution | null;
   enumValues: EnumValues;
   unnamedEnumValues: UnnamedEnumValue[];
@@ -113,7 +114,7 @@ function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['
   for (const entry of Array.isArray(value) ? value.map(record) : []) {
     if (entry?.raw === undefined) continue;
     entries.push({
-      raw: entry.raw as GenericForm,
+      raw: entry.raw as Numbered,
       matchId: gameIdText(entry.matchId),
       capturedAt: textOrNull(entry.capturedAt) || fallbackCapturedAt,
     });

@@ -1,6 +1,7 @@
 // Entries of the game's own rank history, each stored once for its owner however often it is seen.
 import { sha256Hex } from '@orvane/base';
-import { dumpsJson, type GenericForm } from '@orvane/engine';
+import type { Numbered } from '@orvane/capture';
+import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
@@ -17,7 +18,7 @@ export interface HistoryEntryInput {
   capturedAt: string;
   /** The match that the entry names. */
   matchId?: string | SqlInteger | null;
-  raw: GenericForm;
+  raw: Numbered;
   source: string;
   /** The match whose traffic carried it. */
   capturedMatchId?: string | SqlInteger | null;

@@ -126,6 +126,7 @@ export function readUnitState(record: Decoded, context: ReadingContext, onBoard 
   if (fields.length < UNIT_STATE_FIELDS) return null;
   const unitId = numberOf(at(fields, 1));
   const vector = listOf(valueAt(at(fields, 17), schema, [0]));
+  // A state that comes without its stat vector tells its highest HP in a field of its own.
   const maxHp = numberOf(at(vector, 0));
   const buffs = listOf(at(fields, 14))
     .filter((buff) => buff !== null)

@@ -323,6 +323,7 @@ function applyBoards(boards: readonly TeamSnapshot[], spawn: boolean, fold: Fold
       const unit = unitOf(state.unitId, fold);
       standUp(unit, state.hp);
       unit.team ??= board.team;
+      // A unit that no spawn listed begins with the first HP that a board shows.
       if (spawn || unit.hpStart === 0) unit.hpStart = state.hp;
       unit.hpEnd = state.hp;
       if (state.maxHp > 0) unit.maxHp = state.maxHp;

@@ -72,7 +72,7 @@ export class BattleEvents {
 function decodeTurn(
   frame: FrameEvent,
   schema: ProtocolSchema,
-  counter: NonFiniteCounter,
+  counter?: NonFiniteCounter,
 ): BattleEventRecord[] {
   const [packet] = decodeKnownFrame(frame, schema, counter);
   return pyOrEmptyList<Decoded>(at(orderedValues(packet, schema), 0))
@@ -115,7 +115,7 @@ function writeTurn(
   const events: BattleEventRecord[] = [];
   let decoded: BattleEventRecord[] | null = null;
   const payloadOf = (index: number) => {
-    decoded ??= decodeTurn(frame, schema, { nonFiniteFloats: 0 });
+    decoded ??= decodeTurn(frame, schema);
     return decoded[index]!.payload;
   };
   for (let left = reader.ushort(); left > 0; left--) {

@@ -82,6 +82,7 @@ const ALLOWLIST: ReadonlySet<number> = new Set([
   ...DRAFT_IDS,
 ]);
 
+/** The first of these names in a battle's end tells who won, so a draw has its place among them. */
 const WINNERS: ReadonlyMap<string, TeamName | null> = new Map([
   ['AteamWin', 'Ateam'],
   ['BteamWin', 'Bteam'],
@@ -436,8 +437,7 @@ function readRotation(
       temporal_relation: observedRelation(frame, battle.start, battle.serverKey),
       entries: rotationList(packet, schema),
     });
-  } catch (error) {
-    if (!(error instanceof DecodeError)) throw error;
+  } catch {
     addIssue(rotation.issues, 'Ranked rotation list missing or unsupported; no zero levels inferred');
   }
 }
@@ -447,8 +447,8 @@ function readRotation(
 function finalSnapshot(draft: Decoded, issues: string[], schema: ProtocolSchema) {
   try {
     return draftSnapshot(draft, schema);
-  } catch (error) {
-    if (!(error instanceof DecodeError)) throw error;
+  } catch {
+    // It speaks for the whole draft, and is told also where there was no room for another issue.
     issues.push('Final draft snapshot unsupported');
     return null;
   }

@@ -75,12 +75,11 @@ export function enrichGear(piece: NamedGear, equipment: unknown): void {
   const setId = pyGet(table('items'), key);
   const setEntry = pyGet(table('sets'), pyStr(setId), {});
   const grade = pyGet(info, 'grade');
-  const grades = table('grades');
-  const gradeEntry = typeof grade === 'string' ? pyGet(grades, grade) : null;
+  const gradeEntry = typeof grade === 'string' ? pyGet(table('grades'), grade) : null;
 
   piece.name = local(pyGet(modelEntry, 'name'));
   piece.slot = pyTitle(model.slice(model.lastIndexOf('_') + 1)) || null;
-  piece.family = pyTitle((model.split('_TIER_')[0] ?? '').replaceAll('_', ' ')) || null;
+  piece.family = pyTitle(model.split('_TIER_')[0]!.replaceAll('_', ' ')) || null;
   piece.grade = local(gradeEntry);
   piece.set = {
     id: setId,

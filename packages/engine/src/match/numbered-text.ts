@@ -43,7 +43,10 @@ const PRIMITIVES: ReadonlyMap<string, Write> = new Map<string, Write>([
 
 const WRITERS = new WeakMap<ProtocolSchema, Map<string, Write>>();
 
-/** The writer of an object that is there. Its class is compiled once, when the first object is met. */
+/**
+ * The writer of an object that is there. Its class is compiled once, and only when the first object is met: classes can hold
+ * one another.
+ */
 export function objectWriter(schema: ProtocolSchema, name: string): Write {
   let write: Write | null = null;
   return (reader, text, depth) => {

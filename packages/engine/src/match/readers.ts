@@ -15,6 +15,7 @@ import {
   genericNumbered,
   isDict,
   type NonFiniteCounter,
+  type Numbered,
   orderedValues,
   PID_BATTLE_END_NOT,
   type ProtocolSchema,
@@ -35,7 +36,6 @@ import type {
   DraftSnapshotRecord,
   EnumLike,
   GearRecord,
-  GenericForm,
   Integer,
   ObservedRelation,
   ProfileRecord,
@@ -108,8 +108,7 @@ export function decodeKnownFrame(
 ): [DecodedObject, Uint8Array] | [null, null] {
   if (packetClassForId(schema, frame.packetId) === null) return [null, null];
   const body = decodeTransportBody(frame);
-  const packet = decodeKnownBody(frame.packetId, body, schema, counter);
-  return packet === null ? [null, null] : [packet, body];
+  return [decodeKnownBody(frame.packetId, body, schema, counter)!, body];
 }
 
 /** Decodes the unfolded body of a packet; null when the schema has no class for it. */
@@ -230,8 +229,8 @@ function statVector(wrapper: Decoded, schema: ProtocolSchema): UnitRecord['deriv
 }
 
 /** The fields of a unit that no member of its record names; a unit that lacks one of them fails. */
-function unmappedFields(generic: GenericForm[]): Record<string, GenericForm> {
-  const unmapped: Record<string, GenericForm> = { f17: pyIndex(generic, 17), f19: pyIndex(generic, 19) };
+function unmappedFields(generic: Numbered[]): Record<string, Numbered> {
+  const unmapped: Record<string, Numbered> = { f17: pyIndex(generic, 17), f19: pyIndex(generic, 19) };
   for (let index = 21; index < generic.length; index += 1) unmapped[`f${index}`] = at(generic, index);
   return unmapped;
 }
@@ -443,7 +442,7 @@ export function observedRelation(frame: FrameEvent, start: FrameEvent, serverKey
  * clock may have been set in between.
  */
 export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
-  const lastPacket = ({ packetIndexes }: FrameEvent) => packetIndexes.at(-1) ?? 0;
+  const lastPacket = ({ packetIndexes }: FrameEvent) => packetIndexes.at(-1)!;
   const arrived = frames.toSorted(
     (left, right) => lastPacket(left) - lastPacket(right) || left.offset - right.offset,
   );
@@ -480,12 +479,15 @@ export function sideUid(side: SideRecord | RawRecord | null): Decoded {
   return sideField(side, 'profile')?.uid ?? null;
 }
 
-/** The one side whose uid is known to be the collecting player's; null when both or neither are. */
-export function knownSelfSide<Side extends SideRecord | RawRecord>(
-  sideA: Side,
-  sideB: Side,
+/**
+ * The one side whose uid is known to be the collecting player's; null when both or neither are, or when a side has no uid,
+ * for which the game writes 0.
+ */
+export function knownSelfSide(
+  sideA: SideRecord | RawRecord,
+  sideB: SideRecord | RawRecord,
   known: Iterable<string> | null,
-): Side | null {
+): SideRecord | RawRecord | null {
   const uids = new Set(known ?? []);
   const [uidA, uidB] = [sideUid(sideA), sideUid(sideB)];
   if (!pyIsInt(uidA) || !pyIsInt(uidB) || uidA <= 0 || uidB <= 0) return null;

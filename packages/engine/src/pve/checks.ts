@@ -99,11 +99,14 @@ export function checkAttempt({
 }
 
 /** The entries that the battle's start listed, or all when it listed none of them. */
-export function spawnEntries(entries: readonly EndEntry[], spawned: ReadonlySet<number> | null): EndEntry[] {
+export function spawnEntries(
+  entries: readonly EndEntry[],
+  spawned: ReadonlySet<number> | null,
+): readonly EndEntry[] {
   const listed = entries.filter(
     ({ battleUnitId }) => battleUnitId !== null && spawned?.has(battleUnitId) === true,
   );
-  return listed.length > 0 ? listed : [...entries];
+  return listed.length > 0 ? listed : entries;
 }
 
 /** The part of some HP that was lost, in 1/10000. */

@@ -79,7 +79,9 @@ function shortListOf(value: Decoded): Decoded[] {
 }
 
 function intsOf(value: Decoded): number[] {
-  return shortListOf(value).filter((item) => typeof item === 'number');
+  return shortListOf(value)
+    .map(intOf)
+    .filter((item) => item !== null);
 }
 
 /** How many of the enum values have no name in the schema. */

@@ -46,7 +46,7 @@ export function routeEnd(session: SessionState, att: Attributed): void {
     return;
   }
 
-  // A match whose start is lost or does not decode has no id yet.
+  // A match whose start is lost or does not decode has no id yet. Once it is closed, the end may be of a later battle.
   const nameless = awaiting.filter(
     (match) => match.matchId === null && match.closeReason === null && misfitOf(match, att, null) === null,
   );

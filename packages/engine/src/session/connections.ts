@@ -160,7 +160,10 @@ function takeBack(session: SessionState, conn: TrackedConnection, frame: FrameEv
 
 // ---- Fights on connections that carry no match. ----
 
-/** The matches whose fight may go on over another connection. Its address tells nothing: a client may have several. */
+/**
+ * The matches whose fight may go on over another connection: all but those that the server has closed, or that another
+ * battle has followed. The connection's address tells nothing, since a client may have several.
+ */
 function battlesBeside(session: SessionState, { interfaceId }: FrameEvent): TrackedMatch[] {
   return session.matches.filter(
     (match) =>
@@ -200,6 +203,7 @@ function tellUntaken(session: SessionState, conn: TrackedConnection): void {
   if (untaken === null) return;
   const { frames, first } = untaken;
   if (kind === 'headless') {
+    // The claimer is to hear in any case that these frames are done with.
     if (session.settings.claimer?.claimedHeadless?.(conn.key) || frames === 0) return;
     session.stats.headlessFramesDropped += frames;
     const message =

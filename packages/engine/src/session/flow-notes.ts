@@ -37,7 +37,7 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   const gap =
     isOfFrames || code !== 'gap'
       ? null
-      : `${event.missingBytes ?? 0} byte(s) missing at offset ${event.streamOffset}`;
+      : `${event.missingBytes} byte(s) missing at offset ${event.streamOffset}`;
   const lost = isOfFrames ? event.resync || code === 'skipped-bytes' : gap !== null;
   tracked.notes = [...tracked.notes, { text, gap, flow, flowKey, lost }].slice(-MAX_FLOW_NOTES);
   // Nothing more comes of a flow that was cut off.

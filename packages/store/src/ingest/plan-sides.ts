@@ -1,10 +1,10 @@
 // Plans the rows of a match's two sides from its document. They are written after the match's own row, which has to name
 // what they leave out.
+import type { Numbered } from '@orvane/capture';
 import type {
   DecodedMatch,
   DraftParticipant,
   GearRecord,
-  GenericForm,
   SideRecord,
   StatRecord,
   TeamName,
@@ -272,7 +272,7 @@ function statPlan(stat: StatRecord): StatPlan {
   };
 }
 
-function potentialPlan(potential: GenericForm, ordinal: number): PotentialPlan {
+function potentialPlan(potential: Numbered, ordinal: number): PotentialPlan {
   const fields = (typeof potential === 'object' ? potential : null) as Record<string, unknown> | null;
   return {
     ordinal,
