@@ -289,7 +289,7 @@ export function assembleExtras(facts: ExtrasFacts): MatchExtras {
     selfAttribution: self === undefined ? null : (facts.selfAttribution ?? 'verify'),
     enumValues: {
       battleType: start?.battleType ?? null,
-      sideTeams: { Ateam: start?.sideTeams.Ateam ?? null, Bteam: start?.sideTeams.Bteam ?? null },
+      sideTeams: start?.sideTeams ?? { Ateam: null, Bteam: null },
       winner: end?.winnerValue ?? null,
       battleEndReason: end?.reasonValue ?? null,
     },

@@ -51,7 +51,10 @@ const PAGE_NAMES = ['PREVIEW', 'TOTAL_RANKING_LIST', 'BOSS_RANKING_LIST', 'PROFI
 const NEC_OK = 'NEC_OK';
 /** How long after its last frame a fight can go on over another connection. */
 const REJOIN_SECONDS = 300;
-/** Open attempts of one connection, and of all together. One client fights one fight at a time. */
+/**
+ * Open attempts of one connection, and of all together. One client fights one fight at a time, but the end of the one before
+ * may still come.
+ */
 const MAX_OF_CONNECTION = 2;
 const MAX_OF_ALL = 64;
 

@@ -86,6 +86,7 @@ export function takeParkedEnd(session: SessionState, match: TrackedMatch): void 
 
 export function giveUpOverdueEnds(session: SessionState, { ticks, interfaceId, tsResolution }: Clock): void {
   const { parkSeconds } = session.settings;
+  // The times of another interface, or those counted otherwise, can't be compared: such an end waits until the session closes.
   const isOverdue = ({ att: { frame } }: ParkedEnd) =>
     frame.interfaceId === interfaceId &&
     frame.tsResolution === tsResolution &&

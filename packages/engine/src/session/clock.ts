@@ -3,7 +3,7 @@ import { giveUpOverdueEnds } from './battle-ends.ts';
 import { endMatch, onTime } from './match-life.ts';
 import type { Clock, SessionState } from './state.ts';
 
-/** A clock never moves back, but what runs out is held against the time given. */
+/** A clock never moves back, but what runs out is held against the time given: what came late has its full time, too. */
 export function setClock(session: SessionState, clock: Clock): void {
   const { interfaceId, tsResolution, ticks } = clock;
   const known = session.clocks.get(interfaceId);

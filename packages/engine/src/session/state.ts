@@ -116,12 +116,15 @@ export interface TrackedMatch {
   battleTicks: bigint | null;
   /** Whether the capture has the packet that starts the battle. */
   hasStart: boolean;
+  /** When the server let its connection go, or sent the next battle over it. It may have been closed before. */
   battleOverTicks: bigint | null;
   /** The connection that took the fight up when its own was lost. */
   reconnectKey: string | null;
   endedTicks: bigint | null;
   closedTicks: bigint | null;
+  /** Since when it settles: its close, or the last that is known of a fight that went on elsewhere. */
   settleTicks: bigint | null;
+  /** When its latest frame came. */
   lastTicks: bigint;
   closeReason: CloseReason | null;
   readonly holds: string[];
