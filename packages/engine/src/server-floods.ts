@@ -13,7 +13,7 @@ export class ServerFloods {
   /** When the latest packets came, by their id and their server. */
   readonly #latest = new Map<string, bigint[]>();
 
-  /** Counts a packet that is to have something stored, and tells whether it may: the last one for a while is told apart. */
+  /** Counts a packet that is to have something stored, and tells whether it may. The last one is told apart, for one warning. */
   count({
     packetId,
     direction,

@@ -1,5 +1,6 @@
 // Finds out what each connection is, and sends each of its frames where it belongs.
 import {
+  connectionKey,
   type FrameEvent,
   PID_BATTLE_END_NOT,
   PID_HEART_BEAT_ACK,
@@ -144,7 +145,6 @@ function hold(session: SessionState, conn: TrackedConnection, att: Attributed): 
     return;
   }
   flushHeld(session, conn);
-  conn.kind = 'lobby';
   onLobbyFrame(session, conn, att);
 }
 
@@ -222,9 +222,8 @@ function tellUntaken(session: SessionState, conn: TrackedConnection): void {
 // ---- The end. ----
 
 export function onExpired(session: SessionState, event: StreamExpired): void {
-  const { connKey } = flowOf(session, event);
   endFlow(session, event.flowKey);
-  const conn = session.connections.get(connKey);
+  const conn = session.connections.get(connectionKey(event.flow));
   if (conn === undefined) return;
   if (conn.match !== null) onFlowEnd(session, conn.match, event);
   conn.flows.delete(event.flowKey);

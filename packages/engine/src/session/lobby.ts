@@ -66,7 +66,7 @@ function isForeign(session: SessionState, conn: TrackedConnection): boolean {
 
 /** Takes an unclassified connection for a lobby connection, and gives the lobby what was held of it. */
 export function flushHeld(session: SessionState, conn: TrackedConnection): void {
-  if (conn.kind !== 'unclassified' || conn.held.length === 0) return;
+  if (conn.kind !== 'unclassified') return;
   const { held } = conn;
   conn.kind = 'lobby';
   conn.held = [];

@@ -72,6 +72,7 @@ function endTransport({ end, connKey }: TrackedMatch): EndTransport | null {
   return end.connKey === connKey ? 'battle-connection' : 'separate-server-connection';
 }
 
+/** An end that did not come over the battle's connection is taken to have come over the lobby's. */
 function lobbyPorts(match: TrackedMatch): SessionMatch['connections']['lobby'] {
   const shown =
     endTransport(match) === 'separate-server-connection'
