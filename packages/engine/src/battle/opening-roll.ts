@@ -88,6 +88,7 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
   const contenders = spawned.flatMap(({ state: { unitId, speed }, team }): Contender[] => {
     const gauge = unitId === turn.unitId ? GAUGE_FULL : gauges.get(unitId);
     if (gauge === undefined || speed <= 0) return [];
+    // Where a fight spawns units again, the log lists only the last ones.
     const unit = log.units.find((candidate) => candidate.unitId === unitId);
     return [{ unitId, team: unit?.team ?? team, speed, gauge, leader: unit?.leader ?? null }];
   });

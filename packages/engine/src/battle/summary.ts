@@ -2,7 +2,6 @@
 import { MAX_FIGHTERS } from '../fight-limits.ts';
 import type { TeamName } from '../types.ts';
 import { boardsAfter, boardsOf } from './boards.ts';
-import { TEAMS } from './constants.ts';
 import type {
   AddDamageAction,
   AddedDamageLine,
@@ -195,7 +194,7 @@ function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
   for (const { buffId, hits } of action.groups) {
     for (const hit of hits) {
       const target = unitOf(hit.targetUnitId, fold).team;
-      const team = target === null ? null : (TEAMS.find((other) => other !== target) ?? null);
+      const team = target && (target === 'Ateam' ? 'Bteam' : 'Ateam');
       const none = { damage: 0, effective: 0, overkill: 0, hits: 0, kills: 0 };
       const line = fold.addedDamage.getOrInsert(`${team} ${buffId}`, { team, buffId, ...none });
       add(line, debitHit(hit, fold));

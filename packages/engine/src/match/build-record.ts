@@ -394,7 +394,7 @@ function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, sch
   const values = orderedValues(packet, schema);
   switch (frame.packetId) {
     case PID_VERIFY_REQ: {
-      if (frameKey(frame) !== battle.clientKey || values.length === 0) break;
+      if (frameKey(frame) !== battle.clientKey) break;
       const uid = at(values, 0);
       if (found.selfUid !== null && !pyEq(found.selfUid, uid)) {
         throw new DecodeError('Multiple collecting identities in capture');
@@ -475,13 +475,12 @@ function placePlayer(
 
 /** The rating beside the opponent's uid, when exactly one stands there. */
 function opponentRating(ratings: Decoded, uid: Decoded, schema: ProtocolSchema): number | null {
-  const found = pyOrEmptyList<Decoded>(ratings)
+  const [rating, ...others] = pyOrEmptyList<Decoded>(ratings)
     .map((entry) => orderedValues(entry, schema))
     .filter((pair) => pair.length === 2 && pyEq(at(pair, 0), uid))
     .map((pair) => at(pair, 1))
     .filter(pyIsInt);
-  const [rating] = found;
-  if (found.length !== 1 || rating === undefined) return null;
+  if (rating === undefined || others.length > 0) return null;
   return rating >= 0 && rating <= 100000 ? Number(rating) : null;
 }
 

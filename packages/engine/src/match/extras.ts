@@ -132,7 +132,7 @@ function starLinkLevels(draft: Decoded, schema: ProtocolSchema): Map<string, num
     const shown = [...participant.f3, ...participant.f4]
       .map((candidate) => candidate.f1 ?? null)
       .filter((level) => level !== null);
-    levels.set(participant.team, new Set(shown).size === 1 ? (shown[0] ?? null) : null);
+    levels.set(participant.team, new Set(shown).size === 1 ? shown[0]! : null);
   }
   return levels;
 }

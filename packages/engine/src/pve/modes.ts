@@ -36,21 +36,14 @@ export function resolvePveModes(schema: ProtocolSchema): readonly PveMode[] {
 }
 
 function resolveMode(row: PveModeRow, schema: ProtocolSchema): PveMode {
-  const { name, familyPrefix, infoAckName, deckType } = row;
+  const { familyPrefix, infoAckName, deckType } = row;
   const family = Object.entries(schema.packet_ids)
     .filter(([, packet]) => packet.name.startsWith(familyPrefix))
     .map(([packetId]) => Number(packetId));
-  const startRequest = packetIdOf(schema, row.startRequestName);
-  const startAck = packetIdOf(schema, row.startAckName);
-  if (!family.includes(startRequest) || !family.includes(startAck)) {
-    throw new Error(
-      `schema ${schemaVersionOf(schema)}: ${name}'s start packets ${startRequest}/${startAck} are not ${familyPrefix} packets`,
-    );
-  }
   return {
     ...row,
-    startRequest,
-    startAck,
+    startRequest: packetIdOf(schema, row.startRequestName),
+    startAck: packetIdOf(schema, row.startAckName),
     infoAck: infoAckName === null ? null : packetIdOf(schema, infoAckName),
     battleTypeValue: enumMember(schema, PID_BATTLE_LOAD_ACK, POSITIONS.loadBattleType, row.battleType),
     deckTypeValue:

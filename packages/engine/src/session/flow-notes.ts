@@ -34,6 +34,7 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   const isOfFrames = 'resync' in event;
   const kind = isOfFrames ? 'frame' : 'stream';
   const text = `${kind} ${code} on ${flowKey}: ${event.message}`;
+  // A frame that a gap cuts is told of, too, but what is missing is the stream's to tell.
   const gap =
     isOfFrames || code !== 'gap'
       ? null

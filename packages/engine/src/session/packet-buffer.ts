@@ -8,7 +8,7 @@ const MAX_BYTES = 64 * 1024 * 1024;
 export class PacketBuffer {
   readonly #most: number;
   #newer = new Map<number, CapturedPacket>();
-  #older = this.#newer;
+  #older = new Map<number, CapturedPacket>();
   #bytes = 0;
 
   constructor(most: number) {
