@@ -3,7 +3,7 @@ import type { TeamName } from '@orvane/engine';
 import { obj } from './document-values.ts';
 import { normalize, recordSide } from './make-record.ts';
 import { type Core, contentHash, coreOf } from './match-core.ts';
-import { type StoredMatchRecord, type StoredSide, TEAMS } from './stored-record.ts';
+import { type StoredMatchRecord, type StoredSide, selfTeamOf, TEAMS } from './stored-record.ts';
 
 interface Placement {
   self: StoredSide;
@@ -62,7 +62,7 @@ export function visibilityHashes(
   end: EndFacts,
   record: StoredMatchRecord = normalize(document, identityKey),
 ): VisibilityHashes {
-  const seenTeam = TEAMS.find((team) => team === record.self.team) ?? null;
+  const seenTeam = selfTeamOf(record);
   const recorded = coreOf(record);
   const sides = sidesCore(document, identityKey, record);
   const placements = seenTeam

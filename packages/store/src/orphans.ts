@@ -60,7 +60,7 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
 
 /** What tells one frame from another, whoever captured it; null when the payload is no frame. */
 function orphanFrameKey(payload: unknown): string | null {
-  const frame = Object(payload) as Record<string, unknown>;
+  const frame = (payload ?? {}) as Record<string, unknown>;
   const [packetId, sequence, ...ends] = ['packet_id', 'sequence', 'src', 'sport', 'dst', 'dport'].map(
     (name) =>
       typeof frame[name] === 'string' || typeof frame[name] === 'number' ? String(frame[name]) : null,

@@ -1,4 +1,5 @@
 // The form of a stored match record, and the words and issues that it can hold.
+import type { TeamName } from '@orvane/engine';
 
 export const SCHEMA_VERSION = 'quillmot-pvp-match-v1';
 
@@ -22,6 +23,11 @@ export interface StoredMatchRecord {
   capture_window: { started_at: string | null; finished_at: string | null } | null;
   source_format: string;
   content_hash: string;
+}
+
+/** The collecting player's team; null when the player could not be placed. */
+export function selfTeamOf(record: StoredMatchRecord | null): TeamName | null {
+  return TEAMS.find((team) => team === record?.self.team) ?? null;
 }
 
 export interface StoredSide {
@@ -67,6 +73,7 @@ export interface StoredStat {
   value_raw: number | null;
 }
 
+/** What was seen of a unit's stats, for whoever gets a record by itself. The database has it in the unit's row. */
 export interface StatEvidence {
   version: 1;
   mapping_status: 'unverified';

@@ -5,8 +5,8 @@ import { visibilityHashes } from '../hashes.ts';
 import { idText } from '../ids.ts';
 import { normalize } from '../make-record.ts';
 import { getSetting, setSetting } from '../settings.ts';
+import { selfTeamOf } from '../stored-record.ts';
 import { sawEndOf } from './which-copy-wins.ts';
-import { selfTeamOf } from './write-match.ts';
 
 /** Present once the repair has run, with what it cleared. */
 const CONFLICT_VISIBILITY_REPAIR_SETTING = 'conflict_visibility_repair';

@@ -17,7 +17,7 @@ import { sidesHash, swappedContentHash, visibilityHashes } from '../hashes.ts';
 import { textList } from '../json-columns.ts';
 import { normalize } from '../make-record.ts';
 import { insertOrphan } from '../orphans.ts';
-import type { StoredMatchRecord } from '../stored-record.ts';
+import { type StoredMatchRecord, selfTeamOf } from '../stored-record.ts';
 import { conflictStands } from './conflicts.ts';
 import { evidenceHashOf } from './evidence-hash.ts';
 import { sideUid } from './plan-sides.ts';
@@ -34,7 +34,7 @@ import {
   sawEndOf,
   verifyFramesOf,
 } from './which-copy-wins.ts';
-import { type MatchWrite, selfTeamOf, writeMatch } from './write-match.ts';
+import { type MatchWrite, writeMatch } from './write-match.ts';
 
 /** What became of an incoming copy, and what it was like itself. */
 export interface IngestResult {

@@ -29,10 +29,11 @@ export interface PriorFacts {
 export interface IncomingProvenance {
   attribution: SelfAttribution | null;
   frames: number;
-  matchFrames: number | null;
+  matchFrames: number;
   /** How many of the frames are the player's own verify requests, which a placement adds. */
   verifyFrames: number | null;
   sliceIncomplete: boolean;
+  /** Also true without a record, which would tell. */
   captureWarnings: boolean;
   hasSlice: boolean;
   swappedContentHash: string | null;
@@ -128,8 +129,9 @@ export function qualityUpgrade(
 }
 
 /**
- * Whether the incoming copy holds no fewer frames. Where only the total is known, a copy that placed the player
- * by its verify requests must not count those.
+ * Whether the incoming copy holds no fewer frames. Of an old row only the total is known. There, 'attribution' leaves out
+ * the verify requests, which only the surer copy has; 'placement' counts them: the stored copy has as many, or it is
+ * unplaced, and counts nowhere as it is.
  */
 function holdsNoLess(
   prior: PriorFacts,
@@ -137,15 +139,13 @@ function holdsNoLess(
   rule: 'placement' | 'attribution',
 ): boolean {
   const { frames, matchFrames, verifyFrames } = provenance;
-  if (prior.matchFrames !== null && matchFrames !== null) return matchFrames >= prior.matchFrames;
+  if (prior.matchFrames !== null) return matchFrames >= prior.matchFrames;
   if (rule === 'placement') return frames >= prior.frames;
   return verifyFrames !== null && frames - verifyFrames >= prior.frames;
 }
 
 function holdsMore(prior: PriorFacts, { frames, matchFrames }: IncomingProvenance): boolean {
-  return prior.matchFrames !== null && matchFrames !== null
-    ? matchFrames > prior.matchFrames
-    : frames > prior.frames;
+  return prior.matchFrames === null ? frames > prior.frames : matchFrames > prior.matchFrames;
 }
 
 /** Whether the incoming copy, which missed something, could have had the stored core. */

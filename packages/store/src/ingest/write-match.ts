@@ -1,4 +1,5 @@
-// Writes a match and everything below it, as a new one or in place of the stored one.
+// Writes a match and everything below it, as a new one or in place of the stored one. That is more than anything reads so
+// far: once the match's slice is deleted, nothing else could tell it.
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
 import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
@@ -8,7 +9,7 @@ import type { ExtrasPlan } from '../extras.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
-import { type StoredMatchRecord, TEAMS } from '../stored-record.ts';
+import { type StoredMatchRecord, selfTeamOf } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
 import { sidePlans } from './plan-sides.ts';
 import { recordSlice } from './record-slice.ts';
@@ -97,11 +98,6 @@ export function writeMatch(
   }
 }
 
-/** The collecting player's team; null when the player could not be placed. */
-export function selfTeamOf(record: StoredMatchRecord | null): TeamName | null {
-  return TEAMS.find((team) => team === record?.self.team) ?? null;
-}
-
 function documentColumns(
   decoded: DecodedMatch | null,
   record: StoredMatchRecord | null,
@@ -109,10 +105,10 @@ function documentColumns(
 ): Columns {
   const match = decoded?.match;
   return {
-    mode: record?.mode ?? textOf(match?.battle_type),
+    mode: record?.mode ?? match?.battle_type ?? null,
     map: record?.map ?? textOf(match?.map),
     self_team: selfTeam,
-    winner_team: TEAMS.find((team) => team === match?.winner_team) ?? null,
+    winner_team: match?.winner_team ?? null,
     self_won: flag(match?.self_won ?? null),
     content_hash: record?.content_hash ?? null,
     opponent_rating_candidate: integerOf(decoded?.opponent_rating_candidate?.value),
@@ -137,6 +133,7 @@ function sessionColumns({
     queue_seconds: secondsBetween(timing.startedAt, timing.battleStartedAt),
     battle_seconds: secondsBetween(timing.battleStartedAt, timing.endedAt),
     status,
+    // Of a match without a document, only the session tells.
     end_transport: decoded?.capture.battle_end_transport ?? endTransport,
     battle_client_port: battle.clientPort,
     battle_server_port: battle.serverPort,

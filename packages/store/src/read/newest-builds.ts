@@ -130,15 +130,16 @@ export function unknownPotentials(driver: SqliteDriver): number {
     .get()!.count;
 }
 
-/** A piece's own columns, followed by its substats. */
-type StoredGear = (StoredPiece | StoredSubstat[])[];
-type StoredPiece = [
-  templateId: number | null,
-  level: number | null,
-  setId: number | null,
-  slot: string | null,
-  statId: number | null,
-  valueRaw: number | null,
+type StoredGear = [
+  piece: [
+    templateId: number | null,
+    level: number | null,
+    setId: number | null,
+    slot: string | null,
+    statId: number | null,
+    valueRaw: number | null,
+  ],
+  substats: StoredSubstat[],
 ];
 
 function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBuild[] {
@@ -160,8 +161,8 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
   >(
     `SELECT json_each.key, name, level, limit_break, sigil, resonance, favor, skill_levels, journey, stat_vector,
             (SELECT group_concat(piece) FROM (
-               SELECT json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw)
-                        || ',' || substats AS piece
+               SELECT '[' || json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw)
+                        || ',' || substats || ']' AS piece
                FROM match_equipment WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
                ORDER BY gear_slot)),
             (SELECT group_concat(potential) FROM (
@@ -176,7 +177,7 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
     const { templateId, side } = units[place]!;
     const skillLevels = numbersOf(skillLevelsText);
     const journey = journeyOf(journeyText);
-    const gear = gearOf(JSON.parse(`[${gearText ?? ''}]`));
+    const gear = (JSON.parse(`[${gearText ?? ''}]`) as StoredGear[]).map(gearLine);
     const potentials = (
       JSON.parse(`[${potentialsText ?? ''}]`) as [id: number | null, level: number | null][]
     ).map(([id, level]) => ({ id, level }));
@@ -216,23 +217,16 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
   });
 }
 
-function gearOf(stored: StoredGear): GearLine[] {
-  const pieces: GearLine[] = [];
-  for (let place = 0; place < stored.length; place += 2) {
-    const [templateId, level, setId, slot, statId, valueRaw] = stored[place] as StoredPiece;
-    pieces.push({
-      slot,
-      templateId: templateId ?? 0,
-      name: null,
-      level,
-      setId,
-      mainStat: rawLine(statId, valueRaw),
-      substats: (stored[place + 1] as StoredSubstat[]).map((substat) =>
-        rawLine(substat.stat_id, substat.value_raw),
-      ),
-    });
-  }
-  return pieces;
+function gearLine([[templateId, level, setId, slot, statId, valueRaw], substats]: StoredGear): GearLine {
+  return {
+    slot,
+    templateId: templateId ?? 0,
+    name: null,
+    level,
+    setId,
+    mainStat: rawLine(statId, valueRaw),
+    substats: substats.map(({ stat_id, value_raw }) => rawLine(stat_id, value_raw)),
+  };
 }
 
 function rawLine(statId: number | null, valueRaw: number | null): StatLine {

@@ -1,6 +1,13 @@
 // How units were built: every fielded unit of the counted matches, and where one was last fielded.
 import type { TeamName } from '@orvane/engine';
-import type { BuildGear, StatRef, StoredUnitBuild, UnitBuildRef, UnitBuilds } from '../../types.ts';
+import type {
+  BuildGear,
+  SideFilter,
+  StatRef,
+  StoredUnitBuild,
+  UnitBuildRef,
+  UnitBuilds,
+} from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger, SqliteDriver } from '../driver.ts';
 import { idOf, idText } from '../ids.ts';
@@ -13,7 +20,7 @@ import { journeyOf, listOf, numbersOf } from './values.ts';
 
 export interface UnitBuildQuery {
   templateId: number;
-  side: 'self' | 'opponent';
+  side: SideFilter;
   excludeMatchId?: string | SqlInteger | null;
 }
 
@@ -21,8 +28,8 @@ export interface UnitBuildQuery {
 export function latestUnitBuild({ driver }: StoreContext, query: UnitBuildQuery): UnitBuildRef | null {
   const { templateId, side, excludeMatchId = null } = query;
   if (!Number.isInteger(templateId)) return null;
-  // A side that is neither allows both.
-  const sideCondition = { self: 'AND side = self_team', opponent: 'AND side <> self_team' }[side] ?? '';
+  const sideCondition =
+    side === 'self' ? 'AND side = self_team' : side === 'opponent' ? 'AND side <> self_team' : '';
   const row = driver
     .prepare<{ match_id: SqlInteger; started_at: string | null; side: TeamName }>(
       `SELECT match_id, started_at, side FROM matches CROSS JOIN match_units USING (match_id)
