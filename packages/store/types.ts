@@ -41,10 +41,10 @@ export interface SideSummary {
   roster: UnitSummary[];
   preBanTemplateId: number | null;
   firstPick: boolean | null;
-  /** The Star Link level of this match. */
+  /** The Star Link level of this match. Opponents have theirs by the same name. */
   level: number | null;
   team: TeamName;
-  /** The level again, by the name that the screens have for it. */
+  /** `level` by its full name, under which screens and contributions carry it on. */
   starLinkLevel: number | null;
   uid: string | null;
 }
@@ -58,7 +58,7 @@ export interface MatchSummary {
   map: string;
   selfWon: boolean | null;
   surrendered: boolean | null;
-  /** Rating facts are filled in above the store. */
+  /** Always null: the change shows only beside the player's other ratings, and is put in its place above the store. */
   ratingDelta: null;
   self: SideSummary;
   opponent: SideSummary;
@@ -237,7 +237,7 @@ interface Opponent {
   region: string | null;
   /** The latest Star Link level. */
   level: number | null;
-  /** The starts of the first and the last match; empty when none has a start. */
+  /** The starts of the first and the last match. Opponents are sorted by them: empty, not null, when none has a start. */
   firstSeen: string;
   lastSeen: string;
   wins: number;
@@ -248,7 +248,7 @@ interface Opponent {
 export interface OpponentHistory extends Opponent {
   /** Newest first. */
   matches: MatchSummary[];
-  /** The level again, by the name that the screens have for it. */
+  /** `level` again, by the name that the sides of `matches` have for it as well. */
   starLinkLevel: number | null;
 }
 
@@ -371,6 +371,7 @@ export interface FirstPickStats
 
 /** An entry of the weekly rotation-ban lists, and who fielded the unit all the same. */
 export interface RotationExposureRow {
+  /** The unit's template id, by the name that the stored lists have for it. */
   gameId: number;
   level: number;
   weeks: number;

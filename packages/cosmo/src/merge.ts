@@ -46,6 +46,7 @@ export function joinHalves(stored: Half, incoming: Half, at: string): Half {
     retreat_turn: last.retreat_turn ?? first.retreat_turn,
     other_ids: addCounts(first.other_ids, last.other_ids),
     checks: joinChecks(first.checks, last.checks),
+    // "merged-checks" goes once the checks are derived from the joined frames; "joined" stays.
     warnings: JSON.stringify([
       ...new Set([...warningsOf(first), ...warningsOf(last), 'joined', 'merged-checks']),
     ]),

@@ -73,6 +73,7 @@ export function noteConflict(context: CosmoContext, incoming: AttemptRow): void 
   });
 }
 
+/** An attempt is known by its load, by its end or by both: one of the two times is there. */
 function lastSeen({ ended_at, started_at }: AttemptRow): string | null {
   return ended_at ?? started_at;
 }

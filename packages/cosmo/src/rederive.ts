@@ -132,6 +132,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
     load: row.status === 'end-only' ? null : loadOf(row, frames[0]!.tsResolution),
     otherIds: JSON.parse(row.other_ids),
     unknownIds: row.unknown_ids,
+    // Of what was lost, here and below, a row tells only whether there was any.
     overflow: row.truncated,
     closeReason: (warnings.find((code) => CLOSE_REASONS.includes(code)) ?? null) as PveCloseReason | null,
     lost: warnings.includes('capture-gap') ? 1 : 0,
@@ -139,7 +140,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
   };
 }
 
-/** A record from elsewhere may come without its start or its enemies. */
+/** A record from elsewhere may come without its enemies or its start, and a load has to have one: then it is 0. */
 function loadOf(row: AttemptRow, tsResolution: number): PveLoad {
   const name = PVE_MODES.find((mode) => mode.name === row.mode)?.battleType ?? null;
   const enemies: PveAttempt['enemyTemplates'] = row.enemy_templates && JSON.parse(row.enemy_templates);

@@ -39,6 +39,7 @@ export function rememberVerifiedSelfUid(context: StoreContext, uid: bigint): voi
   setSetting(context, VERIFIED_SELF_UIDS_SETTING, JSON.stringify(inOrder([...uids, uid.toString()])));
 }
 
+/** Without what is damaged: every match that ends asks for them. */
 function rememberedUids(context: StoreContext): string[] {
   return textList(getSetting(context, VERIFIED_SELF_UIDS_SETTING)).filter((uid) => /^[1-9][0-9]*$/.test(uid));
 }

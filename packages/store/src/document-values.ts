@@ -7,6 +7,7 @@ const INT32_MAX = 2 ** 31 - 1;
 
 export type JsonObject = Record<string, unknown>;
 
+/** The members of an object, or of a map as the packet counts are. */
 export function obj(value: unknown): JsonObject {
   if (value == null) return {};
   // A match has a thousand, and nearly all are plain.
@@ -33,11 +34,13 @@ export function items(value: unknown, limit = 100): unknown[] {
   return value;
 }
 
+/** An integer in the range that a record has for it, 32 bits unless told otherwise. */
 export function integer(value: unknown, lowest = 0, highest = INT32_MAX): number | null {
   const whole = typeof value === 'bigint' || Number.isInteger(value);
   return whole && (value as Integer) >= lowest && (value as Integer) <= highest ? Number(value) : null;
 }
 
+/** A number as large as a record may hold it. */
 export function number(value: unknown): number | null {
   if (typeof value !== 'bigint' && !Number.isFinite(value)) return null;
   const read = Number(value);
@@ -48,7 +51,7 @@ export function boolean(value: unknown): boolean | null {
   return typeof value === 'boolean' ? value : null;
 }
 
-/** An integer that a number holds exactly. */
+/** Any integer that a number holds exactly, as the columns of the tables take it. */
 export function integerOf(value: unknown): number | null {
   if (Number.isInteger(value)) return value as number;
   const exact = typeof value === 'bigint' && Number.isSafeInteger(Number(value));

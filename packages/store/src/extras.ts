@@ -50,7 +50,7 @@ export function extrasPlan(
   fallbackCapturedAt: string,
 ): ExtrasPlan {
   const extras = record(session.extras);
-  // An older engine told nothing of a match but its record.
+  // `Store.ingest` takes the matches of any engine, and an older one told nothing but the record.
   if (!extras) {
     return {
       battleEndReason: endReasonOrNull(record(record(decoded)?.capture)?.battle_end_reason),
@@ -116,6 +116,7 @@ function rankHistoryOf(value: unknown, fallbackCapturedAt: string): ExtrasPlan['
     entries.push({
       raw: entry.raw as Numbered,
       matchId: gameIdText(entry.matchId),
+      // An empty one would be refused, and the match with it.
       capturedAt: textOrNull(entry.capturedAt) || fallbackCapturedAt,
     });
   }
@@ -181,7 +182,7 @@ function textOrNull(value: unknown): string | null {
 }
 
 function positiveOrNull(value: unknown): number | null {
-  // A larger bigint would lose digits as a number.
+  // A larger bigint would lose digits as a number; what comes as a number has none to lose.
   return integer(value, 1, typeof value === 'bigint' ? Number.MAX_SAFE_INTEGER : Infinity);
 }
 

@@ -97,7 +97,7 @@ export function hmacPseudonym(key: Uint8Array, namespace: string, value: string 
   return value ? createHmac('sha256', key).update(`${namespace}:${value}`).digest('hex') : null;
 }
 
-/** The pseudonym of a player uid. */
+/** The pseudonym of a player uid, for callers who have one: `hmacPseudonym` answers null where it is missing. */
 export function pseudonym(key: Uint8Array, uid: number | bigint | string): string {
   const named = hmacPseudonym(key, PSEUDONYM_NAMESPACE, uid.toString());
   if (named === null) throw new StoreError('A pseudonym needs a non-empty uid');

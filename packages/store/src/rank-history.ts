@@ -116,6 +116,8 @@ export function insertHistoryEntries(
   return counts;
 }
 
+// Nothing here leaves an entry both with and without an owner. Where a database has the two all the same, they become one.
+
 /** The row that an entry without an owner joins: an owned copy if there is one, else its own kind. */
 function ownerlessTarget(
   context: StoreContext,
@@ -265,6 +267,7 @@ function merge({ driver }: StoreContext, id: SqlInteger, sighting: Sighting): vo
     .run(sighting.match_id, sighting.captured_match_id, sighting.source, id);
 }
 
+/** Times come from the capture, and are taken as they are: only one that was left out is refused. */
 function isText(value: unknown): boolean {
   return typeof value === 'string' && value !== '';
 }

@@ -96,7 +96,7 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
     app_version: input.appVersion ?? null,
     note: input.note ?? null,
   });
-  // The answer is what is stored. Outside a transaction, another program may have deleted it meanwhile.
+  // Read back, so that the answer is the very record that `listShares` gives.
   const row = driver.prepare<ShareRow>('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
   if (!row) throw new StoreError('share_log row vanished after insert');
   return toRecord(row);
@@ -299,6 +299,7 @@ function requireDigest(value: unknown, what: string): void {
   }
 }
 
+/** Times come from a clock of Orvane's, and are taken as they are: only one that was left out is refused. */
 function requireInstant(value: unknown, what: string): void {
   if (typeof value !== 'string' || value === '') throw new StoreError(`${what} must be an ISO instant`);
 }

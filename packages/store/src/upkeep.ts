@@ -72,6 +72,7 @@ export function listMatchFramesBackfill(context: StoreContext): MatchWithSlice[]
   return matchesWithSlice(context, 'match_frames IS NULL AND evidence_hash IS NOT NULL');
 }
 
+/** An earlier version noted "no-evidence" where the slice was missing: it may be back. */
 export function listBreakSkillBackfill(context: StoreContext): MatchWithSlice[] {
   return matchesWithSlice(
     context,
@@ -247,6 +248,7 @@ export function forgetPendingSlice({ driver }: StoreContext, path: string): bool
   return changes > 0;
 }
 
+/** For the notice of drift: a slice that only lacks its start waits for no newer protocol. */
 export function pendingSliceCounts({ driver }: StoreContext): { unidentified: number; notStored: number } {
   const count = (condition: string) =>
     driver

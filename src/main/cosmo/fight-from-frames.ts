@@ -46,6 +46,7 @@ function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: Ca
     view,
     foe: 'boss',
     templateOf: (unitId) => templates.get(unitId) ?? null,
+    // After the player gave up, the end can still tell another outcome.
     pveEnd: { outcome, giveUpTurn: outcome === 'gave-up' ? retreatTurn : null, turns },
   });
   return { log: fight, unavailable: null };

@@ -44,7 +44,7 @@ import { CosmoSink, type EraseScope } from './sink.ts';
 export interface CosmoSourceOptions {
   opened: CosmoOpened;
   log: LocalOnlyLog;
-  /** Null for a source without a folder. */
+  /** Null for a source without a folder, where an erase of everything has nothing to remove. All have one so far. */
   dataDir: string | null;
   /** Told why the last try failed when there was one: then it doesn't wait for other programs. */
   reopen: (lastFailure?: CosmoOpened['failure']) => CosmoOpened;
@@ -52,6 +52,7 @@ export interface CosmoSourceOptions {
   drift: () => boolean;
   /** Milliseconds since 1970. */
   now?: () => number;
+  /** Null until it is loaded. */
   catalog?: () => CatalogView | null;
   /** The protocol generation of that version. */
   schema?: (version: string | null) => ProtocolSchema | null;

@@ -25,16 +25,19 @@ export interface SidePlan {
   units: UnitPlan[];
   /** The level that all of the player's draft candidates share: the Star Link level, also of an unplaced match. */
   playerLevel: number | null;
+  /** What the session told of the player, else the same level. */
   starLinkLevel: number | null;
   breakSkill: BreakSkill | null;
   /** The opponent's. The store reads it from the match's own row, and goes on filling this column as in all older matches. */
   ratingCandidate: number | null;
   firstPick: boolean | null;
+  /** Null as well when several were seen: nothing tells which one counted. So it is with the draft ban. */
   preBan: number | null;
   /** Which unit of the other side's draft it banned. Only the collecting player's own request is ever seen. */
   draftBanSlot: number | null;
 }
 
+/** A unit as it was seen, also with what nothing reads so far. */
 export interface UnitPlan {
   slot: number;
   templateId: number | null;
@@ -240,6 +243,7 @@ function unitPlan(unit: UnitRecord, slot: number): UnitPlan {
     bloom: boolean(unit.raw_fields.f24),
     fielded: true,
     rosterIndex: null,
+    // A piece that was kept raw needs no warning: the record's issues tell of it.
     equipment: unit.equipment
       .slice(0, MAX_LISTED)
       .flatMap((piece, gearSlot) => ('template_id' in piece ? [gearPlan(piece, gearSlot)] : [])),

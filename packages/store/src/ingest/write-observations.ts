@@ -7,10 +7,11 @@ import { instant } from '../instants.ts';
 import { entriesJson, isRating } from '../observations.ts';
 import { containingWeek, ensureWeek, fillWeek, ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
 
-/** How far before its start a match takes lobby traffic, and how long after its end. */
+/** How long before a match's start, and after its end, the session counts lobby traffic to it. */
 const LOBBY_LOOKBACK_MS = 600_000;
 const SETTLE_MS = 120_000;
 
+/** How the draft went, step by step. Nothing reads it so far: the rosters come from the final snapshot. */
 export function writeDraftEvents({ driver }: StoreContext, decoded: DecodedMatch, matchId: bigint): void {
   let ordinal = 0;
   const write = (kind: string, frame: DraftFrame | null, columns: Columns) =>

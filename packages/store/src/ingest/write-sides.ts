@@ -1,4 +1,4 @@
-// Writes the rows of one side of a match: its player, units, gear and potentials.
+// Writes the rows of one side of a match: its player, units, gear and potentials. Some columns nothing reads so far.
 import type { BreakSkill } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqliteDriver } from '../driver.ts';

@@ -148,6 +148,7 @@ export function fightRows(
       avgDamage: tally.damage / tally.fights,
       avgEffective: tally.effective / tally.fights,
       avgTaken: tally.taken / tally.fights,
+      // Where no fight measured any, `healingUnknown` says so.
       avgHealingGiven: ratio(tally.healing, tally.fights - tally.healingUnknown) ?? 0,
       healingBounded: tally.healingBounded,
       healingUnknown: tally.healingUnknown,

@@ -25,7 +25,7 @@ export function rotationExposure(context: StoreContext, scope: StatsScope = {}):
     if (entries === null) continue;
     withRotation += matches;
     weeks++;
-    // The lobby's list is stored as it came: an entry that stands in it twice counts its matches twice, its week once.
+    // No list of the game has an entry twice. Where a damaged one does, each counts its matches, and the week counts once.
     const listed = new Set<string>();
     for (const { game_id: gameId, level } of entries) {
       const key = `${gameId} ${level}`;

@@ -70,7 +70,7 @@ interface PotentialRow {
   level: number | null;
 }
 
-/** One side's rows; a side whose player was not stored still has its units. */
+/** One side's rows: none at all, not even the player's, of a match that was stored without a document. */
 export interface SideRows<Unit extends UnitRow = UnitRow> {
   team: TeamName;
   player: PlayerRow | null;

@@ -17,7 +17,7 @@ export function sumsByWeek({ driver }: StoreContext): readonly WeekFacts<WeekSum
   return WEEKS.ofAll(driver);
 }
 
-/** The sums of the week asked for; of all with null. An answer is made from what one call gives. */
+/** The sums of the week asked for; of all with null. */
 export function sumsOf(context: StoreContext, asked: string | null): WeekSums {
   return untilChanged(context.driver, `sums ${asked}`, () => {
     const weeks = sumsByWeek(context).filter(({ weekOf }) => asked === null || weekOf === asked);

@@ -138,6 +138,7 @@ interface Match {
 interface Team {
   /** Null without a known winner. */
   won: boolean | null;
+  /** Null when its row was lost, which only a damaged database shows: then nothing of its draft counts as observed. */
   player: { firstPick: 0 | 1 | null; preBan: number | null } | null;
   units: Unit[];
 }
