@@ -6,6 +6,7 @@ const BREAK_SKILLS_SETTING = 'break_skills_backfill';
 export async function backfillBreakSkills(context: PassContext): Promise<void> {
   const { store, schemas, log, changed } = context;
   const slices = store.listBreakSkillBackfill().map(storedSlice);
+  // Once older matches have them, nothing is left to tell.
   if (slices.length === 0) return;
   const report = {
     candidates: slices.length,
@@ -19,6 +20,7 @@ export async function backfillBreakSkills(context: PassContext): Promise<void> {
   await decodeAgain(context, {
     name: 'breakSkills.backfill',
     setting: BREAK_SKILLS_SETTING,
+    // Only a newer protocol can read more of them.
     marks: { revision: schemas.version },
     slices,
     report,

@@ -36,7 +36,7 @@ export async function redecodeStored(context: PassContext): Promise<void> {
   report.unrecoverable = pending.length - waiting.length;
   for (const { path, label } of waiting) {
     if (existsSync(path)) continue;
-    // Should it come back, it is found again.
+    // The report counts it below. Should it come back, it is found again.
     store.forgetPendingSlice(path);
     log('warn', 'redecode.slice-missing', label);
   }

@@ -3,7 +3,7 @@
 import { fileErrorText, plausibleNow } from '@orvane/base';
 import { serverTimeMs } from '@orvane/engine';
 import type { RetentionPolicy } from '@orvane/shared';
-import { matchOfSliceName, type SqlInteger, type Store } from '@orvane/store';
+import { matchOfSliceName, type Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 import { removeEvidenceFile } from '../pipeline/slice-removal.ts';
 import {
@@ -33,9 +33,9 @@ export interface RetentionContext {
 
 /** A file of the evidence folder. */
 interface SliceFile {
-  /** As the database gives it, or the name of a file that no match names. */
-  matchId: SqlInteger | string | null;
+  matchId: string | null;
   path: string;
+  /** Whether a match names it. */
   isNamed: boolean;
   keptSinceMs: number;
 }
@@ -78,11 +78,8 @@ export function applyEvidenceRetention(context: RetentionContext): boolean {
 
 // ---- How old slices are. ----
 
-function newestMatchMs({ driver }: Store): number | null {
-  const { newest } = driver
-    .prepare<{ newest: SqlInteger | null }>('SELECT max(match_id) AS newest FROM matches')
-    .get()!;
-  return serverTimeMs(newest ?? 0) || null;
+function newestMatchMs(store: Store): number | null {
+  return serverTimeMs(store.newestMatchId() ?? 0) || null;
 }
 
 /**
@@ -105,23 +102,13 @@ function keptFrom(
 
 // ---- What may go. ----
 
-/** The newest first. Slices of held matches stay out of it, as they may decode one day; so do those of unread fights. */
-function countedSlices({ driver }: Store, nowMs: number): SliceFile[] {
-  return driver
-    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string }>(
-      `SELECT slice.match_id, slice.path, recorded_at FROM evidence_files AS slice
-       CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
-       WHERE status <> 'held' AND (path IS NOT evidence_path OR checked_revision IS NOT NULL)
-       ORDER BY slice.match_id DESC, slice.path DESC`,
-    )
-    .all()
-    .map(({ match_id: matchId, path, recorded_at }) => {
-      return {
-        matchId,
-        path,
-        isNamed: true,
-        keptSinceMs: keptSince(matchId, Date.parse(recorded_at), nowMs),
-      };
+/** The newest first; of those recorded at one moment, that of the newest match. */
+function countedSlices(store: Store, nowMs: number): SliceFile[] {
+  return store
+    .listRetirableSlices()
+    .map(({ matchId, path, recordedAt }) => {
+      const keptSinceMs = keptSince(matchId, Date.parse(recordedAt), nowMs);
+      return { matchId, path, isNamed: true, keptSinceMs };
     })
     .sort((a, b) => b.keptSinceMs - a.keptSinceMs);
 }
@@ -161,12 +148,8 @@ function remove(
     return false;
   }
   toldFailures.delete(file);
-  if (isNamed) {
-    store.driver.prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?').run(matchId, path);
-    store.driver
-      .prepare('UPDATE matches SET evidence_path = NULL WHERE match_id = ? AND evidence_path = ?')
-      .run(matchId, path);
-  } else store.forgetPendingSlice(path);
+  if (isNamed) store.forgetSlice(matchId!, path);
+  else store.forgetPendingSlice(path);
   log('info', isNamed ? 'evidence.retired' : 'evidence.swept', { file, mode });
   return true;
 }

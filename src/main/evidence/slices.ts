@@ -36,7 +36,7 @@ export function sliceMismatch(slice: Uint8Array, recorded: RecordedSlice | null)
   return null;
 }
 
-/** Takes the capture reader's warnings, and tells the first; only their number, when somebody has taken them before. */
+/** Takes the capture reader's warnings and tells the first; who asks again hears only their number. */
 export function pcapngFault({ chain }: CaptureFrames): SliceFault | null {
   const { sections, warnings } = chain.pcapng.stats;
   if (sections === 0) return { empty: true, reason: 'no PCAPNG section header was found' };

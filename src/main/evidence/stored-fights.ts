@@ -108,6 +108,7 @@ function readSliceOf(context: FightContext, { matchId, capture }: MatchDetail): 
       : `The evidence slice could not be read: ${error}`;
     const fields = { matchId, ...(isDamaged ? { reason: 'slice-damaged' } : {}), error };
     return {
+      // What cannot be read does not tell which protocol it follows.
       record: { state: 'unreadable', detail, schemaVersion: schemaVersionOf(schemas.latest) },
       event: { level: 'warn', name: 'fight.unreadable', fields },
     };

@@ -1,0 +1,43 @@
+// The slices that stored matches name: which there are, which of them may go, and how one is forgotten.
+import type { StoreContext } from './context.ts';
+import type { SqlInteger } from './driver.ts';
+import { idText, requireId } from './ids.ts';
+
+export interface RetirableSlice {
+  matchId: string;
+  path: string;
+  recordedAt: string;
+}
+
+/** The paths of the slices that matches name, and of those kept beside them. */
+export function namedSlicePaths({ driver }: StoreContext): string[] {
+  return driver
+    .prepare<{ path: string }>(
+      `SELECT path FROM evidence_files UNION
+       SELECT evidence_path FROM matches WHERE evidence_path IS NOT NULL`,
+    )
+    .all()
+    .map(({ path }) => path);
+}
+
+/** By match, the newest first. Not those of held matches, which may decode one day, nor those of unread fights. */
+export function listRetirableSlices({ driver }: StoreContext): RetirableSlice[] {
+  return driver
+    .prepare<{ match_id: SqlInteger; path: string; recorded_at: string }>(
+      `SELECT slice.match_id, slice.path, recorded_at FROM evidence_files AS slice
+       CROSS JOIN matches USING (match_id) LEFT JOIN match_fight_state USING (match_id)
+       WHERE status <> 'held' AND (path IS NOT evidence_path OR checked_revision IS NOT NULL)
+       ORDER BY slice.match_id DESC, slice.path DESC`,
+    )
+    .all()
+    .map((row) => ({ matchId: idText(row.match_id), path: row.path, recordedAt: row.recorded_at }));
+}
+
+/** For a slice whose file is gone; the match stays. */
+export function forgetSlice({ driver }: StoreContext, matchId: string, path: string): void {
+  const id = requireId(matchId);
+  driver.prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?').run(id, path);
+  driver
+    .prepare('UPDATE matches SET evidence_path = NULL WHERE match_id = ? AND evidence_path = ?')
+    .run(id, path);
+}
