@@ -6,6 +6,7 @@ import { createCatalog } from '@orvane/catalog';
 import { openPlayerRecord, type PlayerRecord } from '../../src/main/application/player-record.ts';
 import { createCatalogView } from '../../src/main/catalog/catalog-view.ts';
 import { runtimeFacts } from '../../src/main/contracts/runtime.ts';
+import { PROTOCOL_FOLDER } from '../../src/main/pipeline/protocol.ts';
 import { captureBytes, type PlayedMatch, playSeason } from '../../tools/traffic/index.ts';
 
 export interface RecordedSeason {
@@ -23,6 +24,7 @@ export async function recordSeason(matches: number): Promise<RecordedSeason> {
     view: createCatalogView(createCatalog()),
     runtime: runtimeFacts(() => null),
     systemLanguages: ['en-US'],
+    gameNames: PROTOCOL_FOLDER,
   });
   const played: PlayedMatch[] = [];
   const file = join(dataDir, 'evening.pcapng');

@@ -13,14 +13,15 @@ import type { LaunchOptions } from '../contracts/launch-options.ts';
 import { runtimeFacts, versionWithBuild } from '../contracts/runtime.ts';
 import type { ReleaseSource } from '../downloads/release-source.ts';
 import { cleanFields, type Log, renderEntry } from '../log/json-lines.ts';
-import type {
-  AnswerRequest,
-  AppWindow,
-  ConsoleLine,
-  Ending,
-  Serve,
-  Shell,
-  WindowEnd,
+import {
+  type AnswerRequest,
+  type AppWindow,
+  type ConsoleLine,
+  type Ending,
+  notice,
+  type Serve,
+  type Shell,
+  type WindowEnd,
 } from '../shell/shell.ts';
 import { type HiddenRun, startHiddenRun } from '../shots/hidden-run.ts';
 import { startFailureBox } from '../words/words.ts';
@@ -178,14 +179,14 @@ export class Application {
     if (window === null) return false;
     console.error(textOf(failure));
     if (window === 'left alone') return true;
-    const { title, content: message } = startFailureBox(failure);
-    await window.ask({ title, message, buttons: ['OK'], default: 0, cancel: 0 });
+    const { title, content } = startFailureBox(failure);
+    await window.ask(notice(title, content));
     return true;
   }
 
   async #storeLast(): Promise<void> {
     const services = this.#services;
-    if (this.#hidden !== null || services === null) return;
+    if (services === null) return;
     await this.#lastMatches.store(() =>
       services.storeLast().catch((error) => {
         this.#log('warn', 'app.closing-failed', { name: 'last matches', error: String(error) });

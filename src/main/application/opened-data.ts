@@ -107,7 +107,7 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
     createFixtureSource({ options: launch, dataDir, runtime, system, catalogFolders }),
   );
   const attempts = openCosmoFixture({
-    ...(launch.fixtureSeed !== null && { seed: launch.fixtureSeed }),
+    seed: launch.fixtureSeed,
     catalog: () => source.catalog,
     raids: readRaids(NO_LOCAL_LOG),
   });
@@ -124,9 +124,9 @@ function openSampleData(options: DataLaunch, catalogFolders: CatalogFolders | nu
   };
 }
 
-const ICONS = 'icons/';
+const ICONS = 'icons';
 
-function servePictures(folders: CatalogFolders | null): Serve {
-  const serve = folders?.iconsDir === undefined ? () => null : serveFolder(folders.iconsDir);
-  return (path) => (path.startsWith(ICONS) ? serve(`/${path.slice(ICONS.length)}`) : null);
+function servePictures(folders: Required<CatalogFolders> | null): Serve {
+  const serve = folders === null ? () => null : serveFolder(folders.iconsDir);
+  return (path) => (path.startsWith(`${ICONS}/`) ? serve(path.slice(ICONS.length)) : null);
 }

@@ -30,8 +30,8 @@ interface RecordLaunch {
   view: CatalogView;
   runtime: RuntimeFacts;
   systemLanguages: readonly string[];
-  /** The folder with the names that match records take; those that the application brings along when it is left out. */
-  gameNames?: URL;
+  /** The folder with the names that match records take. */
+  gameNames: URL;
 }
 
 export interface PlayerRecord {
@@ -53,83 +53,78 @@ export function openPlayerRecord({
 }: RecordLaunch): PlayerRecord {
   const { schemas, lookups, unitName, gearTable, namesProblem } = ownFile(() => loadProtocol(gameNames));
   const store = Store.open({ dataDir, unitName });
-  try {
-    const logsDir = join(dataDir, 'logs');
-    const logger = new JsonLinesLogger({ dir: logsDir });
-    const { log } = logger;
-    const capture = captureAllowed
-      ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
-      : createOfflineCaptureFactory();
-    // Both need the attempts to be open already, and are asked by them later. Until the pipeline can tell of drift, no frame
-    // of an attempt is dropped.
-    let pipeline: Pipeline | null = null;
-    let source: StoreDataSource | null = null;
-    const attempts = openPlayerAttempts({
-      dataDir,
-      identityKey: store.identityKey,
-      schemas,
-      drift: () => pipeline?.isDrifting ?? true,
-      catalog: () => source?.view ?? null,
-    });
-    pipeline = new Pipeline({
-      dataDir,
-      store,
-      schemas,
-      lookups,
-      logger,
-      captureFactory: capture,
-      cosmo: { sink: attempts.cosmo.sink },
-    });
-    if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
-    logOpening(store, log);
-    if (gearTable !== null) repairGear(store, gearTable, log);
+  const logsDir = join(dataDir, 'logs');
+  const logger = new JsonLinesLogger({ dir: logsDir });
+  const { log } = logger;
+  const capture = captureAllowed
+    ? afterLeftover(join(logsDir, DUMPCAP_PID_FILE), log)
+    : createOfflineCaptureFactory();
+  // Both need the attempts to be open already, and are asked by them later. Until the pipeline can tell of drift, no frame
+  // of an attempt is dropped.
+  let pipeline: Pipeline | null = null;
+  let source: StoreDataSource | null = null;
+  const attempts = openPlayerAttempts({
+    dataDir,
+    identityKey: store.identityKey,
+    schemas,
+    drift: () => pipeline?.isDrifting ?? true,
+    catalog: () => source?.view ?? null,
+  });
+  pipeline = new Pipeline({
+    dataDir,
+    store,
+    schemas,
+    lookups,
+    logger,
+    captureFactory: capture,
+    cosmo: { sink: attempts.cosmo.sink },
+  });
+  if (namesProblem !== null) log('error', 'protocol.names-missing', { error: namesProblem });
+  logOpening(store, log);
+  if (gearTable !== null) repairGear(store, gearTable, log);
 
-    const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
-    const passes = startEvidencePasses({
-      store,
-      pipeline,
-      buffPositive: (id) => view.buff(id)?.positive ?? null,
-      retention: () => settings.read().evidenceRetention,
-    });
-    const share = shareContext({
-      ...installKeypair(store),
-      store,
-      appVersion: versionWithBuild(runtime.version, runtime.build),
-      clientBuild: clientBuildOf(schemas.version),
-      log,
-    });
-    const sharing = createSharing(share);
-    source = new StoreDataSource({
-      store,
-      pipeline,
-      passes,
-      capture,
-      view,
-      launchLocale,
-      systemLanguages,
-      sharing,
-      diagnostics: (context) =>
-        createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
-    });
-    const closePipeline = () => {
-      passes.stop();
-      pipeline.endImports();
-      return pipeline.close();
-    };
-    attempts.begin();
-    const closing = {
-      together: { pipeline: closePipeline, sharing: sharing.close },
-      inTurn: {
-        source: () => source.close(),
-        store: () => store.close(),
-        attempts: () => attempts.close(),
-      },
-    };
-    return { source, attempts, store, pipeline, share, closing };
-  } catch (error) {
-    store.close();
-    throw error;
-  }
+  const settings = new StoredSettings(store, { dataDir, launchLocale, systemLanguages });
+  const passes = startEvidencePasses({
+    store,
+    pipeline,
+    buffPositive: (id) => view.buff(id)?.positive ?? null,
+    retention: () => settings.read().evidenceRetention,
+  });
+  const share = shareContext({
+    ...installKeypair(store),
+    store,
+    appVersion: versionWithBuild(runtime.version, runtime.build),
+    clientBuild: clientBuildOf(schemas.version),
+    log,
+  });
+  const sharing = createSharing(share);
+  source = new StoreDataSource({
+    store,
+    pipeline,
+    passes,
+    capture,
+    view,
+    launchLocale,
+    systemLanguages,
+    sharing,
+    diagnostics: (context) =>
+      createDiagnostics({ ...context, pipeline, runtime, settings: () => settings.read() }),
+  });
+  const closePipeline = () => {
+    passes.stop();
+    pipeline.endImports();
+    return pipeline.close();
+  };
+  attempts.begin();
+  const closing = {
+    together: { pipeline: closePipeline, sharing: sharing.close },
+    inTurn: {
+      source: () => source.close(),
+      store: () => store.close(),
+      attempts: () => attempts.close(),
+    },
+  };
+  return { source, attempts, store, pipeline, share, closing };
 }
 
 /** Ends what a killed application left capturing. Only the first capture has to wait for that. */

@@ -38,7 +38,7 @@ async function close({ together, inTurn }: Closing, log: Log): Promise<true> {
 const ON_THREADS = /^(FSReq|GetAddrInfo)/;
 const THREADS_MS = 500;
 
-/** Ends this process when all is closed, also while the system waits for a network that is gone. */
+/** Ends this process when all is closed: by force, without its code, while the system waits for a network that is gone. */
 export async function endProcess(code: number): Promise<void> {
   const isWaiting = () => process.getActiveResourcesInfo().some((name) => ON_THREADS.test(name));
   const start = performance.now();

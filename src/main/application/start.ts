@@ -56,6 +56,7 @@ export async function start({
     launch.smoke && launch.dataDir === null ? mkdtempSync(join(tmpdir(), 'orvane-smoke-')) : null;
   const record = resolve(launch.dataDir ?? forTrial ?? join(shell.applicationData(), APP_NAME));
   const code = await run({ ...options, dataDir: launch.fixture ? join(record, SAMPLE_FOLDER) : record });
+  // The last processes of a browser may still write there.
   if (forTrial !== null) rmSync(forTrial, { recursive: true, force: true, maxRetries: 5 });
   return code;
 }
@@ -101,8 +102,7 @@ async function tell(
   reason: CodedMessage | string,
   title?: string,
 ): Promise<void> {
-  if (launch.smoke) console.log(`smoke failed: ${textOf(reason)}`);
-  else console.error(textOf(reason));
+  console.error(textOf(reason));
   if (launch.hidden) return;
   const box = startFailureBox(reason);
   await shell.showErrorBox({ title: title ?? box.title, content: box.content, language: activeLocale().ui });

@@ -29,7 +29,7 @@ export interface CatalogPackController extends Controller<CatalogPackStatus> {
 }
 
 export interface UploadController extends Controller<UploadStatus> {
-  /** A run that the player asks for: others begin by themselves. A call during a run joins it. */
+  /** A run that the player asks for; others begin by themselves, for other reasons. A call during a run joins it. */
   run(trigger: 'manual'): Promise<UploadStatus>;
   /** Sharing was turned on or off. */
   sharingChanged(on: boolean): Promise<void>;

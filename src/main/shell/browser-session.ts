@@ -1,6 +1,7 @@
 // One browser with the window's documents in it, from its start to its end.
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { errorMessage } from '@orvane/base';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
 import type { WindowCalls } from '../../window/window-calls.ts';
 import { type BrowserProcess, startBrowser } from './browser-process.ts';
@@ -55,7 +56,7 @@ export async function openBrowserSession(
     return await loadDocuments(browser, files, options, hear);
   } catch (error) {
     await browser.close();
-    const problem = `${program} did not show Orvane's window (${(error as Error).message}). Start Orvane again; if this goes on, update that browser.`;
+    const problem = `${program} did not show Orvane's window (${errorMessage(error)}). Start Orvane again; if this goes on, update that browser.`;
     throw new ShellError(problem, { cause: error });
   }
 }
@@ -78,7 +79,7 @@ async function readOwnFiles(): Promise<OwnFiles> {
       windowPage: await readFile(WINDOW_PAGE),
     };
   } catch (error) {
-    const problem = `Orvane lacks a file of its own (${(error as Error).message}). Install it again.`;
+    const problem = `Orvane lacks a file of its own (${errorMessage(error)}). Install it again.`;
     throw new ShellError(problem, { cause: error });
   }
 }

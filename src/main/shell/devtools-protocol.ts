@@ -14,7 +14,6 @@ export interface WindowBounds {
 
 export interface RemoteObject {
   type: string;
-  subtype?: string;
   value?: unknown;
   description?: string;
   objectId?: string;

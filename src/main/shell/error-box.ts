@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { profileFolder } from './browser-process.ts';
-import type { BoxMessage, Question } from './shell.ts';
+import { type BoxMessage, notice, type Question } from './shell.ts';
 import { passingFolder, thisUser } from './user-system.ts';
 import { openWindow } from './window.ts';
 
@@ -12,8 +12,8 @@ const SIZE = { width: 560, height: 300 };
 /** In a small window of a browser, else by a program of the system. */
 export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<void> {
   const { title, content, language } = message;
-  const question = { title, message: content, buttons: ['OK'], default: 0, cancel: 0 };
-  if ((await askInBrowser(programs, question, language)) === null) showBySystem(process.platform, message);
+  const answer = await askInBrowser(programs, notice(title, content), language);
+  if (answer === null) showBySystem(process.platform, message);
 }
 
 /** The answer is null when no browser could ask, or the signal took the question back. */
@@ -46,7 +46,8 @@ export async function askInBrowser(
   } catch {
     return null;
   } finally {
-    // A browser from a snap had its folder elsewhere. One that stays is no reason to call a message unread that was shown.
+    // A browser from a snap had its folder elsewhere, and the last of its processes may still write there. One that stays is
+    // no reason to call a message unread that was shown.
     for (const folder of [...programs.map((program) => profileFolder(profile, program, thisUser)), profile])
       await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined);
   }

@@ -1,4 +1,5 @@
 // Stands in the place of a page that could not be served, and says why.
+import { errorMessage } from '@orvane/base';
 import type { Serve, ServedFile } from './shell.ts';
 
 const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;' };
@@ -13,7 +14,7 @@ export function orFailurePage(serve: Serve, onFailure: (problem: string) => void
       if (page !== null && page.body.length > 0) return page;
       if (page !== null) problem = 'Its file is empty.';
     } catch (error) {
-      problem = error instanceof Error ? error.message : String(error);
+      problem = errorMessage(error);
     }
     onFailure(problem);
     return failurePage(problem);

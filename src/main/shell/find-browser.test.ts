@@ -10,7 +10,7 @@ const WINDOWS = {
     ProgramFiles: 'C:\\Program Files',
     'ProgramFiles(x86)': 'C:\\Program Files (x86)',
     LocalAppData: 'C:\\Users\\p\\AppData\\Local',
-    Path: 'C:\\Windows;D:\\tools',
+    PATH: 'C:\\Windows;D:\\tools',
   },
 };
 const EDGE = 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe';

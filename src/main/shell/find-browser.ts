@@ -64,7 +64,7 @@ function usualPlaces({ platform, env, home }: Computer): string[] {
 function onPath({ platform, env }: Computer): string[] {
   const { delimiter, join } = platform === 'win32' ? win32 : posix;
   const ending = platform === 'win32' ? '.exe' : '';
-  const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter((folder) => folder !== '');
+  const folders = (env.PATH ?? '').split(delimiter).filter((folder) => folder !== '');
   return NAMES_ON_PATH.flatMap((name) => folders.map((folder) => join(folder, name + ending)));
 }
 

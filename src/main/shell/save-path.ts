@@ -3,6 +3,7 @@ import { existsSync, type Stats, statSync } from 'node:fs';
 import { access, mkdir, readdir } from 'node:fs/promises';
 import { dirname, extname, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { errorMessage } from '@orvane/base';
 import type { Question, SaveChoice, SaveStep } from '../../window/window-calls.ts';
 import type { SaveOptions } from './shell.ts';
 
@@ -61,7 +62,7 @@ export async function chooseSavePath(
     try {
       await mkdir(dirname(file), { recursive: true });
     } catch (error) {
-      problem = (error as Error).message;
+      problem = errorMessage(error);
       continue;
     }
     if (!existsSync(file) || (await mayReplace(box, options, file))) return file;
@@ -107,7 +108,7 @@ async function lookInto(
       problem: null,
     };
   } catch (error) {
-    return { folders: [], files: [], problem: (error as Error).message };
+    return { folders: [], files: [], problem: errorMessage(error) };
   }
 }
 

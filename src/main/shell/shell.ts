@@ -7,7 +7,7 @@ export type { MarkedWords, Question, Words };
 export interface Shell {
   /** The folder in which this user's applications keep their data; an application adds its name. */
   applicationData(): string;
-  /** The tags of the languages that the user prefers, the first choice first. */
+  /** The languages that the user prefers, the first choice first, by their tags: "zh-TW", or "zh_TW" on some systems. */
   systemLanguages(): Promise<string[]>;
   /** Makes this process the only one on a data directory, until it ends. */
   claimInstance(dataDir: string, onSecondLaunch: () => void): InstanceClaim;
@@ -206,6 +206,11 @@ export interface PageDriver {
   type(text: string): Promise<void>;
   /** Presses one key by its name, as "Enter". */
   press(key: string): Promise<void>;
+}
+
+/** A message that asks for nothing. Its button says the same in every language. */
+export function notice(title: string, message: Words): Question {
+  return { title, message, buttons: ['OK'], default: 0, cancel: 0 };
 }
 
 /** Why no window can be shown, with what to do about it in the message. */

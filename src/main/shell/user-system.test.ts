@@ -71,7 +71,7 @@ test.each([
 test.each([
   [system('win32', printing(LANGUAGES)), ['zh-Hant-TW', 'en-US']],
   [system('darwin', printing('(\n    "ko-KR",\n    en\n)\n')), ['ko-KR', 'en']],
-  [system('linux', { env: { LANGUAGE: 'ja:en_GB', LANG: 'de_DE.UTF-8' } }), ['ja', 'en-GB', 'de-DE']],
-  [system('linux', { env: { LC_ALL: 'zh_TW.UTF-8@x', LANG: 'en_US.UTF-8' } }), ['zh-TW']],
+  [system('linux', { env: { LANGUAGE: 'ja:en_GB', LANG: 'de_DE.UTF-8' } }), ['ja', 'en_GB', 'de_DE']],
+  [system('linux', { env: { LC_ALL: 'zh_TW.UTF-8@x', LANG: 'en_US.UTF-8' } }), ['zh_TW']],
   [system('linux', { env: { LANG: 'C.UTF-8' } }), []],
 ])('languages: %#', (user, languages) => expect(systemLanguages(user)).resolves.toEqual(languages));

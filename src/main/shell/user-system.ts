@@ -78,7 +78,7 @@ export async function documentsFolder(user: UserSystem): Promise<string> {
   return posix.join(home, 'Documents');
 }
 
-/** Language tags, the first choice first; none when the system names none. */
+/** Language tags as the system writes them, "zh-TW" or "zh_TW", the first choice first; none when it names none. */
 export async function systemLanguages({ platform, env, run }: UserSystem): Promise<string[]> {
   if (platform === 'win32') {
     const tags = await regQueryValue(run, WINDOWS_LANGUAGES, 'Languages');
@@ -91,6 +91,6 @@ export async function systemLanguages({ platform, env, run }: UserSystem): Promi
   }
   const locale = env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
   return [...(env.LANGUAGE ?? '').split(':'), locale]
-    .map((name) => name.replace(/[.@].*$/, '').replace('_', '-'))
+    .map((name) => name.replace(/[.@].*$/, ''))
     .filter((name) => name !== '' && name !== 'C' && name !== 'POSIX');
 }

@@ -1,4 +1,5 @@
 // The application's window, through the lives of more than one browser if need be.
+import { errorMessage } from '@orvane/base';
 import type { EventContract, EventName } from '@orvane/shared';
 import type { WindowEvent } from '../../bridge/json-channel.ts';
 import type { PressedAt, Question } from '../../window/window-calls.ts';
@@ -8,7 +9,16 @@ import type { WindowBounds } from './devtools-protocol.ts';
 import { type BuiltMenu, buildMenu } from './menu-keys.ts';
 import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
-import type { AppWindow, EditRole, FileOptions, Menu, SaveOptions, WindowEnd, WindowRole } from './shell.ts';
+import {
+  type AppWindow,
+  type EditRole,
+  type FileOptions,
+  type Menu,
+  notice,
+  type SaveOptions,
+  type WindowEnd,
+  type WindowRole,
+} from './shell.ts';
 import { documentsFolder, thisUser } from './user-system.ts';
 
 /** A browser that fails again within this time will not be helped by another window. */
@@ -181,7 +191,7 @@ export class BrowserWindow implements AppWindow {
     try {
       await this.open();
     } catch (error) {
-      this.#options.onFailure(error instanceof Error ? error.message : String(error));
+      this.#options.onFailure(errorMessage(error));
       this.#end.resolve('failed');
     }
   }
@@ -209,7 +219,7 @@ export class BrowserWindow implements AppWindow {
     switch (role) {
       case 'about': {
         const { title, about = title } = this.#options;
-        await this.ask({ title, message: about, buttons: ['OK'], default: 0, cancel: 0 });
+        await this.ask(notice(title, about));
         return;
       }
       case 'quit':
@@ -217,6 +227,7 @@ export class BrowserWindow implements AppWindow {
         return this.close();
       case 'reload':
       case 'forceReload':
+        // The browser keeps none of the page's files, so there is nothing to force.
         return session.call('reloadPage');
       case 'resetZoom':
         return session.call('zoomPage', 0);

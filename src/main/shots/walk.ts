@@ -112,6 +112,7 @@ async function pictureMatch(walker: Walker): Promise<void> {
   await walker.picture('match-gear');
   await walker.click(tab('battle'));
   await walker.picture('battle');
+  // The speed roll has no mark of its own.
   await walker.reveal('.roll');
   await walker.openTip('.roll__row:nth-child(2)');
   await walker.picture('battle-speed');
