@@ -30,7 +30,10 @@ export interface BridgePrimitives {
 
 /** Builds the object that the page knows as `orvane`. */
 export function createBridge({ invoke, listen }: BridgePrimitives) {
-  /** A channel that takes no payload refuses any argument at all, so an absent request sends none. */
+  /**
+   * A channel that takes no payload refuses any argument at all, so an absent request sends none. One whose payload may be
+   * left out takes `{}` for the same.
+   */
   function ask<C extends Channel>(channel: C, request?: RequestOf<C>): Promise<AnswerOf<C>> {
     return (request === undefined ? invoke(channel) : invoke(channel, request)) as Promise<AnswerOf<C>>;
   }

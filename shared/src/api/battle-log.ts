@@ -220,6 +220,7 @@ export interface StepGuard {
 }
 
 export interface DeclaredPick {
+  /** The server told of it: it is the other side's. */
   relayed: boolean;
   targetUnitId: number | null;
   slot: string | null;

@@ -120,6 +120,7 @@ export interface EventContract {
 
 export type EventName = keyof EventContract;
 
+/** The same names as values, for the bridge to check against; elsewhere the compiler knows a literal as well. */
 export const IPC_EVENTS = {
   captureStatus: 'capture:status',
   matchesChanged: 'matches:changed',

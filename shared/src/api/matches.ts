@@ -385,7 +385,7 @@ export interface RatingPoint {
   matchId: string | null;
   source: 'wire' | 'history';
   selfWon: boolean | null;
-  /** Absent when no stored match names the player. */
+  /** Whose rating it is; null when that is not known. Absent when no stored match names the player. */
   account?: string | null;
 }
 
@@ -393,6 +393,7 @@ export interface RatingTimeline {
   points: RatingPoint[];
   latest: { rating: number; observedAt: string; tier: TierMark | null } | null;
   tiers: TierMark[];
+  /** That of the newest point. */
   account?: string | null;
 }
 
@@ -404,6 +405,7 @@ export interface CompareBuildRequest {
 
 export interface BuildComparison {
   subject: UnitDetail | null;
+  /** Who fielded the subject; absent without one. */
   owner?: { team: TeamName; displayName: string | null; placed: boolean };
   other: UnitDetail | null;
   source: {

@@ -149,6 +149,7 @@ export interface BuildPattern {
   ring: string | null;
   order: number;
   n: { all: number; top: number };
+  /** Of the weighted votes, of all players, and of the newest season's players and best players. */
   share: { weighted: number; uniform: number; newestAll: number; newestTop: number };
   niche: string | null;
   twoPiece: { setId: number | null; set: SetRef | null; count: number }[];
@@ -199,6 +200,7 @@ export interface BuildsReport {
     dropped: { pieces: number; board: number; filler: number; invariant: number };
     unknownPotentials: number;
   };
+  /** How much data a card needs, and its percentiles. */
   gates: {
     thinMinN: number;
     fullCardEss: number;
@@ -206,12 +208,15 @@ export interface BuildsReport {
     percentileMinN: number;
     topMinRating: number;
   };
+  /** Builds that no unit of the game can have. */
   invariants: {
     total: number;
     violating: number;
+    /** Those with another fault than a piece's number of substats. */
     hard: number;
     /** In first-seen order. */
     byKind: Record<string, number>;
+    /** More than one in a hundred is hard: the screen warns of it. */
     fuse: boolean;
   };
   catalog: { items: number; sets: number; source: CodedMessage };
@@ -219,6 +224,7 @@ export interface BuildsReport {
     unit: UnitRef;
     players: number;
     top: number;
+    /** The effective sample size: how many equally weighted players the weighted ones are worth. */
     ess: number;
     status: 'below' | 'thin' | 'full';
     /** How much data stands behind the card; null without one. */

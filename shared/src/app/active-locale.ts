@@ -18,6 +18,7 @@ export interface LocaleState {
   readonly terms: GameTerms;
 }
 
+/** What texts are worded by. `ui` is settled already, whether drafts are shown or not. */
 export interface ActiveLocale {
   readonly ui: InterfaceLocale;
   readonly data: Locale;

@@ -20,6 +20,7 @@ interface LogEntry {
   fields: Record<string, LogValue>;
 }
 
+/** How the file fares. The copied report tells a part of it. */
 interface LogFileStatus {
   path: string;
   failingSince: string | null;
@@ -45,6 +46,7 @@ interface JsonLinesLoggerOptions {
 const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
 const DEFAULT_KEEP_LINES = 200;
 const LOG_RETRY_MS = 5_000;
+/** Entries between two looks at the file's size: it may grow a little beyond its limit. */
 const ROTATE_CHECK_EVERY = 64;
 const RESERVED_KEYS = new Set(['ts', 'level', 'event']);
 const LINE_FEED = 0x0a;

@@ -59,6 +59,7 @@ export async function checkPreflight(factory: CaptureFactory, log: Log): Promise
   const advice = preflightAdvice(report);
   if (dumpcap.path === null)
     throw new StartError('unavailable', advice[0] ?? coded('pipeline.dumpcap-not-found'));
+  // A check has failed then, so there is something to advise.
   if (!ok)
     throw new StartError(
       'failed',
@@ -67,10 +68,10 @@ export async function checkPreflight(factory: CaptureFactory, log: Log): Promise
   return dumpcap.path;
 }
 
-/** What each failed check advises. */
+/** What each failed check advises. One without an advice says that capture is off in this run. */
 function preflightAdvice({ checks }: PreflightReport): CodedMessage[] {
-  return checks.flatMap(({ ok, message, advice }) =>
-    ok || message === null ? [] : [advice === null ? unworded(message) : adviceCoded(advice)],
+  return checks.flatMap(({ message, advice }) =>
+    message === null ? [] : [advice === null ? unworded(message) : adviceCoded(advice)],
   );
 }
 

@@ -38,6 +38,7 @@ export class EvidenceFolder {
       }
       path = this.#pathOf(`${stem}-${n}`);
     }
+    // A slice of this name may have been used as it lay there, and deleted since.
     this.#reusedSlices.delete(path);
     this.#makeFolder();
     writeFileAtomic(path, bytes, process.platform, this.#log);

@@ -35,6 +35,7 @@ export function recordObservation(
 
 class ObservationWrite implements WaitingWrite {
   isSettled = false;
+  /** The lobby shows such things again: nobody is asked to make room for them. */
   readonly isOnlyHere = false;
   reason: CodedMessage | null = null;
   readonly #run: RunRecord;
@@ -64,13 +65,14 @@ class ObservationWrite implements WaitingWrite {
     });
   }
 
+  /** The log has heard of it when it was first refused. */
   giveUp(): void {}
 }
 
 function findOf(store: Store, source: string, seen: LobbyObservation): Find {
   const { kind, at: observedAt, matchId, serverPort } = seen;
   if (kind === 'rotation-list') {
-    const entries = (seen.entries ?? []).map(({ game_id: gameId, level }) => ({ gameId, level }));
+    const entries = seen.entries!.map(({ game_id: gameId, level }) => ({ gameId, level }));
     const rotation = { observedAt, entries, source, matchId, serverPort };
     return {
       event: 'lobby.rotation',
@@ -96,7 +98,7 @@ function findOf(store: Store, source: string, seen: LobbyObservation): Find {
     };
   }
   const entries = (seen.historyEntries ?? []).map(({ capturedAt, matchId: named, raw }) => ({
-    uid: null,
+    uid: null, // The lobby does not tell whose they are.
     capturedAt,
     matchId: named,
     raw,

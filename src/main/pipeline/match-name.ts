@@ -10,6 +10,7 @@ const WHEN = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: '
 export function matchName({ decoded, timing }: SessionMatch): CodedMessage {
   const at = timing.startedAt ?? timing.endedAt ?? timing.closedAt;
   const when = at === null ? coded('format.time.unknown') : WHEN.format(new Date(at));
+  // A side that could not be read has no profile, and what stands in the place of a name may be anything.
   const side = decoded?.opponent ?? null;
   const name = side !== null && 'profile' in side ? side.profile?.name : null;
   return typeof name === 'string' && name !== ''

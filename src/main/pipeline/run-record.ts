@@ -44,6 +44,7 @@ export class RunRecord {
     const fates = [...this.fates.values()];
     const count = (...counted: Fate[]) => fates.filter((fate) => counted.includes(fate)).length;
     return {
+      // Restarts are counted by the capture program's supervisor, waiting matches by the status.
       ...zeroCounters(),
       bytes,
       packets,

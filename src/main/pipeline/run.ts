@@ -52,8 +52,8 @@ export class PipelineRun {
     this.#cosmoSink = cosmoSink;
     this.#floods = kind === 'live' ? new ServerFloods() : null;
     this.#clocks = new CaptureClocks(context);
-    // A live capture lasts for days, and the order of its flows is asked by nobody. An import reads each piece of its file
-    // into the same memory.
+    // Nobody asks a run for the order of its flows, and in the days of a live capture the list of them would only grow. An
+    // import reads each piece of its file into the same memory.
     this.chain = new FeederChain(
       kind === 'live' ? { tcp: { recordFlowOrder: false } } : { reusedChunks: true },
     );

@@ -82,6 +82,7 @@ function recordOrphan(
 ): void {
   run.orphans += 1;
   if (run.orphans > MAX_ORPHANS) return;
+  // By the names that the database has for them.
   const payload = frame && {
     source: run.source,
     packet_id: frame.packetId,

@@ -9,7 +9,10 @@ import type { Log } from '../log/json-lines.ts';
 export type EvidenceRemoval =
   { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
 
-/** Deletes a slice, and never a file that is none: the evidence folder may be a link to the player's own captures. */
+/**
+ * Deletes a slice, or what was written of one (".tmp"), and never another file: the evidence folder may be a link to the
+ * player's own captures.
+ */
 export function removeEvidenceFile(dataDir: string, stored: string): EvidenceRemoval {
   const path = resolveEvidencePath(dataDir, stored);
   if (matchOfSliceName(basename(path).replace(/\.tmp$/, '')) === undefined) return { outcome: 'outside' };

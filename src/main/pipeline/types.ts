@@ -8,6 +8,7 @@ import type { Listeners } from '../contracts/listeners.ts';
 import type { JsonLinesLogger } from '../log/json-lines.ts';
 
 export interface PipelineOptions {
+  /** The store's own: slices and logs lie in it as well. */
   dataDir: string;
   schemas: SchemaSet;
   lookups: MatchLookups;
@@ -69,7 +70,7 @@ export interface PipelineEvents {
   status: CaptureStatus;
   'matches-changed': MatchesChange;
   drift: DriftStatus;
-  /** Of a live match that the store refuses, told anew at every try. */
+  /** For the import command. Of a live match that the store refuses, it is told anew at every try. */
   'match-closed': MatchClosedEvent;
 }
 

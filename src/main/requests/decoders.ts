@@ -1,6 +1,7 @@
 // What each channel takes. A request that differs in anything never reaches a handler.
 import {
   type Channel,
+  type FrameRetention,
   LOCALES,
   MATCHES_LIST_LIMIT,
   OPPONENT_NOTE_BOUNDS,
@@ -54,7 +55,7 @@ const weekStart: Reader<string> = (value, name) =>
 const battleUid: Reader<string> = (value, name) =>
   value === '0' ? refuse(`${name} must not be 0`) : gameId(value, name);
 
-const frameRetention: Reader<RequestOf<'cosmo.settings.set'>['retention'] & object> = (value, name) => {
+const frameRetention: Reader<FrameRetention> = (value, name) => {
   const kinds = {
     'keep-all': record({ kind: oneOf(['keep-all']) }),
     'keep-days': record({ kind: oneOf(['keep-days']), days: whole(RETENTION_BOUNDS['keep-days']) }),
@@ -105,7 +106,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
   'upload.now': none,
   'capture.status': none,
   'capture.interfaces': none,
-  // Any adapter of the list, also one whose name the settings would not keep.
+  // Any adapter of the list, also one with letters in its name that the settings do not take.
   'capture.start': noneOr(
     record({ interfaceId: optional(text(/^[^\p{C}]{1,256}$/u, 'printable text of 1 to 256 characters')) }),
   ),

@@ -65,6 +65,7 @@ function rejectionOf(channel: Channel, error: unknown): CodedMessage {
   return databaseTrouble(error) ?? coded('error.unexpected', { detail: errorDetail(error) });
 }
 
+/** An error without words has a name at least. */
 function errorDetail(error: unknown): string {
   return error instanceof Error ? error.message || error.name : String(error);
 }

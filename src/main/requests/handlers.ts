@@ -106,6 +106,7 @@ async function importCapture({ source, cosmo, window }: HandlerContext): Promise
   const attempts = cosmo.sink.beginImport();
   try {
     const result = await source.importPcapng(path, { cosmoSink: attempts.sink });
+    // Null when there is nothing to tell of boss attempts.
     const tally = attempts.end();
     return tally === null ? result : { ...result, cosmo: tally };
   } catch (error) {

@@ -75,6 +75,7 @@ const REGION: Question = {
   cancel: CLOSED,
 };
 
+/** Asked only where sharing is offered, and so in the languages of those regions. */
 const AGE: Question = {
   title: APP_NAME,
   message: [

@@ -36,7 +36,7 @@ const SHARE_WORDS_VERSION = 2;
 
 const DEFAULT_RETENTION: RetentionPolicy = { mode: 'keep-all', days: 90, count: 500 };
 
-/** What the name of a chosen adapter may look like. */
+/** What the name of a chosen adapter may look like. None has blanks, and hardly any has letters of another alphabet. */
 export const ADAPTER_NAME = /^[\x21-\x7e]{1,256}$/;
 
 interface SettingsSurroundings {
