@@ -60,4 +60,5 @@ addEventListener(channel.event, (event) => {
   text = '';
   take(message);
 });
-Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives), enumerable: true });
+// So defined, no script of the page can put another in its place.
+Object.defineProperty(globalThis, 'orvane', { value: createBridge(primitives) });

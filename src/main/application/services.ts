@@ -33,7 +33,7 @@ const UPDATES_FOLDER = 'updates';
 const UPDATE_CHECK_AFTER_MS = 10_000;
 const PACK_CHECK_AFTER_MS = 20_000;
 
-export interface ServicesHost {
+interface ServicesHost {
   launch: LaunchOptions;
   packaged: boolean;
   dataDir: string;

@@ -114,6 +114,7 @@ function whyKept(stored: MatchWithSlice, match: SessionMatch): 'unchanged' | 'fe
   if (match.status === 'complete') {
     return stored.status === 'unfinished' && match.counts.frames < stored.frames ? 'fewer-frames' : null;
   }
+  // A match that is held without a record shows nothing: an unfinished one tells more.
   const isFirstRecord = stored.status === 'held' && !stored.hasRecord;
   return isFirstRecord && match.status === 'unfinished' && match.holds.length === 0 ? null : 'unchanged';
 }

@@ -19,7 +19,7 @@ const DAY_MS = 86_400_000;
 /** Who has kept thousands may want a few from now on: others have their turn in between. */
 const FILES_AT_ONCE = 100;
 
-export interface RetentionContext {
+interface RetentionContext {
   store: Store;
   log: Log;
   /** The player's setting as it is now. */

@@ -6,8 +6,7 @@ import { evidenceNamed, matchOfSliceName, resolveEvidencePath, type Store } from
 import type { Log } from '../log/json-lines.ts';
 
 /** What is "outside" is named as no slice is, and so none that Orvane may delete. */
-export type EvidenceRemoval =
-  { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
+type EvidenceRemoval = { outcome: 'removed' | 'missing' | 'outside' } | { outcome: 'failed'; code: string };
 
 /**
  * Deletes a slice, or what was written of one (".tmp"), and never another file: the evidence folder may be a link to the

@@ -149,7 +149,9 @@ test('the page asks and hears', async () => {
   });
   expect(await inPage('orvane.app.info()')).toEqual({ asked: ['app.info'] });
   expect(await inPage('String(await orvane.app.rendererReady())')).toBe('undefined');
-  expect(await inPage('Object.keys(globalThis).filter((name) => /orvane/i.test(name))')).toEqual(['orvane']);
+  expect(
+    await inPage('Object.getOwnPropertyNames(globalThis).filter((name) => /orvane/i.test(name))'),
+  ).toEqual(['orvane']);
   const drift = { active: true, since: null, reasons: ['\u2028"é'], kinds: [], heldMatches: 0 };
   window.push('drift', drift);
   window.push('matches:changed', { reason: 'reset', matchIds: [] });

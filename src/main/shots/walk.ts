@@ -7,7 +7,7 @@ import { Walker, type WalkerOptions } from './walker.ts';
 const WALKS = { all: walkAll, battle: walkBattle };
 const FOUND_AT_MOST = 10;
 
-export interface PictureRun extends Omit<WalkerOptions, 'searching'> {
+interface PictureRun extends Omit<WalkerOptions, 'searching'> {
   launch: LaunchOptions;
 }
 
