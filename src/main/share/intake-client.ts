@@ -66,6 +66,8 @@ export class IntakeClient {
     this.#posts = this.#posts.filter((post) => post <= now && post > now - WINDOW_MS);
     const third = this.#posts.at(-POSTS_PER_WINDOW);
     if (third !== undefined) {
+      // `once` does not hear what was before it.
+      signal.throwIfAborted();
       const ms = third + WINDOW_MS - now;
       this.#options.log('info', 'upload.post-spaced', { ms });
       const turn = new Promise((resolve) => setTimeout(resolve, ms).unref());
