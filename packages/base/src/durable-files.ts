@@ -14,6 +14,7 @@ export function makeFolder(path: string): void {
   }
 }
 
+/** Opens the file for writing, since Windows flushes no other. */
 export function syncFile(path: string): void {
   const file = openSync(path, 'r+');
   try {

@@ -18,6 +18,7 @@ const POWERSHELL_TIMEOUT_MS = 10_000;
 const REG_TIMEOUT_MS = 5_000;
 const REG_READ_ABSENT_EXIT = 3;
 
+/** PowerShell is given the full names, by which it lists the hives itself. */
 const REGISTRY_HIVES: ReadonlyMap<string, string> = new Map([
   ['HKLM', 'HKEY_LOCAL_MACHINE'],
   ['HKCU', 'HKEY_CURRENT_USER'],

@@ -22,17 +22,12 @@ export function writeFileAtomic(
   const temporary = `${path}.tmp`;
   // What a killed process left there, or somebody's link, which would lead the bytes elsewhere.
   removeTemporary(temporary);
-  try {
-    writeDurably(temporary, bytes);
-  } catch (error) {
-    // What could not be opened left nothing behind.
-    if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(temporary, log);
-    throw error;
-  }
+  writeNew(temporary, bytes, log);
   try {
     renameRetrying(temporary, path, platform);
   } catch (error) {
-    // A file that another program reads cannot be renamed on Windows, but its bytes can be written a second time.
+    // A file that another program reads cannot be renamed on Windows, but its bytes can be written a second time where no
+    // file stands yet. Only a crash amid that leaves half a file, which its readers take for a damaged one.
     const file = basename(temporary);
     log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
     try {
@@ -74,16 +69,13 @@ export function sleepBlocking(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-function writeDurably(path: string, bytes: Uint8Array): void {
-  writeFileSync(path, bytes, { mode: 0o600, flag: 'wx', flush: true });
-}
-
 /** Writes a file that must not exist yet. What a failure leaves half-written goes; another's file stays. */
-function writeNew(path: string, bytes: Uint8Array): void {
+function writeNew(path: string, bytes: Uint8Array, log?: Log): void {
   try {
-    writeDurably(path, bytes);
+    writeFileSync(path, bytes, { mode: 0o600, flag: 'wx', flush: true });
   } catch (error) {
-    if (errorCode(error) !== 'EEXIST') removeTemporary(path);
+    // What could not be opened was not made here.
+    if ((error as NodeJS.ErrnoException).syscall !== 'open') removeTemporary(path, log);
     throw error;
   }
 }

@@ -17,6 +17,10 @@ export interface CaptureFrames {
   chain: FeederChain;
 }
 
+/**
+ * Takes the capture for a whole one and fails at the first trouble, unless `strict` is off, as it is in the application:
+ * its captures may have holes.
+ */
 export function collectCaptureFrames(
   capture: Uint8Array,
   { strict = true, tcp = {} }: { strict?: boolean; tcp?: TcpFeederOptions } = {},

@@ -145,7 +145,7 @@ export function encodeEvidenceSlice(
   const { packets: own, uncuttable } = cutPackets(inOrder, cut);
   const { packets: written, interfaces, splitInterfaceIds } = mergeInterfaces(earliestBytesFirst(own));
   return {
-    bytes: encodePcapng(written, { interfaces }),
+    bytes: encodePcapng(written),
     packets: written.length,
     interfaces,
     splitInterfaceIds,

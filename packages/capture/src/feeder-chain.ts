@@ -57,6 +57,7 @@ export class FeederChain {
     const events: ChainEvent[] = [];
     for (const packet of packets) {
       // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
+      // Flows that the same time ends follow the packet: they hold nothing any more.
       const { timestampTicks, interfaceId, tsResolution } = packet;
       this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });
@@ -81,6 +82,7 @@ export class FeederChain {
     // A failure that was told already does not keep the other two stages from giving what they hold.
     if (this.strict || this.reportedFailure === null) this.pcapng.end();
     const events = this.#forward(this.tcp.close(), []);
+    // Each flow's end has closed it there. Left are those that somebody fed to `framer` directly.
     events.push(...this.framer.close());
     return events;
   }

@@ -49,7 +49,10 @@ interface Carrier {
   packetIndex: number;
 }
 
-/** What a shorter frame with a damaged length swallows soon comes out again. */
+/**
+ * Only a frame that awaits more than this is given up early, which depends on where runs happen to end. A shorter one is
+ * read alike however the stream is cut, and what it swallows by a damaged length soon comes out again.
+ */
 const LONG_FRAME = 256;
 
 export class FrameCutter {

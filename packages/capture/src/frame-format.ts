@@ -29,6 +29,10 @@ export const TRUNCATED_FRAME = 'Invalid or truncated DadaDureva frame';
 const TOO_LONG = problem('frame-limit', 'Protocol frame exceeds limit');
 const TOO_SHORT = problem('frame-length', TRUNCATED_FRAME);
 export const BAD_FOOTER = problem('frame-footer', 'Invalid DadaDureva frame footer');
+/**
+ * The header is sound, but leaves no room for a body. Its numbers may run on into the footer, so that this is told from a
+ * damaged number. Nothing is damaged here, so strict decoding goes on.
+ */
 const NO_BODY: FrameProblem = {
   code: 'frame-header',
   message: 'DadaDureva frame header runs into the footer',

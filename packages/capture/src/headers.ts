@@ -266,7 +266,7 @@ export function connectionKey({ ipVersion, src, dst, sport, dport }: Flow): stri
   return from < to ? `v${ipVersion} ${from}<>${to}` : `v${ipVersion} ${to}<>${from}`;
 }
 
-/** Names one direction without the version of its addresses: enough to hold packets of one match against each other. */
+/** Names one direction from the parts that a frame has: turned round, they name the direction of its answers. */
 export function streamKey(src: string, dst: string, sport: number, dport: number): string {
   return `${src}:${sport}>${dst}:${dport}`;
 }

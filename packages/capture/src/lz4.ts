@@ -18,6 +18,7 @@ function invalidFrame(): DecodeError {
   return new DecodeError('Oversized or invalid LZ4 frame');
 }
 
+/** In the words of the format's reference decoder. They are stored with matches that cannot be read. */
 function lz4fError(failure: string): DecodeError {
   return new DecodeError(`LZ4F_decompress failed with code: ERROR_${failure}`);
 }
@@ -66,6 +67,7 @@ class CappedOutput {
 export function decompressLz4Frame(data: Uint8Array, maxOutput = MAX_BODY_BYTES): Uint8Array {
   if (data.length < 4) throw invalidFrame();
   const magic = u32(data, 0);
+  // The format has frames that a reader passes over: one alone has no content.
   if (magic >= LZ4_SKIPPABLE_MIN && magic <= LZ4_SKIPPABLE_MAX) {
     if (data.length < 8 || data.length !== 8 + u32(data, 4)) throw invalidFrame();
     return new Uint8Array(0);

@@ -22,8 +22,9 @@ function onesSum(bytes: Uint8Array, initial = 0): number {
 }
 
 /**
- * The packet's bytes with only these pieces of its payload; null stands for all of it. The answer is null when the headers
- * do not add up: lengths are read anew here, and a slice with a wrong packet would prove nothing.
+ * The packet's bytes with only these pieces of its payload; null stands for all of it. A segment does not say where its
+ * parts lie, so they are found anew here. The answer is null when the headers do not add up: a slice with a wrong packet
+ * would prove nothing.
  */
 export function rewrite(
   packet: CapturedPacket,

@@ -113,14 +113,17 @@ export interface FrameEvent extends Sighting, EncodedPacket {
   /** The decoded body, null when decoding failed or is switched off. */
   transportBody: Uint8Array | null;
   transportError: string | null;
-  /** The addresses and ports of `flow`, by their names in stored records. */
+  /**
+   * The addresses and ports of `flow`, and below its time and interface once more: readers of a match ask for them by
+   * these names, by which they are also stored with a battle's end that no match took.
+   */
   src: string;
   dst: string;
   sport: number;
   dport: number;
-  /** The same as `arrivalTicks`, by its name in stored records. */
+  /** The same as `arrivalTicks`. */
   arrival: bigint;
-  /** The same as `interfaceId`, by its name in stored records. */
+  /** The same as `interfaceId`. */
   interface: number;
   /** The packets whose bytes the frame holds, in the order fed. */
   packetIndexes: number[];

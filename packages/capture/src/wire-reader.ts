@@ -69,6 +69,7 @@ export class Reader {
     return varintNumber(bytes, start, this.#passVarint(32));
   }
 
+  /** Its failures are stored with matches that cannot be read, so their texts stay as they are. */
   #passVarint(maxBits: number): number {
     const end = varintEnd(this.bytes, this.position, maxBits);
     const fault = end < 0 ? varintFault(end) : null;

@@ -76,10 +76,11 @@ export function classifyInterface(name: string, description: string | null): Int
   if (/^(awdl|llw|bridge|ap|anpi|vmenet|vmnet|pktap|p2p|xhc|iptap|docker|veth|virbr)\d*$/.test(device)) {
     return 'virtual';
   }
-  if (!/^(en|eth|wlan|wlp)/.test(device)) return 'other';
-  const wireless =
-    /^wl/.test(device) || /wi-?fi|wireless|wlan|802\.11/.test(words) || holdsAny(words, WIRELESS_WORDS);
-  return wireless ? 'wifi' : 'ethernet';
+  if (/^(wlan|wlp)/.test(device)) return 'wifi';
+  // Also a card with a rarer name, such as wlo1: it is captured on when it has the default route.
+  if (!/^(en|eth)/.test(device)) return 'other';
+  const isWireless = /wi-?fi|wireless|wlan|802\.11/.test(words) || holdsAny(words, WIRELESS_WORDS);
+  return isWireless ? 'wifi' : 'ethernet';
 }
 
 /** On Windows the name tells nothing, so the description decides. */
@@ -141,7 +142,7 @@ export async function detectDefaultRouteHint(
     const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);
     return code === 0 ? parseDefaultRouteOutput(platform, stdout) : null;
   } catch {
-    // Not even with a runner that fails: selection does well without the hint.
+    // Selection does well without the hint: not even a runner that breaks its promise may end it.
     return null;
   }
 }

@@ -10,7 +10,10 @@ import type { DiscoveryResult, DumpcapLocation } from './types.ts';
 /** What discovery reads of the system. */
 export interface DiscoveryEnv {
   platform: NodeJS.Platform;
-  /** On Windows the same name may be written in capitals, which a copy of `process.env` takes for another. */
+  /**
+   * On Windows, `process.env` finds a name however it is written. A plain record, as tests give, does not: so names are
+   * also looked up in capitals.
+   */
   env: NodeJS.ProcessEnv;
   homeDir: string;
   isExecutable: (path: string) => Promise<boolean>;
@@ -81,7 +84,7 @@ function programFilesFolders(env: NodeJS.ProcessEnv): string[] {
   return [...folders.values()];
 }
 
-/** The folders that npm adds for its commands, which stand before the player's own. */
+/** The folders that npm adds for its commands. None holds Dumpcap, and the player reads the list of what was tried. */
 const NPM_FOLDER = /[\\/]node_modules([\\/]|$)/;
 
 function pathCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {

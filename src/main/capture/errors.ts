@@ -18,6 +18,7 @@ type CaptureErrorCode =
   | 'bytes-consumed';
 
 export class CaptureError extends Error {
+  /** Tells also those apart that have the same words, or none. */
   readonly code: CaptureErrorCode;
   /** Null for a failure that no player meets. */
   readonly key: CaptureKey | null;
@@ -97,7 +98,7 @@ export function complaintOf(errorOutput: string): string | null {
   return lines.find((line) => line !== '' && !ANNOUNCEMENT.test(line))?.replace(/\.$/, '') ?? null;
 }
 
-// ---- On their way out of this folder, words get the name of their namespace. ----
+// ---- In this folder, a check's id is also the key of its advice. On their way out, keys get their namespace. ----
 
 export function captureCoded(words: CaptureWords): CodedMessage {
   return codedIn('pipeline.capture', words);

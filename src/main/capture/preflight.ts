@@ -136,6 +136,7 @@ async function readVersion(
   return failed(`unrecognised output: ${result.stdout.trim().split('\n', 1)[0]!.trimEnd()}`);
 }
 
+/** Any version will do where Dumpcap's own line is missing: it shows that the program runs. */
 export function parseDumpcapVersion(output: string): string | null {
   const named = /Dumpcap\s*\(Wireshark\)\s*(\d+\.\d+\.\d+[\w.-]*)/i.exec(output);
   return named?.[1] ?? /\d+\.\d+\.\d+/.exec(output)?.[0] ?? null;
@@ -202,6 +203,7 @@ async function checkMacos(env: PreflightEnv): Promise<Checked<MacosAccess>> {
     },
     checks: [
       check('bpf-device', isReadable, deviceDetail),
+      // Somebody may have opened this one device by hand. The group opens all, also after the next start.
       check('bpf-group', accessGroup !== undefined, groupDetail),
     ],
   };

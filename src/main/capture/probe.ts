@@ -57,6 +57,7 @@ export function createDumpcapProbe(options: ProbeOptions): AdapterProbe {
     const silent = () => resolve(false);
     const timer = setTimeout(silent, timeoutMs + graceMs);
     cancel.addEventListener('abort', silent);
+    // The program may take its time to end after its packet, so what it writes is looked through as it comes.
     // Once settled, what still comes is read and dropped, so that the child can end.
     child.stdout?.on('data', (chunk: Buffer) => {
       if (settled) return;

@@ -6,7 +6,8 @@ import type { AdapterProbe, DumpcapInterface, InterfaceSelection, ProbeOutcome }
 
 interface SelectionOptions {
   /**
-   * An adapter to prefer, if it is there. A live capture does not ask for it: the one that it is told must be there.
+   * An adapter to prefer, if it is there. Nobody asks for one yet: a live capture that is told an adapter must have that
+   * one, and selects nothing.
    */
   manual?: string | null;
   /** What the operating system calls the adapter of the default route. */
@@ -94,7 +95,10 @@ async function probeAll(
   return { probes, failures };
 }
 
-/** The failure of the adapter that decides, with a word on how many others failed as well. */
+/**
+ * The failure of the adapter that decides, with a word on how many others failed as well. One that is no `CaptureError` is
+ * a fault in the probe: it is told as it is.
+ */
 function selectionFailure(failure: unknown, others: number, result: InterfaceSelection): SelectionError {
   if (others === 0) {
     return failure instanceof CaptureError
@@ -133,7 +137,7 @@ function carriesTraffic({ kind }: DumpcapInterface): boolean {
   return kind !== 'loopback' && kind !== 'extcap';
 }
 
-/** How an adapter fits the operating system's name for it. */
+/** How an adapter fits the operating system's name for it, which is read like a player's choice: numbers count. */
 export function defaultRouteMatch(
   { name, id, description }: DumpcapInterface,
   hint: string | null,
