@@ -32,7 +32,7 @@ export interface Installation {
 }
 
 export interface BundleOptions {
-  keypair: Pick<ShareKeypair, 'publicKey' | 'privateKey'>;
+  keypair: ShareKeypair;
   appVersion: string;
   createdAt: string;
   signal?: AbortSignal | undefined;
@@ -58,6 +58,7 @@ export async function writeBundle(
 ): Promise<WrittenBundle | null> {
   const { publicKey } = keypair;
   const installation: Installation = { publicKey, appVersion, schemaVersion: CONTRIBUTION_SCHEMA_VERSION };
+  // The version comes from the caller, and may be too long.
   const { installation: form } = bundleSchema().properties as Record<string, JsonObject>;
   const findings = validateAgainstSchema(form!, installation, { path: '$.installation' });
   if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);

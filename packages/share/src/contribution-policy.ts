@@ -160,6 +160,7 @@ function walkKeys(
 ): void {
   if (Array.isArray(value)) {
     for (const [index, item] of value.entries()) {
+      // Most items are numbers, for which it would take long to word a place.
       if (typeof item === 'object') walkKeys(item, `${at}[${index}]`, visit, `${path}[]`);
     }
   } else if (isPlainObject(value)) {

@@ -149,11 +149,12 @@ export function minuteOf(moment: number): string {
   return minute.toISOString().replace('.000Z', 'Z');
 }
 
+/** Without what is no uid, the rest of the match can be shared all the same. */
 function uidOf(uid: string | null): string | null {
   return uid !== null && UID.test(uid) ? uid : null;
 }
 
-/** Cuts what may not be told of the player on the other side, whatever the record around it fills in. */
+/** The one place that decides what is told of the player on the other side: the record around it fills in all it knows. */
 function redactedOpponent(player: SharedPlayer): SharedPlayer {
   return { ...player, uid: null, rating: opponentRatingBand(player.rating), starLinkLevel: null };
 }
@@ -169,7 +170,7 @@ function sharedRoster(side: SideName, detail: SideDetail): SharedRoster {
 /** Those that were only drafted. */
 function unfieldedUnits({ roster, units }: SideDetail): UnitSummary[] {
   const fielded = new Set(units.map(({ templateId }) => templateId));
-  return roster.filter((unit) => !unit.fielded && !fielded.has(unit.templateId));
+  return roster.filter((unit) => !fielded.has(unit.templateId));
 }
 
 function draftedUnit(unit: UnitSummary): SharedUnit {
@@ -193,7 +194,7 @@ function draftedUnit(unit: UnitSummary): SharedUnit {
 function fieldedUnit(unit: StoredUnitDetail): SharedUnit {
   return {
     templateId: unit.templateId,
-    fielded: unit.fielded,
+    fielded: true,
     bannedInDraft: unit.bannedInDraft,
     level: unit.levelObserved ? unit.level : null,
     limitBreak: unit.limitBreak!,

@@ -82,6 +82,7 @@ export async function exportBundles(
 
   const prepared: WrittenBundle[] = [];
   try {
+    // The player chose a folder that was there, but other callers may name a new one.
     await mkdir(dirname(path), { recursive: true });
     await removeLeftovers(dirname(path), keypair);
     for (const [index, target] of paths.entries()) {

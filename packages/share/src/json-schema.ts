@@ -144,9 +144,9 @@ export function resolveRef(ref: string, root: JsonObject): Target {
 }
 
 function findTarget(ref: string, root: JsonObject): Target {
-  const [file = '', ...rest] = ref.split('#');
-  const pointer = rest.join('#');
+  const [file = '', pointer = ''] = ref.split('#');
   const base = file === '' ? root : loadSchema(file);
+  // A lone slash names no member.
   if (pointer === '' || pointer === '/') return { schema: base, root: base };
   if (!pointer.startsWith('/')) throw new ShareError(`Unsupported $ref "${ref}"`);
   let target: unknown = base;
@@ -201,10 +201,10 @@ function validateNode(schema: Schema, value: unknown, root: JsonObject, walk: Wa
       return;
     }
   }
-  if ('const' in schema && !isSame(value, schema.const)) {
+  if ('const' in schema && value !== schema.const) {
     walk.find(`must equal ${JSON.stringify(schema.const)}`);
   }
-  if (Array.isArray(schema.enum) && !schema.enum.some((item) => isSame(value, item))) {
+  if (Array.isArray(schema.enum) && !schema.enum.includes(value)) {
     walk.find(`must be one of ${schema.enum.map((item) => JSON.stringify(item)).join(', ')}`);
   }
   if (typeof value === 'string') checkText(schema, value, walk);
@@ -236,11 +236,6 @@ function describe(value: unknown): string {
   if (value === null) return 'null';
   if (Array.isArray(value)) return 'array';
   return Number.isInteger(value) ? 'integer' : typeof value;
-}
-
-/** Only single values can be the same: a record or a list never is. */
-function isSame(value: unknown, wanted: unknown): boolean {
-  return value === wanted && (typeof value !== 'object' || value === null);
 }
 
 function checkText({ minLength, maxLength, pattern }: JsonObject, value: string, walk: Walk): void {

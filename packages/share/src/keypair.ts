@@ -29,7 +29,7 @@ const PUBLIC_KEY = /^[A-Za-z0-9+/]{43}=$/;
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
 /** What the DER form of an Ed25519 public key begins with; the key's own bytes follow. */
 const ED25519_SPKI_PREFIX = Buffer.from('302a300506032b6570032100', 'hex');
-/** An empty key file as young as this may still be written by another process. */
+/** An empty key file as young as this may still be written by another process. Its time may lie ahead: clocks differ. */
 const EMPTY_KEY_GRACE_MS = 10_000;
 
 // ---- The key file. ----
@@ -81,6 +81,7 @@ function replaceEmptyKey(path: string): void {
       { code: 'key-being-created', params: { path } },
     );
   }
+  // Processes of two computers that share the folder may have the same number.
   const temporary = `${path}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
   try {
     createKeyFile(temporary);

@@ -13,12 +13,14 @@ type BundleValidation =
   /** A contribution without a readable match id counts as an empty text. */
   | { ok: false; errors: string[]; bundle: null; matchIds: string[] };
 
+/** Most checks call themselves for each level: a file that goes much deeper would end the stack. */
 const MAX_BUNDLE_NESTING = 32;
 
 export function validateBundle(input: string | Uint8Array): BundleValidation {
   const refuse = (findings: readonly string[], matchIds: string[] = []): BundleValidation => {
     return { ok: false, errors: listed('$', findings), bundle: null, matchIds };
   };
+  // Only of a bundle, bytes that are no text are told from a text that is no JSON.
   let text: string;
   try {
     text = typeof input === 'string' ? input.replace(/^\uFEFF/, '') : decodeUtf8(input);

@@ -108,12 +108,7 @@ function contributionOf(
 
 /** What can be told without reading the match whole. Without a time, no match is too new. */
 export function skipOf(
-  {
-    status,
-    conflict,
-    mode,
-    playedAt,
-  }: Pick<MatchDetail, 'status' | 'conflict' | 'playedAt'> & { mode: string | null },
+  { status, conflict, mode, playedAt }: Pick<MatchForSharing, 'status' | 'conflict' | 'mode' | 'playedAt'>,
   now?: Date,
 ): Skip | null {
   if (status === 'unfinished' || status === 'held') return { reason: status };

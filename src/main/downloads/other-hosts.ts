@@ -36,7 +36,7 @@ function signedIn(address: string): { url: URL; headers: Record<string, string> 
   };
 }
 
-/** `fetch` itself says no more than that it failed. */
+/** `fetch` itself says no more than that it failed. Where a host has several addresses, the cause has only a code. */
 function reasonOf(error: unknown): unknown {
   const cause = error instanceof TypeError ? error.cause : null;
   if (!(cause instanceof Error)) return error;

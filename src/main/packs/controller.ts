@@ -175,15 +175,7 @@ function waitingMessage({ sequence: number }: PackManifest, unfit: PackIncompati
     return coded(`pack.waiting.${code}`, { sequence, version, minimum });
   }
   const { part, found, wanted } = unfit;
-  // A format is a name, which stands in quotation marks, or a number.
-  const isNamed = typeof found === 'string' && typeof wanted === 'string';
-  const [form, write] = isNamed
-    ? (['pack.waiting.format.named', escaped] as const)
-    : (['pack.waiting.format', JSON.stringify] as const);
-  return coded(form, { sequence, part, found: write(found), wanted: write(wanted) });
-}
-
-/** As JSON writes a text, without its quotes. */
-function escaped(value: number | string): string {
-  return JSON.stringify(value).slice(1, -1);
+  // A format is a number, or a name, around which each language has quotation marks of its own.
+  const form = typeof found === 'string' ? 'pack.waiting.format.named' : 'pack.waiting.format';
+  return coded(form, { sequence, part, found: String(found), wanted: String(wanted) });
 }

@@ -34,6 +34,7 @@ interface PackInstall {
 /** Leaves the whole pack in its folder, or fails with the reason for the player and leaves nothing. */
 export async function installPack(install: PackInstall): Promise<void> {
   const { folder, manifest, signed } = install;
+  // What a cut-off download left. Packs are far from numbers like 2026, which a folder of the player's may have.
   await rm(folder, { recursive: true, force: true });
   makeFolder(dirname(folder));
   try {

@@ -67,7 +67,10 @@ function openPack(
   return { inUse: { source: 'pack', sequence, build: manifest.catalogBuild }, sources };
 }
 
-/** Removes packs that a newer one has replaced, and what a cut-off download left. Answers what went wrong. */
+/**
+ * Removes packs that a newer one has replaced, and what a cut-off download left. The pack of this number stays even when
+ * the built-in data is newer: an older Orvane may be started again. Answers what went wrong.
+ */
 function removeOthers(packs: string, sequence: number): string | null {
   try {
     for (const name of readdirSync(packs)) {

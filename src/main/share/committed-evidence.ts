@@ -52,7 +52,7 @@ export async function committedEvidence(
   const bytes = await read(path, io);
   if (typeof bytes === 'string') return without(bytes);
   const slice = sliceDigest(bytes);
-  // A slice may be known by its path alone.
+  // A slice may be known by its path alone. One that could not be read when it was listed has a size and no digest.
   if (recorded.bytes !== null) {
     const isSame = recorded.sha256 === null || recorded.sha256 === slice.sha256;
     if (recorded.bytes !== slice.bytes || !isSame) return without('changed');

@@ -11,6 +11,7 @@ import {
 import type { Store } from '@orvane/store';
 import type { Log } from '../log/json-lines.ts';
 
+/** As much as a contribution can carry. */
 const CLIENT_BUILD_LENGTH = 64;
 
 /** What exports need of the store, and all that there is of sample data. Uploads need a whole `Store`. */
@@ -39,7 +40,7 @@ export interface ShareContext<Source extends ShareStore = ShareStore> extends Sh
   clientBuild: string | null;
   log: Log;
   now: () => Date;
-  /** Whether matches are left out whose clock was far from the game server's. */
+  /** Whether matches are left out whose clock was far from the game server's. Sample matches know no such clock. */
   serverClock: boolean;
 }
 
@@ -55,7 +56,7 @@ export function shareContext<Source extends ShareStore>(
   return { now: () => new Date(), serverClock: true, ...options, chooser };
 }
 
-/** How contributions name the program that read the match. */
+/** How contributions name the program that read the match. The version grows with each generation of the protocol. */
 export function clientBuildOf(schemaVersion: string): string {
   return `schema ${schemaVersion}`.slice(0, CLIENT_BUILD_LENGTH);
 }

@@ -22,6 +22,7 @@ interface UploadHost {
 export function createUpload(host: UploadHost): UploadController {
   const { share, source } = host;
   const reason = uploadUnavailableReason(host);
+  // Null also for a build that has no intake service, which needs no other reason.
   const origin = intakeOrigin(host);
   if (reason !== null || origin === null || share === null) return unavailableUpload(reason ?? undefined);
   return new Uploader({

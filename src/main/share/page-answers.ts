@@ -33,7 +33,7 @@ export function createSharing(context: ShareContext): Sharing {
   };
 }
 
-/** What left this computer, newest first. */
+/** What left this computer, newest first. The total is of what is told. */
 function shareLog({ store }: ShareContext): ShareLog {
   const entries = store.listShares({ limit: LOG_LIMIT }).map(
     ({ id, note, bundleSha256: sha256, publicKey, ...row }): ShareLogEntry => ({
@@ -45,6 +45,7 @@ function shareLog({ store }: ShareContext): ShareLog {
       bytes: row.bytes,
       sha256,
       appVersion: row.appVersion,
+      // Every file and upload of this application has one.
       publicKey: publicKey ?? '',
     }),
   );

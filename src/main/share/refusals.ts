@@ -15,6 +15,7 @@ interface Refusal {
   digests: Record<string, string>;
   /** What the intake called it, or "too-large". */
   error: string;
+  /** Only people read these two. */
   findings: readonly string[];
   at: string;
 }
@@ -43,6 +44,7 @@ export class Refusals {
     const added: Refusal = { appVersion: this.#appVersion, ...refusal };
     try {
       const entries = this.#known();
+      // A bundle that could not be removed after its refusal is sent, and refused, again.
       if (!entries.some((entry) => subjectOf(entry) === subjectOf(added))) entries.push(added);
       makeFolder(dirname(this.#path));
       const text = `${JSON.stringify({ refusalVersion: VERSION, entries }, null, 2)}\n`;

@@ -135,6 +135,7 @@ function shareRow(
   { dir, sha256, upload }: StagedEntry,
   matchIds: string[],
 ): ShareRecordInput {
+  // The bundle's file may be gone by now, though the intake has got it.
   const installation = installationOf(join(dir, upload.file));
   return {
     destination: origin,

@@ -17,7 +17,7 @@ export interface StagedUpload {
 export interface UploadProgress {
   /** The store lists the upload as confirmed. */
   recorded: boolean;
-  /** How many attempts have failed. */
+  /** How many attempts have failed, and how the last one did: only people read this. */
   attempts: number;
   lastError: string | null;
   refused: boolean;
@@ -35,7 +35,6 @@ export function parseUploadFile(text: string, sha256: string): StagedUpload | nu
   const isSound =
     uploadVersion === UPLOAD_VERSION &&
     bundleSha256 === sha256 &&
-    isDigest(sha256) &&
     typeof file === 'string' &&
     isIntakeFileName(file) &&
     isSize(bytes, 1) &&

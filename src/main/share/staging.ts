@@ -136,7 +136,7 @@ export class StagingArea {
 
     const slices: StagedUpload['slices'] = {};
     for (const { entry, path } of evidence) {
-      if (entry.slice && path !== null) slices[entry.matchId] = { path, ...entry.slice };
+      if (path !== null) slices[entry.matchId] = { path, ...entry.slice! };
     }
     const upload: StagedUpload = {
       uploadVersion: UPLOAD_VERSION,
@@ -212,12 +212,16 @@ export class StagingArea {
 
   // ---- What goes. ----
 
-  /** Ends an upload at once, and frees its room. One that is removed halfway is never taken for one that waits. */
+  /**
+   * Ends an upload at once, and frees its room. It is moved first, so that one that is removed halfway is not taken for one
+   * that waits.
+   */
   async retire(dir: string): Promise<void> {
     let done = this.#fresh(DONE);
     try {
       renameRetrying(dir, done);
     } catch {
+      // Removed where it lies. If that fails halfway, the next run finds it incomplete and removes the rest.
       done = dir;
     }
     try {
@@ -238,6 +242,7 @@ export class StagingArea {
       const dir = join(this.#root, name);
       try {
         if (!DIGEST.test(name)) {
+          // Its name says already that it does not wait.
           rmSync(dir, { recursive: true, force: true });
           continue;
         }

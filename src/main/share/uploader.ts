@@ -19,7 +19,7 @@ import { scrubbedError, stopMessage, waitMessage } from './upload-texts.ts';
 
 export interface UploaderOptions {
   share: ShareContext<Store>;
-  /** Whether the player agrees right now. A failure counts as no. */
+  /** Whether the player agrees right now. Settings that cannot be read count as no. */
   sharing: () => boolean;
   /** The intake service. No other host is ever contacted. */
   origin: string;
@@ -77,10 +77,10 @@ export class Uploader implements UploadController {
       progress: null,
       refused: 0,
       message: null,
+      ...this.#counts(),
     });
     this.status = this.#status.current;
     this.subscribe = this.#status.subscribe;
-    this.#tell({});
   }
 
   #isSharing(): boolean {
