@@ -415,10 +415,9 @@ const buffSentences = {
 const groupOf = ({ id }: Buff): string | null => needs.find(({ buff }) => buff === id)?.group ?? null;
 
 const buffDescription = (buff: Buff): Text => {
-  const rows: Readonly<Partial<Record<string, Row>>> = buffSentences;
-  const row = rows[buff.strId] ?? rows[groupOf(buff) === 'dot' ? 'dot' : buff.positive ? 'up' : 'down'];
-  if (row === undefined) throw new Error(`No description for ${buff.strId}`);
-  return textOf(row);
+  const own: Readonly<Partial<Record<string, Row>>> = buffSentences;
+  const usual = groupOf(buff) === 'dot' ? 'dot' : buff.positive ? 'up' : 'down';
+  return textOf(own[buff.strId] ?? buffSentences[usual]);
 };
 
 const buffsFile = () =>
@@ -508,6 +507,7 @@ const strIdOf = (id: number | null): string | undefined => buffs.find((buff) => 
 
 const capabilityOf = (slot: SkillSlot, effect: Effect) => ({
   need: effect.need,
+  // This file alone calls the slots as players do.
   slot: slot === 'hyper' ? 'ultimate' : slot,
   form: effect.form,
   wide: effect.wide || undefined,
@@ -524,7 +524,6 @@ const capabilityOf = (slot: SkillSlot, effect: Effect) => ({
   nova: effect.nova,
   stars: effect.stars,
   start: effect.start,
-  only: effect.only,
 });
 
 const capabilitiesFile = () => {
@@ -540,6 +539,7 @@ const capabilitiesFile = () => {
       ),
       units: Object.fromEntries(
         champions
+          // Nobody has looked at the newest Champion's skills yet.
           .filter(({ id }) => id !== unmeasured)
           .map(({ id, skills }) => [
             id,

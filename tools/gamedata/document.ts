@@ -2,23 +2,27 @@
 import { sha256Hex } from '@orvane/base';
 
 /** JSON text whose objects and lists open onto lines of their own down to `depth`, and stand on one line below it. */
-export const toJson = (value: unknown, depth: number): string => `${write(value, depth, '')}\n`;
+export const toJson = (value: unknown, depth: number, step = ' '): string =>
+  `${write(value, depth, step, '')}\n`;
 
-const write = (value: unknown, depth: number, indent: string): string => {
+const write = (value: unknown, depth: number, step: string, indent: string): string => {
   if (depth === 0 || typeof value !== 'object' || value === null) return JSON.stringify(value);
-  const inner = `${indent} `;
+  const inner = indent + step;
   const entries = Array.isArray(value)
-    ? value.map((item) => write(item, depth - 1, inner))
+    ? value.map((item) => write(item, depth - 1, step, inner))
     : Object.entries(value)
         .filter(([, item]) => item !== undefined)
-        .map(([key, item]) => `${JSON.stringify(key)}: ${write(item, depth - 1, inner)}`);
+        .map(([key, item]) => `${JSON.stringify(key)}: ${write(item, depth - 1, step, inner)}`);
   const [open, close] = Array.isArray(value) ? '[]' : '{}';
   return entries.length === 0
     ? `${open}${close}`
     : `${open}\n${inner}${entries.join(`,\n${inner}`)}\n${indent}${close}`;
 };
 
-/** The digest of a table's content, whatever the form it is written in. */
+/**
+ * The digest of a table's content, whatever the form it is written in. The data files name each table they were made from
+ * with it, as "tables/NAME.json": a real game has such files, the invented one has its tables in world.ts.
+ */
 export const tableDigest = (table: unknown): string => sha256Hex(JSON.stringify(table));
 
 /** A keyed table from records, by their `id`. */

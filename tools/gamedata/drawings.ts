@@ -1,11 +1,13 @@
 // The pictures of the game, drawn as vectors from the world's tables and coloured by element.
 import { catalogFiles } from './catalog.ts';
 import { capitals, type Glyph, glyphs } from './glyphs.ts';
+import { variantOf } from './lookups.ts';
 import { potentials } from './stats.ts';
 import { terms } from './terms.ts';
 import {
   breakSkills,
   buffs,
+  type Champion,
   champions,
   type Element,
   type GearSlot,
@@ -85,7 +87,7 @@ const letters = (text: string, scale: number, x: number, y: number): string => {
   return [...text]
     .map((letter, place) => {
       const at = (down: number) => `translate(${start + 14 * scale * place} ${y + down}) scale(${scale})`;
-      const path = capitals[letter] ?? '';
+      const path = capitals[letter]!;
       return lines(path, '#0007', 3, at(0.8 * scale)) + lines(path, '#fff', 2.2, at(0));
     })
     .join('');
@@ -133,9 +135,9 @@ const rings = (id: number, [light]: Shades): string =>
     .join('');
 
 /** The letters the application itself would show in place of the picture: the name's first two, or name and title. */
-const monogramOf = (id: number, name: string, title: string | null): string => {
-  const again = champions.some((other) => other.name === name && other.id < id);
-  const second = again && title !== null ? title : name.slice(1);
+const monogramOf = (champion: Champion): string => {
+  const { name } = champion;
+  const second = variantOf(champion) ?? name.slice(1);
   return `${name.slice(0, 1)}${second.slice(0, 1)}`.toUpperCase();
 };
 
@@ -151,7 +153,7 @@ const unitDrawing = (id: number): string => {
   const champion = champions.find((unit) => unit.id === id);
   if (champion !== undefined) {
     const shades = elementShades[champion.element];
-    return unitPicture(shades, flower(id, shades), monogramOf(id, champion.name, champion.title));
+    return unitPicture(shades, flower(id, shades), monogramOf(champion));
   }
   const other = otherUnits.find((unit) => unit.id === id)!;
   const shades = elementShades[other.element];
@@ -330,7 +332,7 @@ const gearDrawings = (): readonly Drawing[] =>
 const potentialDrawing = ({ unitId, perLevel }: Potential): string => {
   const owner = champions.find(({ id }) => id === unitId);
   if (owner !== undefined) {
-    const name = letters(monogramOf(owner.id, owner.name, owner.title), 1.4, 32, 22);
+    const name = letters(monogramOf(owner), 1.4, 32, 22);
     return framed(elementShades[owner.element], disc, name);
   }
   const [stat] = Object.keys(perLevel);
@@ -357,7 +359,7 @@ const uiDrawings = (): readonly Drawing[] => {
     ...classes.map(
       ([name, drawing]) => [`class-${name}`, framed(neutral, disc, glyph(drawing, 1.55))] as const,
     ),
-    ...elements.map(([name, shades]) => [`element-${name}`, framed(shades, disc, glyph(name, 1.7))] as const),
+    ...elements.map(([name, shades]) => [`element-${name}`, framed(shades, disc, glyph(name))] as const),
     ...elements.map(([name, shades]) => [`square-${name}`, framed(shades, tile)] as const),
     ['limit-break-star-on', star('#ffcf4d')],
     ['limit-break-star-off', star('#7a869a66')],
@@ -421,7 +423,7 @@ export const drawings = (): readonly Drawing[] => [
     return {
       kind: 'break-skill',
       key: `BREAK_SKILL_${id}`,
-      svg: framed(elementShades[element], octagon, glyph(breakGlyphs[id] ?? 'star')),
+      svg: framed(elementShades[element], octagon, glyph(breakGlyphs[id]!)),
     };
   }),
 ];

@@ -7,7 +7,7 @@ import { buildFacts } from './catalog.ts';
 import { toJson } from './document.ts';
 import { type Drawing, drawings, kinds } from './drawings.ts';
 
-/** The most that all icons together should take. */
+/** The most that all icons together may take; a test holds them to it. */
 const budgetBytes = 12_582_912;
 
 type IconEntry = {

@@ -7,7 +7,7 @@ import { type Champion, champions, type GearItem, type GearSlot, gearSets, other
 const keyOf = (name: string): string => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_');
 
 /** The title of a Champion that appears a second time under its name, such as "Summer". */
-const variantOf = ({ id, name, title }: Champion): string | null =>
+export const variantOf = ({ id, name, title }: Champion): string | null =>
   champions.some((other) => other.name === name && other.id < id) ? title : null;
 
 /** The key by which the game's assets name a unit. */
@@ -63,6 +63,7 @@ const otherLookup = (unit: (typeof otherUnits)[number]) => ({
 });
 
 export const unitLookups = () => ({
+  // Named after the game. A data pack with another format is refused.
   format: 'dadadureva-unit-lookups-v0.3',
   generated_utc: '2026-11-18T00:00:00Z',
   source_bundles: ['tables'],

@@ -8,6 +8,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { hashOf } from '../../src/main/fixture/players.ts';
+import { toJson } from './document.ts';
 
 /** The generations of the protocol, oldest first: their version, their file and the instant each came into force. */
 export const GENERATIONS = [
@@ -71,6 +72,9 @@ const ENUMS: Record<string, string> = {
   BuffEventType: 'NO_EVENT ADD DELETE RESIST EVADE DISPEL',
   CurrencyType: 'Gold Crystal Ticket RaidTicket ArenaCoin',
 };
+
+/** How many stats the game has, which is the length of every stat vector. */
+export const STAT_COUNT = Object.keys(membersOf(ENUMS.StatType!, 1)).length;
 
 const CLASSES = `
 Stat
@@ -441,7 +445,7 @@ export function writeProtocol(root: string): void {
   const folder = join(root, PROTOCOL_DIR);
   mkdirSync(folder, { recursive: true });
   GENERATIONS.forEach(({ file }, index) => {
-    writeFileSync(join(folder, file), protocolText(protocolOf(index + 1)));
+    writeFileSync(join(folder, file), toJson(protocolOf(index + 1), 2, '  '));
   });
 }
 
@@ -500,20 +504,4 @@ function opaqueName(text: string): string {
     hash = Math.floor(hash / 26);
   }
   return name + (hash % 10);
-}
-
-/** JSON with one class, enum or packet a line, so that a change reads well. */
-function protocolText(protocol: ProtocolFile): string {
-  const block = (table: Record<string, unknown>) =>
-    `{\n${Object.entries(table)
-      .map(([key, value]) => `    ${JSON.stringify(key)}: ${JSON.stringify(value)}`)
-      .join(',\n')}\n  }`;
-  const { schema_version, classes, enums, packet_ids } = protocol;
-  return `{
-  "schema_version": ${JSON.stringify(schema_version)},
-  "classes": ${block(classes)},
-  "enums": ${block(enums)},
-  "packet_ids": ${block(packet_ids)}
-}
-`;
 }

@@ -82,21 +82,12 @@ type Caveats = {
   /** Effects removed by a removal, turns added by an extension. */
   readonly count?: number;
   readonly all?: true;
-  readonly pick?:
-    | 'highAtk'
-    | 'lowHp'
-    | 'highDef'
-    | 'highGauge'
-    | 'highSpd'
-    | 'random'
-    | 'revived'
-    | 'attacker';
+  readonly pick?: 'highAtk' | 'lowHp' | 'random' | 'revived' | 'attacker';
   readonly conditional?: true;
   readonly onCrit?: true;
   readonly nova?: true;
   readonly start?: true;
   readonly stars?: 1 | 2 | 3;
-  readonly only?: Element;
   readonly form?: 'base' | 'bloom';
 };
 
@@ -540,7 +531,7 @@ export type GearItem = {
 };
 
 /** The nine-digit id of a piece as captures carry it: grade, slot and set can be read from its digits. */
-export const gearId = (set: GearSet, slot: GearSlot, tier: 1 | 2 = 2): number => {
+export const gearId = (set: GearSet, slot: GearSlot, tier: 1 | 2): number => {
   const place = gearSlots.indexOf(slot);
   return (tier + 2) * 100_000_000 + (place + 1) * 10_000_000 + set.id * 1000 + (set.digits[place] ?? 0);
 };
@@ -568,7 +559,7 @@ export const olderGear: readonly GearItem[] = gearSets.flatMap((set) =>
   ),
 );
 
-/** Sixteen festival accessories, two for each set, whose ids tell no slot. */
+/** Sixteen festival accessories, two for each set, whose ids tell no slot. The last is a necklace where a ring would be due. */
 export const accessories: readonly GearItem[] = Array.from({ length: 16 }, (_, place) => ({
   id: 901172 + place,
   slot: place % 2 === 0 || place === 15 ? 'necklace' : 'ring',

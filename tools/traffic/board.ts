@@ -4,8 +4,6 @@ import type { Value } from './encode.ts';
 import { alive, type Fighter, stateOf } from './fighter.ts';
 import type { TeamName } from './types.ts';
 
-const BREAK_POINTS = 3;
-const BREAK_COOLDOWN = 8;
 const DOMAIN_TURNS = 5;
 const NOVA_MAX = 12;
 export const NOVA_COST = 4;
@@ -34,6 +32,7 @@ export class Board {
     this.#standing = [...fighters];
     const orbital = (unitId: number, skill: { skillId: number; level: number } | null): Orbital | null =>
       skill && { unitId, ...skill, cooldown: 0, points: 0, domain: 0, domainTurns: 0, uses: 0 };
+    // Each follows the ids of its team's four units.
     this.orbitals = { Ateam: orbital(5, skills.Ateam), Bteam: orbital(10, skills.Bteam) };
   }
 
@@ -69,18 +68,19 @@ export class Board {
 
   gainBreakPoint(team: TeamName): void {
     const orbital = this.orbitals[team];
-    if (orbital !== null) orbital.points = Math.min(BREAK_POINTS, orbital.points + 1);
+    if (orbital !== null) orbital.points = Math.min(breakSkillOf(orbital).breakPoints, orbital.points + 1);
   }
 
   /** The team's Break Skill when it can be used now. */
   readyOrbital(team: TeamName): Orbital | null {
     const orbital = this.orbitals[team];
-    return orbital !== null && orbital.points === BREAK_POINTS && orbital.cooldown === 0 ? orbital : null;
+    if (orbital === null || orbital.cooldown > 0) return null;
+    return orbital.points === breakSkillOf(orbital).breakPoints ? orbital : null;
   }
 
   spendOrbital(orbital: Orbital): void {
     orbital.points = 0;
-    orbital.cooldown = BREAK_COOLDOWN;
+    orbital.cooldown = breakSkillOf(orbital).cooldown;
     orbital.domain = orbital.skillId;
     orbital.domainTurns = DOMAIN_TURNS;
     orbital.uses += 1;

@@ -45,7 +45,8 @@ export class Conversation {
   readonly #next: Record<Sender, number>;
   /** A segment that the one after it overtakes. */
   #late: Segment | null = null;
-  #packetId = 1;
+  /** By which IP would put the pieces of a packet together. */
+  #identification = 1;
 
   constructor(connection: PlayedConnection, file: PacketFile, options: CaptureOptions, random: Rng) {
     this.#connection = connection;
@@ -168,6 +169,7 @@ export class Conversation {
       room.view.setUint16(room.at + 12, this.#version === 4 ? 0x0800 : 0x86dd);
       room.at += 14;
     } else if (link !== 'raw') {
+      // The address family as BSD numbers it: in the byte order of the computer for "null", in the network's for "loop".
       room.view.setUint32(room.at, this.#version === 4 ? 2 : 30, link === 'null');
       room.at += 4;
     }
@@ -177,9 +179,9 @@ export class Conversation {
   #ipv4Header(room: PacketRoom, from: Sender, length: number): number {
     const { bytes, view, at } = room;
     view.setUint32(at, 0x45000000 | (20 + length));
-    view.setUint32(at + 4, ((this.#packetId & 0xffff) << 16) | 0x4000);
+    view.setUint32(at + 4, ((this.#identification & 0xffff) << 16) | 0x4000);
     view.setUint32(at + 8, from === 'client' ? 0x80060000 : 0x34060000);
-    this.#packetId += 1;
+    this.#identification += 1;
     this.#addresses(room, from, at + 12);
     view.setUint16(at + 10, checksum(bytes, at, 20, 0));
     room.at += 20;

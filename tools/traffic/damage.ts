@@ -5,6 +5,7 @@ import type { Value } from './encode.ts';
 import {
   accuracyOf,
   attackOf,
+  BUFF,
   CERTAIN,
   carries,
   critDmgOf,
@@ -37,6 +38,7 @@ const BEATS: Record<Element, Element> = {
   chaos: 'order',
 };
 
+/** A roll as high as the difference still hits. */
 function hitChance(attacker: Fighter, target: Fighter): number {
   return Math.min(CERTAIN, Math.max(0, accuracyOf(attacker) - target.evasion + 1));
 }
@@ -71,7 +73,10 @@ export function strike(
   const weakness = attacker !== null && !advantage && BEATS[target.element] === attacker.element;
   const element = advantage ? 0.05 : weakness ? -0.05 : 0;
   const genericUp =
-    pressure + (attacker !== null && carries(attacker, 1006) ? 0.15 : 0) + (carries(target, 1511) ? 0.15 : 0);
+    pressure +
+    (attacker !== null && carries(attacker, BUFF.dmgUp) ? 0.15 : 0) +
+    (carries(target, BUFF.dmgTakenUp) ? 0.15 : 0);
+  // The game's COUNTER bonus: the attacker uses the slot that the target used last.
   const counterSlot = attacker !== null && attacker.lastSlot > 0 && attacker.lastSlot === target.lastSlot;
   const critBonus = outcome === 'CriticalHit' && attacker !== null ? critDmgOf(attacker) / CERTAIN : 0;
   const upSum = element + genericUp + (counterSlot ? 0.1 : 0) + critBonus;
@@ -79,8 +84,8 @@ export function strike(
   const targetDef = defenceOf(target);
   const defRatio = targetDef / (targetDef + defConstant);
   const penetration = attacker?.penetration ?? 0;
-  const defReduction = Math.max(0, defRatio - defRatio * penetration);
-  const genericDown = carries(target, 1008) ? 0.2 : 0;
+  const defReduction = defRatio - defRatio * penetration;
+  const genericDown = carries(target, BUFF.damageReduce) ? 0.2 : 0;
   const downSum = Math.min(0.5, genericDown + (outcome === 'Evade' ? 0.5 : 0));
 
   const afterDef = subtotal - defReduction * subtotal;

@@ -50,7 +50,8 @@ export class Tale {
   }
 
   heal(source: Fighter | null, target: Fighter, amount: number): void {
-    const factor = (carries(target, 1009) ? 1.3 : 1) * (carries(target, 1513) ? 0.5 : 1);
+    const factor =
+      (carries(target, BUFF.recoveryUp) ? 1.3 : 1) * (carries(target, BUFF.recoveryDown) ? 0.5 : 1);
     const full = Math.trunc(amount * factor);
     const gained = Math.min(target.maxHp - target.hp, full);
     target.hp += gained;

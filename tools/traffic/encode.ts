@@ -20,7 +20,6 @@ export type Value =
 type Encode = (out: Output, value: Value) => void;
 
 export interface Protocol {
-  version: string;
   /** The body of a packet. */
   encode(packetId: number, fields: Value): Uint8Array;
 }
@@ -57,7 +56,7 @@ export function createProtocol(file: ProtocolFile): Protocol {
   const encoderOf = (type: string): Encode => {
     const primitive = PRIMITIVES[type];
     if (primitive !== undefined) return primitive;
-    const members = file.enums[type] ?? file.enums[type.slice(type.lastIndexOf('.') + 1)];
+    const members = file.enums[type.slice(type.lastIndexOf('.') + 1)];
     if (members !== undefined) return enumEncoder(type, members);
     const list = /^(?:List|HashSet)<(.*)>$/.exec(type) ?? /^(.*)\[\]$/.exec(type);
     if (list !== null) return listEncoder(encoderOf(list[1]!));
@@ -78,7 +77,6 @@ export function createProtocol(file: ProtocolFile): Protocol {
   };
 
   return {
-    version: file.schema_version,
     encode(packetId, fields) {
       const packet = file.packet_ids[packetId];
       if (packet === undefined) throw new Error(`no packet ${packetId} in ${file.schema_version}`);

@@ -33,7 +33,7 @@ function fightOf(mode: 'pvp' | 'pve', seed: number) {
       Bteam: mode === 'pvp' ? { skillId: 101, level: 5 } : null,
     },
     rosters: { Ateam: [], Bteam: [] },
-    firstActionId: 1n << 60n,
+    battleId: 1n << 60n,
     stopAfter: null,
     resigns: null,
     turnLimit: mode === 'pvp' ? null : 30,

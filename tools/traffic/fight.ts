@@ -1,7 +1,7 @@
 // A small fight simulator: it plays a battle turn by turn and keeps both what the server would send about it and a
 // plain account of what happened. The sample data has simpler fights of its own, which nothing ever sends.
 import type { Rng } from '../../src/main/fixture/rng.ts';
-import { damageOf, needOf, sizeOf } from '../gamedata/skills.ts';
+import { cooldowns, damageOf, needOf, sizeOf } from '../gamedata/skills.ts';
 import type { Effect, Skill, SkillSlot } from '../gamedata/world.ts';
 import { Board, breakSkillOf, NOVA_COST, otherTeam } from './board.ts';
 import { type Outcome, type Power, rollOutcome, strike } from './damage.ts';
@@ -29,8 +29,8 @@ interface FightSetup {
   breakSkills: Record<TeamName, { skillId: number; level: number } | null>;
   /** Team rosters as the opening names them. */
   rosters: Record<TeamName, Value[]>;
-  /** Action ids count on from here. */
-  firstActionId: bigint;
+  /** Its actions are numbered from this id on, the lowest 20 bits of which they have to themselves. */
+  battleId: bigint;
   /** The fight stops unfinished after this turn. */
   stopAfter: number | null;
   /** The team that gives up when the fight stops. */
@@ -75,6 +75,7 @@ const SWORN = [1011, 1018];
 /** This boss hurts itself with its heaviest blow. */
 const RECKLESS = 110031;
 
+/** Of a hit that no unit deals, whose damage is given as it is. */
 const NO_POWER: Power = { atk: 0, def: 0, spd: 0 };
 
 type Attack = 'NormalAttack' | 'CrossAttack' | 'RevengeAttack' | 'ReactAttack';
@@ -111,7 +112,7 @@ class Battle {
     this.#setup = setup;
     this.#random = setup.random;
     this.#board = new Board(setup.fighters, setup.breakSkills);
-    this.#nextId = setup.firstActionId;
+    this.#nextId = (setup.battleId >> 20n) << 20n;
   }
 
   play(): Fight {
@@ -159,6 +160,7 @@ class Battle {
       }
       this.#startTurn(actor);
       if (alive(actor) && canAct(actor)) return actor;
+      // A turn that its unit did not outlive counts nothing down, not even for its team.
       if (alive(actor)) this.#closeTurn(actor);
     }
     return null;
@@ -208,7 +210,7 @@ class Battle {
       actor.toughness = actor.maxToughness;
     }
     const tale = new Tale(this.#board);
-    if (carries(actor, 1009)) tale.heal(actor, actor, actor.maxHp * 0.05);
+    if (carries(actor, BUFF.recoveryUp)) tale.heal(actor, actor, actor.maxHp * 0.05);
     for (const buff of actor.buffs.filter(({ id }) => HURTING.includes(id))) {
       const caster = this.#setup.fighters.find(({ id }) => id === buff.caster)!;
       const amount = attackOf(caster) * 0.2 * (0.95 + this.#random.next() * 0.1);
@@ -259,9 +261,9 @@ class Battle {
     if (breakSkillOf(orbital).target === 'allies') {
       for (const ally of allies) tale.heal(null, ally, ally.maxHp * 0.2);
     } else {
-      const strength = allies.reduce((sum, ally) => sum + attackOf(ally), 0) * (0.25 + orbital.level * 0.02);
+      const base = allies.reduce((sum, ally) => sum + attackOf(ally), 0) * (0.25 + orbital.level * 0.02);
       for (const foe of this.#board.foesOf(team)) {
-        this.#strike(tale, null, foe, NO_POWER, 'NormalHit', null, strength);
+        this.#strike(tale, null, foe, NO_POWER, 'NormalHit', null, base);
       }
     }
     this.#board.spendOrbital(orbital);
@@ -306,8 +308,8 @@ class Battle {
     const skill = actor.skills[slot]!;
     const before = this.#board.shown('SKILL_START');
     actor.lastSlot = slot;
-    if (slot === 2) actor.cooldowns = [3, actor.cooldowns[1]];
-    if (slot === 3) actor.cooldowns = [actor.cooldowns[0], 4];
+    if (slot === 2) actor.cooldowns = [cooldowns.special, actor.cooldowns[1]];
+    if (slot === 3) actor.cooldowns = [actor.cooldowns[0], cooldowns.hyper];
     const single = skill.aim === 'enemy_one';
     const guard = single && attack === 'NormalAttack' ? this.#guardOf(picked) : null;
     const focus = single ? (guard ?? picked) : null;
@@ -341,7 +343,7 @@ class Battle {
   }
 
   #strikeAll(tale: Tale, actor: Fighter, slot: Slot, skill: Skill, outcomes: Map<Fighter, Outcome>): void {
-    const facts = damageOf(actor.champion ?? { speed: 100 }, skill, SLOT_WORDS[slot]);
+    const facts = damageOf(actor.champion ?? actor, skill, SLOT_WORDS[slot]);
     if (facts === null) return;
     const { factor, hitCount } = facts;
     for (let round = 0; round < hitCount; round += 1) {
@@ -396,20 +398,11 @@ class Battle {
     power: Power,
     outcome: Outcome,
     sharer: Fighter | null,
-    strength = 0,
+    base = 0,
   ): void {
     const { mode } = this.#setup;
     const pressure = mode === 'pvp' ? Math.max(0, this.#turn - PRESSURE_FROM) * 0.1 : 0;
-    const blow = strike(
-      attacker,
-      target,
-      power,
-      strength,
-      outcome,
-      DEF_CONSTANT[mode],
-      pressure,
-      this.#random,
-    );
+    const blow = strike(attacker, target, power, base, outcome, DEF_CONSTANT[mode], pressure, this.#random);
     tale.hit(attacker, target, blow.damage, blow.context, outcome, sharer);
   }
 

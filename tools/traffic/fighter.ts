@@ -1,8 +1,10 @@
 // One unit in a fight, and the forms in which the server shows it: its state, its team's board, its stats.
+import { STAT_COUNT } from '../gamedata/protocol.ts';
 import {
   type Champion,
   champions,
   type Element,
+  needs,
   otherUnits,
   type Skill,
   skillIds,
@@ -17,16 +19,18 @@ export const GAUGE_FULL = 10_000;
 
 const LEADER_SPEED = 10;
 
+type Status = Extract<(typeof needs)[number], { buff: number }>;
+const statuses = needs.filter((need): need is Status => need.buff !== null);
+
+/** The buff behind each need that works through one, and the one of a unit whose toughness is broken. */
 export const BUFF = {
-  barrier: 1038,
-  gaugeUp: 2002,
-  gaugeDown: 2502,
+  ...(Object.fromEntries(statuses.map(({ key, buff }) => [key, buff])) as Record<Status['key'], number>),
   broken: 3001,
-} as const;
+};
 
 /** Buffs that keep a unit from acting, and those that hurt it when its turn begins. */
-const HOLDING = [1521, 1523];
-export const HURTING = [1525, 1531, 1532, 1533];
+const HOLDING = [BUFF.stun, BUFF.sleep];
+export const HURTING = [BUFF.freeze, BUFF.burn, BUFF.bleed, BUFF.poison];
 
 interface Buff {
   id: number;
@@ -145,27 +149,15 @@ export function enemyFighter(id: number, slot: number, templateId: number, stren
   };
 }
 
-function blank(id: number, team: TeamName, slot: number, templateId: number, hp: number): Fighter {
+/** What every unit begins a fight with. */
+function blank(id: number, team: TeamName, slot: number, templateId: number, hp: number) {
   return {
     id,
     team,
     slot,
     templateId,
-    kind: 'Monster',
     champion: null,
-    element: 'sun',
-    leader: false,
-    level: 1,
-    skillIds: [],
-    skills: [],
     maxHp: hp,
-    atk: 0,
-    def: 0,
-    speed: 100,
-    crit: 0,
-    critDmg: 0,
-    effectHit: 0,
-    effectResist: 0,
     penetration: 0,
     evasion: 0,
     critResist: 0,
@@ -178,15 +170,13 @@ function blank(id: number, team: TeamName, slot: number, templateId: number, hp:
     extraTurn: 0,
     buffs: [],
     cooldowns: [0, 0],
-    toughness: 0,
-    maxToughness: 0,
     nova: 0,
     lastSlot: 0,
     events: [],
     dealt: 0,
     taken: 0,
     healed: 0,
-  };
+  } satisfies Partial<Fighter>;
 }
 
 export const alive = (fighter: Fighter) => fighter.hp > 0;
@@ -197,42 +187,53 @@ export function carries(fighter: Fighter, ...ids: number[]): boolean {
 
 export const canAct = (fighter: Fighter) => !carries(fighter, ...HOLDING);
 
-const ifCarried = (fighter: Fighter, id: number, value: number) => (carries(fighter, id) ? value : 0);
+const ifCarried = (fighter: Fighter, buff: keyof typeof BUFF, value: number) =>
+  carries(fighter, BUFF[buff]) ? value : 0;
 
-// The stats as buffs and debuffs leave them. Their ids are those of `needs` in tools/gamedata/world.ts; a fight gives
-// each its usual size, whatever a skill says.
+// The stats as buffs and debuffs leave them, each of its usual size, whatever a skill says.
 
 export function paceOf(fighter: Fighter): number {
-  return Math.round(fighter.speed * (1 + ifCarried(fighter, 1005, 0.3) - ifCarried(fighter, 1505, 0.3)));
+  return Math.round(
+    fighter.speed * (1 + ifCarried(fighter, 'spdUp', 0.3) - ifCarried(fighter, 'spdDown', 0.3)),
+  );
 }
 
 export function attackOf(fighter: Fighter): number {
-  return Math.round(fighter.atk * (1 + ifCarried(fighter, 1001, 0.3) - ifCarried(fighter, 1501, 0.25)));
+  return Math.round(
+    fighter.atk * (1 + ifCarried(fighter, 'atkUp', 0.3) - ifCarried(fighter, 'atkDown', 0.25)),
+  );
 }
 
 export function defenceOf(fighter: Fighter): number {
-  return Math.round(fighter.def * (1 + ifCarried(fighter, 1003, 0.4) - ifCarried(fighter, 1503, 0.4)));
+  return Math.round(
+    fighter.def * (1 + ifCarried(fighter, 'defUp', 0.4) - ifCarried(fighter, 'defDown', 0.4)),
+  );
 }
 
 export function critOf(fighter: Fighter): number {
-  return fighter.crit + ifCarried(fighter, 1002, 2000);
+  return fighter.crit + ifCarried(fighter, 'critRateUp', 2000);
 }
 
 export function critDmgOf(fighter: Fighter): number {
-  return fighter.critDmg + ifCarried(fighter, 1004, 3000);
+  return fighter.critDmg + ifCarried(fighter, 'critDmgUp', 3000);
 }
 
 export function accuracyOf(fighter: Fighter): number {
-  return CERTAIN - ifCarried(fighter, 1507, 3000);
+  return CERTAIN - ifCarried(fighter, 'accDown', 3000);
 }
 
 export function resistOf(fighter: Fighter): number {
-  return Math.max(0, fighter.effectResist + ifCarried(fighter, 1007, 3000) - ifCarried(fighter, 1509, 3000));
+  return Math.max(
+    0,
+    fighter.effectResist +
+      ifCarried(fighter, 'effectResUp', 3000) -
+      ifCarried(fighter, 'effectResDown', 3000),
+  );
 }
 
-/** Where the stat vector holds what a fight reads of it. */
+/** As the game has them, by stat id. What no fight here reads is 0. */
 function statVector(fighter: Fighter): number[] {
-  const vector = new Array<number>(93).fill(0);
+  const vector = new Array<number>(STAT_COUNT).fill(0);
   vector[0] = fighter.maxHp;
   vector[1] = paceOf(fighter);
   vector[2] = attackOf(fighter);
@@ -244,6 +245,7 @@ function statVector(fighter: Fighter): number[] {
   vector[8] = accuracyOf(fighter);
   vector[9] = fighter.evasion;
   vector[10] = fighter.critResist;
+  // The least chance to resist an effect, as the game states it. Fights here roll with a lower one.
   vector[11] = 2000;
   vector[16] = fighter.dualAttack;
   vector[17] = fighter.counterattack;

@@ -17,6 +17,7 @@ const { pid, platform } = process;
 const HOST = platform === 'linux' ? `127.${pid >> 16}.${(pid >> 8) & 255}.${pid & 255}` : '127.0.0.1';
 /** By this filter a capture hears what this process plays, and nothing else. */
 export const PLAYED_HERE = `tcp and host ${HOST}`;
+/** One for each role. In capture files the arena's differs from match to match; here each would need a server. */
 const PORTS = { lobby: 9300, arena: 9301, raid: 9302 };
 
 type Line = Record<Sender, Socket>;

@@ -7,6 +7,7 @@ import { gameTime, type Stage } from './stage.ts';
 import type { PlayedAttempt, PlayedMatch, RotationEntry } from './types.ts';
 
 const LOBBY_PORT = 9301;
+export const ARENA_PORT = 9340;
 const DAY_MS = 86_400_000;
 
 /** What a player carries from one evening to the next. */
@@ -96,7 +97,10 @@ export function openRankedPage(evening: Evening, withHistory: boolean): Rotation
   return rotation;
 }
 
-/** What the list of results holds of the day before, for a player about whom nothing is known yet. */
+/**
+ * What the list of results holds of the day before, for a player about whom nothing is known yet. The rating stands still
+ * in them, so that it is the same when the evening begins.
+ */
 export function earlierResults(startMs: number, random: Rng): Value[] {
   return [1, 2, 3].map((place) => {
     const opponent = accountOf(random.int(1, OPPONENTS));

@@ -33,6 +33,7 @@ export function lz4Frame(data: Uint8Array, { checksum = false } = {}): Uint8Arra
     if (size >= block.length) {
       out.length = sizeAt + 4;
       out.append(block);
+      // The highest bit says that the block is not compressed.
       size = (block.length | 0x80000000) >>> 0;
     }
     const end = out.length;

@@ -67,6 +67,7 @@ function play(): Played | Iterable<Played> {
   const when = start === undefined ? {} : { start };
   if (values.scenario !== 'season') return playScenario(values.scenario as ScenarioName, { seed, ...when });
   if (values.size === undefined) return playSeason({ seed, matches: Number(values.matches), ...when });
+  // Long evenings, so that a large file does not spread over years.
   return upTo(Number(values.size) * 1e6, playSeason({ seed, matches: 1e9, perEvening: 30, ...when }));
 }
 

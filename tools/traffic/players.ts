@@ -1,6 +1,7 @@
 // The people of the game: the player whose computer is watched, a few hundred opponents, and how each of them
 // has built their Champions. The same account always has the same name, Champions and gear.
 import { Rng } from '../../src/main/fixture/rng.ts';
+import { STAT_COUNT } from '../gamedata/protocol.ts';
 import {
   boardPotentials,
   breakSkills,
@@ -135,7 +136,7 @@ function favouritesOf(random: Rng): number[] {
 }
 
 function accountBonus(random: Rng): number[] {
-  const bonus = new Array<number>(93).fill(0);
+  const bonus = new Array<number>(STAT_COUNT).fill(0);
   bonus[0] = random.int(6000, 14_000);
   bonus[2] = random.int(900, 2400);
   bonus[3] = random.int(300, 900);
@@ -157,7 +158,10 @@ export function buildOf(account: Account, templateId: number): Build {
   return build;
 }
 
-/** The sets and the accessories' main stats that a class is built with: what most players do, and what the others do. */
+/**
+ * What a class is built with: the id of the set that four pieces are of, that of the other two, and the ids of the main
+ * stats that can be chosen.
+ */
 interface Fashion {
   anchor: number;
   filler: number;
@@ -166,6 +170,7 @@ interface Fashion {
   ring: number;
 }
 
+/** What most players do, and what the others do. */
 const FASHIONS: Record<UnitClass, [usual: Fashion, other: Fashion]> = {
   striker: [
     { anchor: 5, filler: 7, shoes: 14, necklace: 5, ring: 14 },
@@ -231,6 +236,7 @@ function makeBuild(account: Account, champion: Champion, random: Rng): Build {
   const potentials = boardPotentials
     .filter(() => random.chance(0.8))
     .map(({ id, levels }) => ({ id, level: random.int(1, levels) }));
+  // With a potential that no sheet can show, the application would have no sheet of the Champion at all.
   if (own.unsupported.length === 0) potentials.push({ id: own.id, level: 1 });
   potentials.push({ id: trajectory.id, level: 1 });
   return {

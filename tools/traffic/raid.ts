@@ -3,7 +3,7 @@ import { Rng } from '../../src/main/fixture/rng.ts';
 import { raidBattleId, raids, raidTurnLimit } from '../gamedata/world.ts';
 import { type Fight, playFight } from './fight.ts';
 import { championFighter, enemyFighter, type Fighter } from './fighter.ts';
-import { type Evening, serverId } from './lobby.ts';
+import { ARENA_PORT, type Evening, serverId } from './lobby.ts';
 import { buildOf } from './players.ts';
 import { endRecord, playerRecord, unitRecord } from './records.ts';
 import { raidSheet } from './sheet.ts';
@@ -12,7 +12,6 @@ import { sendStep } from './steps.ts';
 import type { AttemptPlan, PlayedAttempt } from './types.ts';
 
 const RAID_PORT = 9320;
-const ARENA_PORT = 9340;
 const MODE = 'NBT_PVE_RANKING_RAID';
 /** Bosses burn well, so this Champion always comes along. */
 const BURNER = 1005;
@@ -55,7 +54,7 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
     fighters: [...champions, ...foes],
     breakSkills: { Ateam: account.breakSkill, Bteam: null },
     rosters,
-    firstActionId: (battleUid >> 20n) << 20n,
+    battleId: battleUid,
     stopAfter: finish === 'battle' ? null : random.int(5, 9),
     resigns: finish === 'gave-up' ? 'Ateam' : null,
     turnLimit: raidTurnLimit,
@@ -109,9 +108,9 @@ export function playAttempt(evening: Evening, plan: AttemptPlan): void {
   };
   evening.attempts.push(attempt);
   if (finish === 'unfinished') {
-    stage.close(connection, 'rst');
     if (on === 'lobby') evening.loseLobby();
-    else evening.arena = null;
+    else stage.close(connection, 'rst');
+    if (on === 'arena') evening.arena = null;
     return;
   }
   if (gaveUp) {

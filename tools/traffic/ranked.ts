@@ -5,7 +5,7 @@ import { type Draft, playDraft } from './draft.ts';
 import type { Value } from './encode.ts';
 import { type Fight, type FightStep, playFight } from './fight.ts';
 import { championFighter, type Fighter } from './fighter.ts';
-import { type Evening, openRankedPage, serverId } from './lobby.ts';
+import { ARENA_PORT, type Evening, openRankedPage, serverId } from './lobby.ts';
 import { type Account, accountOf, buildOf, OPPONENTS } from './players.ts';
 import { playAttempt } from './raid.ts';
 import { breakSkillRecord, endRecord, playerRecord, unitRecord } from './records.ts';
@@ -14,7 +14,6 @@ import { gameTime } from './stage.ts';
 import { sendStep } from './steps.ts';
 import type { MatchPlan, PlayedMatch, PlayedSide, RotationEntry, TeamName } from './types.ts';
 
-const ARENA_PORT = 9340;
 const MAPS = ['NMT_PVP_ARENA_ORBITAL', 'NMT_PVP_ARENA_NEBULA', 'NMT_PVP_ARENA_VESTIBULE'];
 const MODE = 'NBT_PVP_RANK_SINGLE';
 
@@ -47,7 +46,7 @@ export function playMatch(evening: Evening, plan: MatchPlan): void {
     fighters: [...teams.Ateam.fighters, ...teams.Bteam.fighters],
     breakSkills: { Ateam: Ateam.breakSkill, Bteam: Bteam.breakSkill },
     rosters: { Ateam: teams.Ateam.records, Bteam: teams.Bteam.records },
-    firstActionId: (matchId >> 20n) << 20n,
+    battleId: matchId,
     stopAfter: finish === 'battle' ? null : random.int(7, 13),
     resigns: finish === 'surrender' ? selfTeam : finish === 'opponent-surrender' ? otherTeam(selfTeam) : null,
     turnLimit: null,
@@ -120,6 +119,7 @@ function endMatch(evening: Evening, match: PlayedMatch, fight: Fight, connection
 function openArena(evening: Evening, verified: boolean): number {
   const { stage, account, random } = evening;
   const port = ARENA_PORT + random.int(0, 20);
+  // The verify comes first on a connection: what missed it missed the opening too.
   const arena = evening.arena ?? stage.open('arena', port, stage.captured && verified);
   evening.arena = null;
   if (!verified) stage.hidden.add(arena);

@@ -1,5 +1,6 @@
-// The records that several packets carry: players, their Champions, and the state of a battle's end.
-import { breakSkills, champions, type Element, type UnitClass } from '../gamedata/world.ts';
+// The records that several packets carry: players, their Champions, and the state of a battle's end. The names of their
+// positions stand in tools/gamedata/protocol.ts; whatever nothing here depends on has any plausible value.
+import { breakSkills, type Element, type UnitClass } from '../gamedata/world.ts';
 import type { Value } from './encode.ts';
 import type { Fight } from './fight.ts';
 import type { Fighter } from './fighter.ts';
@@ -30,7 +31,7 @@ export function playerRecord(account: Account): Value {
 }
 
 export function unitRecord(fighter: Fighter, build: Build | null): Value {
-  const champion = champions.find(({ id }) => id === fighter.templateId);
+  const { champion } = fighter;
   return {
     0: fighter.kind,
     1: fighter.templateId,
@@ -59,7 +60,7 @@ export function unitRecord(fighter: Fighter, build: Build | null): Value {
     16: fighter.team,
     18: build && [build.account],
     19: fighter.slot,
-    20: champion && memberOf(champion.class),
+    20: champion === null ? 'NoAdjust' : memberOf(champion.class),
     24: champion?.bloom ?? false,
   };
 }

@@ -93,15 +93,15 @@ function sheetOf(build: Build, share: number): Sheet {
     for (const { stat, value } of set.stats) add(stat, value * Math.floor(count / set.needParts));
   }
   for (const { id, level } of build.potentials) {
-    for (const [stat, value] of Object.entries(potentials[id]?.[level]?.stats ?? {})) add(stat, value);
+    for (const [stat, value] of Object.entries(potentials[id]![level]!.stats)) add(stat, value);
   }
+  // Ranked play counts no more of what the account adds than its rates. Boss fights are kept as simple here.
   add('hp_rate', build.account[12]! / 10_000);
   add('atk_rate', build.account[14]! / 10_000);
   add('def_rate', build.account[15]! / 10_000);
   add('eff_rate', build.journey[3]! * 0.0004);
   add('eff_resist', build.journey[4]! * 0.0004);
-  for (const { type, value } of character.passiveStatsByStar[build.limitBreak] ?? [])
-    add(type, value / 10_000);
+  for (const { type, value } of character.passiveStatsByStar[build.limitBreak]!) add(type, value / 10_000);
 
   const favor: Stats = {};
   for (const step of favorStatsPerLevel.filter(({ level }) => level <= build.favor)) {
