@@ -18,13 +18,13 @@ const NAMES = /`([^`]+\/)`/g;
 const IMPORT =
   /^(?:import|export)\b( type\b)?[^;'"]*?\bfrom '([^']+)'|^import '([^']+)'|\bimport\('([^']+)'\)/gm;
 
-/** The rooms of the first table with such a head; "anything" stands for every folder. */
+/** The rooms of the first table with such a head. */
 export function readRooms(document: string): Room[] {
   const table = document.slice(document.search(HEAD)).split('\n\n', 1)[0]!;
   return table.split('\n').flatMap((row) => {
     const [, folders = '', , may = ''] = row.split('|');
     const [values = '', types = ''] = may.split('types of');
-    const mayImport = values.trim() === 'anything' ? [''] : namesIn(values);
+    const mayImport = namesIn(values);
     return namesIn(folders).map((folder) => ({ folder, mayImport, mayImportTypes: namesIn(types) }));
   });
 }

@@ -17,6 +17,7 @@ export function stop(message, code = 1) {
 function pinnedNode() {
   const system = `${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`;
   const program = process.platform === 'win32' ? 'node.exe' : 'node';
+  // npm has it under the second name for Macs with Apple's own processors.
   for (const name of [`node-${system}`, `node-bin-${system}`]) {
     const path = join(ROOT, 'node_modules', name, 'bin', program);
     if (existsSync(path)) return path;

@@ -21,9 +21,9 @@ const TEST_PROGRAMS = {
 
 /** True when a program of this name is on PATH. */
 function onPath(program) {
-  const names = process.platform === 'win32' ? [`${program}.exe`] : [program];
+  const file = process.platform === 'win32' ? `${program}.exe` : program;
   const folders = (process.env.PATH ?? '').split(delimiter);
-  return folders.some((folder) => names.some((name) => existsSync(join(folder, name))));
+  return folders.some((folder) => existsSync(join(folder, file)));
 }
 
 const INSTALL = ['install', '-y', '--no-install-recommends'];

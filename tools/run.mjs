@@ -45,7 +45,7 @@ const commands = {
     (await check()) || (await buildPage()) || node('node_modules/vitest/vitest.mjs', ['run', ...args]),
   check,
   build: buildPage,
-  picture: async () => (await buildPage()) || node('tools/page/picture.ts', args),
+  picture: () => node('tools/page/picture.ts', args),
   trial: async () => (await buildPage()) || node('tools/trial.ts', args),
   bench: () => node('tools/bench/run.ts', args, LEAN),
   generate: () => node('tools/gamedata/generate.ts', args),

@@ -13,7 +13,7 @@ export function eveningCapture(matches: number): string {
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   const path = join(folder, 'evening.pcapng');
   const activities = Array.from({ length: matches }, () => ({ kind: 'match' }) as const);
-  const game = captureBytes(playEvening({ activities, generation: 3 }));
+  const game = captureBytes(playEvening({ activities }));
   const view = new DataView(game.buffer, game.byteOffset, game.length);
   const blocks = blocksOf(view);
 

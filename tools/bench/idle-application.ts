@@ -12,4 +12,3 @@ await sleep(Number(seconds) * 1000);
 const { user, system } = process.cpuUsage(before);
 console.log(JSON.stringify({ memoryMB, processor: (user + system) / 1e4 / Number(seconds) }));
 await close();
-process.exit();

@@ -99,5 +99,4 @@ if (import.meta.main) {
   const reading = await (how === '--window' ? importInWindow : importOnce)(capture, dataDir);
   rmSync(dataDir, { recursive: true, maxRetries: 5 });
   console.log(JSON.stringify(reading));
-  process.exit();
 }

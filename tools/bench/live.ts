@@ -71,6 +71,7 @@ async function watch(): Promise<void> {
   const pipeline = new Pipeline({ dataDir, store, schemas, lookups });
   const { state, lastError } = await pipeline.runLive('lo');
   if (state !== 'capturing') throw new Error(lastError?.text);
+  // The capture program begins with the head of its file: from then on it hears everything.
   while (pipeline.status().counters.bytes === 0) await new Promise((done) => setTimeout(done, 20));
   const start = process.cpuUsage();
   console.log('capturing');

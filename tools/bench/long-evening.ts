@@ -5,8 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { scripted } from '../../src/main/pipeline/test-capture.ts';
 import { openPipeline } from '../../src/main/pipeline/test-pipeline.ts';
 import { playEvening, writeCapture } from '../traffic/index.ts';
@@ -20,7 +18,7 @@ export function heldAfter(matches: readonly number[]): number[] {
   writeCapture(playEvening({ activities }), path);
   const { stdout } = spawnSync(
     process.execPath,
-    [fileURLToPath(import.meta.url), path, JSON.stringify(matches)],
+    ['--expose-gc', fileURLToPath(import.meta.url), path, JSON.stringify(matches)],
     { encoding: 'utf8', stdio: ['ignore', 'pipe', 'inherit'] },
   );
   rmSync(folder, { recursive: true });
@@ -43,13 +41,10 @@ async function watch(path: string, matches: readonly number[]): Promise<number[]
   return held;
 }
 
-setFlagsFromString('--expose-gc');
-const collectGarbage: () => void = runInNewContext('gc');
-
 async function heldNow(): Promise<number> {
   // Some memory is only let go in the turn after it was found to be garbage.
   for (let round = 0; round < 3; round++) {
-    collectGarbage();
+    globalThis.gc!();
     await sleep(50);
   }
   const { heapUsed, external } = process.memoryUsage();

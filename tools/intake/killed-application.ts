@@ -101,7 +101,6 @@ function expectSame(what: string, found: readonly string[], wanted: readonly str
 }
 
 const first = await launch([...ANSWERS]);
-await first.evaluate('orvane.app.rendererReady()');
 while (!(await first.evaluate('orvane.settings.get().then(({ shareMatches }) => shareMatches)')))
   await wait(100);
 first.close();
@@ -131,6 +130,7 @@ for (let kill = 1; kill <= KILLS; kill++) {
 
 intake.delayMs = 0;
 const last = await launch();
+// One run sends only so many bundles: while more are left, it ends "idle".
 let status: UploadStatus;
 do {
   status = (await last.evaluate('orvane.upload.now()')) as UploadStatus;

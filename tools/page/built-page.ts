@@ -7,7 +7,10 @@ import { BUILT_PAGE } from './config.ts';
 const RUN = fileURLToPath(new URL('../run.mjs', import.meta.url));
 let building: Promise<unknown> | null = null;
 
-/** The folder of the page. It is looked at once in each process. */
+/**
+ * The folder of the page, which each process looks at once. The build is a command of its own, so that what it prints does
+ * not come among the lines of a test.
+ */
 export async function builtPage(): Promise<string> {
   building ??= promisify(execFile)(process.execPath, [RUN, 'build']);
   await building;

@@ -4,15 +4,13 @@ import type { Browser } from 'playwright-core';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { openPage } from './opened-page.ts';
 import { painted, shown, watchWork } from './page-work.ts';
+import { BATTLE_TAB, goToScreen } from './ways.ts';
 
 /** Three times as many as the longest fight of the sample has. */
 const STEPS = 300;
 const STEPS_WALKED = 40;
 /** So many fill a window. */
 const STEPS_SEEN = 8;
-
-const MATCH = 'main > :not([hidden]) ul li button';
-const TAB = '[role="tab"][id$="-tab-battle"]';
 
 interface FightTimes {
   /** From the click on the tab until what the fight came to and a window full of steps have been painted, in ms. */
@@ -29,14 +27,10 @@ export async function fightTimes(browser: Browser, answer: AnswerRequest): Promi
     },
   });
   const { page, settled, close } = window;
-  await page.locator(MATCH).first().waitFor();
-  await settled();
-  await page.locator(MATCH).first().click();
-  await page.locator(TAB).waitFor();
-  await settled();
+  await goToScreen(window, 'match');
   const workOf = await watchWork(page);
   const opened = await workOf(async () => {
-    await page.evaluate(painted, { click: TAB, until: '.fight-summary' });
+    await page.evaluate(painted, { click: BATTLE_TAB, until: '.fight-summary' });
     await page.evaluate(shown, { what: '.step__body', count: STEPS_SEEN });
   });
   await settled();

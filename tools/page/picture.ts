@@ -124,29 +124,29 @@ async function save(page: Page, ending: string): Promise<void> {
 }
 
 const browser = await startBrowser();
-let sample = sampleIn(all(values.lang)[0]!);
-try {
-  const opened = await openPage(browser, {
-    answer: (channel, request) => sample.answer(channel, request as never),
-    ...(files && { files }),
-  });
-  const { page, settled } = opened;
-  page.on('console', (line) => line.type() === 'error' && console.error(line.text()));
-  for (const lang of all(values.lang)) {
-    sample.close();
-    sample = sampleIn(lang);
-    for (const theme of all(values.theme))
-      for (const width of all(values.width)) {
-        await page.emulateMedia({ colorScheme: theme === 'light' ? 'light' : 'dark' });
-        await page.setViewportSize({ width: Number(width), height: Number(values.height) });
-        await page.reload();
+for (const lang of all(values.lang)) {
+  const sample = sampleIn(lang);
+  for (const theme of all(values.theme))
+    for (const width of all(values.width)) {
+      const opened = await openPage(browser, {
+        answer: (channel, request) => sample.answer(channel, request as never),
+        width: Number(width),
+        height: Number(values.height),
+        theme: theme === 'light' ? 'light' : 'dark',
+        ...(files && { files }),
+      });
+      const { page, settled, close } = opened;
+      try {
         await goThere(opened);
         if (values.full) await showAll(page, Number(width));
         await settled();
         await save(page, `-${width}-${theme}-${lang}`);
+      } finally {
+        for (const line of await page.consoleMessages())
+          if (line.type() === 'error') console.error(line.text());
       }
-  }
-} finally {
+      await close();
+    }
   sample.close();
-  await browser.close();
 }
+await browser.close();

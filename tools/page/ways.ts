@@ -2,10 +2,12 @@
 import { FIRST_ROW } from '@orvane/shared';
 import type { OpenedPage } from './opened-page.ts';
 
+export const BATTLE_TAB = '[role="tab"][id$="-tab-battle"]';
+
 /** Screens that are not in the rail: where the way to them begins, and what to click from there. */
 const DETAILS: Readonly<Record<string, { from: string; clicks: readonly string[] }>> = {
   match: { from: 'history', clicks: [FIRST_ROW] },
-  battle: { from: 'history', clicks: [FIRST_ROW, '[role="tab"][id$="-tab-battle"]'] },
+  battle: { from: 'history', clicks: [FIRST_ROW, BATTLE_TAB] },
   opponent: { from: 'opponents', clicks: [FIRST_ROW] },
   'cosmo-attempt': { from: 'cosmo-attempts', clicks: [FIRST_ROW] },
 };

@@ -44,6 +44,7 @@ export function publishPack(
     sequence,
     createdAt: new Date().toISOString(),
     minAppVersion,
+    // Of the repository that the data was taken from. Generated data has none.
     commit: null,
     ...readPackBuild(sources),
     formats: readPackFormats(sources),
