@@ -1,4 +1,4 @@
-// The player's four switches over the Cosmo Gate records.
+// The player's four settings for the Cosmo Gate records.
 import type { FrameRetention } from '@orvane/shared';
 import { StoreError, setSetting } from '@orvane/store';
 import type { CosmoContext } from './context.ts';

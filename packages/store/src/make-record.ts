@@ -110,6 +110,7 @@ function matchIssues({ self, opponent, mode, self_won, winner_team }: Core): Mat
   if (!isTeam(self.team) || !isTeam(opponent.team) || self.team === opponent.team) {
     issues.push('team_perspective_unknown');
   }
+  // Two unknown players count as well: nothing tells them apart.
   if (self.player_key === opponent.player_key) issues.push('player_identity_conflict');
   if (!RANKED_TYPES.some((type) => type === mode)) issues.push('not_ranked');
   if (self_won === null || !isTeam(winner_team)) issues.push('result_unknown');

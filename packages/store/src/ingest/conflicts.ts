@@ -66,6 +66,7 @@ function conflictExplained({ identityKey }: StoreContext, payloadJson: string): 
     if (typeof stored.content_hash !== 'string') return false;
     const record = normalize(incoming.decoded, identityKey);
     const bothComplete = stored.status === 'complete' && incoming.status === 'complete';
+    // Such a copy missed nothing, and neither did the stored one.
     if (bothComplete && selfTeamOf(record) !== null) return false;
     const end = {
       self: sawEndOf(incoming.status, incoming.timing?.endedAt),

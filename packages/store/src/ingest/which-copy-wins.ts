@@ -66,6 +66,7 @@ export function decide(
   incomingSelfTeam: TeamName | null,
   provenance: IncomingProvenance,
 ): IngestDecision {
+  // A copy without a record has nothing to compare or to add.
   if (contentHash === null) return 'duplicate';
   const complete = incomingStatus === 'complete';
   const placed = incomingSelfTeam !== null;

@@ -42,7 +42,9 @@ export function writeMatch(
   const warnings = [...write.warnings];
   const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
   const selfUid = sides.find(({ team }) => team === selfTeam)?.uid ?? null;
-  if (selfUid !== null && extras.selfAttribution !== 'known-uid') noteVerifiedSelfUid(context, selfUid);
+  if (selfUid !== null && attributionOf(selfTeam, extras.selfAttribution) === 'verify') {
+    noteVerifiedSelfUid(context, selfUid);
+  }
   const weekOf = containingWeek(timing.startedAt);
   if (weekOf !== null) ensureWeek(context, weekOf);
   const slicePath = evidence.path === null ? null : storedEvidencePath(evidence.path);
