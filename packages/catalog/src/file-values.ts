@@ -49,6 +49,7 @@ export function recordOf<T>(
   read: (entry: JsonObject, key: string) => T,
 ): T | null {
   const key = idKey(id);
-  const entry = key === null ? null : entryOf(table, key);
-  return key === null || entry === null ? null : read(entry, key);
+  if (key === null) return null;
+  const entry = entryOf(table, key);
+  return entry && read(entry, key);
 }

@@ -3,6 +3,5 @@
 /** The row that a rating falls in; the first one for a rating below them all. */
 export function findTier<Row extends { scoreMin: number }>(rows: readonly Row[], rating: number): Row | null {
   if (!Number.isFinite(rating)) return null;
-  const above = rows.findIndex((row) => row.scoreMin > rating);
-  return rows[above < 0 ? rows.length - 1 : Math.max(0, above - 1)] ?? null;
+  return rows.findLast(({ scoreMin }) => scoreMin <= rating) ?? rows[0] ?? null;
 }

@@ -25,7 +25,7 @@ const ICON_PATH = /^catalog\/icons\/(?:[a-z0-9-]+\/){1,2}[A-Za-z0-9._-]+\.webp$/
 /** Of any name: a pack for newer builds as well may bring files that this one does not know. */
 const DATA_PATH = /^catalog\/data\/([A-Za-z]{1,64})\.json$/;
 
-/** Windows opens a device for these names, whatever their case and ending. */
+/** Windows opens a device for these names, whatever their case and ending. No data path has a digit, as in "com1". */
 const DEVICE_NAMES: readonly string[] = ['con', 'prn', 'aux', 'nul'];
 
 export function isPackPath(path: string): boolean {

@@ -18,6 +18,7 @@ export interface Tables {
   icons: JsonObject;
 }
 
+/** Only names the tables: it can be asked again at any time. */
 export function tablesOf(data: CatalogData): Tables {
   return {
     units: tableOf(data.units.units),

@@ -244,7 +244,9 @@ export interface CapabilityEntry {
   pick?: string;
   /** Negative for a reduction. */
   pct?: number;
+  /** The effects that it removes, or the turns that it adds. */
   count?: number;
+  /** It removes every effect. */
   all?: boolean;
   turns?: number;
   cooldown?: number;
@@ -254,9 +256,11 @@ export interface CapabilityEntry {
   chance?: number;
   conditional?: boolean;
   onCrit?: boolean;
+  /** It needs a Nova Burst. */
   nova?: boolean;
   /** The limit-break stars that it needs. */
   stars?: number;
+  /** It comes at the start of a battle only. */
   start?: boolean;
   /** The one element that it reaches. */
   only?: string;
@@ -337,9 +341,11 @@ export interface Catalog {
   rotationBanApplies(rating: number, groupId?: CatalogId): boolean;
   banStack(level: number): BanStack | null;
   pvp(): JsonObject;
+  /** Without a type, all of them. */
   seasons(pvpType?: string | null): PvpSeason[];
 
   string(key: string): string | null;
+  /** The same text in all languages. */
   strings(key: string): LocalizedText | null;
   pick(text: LocalizedText | null): string | null;
 

@@ -34,7 +34,7 @@ const FULL_SCALES: SourceScales = { stat: 1, starLink: 1, stellar: 1, equip: 1, 
 
 const FIXED_LEVEL = 200;
 
-/** The window asks for ranked sheets only. A mode without a fixed level is worked out at level 1. */
+/** The window asks for ranked sheets only. The input has no level: a mode that fixes none is worked out at level 1. */
 export const MODE_RULES: Readonly<Record<CalculationMode, ModeRules>> = {
   pve: { scales: FULL_SCALES, fixedLevel: null },
   ranked: {

@@ -35,8 +35,10 @@ interface ChainResult extends ChainHit {
   isTrue: boolean;
   stat?: number;
   dmgUp: number;
+  /** The part of `dmgUp` that the skill's level gives, if any. */
   levelBonus?: number;
   defReduction: number;
+  /** The damage before the target's DEF lowers it. */
   snapshot?: number;
   share: number;
 }
@@ -125,6 +127,7 @@ const DAMAGE_CONST = 1.85;
 const DAMAGE_CONST_BP = 18_500n;
 export const DEF_CONST_PVP = 300;
 export const DEF_CONST_PVE = 3000;
+/** One of a thousand rolls scales the damage, from 0.95 of it to just below 1.05. */
 const LOWEST_ROLL = 9_500n;
 const HIGHEST_ROLL = 10_499n;
 const ROLL_UNIT = 10_000n;

@@ -78,8 +78,8 @@ export function gearDamageReadout(
 }
 
 /**
- * The gains as fractions; null when no damage can be compared. `sheet` gives the unit's values without some of its
- * substats, `pieces` tells which pieces have any.
+ * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats: for each of
+ * them, `sheet` is asked to work out the unit's values without these.
  */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;
@@ -95,6 +95,7 @@ function computeGearDamage(input: {
   const full = damageWithout('none');
   const mainsOnly = damageWithout('all');
   if (full === null || mainsOnly === null) return null;
+  // Doubles can make a gain of nothing fall just below 0.
   const gainOver = (without: number | null) => (without === null ? null : Math.max(0, full / without - 1));
   return {
     unit: gainOver(mainsOnly),

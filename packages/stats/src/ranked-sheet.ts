@@ -32,7 +32,7 @@ export const RAW_MAX = 10_000_000;
 export const RANKED_FIXED_LEVEL = MODE_RULES.ranked.fixedLevel;
 const RANKED_RESONANCE = 10;
 
-/** What a class makes of its Journey points. */
+/** What a class makes of its Journey points, each of which is worth 1 ATK, 6 HP or half a DEF. */
 const JOURNEY: ReadonlyMap<string, BaseTriple> = new Map([
   ['defender', { atk: 0.8, hp: 1.1, def: 1.1 }],
   ['supporter', { atk: 0.8, hp: 1.1, def: 1.1 }],
@@ -249,6 +249,7 @@ function buildInput(
   findings.contribute('atk_rate', rates.atk / 10_000);
   findings.contribute('hp_rate', rates.hp / 10_000);
   findings.contribute('def_rate', rates.def / 10_000);
+  // The same for every class.
   findings.contribute('eff_rate', focus! * 0.0004);
   findings.contribute('eff_resist', protection! * 0.0004);
   return {

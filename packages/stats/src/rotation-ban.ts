@@ -71,6 +71,7 @@ export function rotationPenalty({ result }: RankedSheet, level: number): Rotatio
   if (!Number.isInteger(level) || level < 1 || level > ROTATION_BAN_MAX_LEVEL) {
     throw new RangeError(`Rotation ban level must be an integer 1..${ROTATION_BAN_MAX_LEVEL}, got ${level}`);
   }
+  // The same rate in whole units of 1/10000: with doubles, some figures would come out one less.
   const basisPoints = -1000 * level;
   const figures: PenaltyFigure[] = [];
   for (const [stat, kind] of PENALTY_KINDS) {

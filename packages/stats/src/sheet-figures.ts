@@ -41,6 +41,7 @@ const DOUBLE_SLACK = 1e-9;
 /** A source of ATK, HP or DEF, with what ranked play makes of it. */
 interface LedgerSource {
   key: Exclude<keyof StatBreakdown, 'passive'>;
+  /** In English; the page words the key. */
   label: string;
   kind: 'flat' | 'rate';
   scale: number;

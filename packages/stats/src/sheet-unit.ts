@@ -51,6 +51,7 @@ export function unitFromDetail(detail: StoredUnitDetail, options: SheetUnitOptio
       derived_stat_vector: vector,
       bloom_flag_candidate: null,
       potentials_observed: true,
+      // Each stored piece has its substats: only a piece that is missing lacks them.
       substats_observed: detail.equipment.length === 6,
       issues: detail.statVector !== null && vector === null ? ['derived_vector_invalid'] : [],
     },

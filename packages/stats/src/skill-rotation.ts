@@ -3,13 +3,14 @@ import { isPvpMode } from './combat-stats.ts';
 import { computeDamage, DEF_CONST_PVE, DEF_CONST_PVP } from './damage.ts';
 import type { CalculationMode, DamageFactor, SkillDamageFact, StatRecord } from './types.ts';
 
-/** What the rotation needs to know of a skill. Without a cooldown it can be used every turn. */
+/** What the rotation needs to know of a skill. */
 export interface RotationSkill {
   type: 'basic' | 'special' | 'ultimate';
   target?: string;
+  /** The fact's cooldown. Without one, the skill can be used every turn. */
   cooltime?: number;
   factor: DamageFactor;
-  /** In percent, from skill level 1 on. */
+  /** The fact's bonuses by level, in percent: the first is that of level 1. */
   dmgBonusByIndex: readonly number[];
   level: number | null;
 }

@@ -63,8 +63,7 @@ export function tierForRating(
   { brackets }: TierTable = RANKED_TIER_TABLE,
 ): TierBracket | null {
   if (!Number.isFinite(rating)) return null;
-  const reached = brackets.findLastIndex((bracket) => bracket.scoreMin <= rating!);
-  return brackets[Math.max(0, reached)] ?? null;
+  return brackets.findLast(({ scoreMin }) => scoreMin <= rating!) ?? brackets[0] ?? null;
 }
 
 /** Whether the rotation-ban penalty applies in a bracket, or in any bracket of a named tier. */

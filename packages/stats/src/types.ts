@@ -65,6 +65,7 @@ export interface EquipmentSet {
 export interface StatCatalog {
   version: number;
   revision: string;
+  /** Tells people which files it was made from. */
   sourceHashes: Record<string, string>;
   characters: Record<string, StatCharacter>;
   favorStatsPerLevel: FavorLevel[];

@@ -43,6 +43,7 @@ export class BuildReports {
     const { store } = this.#context;
     const { databasePath } = store;
     const { context: catalog } = this.#catalog;
+    // The thread would fail without words for the player, or read what lies there instead.
     store.driver.refuseWhenGone();
     const { thread, answer } = startReader({ databasePath, catalog, statCatalog });
     this.#thread = thread;

@@ -43,6 +43,7 @@ export async function capturePreflight(factory: CaptureFactory): Promise<Capture
     ok,
     checks: checks.map(({ id, ok, detail, message, advice }) => ({
       id,
+      // The page words the id, where it can.
       label: english(`capture.preflight.${id}`),
       ok,
       // A message without an advice says that capture is off, which is more than the detail tells.

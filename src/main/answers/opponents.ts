@@ -38,7 +38,7 @@ export function getOpponent(context: RecordContext, pseudonym: string): Opponent
   const history = found.matches.flatMap((match) => matchRows(context, [match]));
   const facts = {
     ...found,
-    // That of the newest match, as in the list.
+    // That of the newest match, else the latest one known, as in the list.
     starLinkLevel: history[0]!.opponent.starLinkLevel ?? found.level,
     // The store says '' when no match has a time, so that its texts sort.
     firstSeen: found.firstSeen || null,

@@ -12,6 +12,7 @@ import type {
 import type { CatalogView } from '../catalog/view-types.ts';
 import { bySide, type SideOf } from './sides.ts';
 
+/** The state of a dead unit. Should the game ever name it otherwise, 0 HP still tell. */
 const DEAD = 'NUPS_DIE';
 
 /** Moves from board to board. A board never changes. */
@@ -86,7 +87,7 @@ function firstBoard(units: readonly BattleUnit[]): TeamBoard {
   };
 }
 
-/** A unit that the snapshot no longer lists has fallen. HP of the team as a whole are told only where its maximum is above 1. */
+/** A unit that the snapshot no longer lists has fallen. Where a team's HP as a whole are not told, they are 0 of 1. */
 function teamBoard(snapshot: TeamSnapshot | undefined, previous: TeamBoard, view: CatalogView): TeamBoard {
   if (snapshot === undefined) return previous;
   const { teamHp, teamMaxHp, novaForce, breakSkill } = snapshot;

@@ -51,6 +51,7 @@ export function breakSkillInfo(
   };
 }
 
+/** The log's list comes from the boards where the fight's start does not tell. */
 export function sideBreakSkill(
   log: BattleLogRecord,
   side: SideName,

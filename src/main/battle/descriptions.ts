@@ -54,6 +54,7 @@ function buffInfo(buffId: number, view: CatalogView): BuffInfo {
     icon: known?.icon ?? null,
     positive: known?.positive ?? null,
     shown: known?.shown ?? null,
+    // The page remarks on these two where they are known to hold.
     infinite: known?.infinite ?? false,
     undispellable: known?.undispellable ?? false,
   };

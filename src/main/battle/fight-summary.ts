@@ -20,7 +20,7 @@ import type {
 } from '@orvane/shared';
 import { bySide, type SideOf } from './sides.ts';
 
-/** The index of the step that each action became. */
+/** The index of the step that each action became. Only uses of Nova Force have no action id. */
 type StepIndexes = ReadonlyMap<string | null, number>;
 
 interface CritRolls {
@@ -58,6 +58,7 @@ export function summarizeFight(
     ...sides,
     breakSkills,
     luck: bySide((side) => luckSide(luck.teams.find(({ team }) => sideOf(team) === side)!, stepOf)),
+    // Only boss fights have any.
     addedDamage: (totals.addedDamage ?? []).map(({ team, buffId, damage, effective, overkill, hits }) => {
       return { side: team && sideOf(team), buffId, damage, effective, overkill, hits };
     }),

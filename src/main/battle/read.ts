@@ -23,7 +23,7 @@ import {
 } from '../evidence/slices.ts';
 import { type BattleLogContext, buildBattleLogView } from './fight-view.ts';
 
-/** What is stored of a match whose fight is asked for. */
+/** What is stored of a match whose fight is asked for. What nobody knows may be left out. */
 export interface BattleLogSource extends Pick<BattleLogContext, 'skillLevelOf' | 'speedOf'> {
   matchId: string;
   selfTeam: TeamName | null;

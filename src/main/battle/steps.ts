@@ -58,6 +58,7 @@ const SILENT_ACTIONS: ReadonlySet<string> = new Set(['WaveStart']);
  */
 const MAX_LISTED = 500_000;
 
+/** A step names the kinds of its chances in this order, each once. */
 const CHANCE_ORDER: readonly ChanceKind[] = [
   'breakSkill',
   'guard',

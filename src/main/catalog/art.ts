@@ -13,7 +13,7 @@ const SHEET_STAT_KEYS: Readonly<Record<SheetStat, string>> = {
   eff_resist: 'NST_RATE_EFFECT_EVADE',
 };
 
-/** Without a catalog every address is null, and no class or element is listed. */
+/** Without a catalog every address is null, and no class or element is listed: the page starts with the same record. */
 export function catalogArt(catalog: Catalog | null): CatalogArt {
   const icon = (kind: string, name: string) => catalog?.iconUrl(kind, name) ?? null;
   const pictures = (prefix: string, names: readonly string[]) =>

@@ -23,6 +23,7 @@ const POTENTIAL_BACKGROUND: ReadonlyMap<string | null, string> = new Map([
   ['stat_special', 'yellow'],
 ]);
 
+/** For where no catalog is at hand. */
 export function emptyCatalogView(): CatalogView {
   return createCatalogView(null);
 }
@@ -33,6 +34,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const marks = marksOf(catalog, knownTable);
   // A floor names a tier in both tables, which spell the names differently.
   const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
+  /** Found when a name is first asked for: it takes a look at all units. */
   let shared: Set<string> | null = null;
 
   const icon: Catalog['iconUrl'] = (kind, id) => catalog?.iconUrl(kind, id) ?? null;
@@ -163,7 +165,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     markOf: (bracket) => bracket && (marksByFloor.get(bracket.scoreMin) ?? builtInMark(bracket)),
 
     terms: (ui) => (catalog ? localeTerms(catalog.strings, catalog.locale, ui) : NO_TERMS),
-    info: () => ({ ...buildInfo(catalog), art: view.art() }),
+    info: () => catalogInfo(catalog),
     withLocale: (next) => (catalog ? createCatalogView(catalog.withLocale(next)) : view),
   };
   return view;
@@ -201,7 +203,7 @@ function effectAt(
   return summary === null ? null : { text: summary, level: null };
 }
 
-function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
+function catalogInfo(catalog: Catalog | null): CatalogInfo {
   const facts = catalog?.describeBuild();
   const ripper = facts?.ripper;
   const icons = facts?.icons;
@@ -211,6 +213,7 @@ function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
     locales: CATALOG_LOCALES,
     build: facts?.build ?? null,
     patchDate: facts?.patchDate ?? null,
+    // The application gives its catalogs no other.
     iconBaseUrl: DEFAULT_ICON_BASE_URL,
     files: Object.entries(facts?.files ?? {}).map(([name, { entries, build }]) => ({ name, entries, build })),
     icons: icons
@@ -219,5 +222,6 @@ function buildInfo(catalog: Catalog | null): Omit<CatalogInfo, 'art'> {
     ripper: ripper
       ? { head: ripper.head, bridgesCommit: ripper.bridgesCommit, bridgesDirty: ripper.bridgesDirty }
       : null,
+    art: catalogArt(catalog),
   };
 }

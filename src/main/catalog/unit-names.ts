@@ -17,6 +17,7 @@ export function sharedNames(catalog: Catalog): Set<string> {
   return shared;
 }
 
+/** Some of the game's texts end in a blank, which would show at a bracket. */
 export function titledName(locale: CatalogLocale, name: string, title: string): string {
   return FULL_WIDTH_BRACKETS.includes(locale)
     ? `${name.trim()}（${title.trim()}）`

@@ -5,25 +5,20 @@ import { bySide } from '../battle/sides.ts';
 import type { CatalogView } from '../catalog/view-types.ts';
 import type { CountQueries } from './queries.ts';
 
-export function buildStatsReport(
-  queries: CountQueries,
-  view: CatalogView,
-  { weekOf = null }: StatsScope,
-): StatsReport {
+export function buildStatsReport(queries: CountQueries, view: CatalogView, scope: StatsScope): StatsReport {
   /** A unit that the catalog lacks keeps the name that was recorded. */
   const named = <Row extends { templateId: number; name: string | null }>(row: Row): Row & UnitRef => {
     const { name, portrait } = view.unitRef(row.templateId);
     return { ...row, name: name ?? row.name, portrait };
   };
 
-  const scope = { weekOf };
   const { weeks, withoutWeek } = queries.statsWeeks();
   const bans = queries.banStats(scope);
   const firstPick = queries.firstPickStats(scope);
   const rotation = queries.rotationExposure(scope);
   const fights = queries.fightStatsAll(scope);
   return {
-    weekOf,
+    weekOf: scope.weekOf ?? null,
     weeks,
     withoutWeek,
     population: queries.statsPopulation(scope),

@@ -170,6 +170,7 @@ function addSkills({ skills }: BandAcc, { skillLevels }: BuildUnit): void {
   }
 }
 
+/** No check looks at Journey points before, so they count within their bounds. */
 function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
   let known = false;
   for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
@@ -181,6 +182,7 @@ function addJourney(acc: BandAcc, { journeyStats }: BuildUnit): void {
   if (known) acc.journeyN++;
 }
 
+/** Rounds what it sums up: the values on a board may be fractions. */
 export function bandBlockOf(acc: BandAcc): BandBlock {
   return {
     n: acc.n,

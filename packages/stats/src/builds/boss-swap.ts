@@ -30,6 +30,9 @@ export interface SwapTestResult {
   pairs: SwapPair[];
 }
 
+/** The test of one season; null when no season can be tested. */
+export type SeasonSwapTest = (SwapTestResult & { seasonKey: string }) | null;
+
 export function swapTest(
   cellsByBoss: ReadonlyMap<number, Counts>,
   gates: Readonly<Gates> = GATES,
@@ -61,7 +64,7 @@ export function newestSwapTest(
   cellsBySeason: CellsBySeason,
   seasonKeysDesc: readonly string[],
   gates: Readonly<Gates> = GATES,
-): (SwapTestResult & { seasonKey: string }) | null {
+): SeasonSwapTest {
   for (const seasonKey of seasonKeysDesc) {
     const result = swapTest(cellsBySeason.get(seasonKey) ?? new Map(), gates);
     if (result.testable) return { seasonKey, ...result };

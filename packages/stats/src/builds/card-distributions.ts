@@ -12,7 +12,7 @@ import {
 import { round1, round4 } from './rounding.ts';
 import type { BandBlock, ChampionBuildCard } from './types.ts';
 
-/** The average journey points of a stat that count as at the cap. */
+/** The average Journey points that count as at the cap. The cap itself, 1500, would take every single player. */
 const JOURNEY_CAP_AVG = 1200;
 const TEAMMATES_MAX = 3;
 const MODAL_TUPLE_MIN_SHARE = 0.5;

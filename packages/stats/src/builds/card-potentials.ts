@@ -27,7 +27,7 @@ export function potentialSharesOf(
     }
   }
   const shareIn = (seasonKey: string | null, id: string) => {
-    const season = bySeason.get(seasonKey ?? '');
+    const season = seasonKey !== null && bySeason.get(seasonKey);
     return season ? (season.byId.get(id)?.count ?? 0) / season.n : null;
   };
   const ids = new Set([...bySeason.values()].flatMap(({ byId }) => [...byId.keys()]));
@@ -60,7 +60,7 @@ export function potentialTiers(
   input: {
     shares: readonly Omit<PotentialShare, 'rising'>[];
     /** The ids that were core in the previous card. */
-    prevCore?: readonly number[];
+    prevCore?: readonly number[] | undefined;
     hasPrevSeason: boolean;
   },
   gates: Readonly<Gates> = GATES,

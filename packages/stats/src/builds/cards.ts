@@ -95,7 +95,7 @@ function sourceSeasonsOf(
     .sort((a, b) => a.seasonId - b.seasonId);
 }
 
-/** The seasons that the documents name, each with its newest source. */
+/** The seasons that the documents name, each with its newest source, and with the id that is given last. */
 function seasonsOfDocs(docs: readonly SeasonCellDoc[]): Season[] {
   return Array.from(
     Map.groupBy(docs, ({ seasonKey }) => seasonKey),
@@ -148,6 +148,7 @@ function foldChampion(
   const patterns = patternsOf(cells, { displaySeasonKey, cellSeasons, seasonsDesc }, shared);
   // Shares are rounded, and can add up to more than 1.
   const shownShare = patterns.reduce((sum, { share }) => sum + share.weighted, 0);
+  // The newest: a short name may change, the game's id does not.
   const slug = cells.findLast((cell) => cell.slug)?.slug;
   const substats = displaySeasonKey === null ? null : pickSubstatBlock(displayCells, displaySeasonKey);
   const newestSeasonKey = seasonsAsc.at(-1)!;
@@ -177,7 +178,7 @@ function foldChampion(
     ...trajectoriesOf(counted, seasonsDesc),
     potentials: potentialTiers({
       shares: potentialSharesOf(counted, { displaySeasonKey, prevSeasonKey }, shared),
-      prevCore: shared.prevDocs.get(key)?.potentials.core ?? [],
+      prevCore: shared.prevDocs.get(key)?.potentials.core,
       hasPrevSeason: prevSeasonKey !== null,
     }),
     ...(substats && { substats }),
@@ -186,7 +187,10 @@ function foldChampion(
   return { doc, skipped: null };
 }
 
-/** The unit that the builds name. Where they are too few to be shown, only the key tells it, as in "g:1001". */
+/**
+ * The unit that the builds name, whatever their key looks like. Where they are too few to be shown, only a key such as
+ * "g:1001" tells it.
+ */
 function gameIdOf(key: string, cells: readonly ChampionCell[]): number | null {
   const known = cells.find(({ gameId }) => gameId !== null)?.gameId;
   const digits = /^g:(\d+)$/.exec(key)?.[1];

@@ -40,6 +40,7 @@ interface BossAcc {
 }
 
 interface UnitAcc {
+  gameId: number;
   slug: string | null;
   presence: BandCount;
   bands: Record<BandName, BandAcc>;
@@ -79,7 +80,7 @@ export class CellTally {
     const boss = this.#bosses.getOrInsertComputed(team.raidGroupId, newBossAcc);
     addTeam(boss, team, this.#context);
     for (const unit of team.usable) {
-      const entry = boss.units.getOrInsertComputed(keyOf(unit), newUnitAcc);
+      const entry = boss.units.getOrInsertComputed(keyOf(unit), () => newUnitAcc(unit.gameId));
       entry.slug ??= unit.slug ?? null;
       entry.presence.all++;
       if (team.band === 'top') entry.presence.top++;
@@ -107,8 +108,9 @@ function newBossAcc(): BossAcc {
   };
 }
 
-function newUnitAcc(): UnitAcc {
+function newUnitAcc(gameId: number): UnitAcc {
   return {
+    gameId,
     slug: null,
     presence: { all: 0, top: 0 },
     bands: { all: newBandAcc(), top: newBandAcc(), field: newBandAcc() },
@@ -126,11 +128,9 @@ function addTeam(boss: BossAcc, team: UsableTeam, { isBrief }: CellContext): voi
   }
 }
 
-/** Says in documents and cards that a unit's key is its id in the game. */
-const UNIT_PREFIX = 'g:';
-
+/** The unit's key in documents and cards. The prefix says that it is the game's id. */
 function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {
-  return `${UNIT_PREFIX}${gameId}`;
+  return `g:${gameId}`;
 }
 
 function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number): BossBuildsDoc {
@@ -154,10 +154,10 @@ function bossDoc(raidGroupId: number, boss: BossAcc, era: Era, minUses: number):
       otherCount: { top: top.otherCount, field: field.otherCount, all: all.otherCount },
     },
     presence: objFromMap(boss.units, ({ presence }) => presence),
-    units: shown.map(([key, { slug, bands }]) => ({
+    units: shown.map(([key, { gameId, slug, bands }]) => ({
       key,
       ...(slug !== null && { slug }),
-      gameId: Number(key.slice(UNIT_PREFIX.length)),
+      gameId,
       bands: {
         all: bandBlockOf(bands.all),
         ...(bands.top.n >= BAND_MIN_N && { top: bandBlockOf(bands.top) }),

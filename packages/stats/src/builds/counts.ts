@@ -64,6 +64,7 @@ export function topEntries(counts: ReadonlyMap<string, number>, limit: number): 
   return [...counts].sort(([a, inA], [b, inB]) => inB - inA || keyAsc(a, b)).slice(0, limit);
 }
 
+/** Null for an empty table. Counts that are all 0 have no share. */
 export function modalOf(counts: ReadonlyMap<string, number>): Modal | null {
   const [top] = topEntries(counts, 1);
   if (!top) return null;

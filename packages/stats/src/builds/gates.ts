@@ -31,7 +31,9 @@ interface TierResult {
   fullCard: boolean;
   /** The season that the card describes: the newest with rows enough. */
   displaySeasonKey: string | null;
+  /** Those with rows enough. */
   cellSeasons: string[];
+  /** `displaySeasonKey` again for a full card that is not of the newest season, else null. */
   asOfSeasonKey: string | null;
 }
 

@@ -18,7 +18,7 @@ const SLOT_BY_DIGIT: readonly (GearSlot | null)[] = [
   'ring',
 ];
 
-/** Accessories whose ids do not carry that digit. */
+/** Accessories whose ids do not carry that digit. The last two are both necklaces. */
 const SLOT_BY_EQUIP_ID: ReadonlyMap<number, GearSlot> = new Map([
   [901172, 'necklace'],
   [901173, 'ring'],
@@ -75,6 +75,7 @@ export function comboKeyOf(unit: BuildUnit, itemToSet: ItemToSet): string {
   return `${setComboKey(unit.equipment, itemToSet) ?? NONE}|R:${ring}|N:${necklace}|S:${shoes}`;
 }
 
+/** A part that the key lacks reads like "none". */
 export function splitComboKey(comboKey: string): {
   combo: string;
   ring: string | null;

@@ -43,6 +43,7 @@ interface SideCounts {
   unknownPotentials: number;
 }
 
+/** The cards, with the thresholds that they were made by. */
 interface LocalFold {
   report: RankedFoldReport & SideCounts;
   cards: ChampionBuildCard[];
@@ -60,8 +61,8 @@ interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
 const localSeason = () => LOCAL_SEASON_KEY;
 
 /**
- * Leaves out potentials without an id, and adds how many to `unknown`. Shares the row's lists: copies of every stored
- * piece would take most of the fold's time.
+ * Leaves out potentials without an id, and adds how many to `unknown`: it spares another walk through all rows. Shares
+ * the row's lists, as copies of every stored piece would take most of the fold's time.
  */
 export function wireUnitOf(unit: StoredUnitBuild, unknown = { potentials: 0 }): WireUnit {
   const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
@@ -119,7 +120,7 @@ export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: Local
     itemToSet: itemToSetWithRows(catalog, rows),
     seasonOrder,
     topMinRating,
-    liveSeasonKey: seasonOrder.at(-1) ?? LOCAL_SEASON_KEY,
+    liveSeasonKey: seasonOrder.at(-1) ?? null,
   });
   return {
     report: { ...report, ...counts },

@@ -1,6 +1,6 @@
 // Finds the build patterns of a Champion, an anchor set with a ring's main stat each, and ranks them by weighted votes.
 
-import type { SwapTestResult } from './boss-swap.ts';
+import type { SeasonSwapTest } from './boss-swap.ts';
 import { type Counts, inc, keyAsc, modalOf, objFromMap } from './counts.ts';
 import { voteWeight } from './gates.ts';
 import { anchorSetOf, fillerSetOf, patternKeyOf, splitComboKey } from './gear-keys.ts';
@@ -52,8 +52,6 @@ interface RankedPattern {
   niche: Niche | null;
   nicheRef?: NicheRef;
 }
-
-type SeasonSwapTest = (SwapTestResult & { seasonKey: string }) | null;
 
 export function newPatternTally(): PatternTally {
   return {
@@ -134,9 +132,11 @@ export function sharePatterns(tally: PatternTally, displaySeasonKey: string | nu
   const patterns = [...tally.patterns.values()];
   const votes = patterns.reduce((sum, { vote }) => sum + vote, 0);
   const rows = patterns.reduce((sum, { all }) => sum + all, 0);
-  const newest = tally.seasonRows.get(displaySeasonKey ?? '') ?? noRows();
+  const displayed = (rowsOf: ReadonlyMap<string, BandCount>) =>
+    (displaySeasonKey !== null && rowsOf.get(displaySeasonKey)) || noRows();
+  const newest = displayed(tally.seasonRows);
   for (const pattern of patterns) {
-    const own = pattern.bySeason.get(displaySeasonKey ?? '') ?? noRows();
+    const own = displayed(pattern.bySeason);
     pattern.share = {
       weighted: partOf(pattern.vote, votes),
       uniform: partOf(pattern.all, rows),
@@ -199,6 +199,7 @@ function nicheOf(
   if (isTopModal(pattern, displayTop, gates) && modalOf(displayField)?.key !== pattern.id) {
     return { niche: 'topFavourite' };
   }
+  // Its rows are worth few votes, as those of past seasons are.
   return { niche: pattern.share.weighted < pattern.share.uniform / 2 ? 'legacy' : null };
 }
 

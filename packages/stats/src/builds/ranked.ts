@@ -41,6 +41,7 @@ interface SeasonRows {
   newestPlayedAt: string;
 }
 
+/** The seasons are those of the matches, and weigh as usual. */
 interface RankedContext extends Partial<SetContext>, Omit<CardContext, 'weights' | 'seasons'> {
   topMinRating?: number;
   /** Oldest first. */
@@ -52,6 +53,7 @@ interface PlayedBuild {
   matchId: string;
 }
 
+/** Equal values have one text, whatever the order of their fields. Builds hold nothing of what is refused. */
 export function canonicalJson(value: unknown): string {
   return canonicalText(value, (part) => {
     const what = typeof part === 'number' ? 'non-finite numbers' : `${typeof part} values`;
@@ -61,7 +63,7 @@ export function canonicalJson(value: unknown): string {
 
 /**
  * A side without a known player is told from others by the unit's gear and potentials. Matches may come from any source,
- * so the order of their fields must not count.
+ * so the order of their fields must not count, and an empty name is none.
  */
 function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${canonicalJson({ equipment, potentials })}`;

@@ -91,7 +91,7 @@ export interface BuildUnit {
   slug?: string;
 }
 
-/** "top" or the field. */
+/** The best players, or the field of all others. */
 export type Band = 'top' | 'field';
 
 /**
@@ -102,11 +102,13 @@ export interface BoardTeam {
   server: string | null;
   /** The boss. A team without one is not counted. */
   raidGroupId: number | null;
-  /** The place on its server's board. Teams are told apart by their rank on the boss's. */
+  /** The place on its server's board, to find the team there. Counts tell teams apart by their rank on the boss's. */
   entryIndex: number;
   bossRank: number;
   band: Band;
+  /** Absent when the board has none. */
   score?: number;
+  /** The level of difficulty; null when the board has none. */
   starChallenge: number | null;
   characters: BuildUnit[];
 }
@@ -182,8 +184,10 @@ export interface Composition {
 export interface BossBuildsDoc {
   raidGroupId: number;
   era: Era;
+  /** The bosses were not made harder: only scores tell the teams apart. */
   scoreOnly: boolean;
   teamCount: number;
+  /** How many units were seen too rarely to stand in `units`. */
   hiddenUnits: number;
   bands: { top: BandStats; field: BandStats; all: BandStats };
   comps: {
@@ -242,6 +246,7 @@ export interface Gates {
   provenanceWeight: number;
 }
 
+/** On few rows, of an older season, of the newest one alone, or of several up to the newest. */
 export type CardTier = 'thin' | 'asOf' | 'currentOnly' | 'established';
 
 export interface SourceSeason {
@@ -277,7 +282,9 @@ export interface PatternDoc {
   nicheRef?: NicheRef;
   bySeason: Record<string, BandCount>;
   byBoss: Record<string, BandCount>;
+  /** By the set that completes the build; "none" counts those without one. */
   twoPiece: CountRecord;
+  /** Only of pieces whose main stat is known. */
   mains: { necklace: CountRecord; shoes: CountRecord };
 }
 
@@ -292,6 +299,7 @@ export interface PotentialShare {
   count: number;
   levelSum: number;
   share: number;
+  /** Null where the shares come from no seasons. */
   firstSeenSeasonId: number | null;
   newestShare: number | null;
   prevShare: number | null;
@@ -309,10 +317,13 @@ export interface CardSubstats {
   band: 'top' | 'all';
   n: number;
   avg: CountRecord;
+  /** What part of all substat lines each stat has. */
   lineMix: CountRecord;
   p25?: CountRecord;
   p75?: CountRecord;
+  /** The boss whose rows the percentiles are of. */
   pctSource?: { raidGroupId: number; n: number };
+  /** The average of the top band less that of the field. */
   topVsFieldPp?: CountRecord;
 }
 

@@ -59,7 +59,7 @@ function hasLiveBoard({ potens }: BuildUnit): boolean {
   return potens.some(({ potenId, level }) => !isTrajectoryId(potenId) && level !== null && level >= 1);
 }
 
-/** A unit at level 1 only fills a place. */
+/** A unit at level 1 only fills a place. Holds, like the two tests above, for builds that can be used. */
 function notFiller({ level }: BuildUnit): boolean {
   return level !== 1;
 }
