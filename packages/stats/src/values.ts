@@ -2,6 +2,7 @@
 
 export const INT32_MIN = -2_147_483_648;
 export const INT32_MAX = 2_147_483_647;
+/** No stat comes near it. */
 const NUMBER_MAX = 1e12;
 
 export function isRecord(value: unknown): value is Record<string, unknown> {
