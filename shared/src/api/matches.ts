@@ -201,6 +201,7 @@ export interface SheetRotation {
   level: number | null;
   tier: TierMark | null;
   rating: number | null;
+  /** Then there is a penalty, else a reason. */
   applies: boolean;
   reason: CodedMessage | null;
   penalty: {

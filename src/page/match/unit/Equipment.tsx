@@ -167,6 +167,7 @@ function GearDamageLine({ value, damage, most }: GearDamageLineProps) {
         <span {...mark('gearReadout')} {...tipProps(unknownReadoutTip(damage))}>
           {t('unit.readout.piece.unknown')}
         </span>
+        {/* Read out at once: without the reason, the words tell nothing. */}
         <SpokenTip tip={{ body: readoutWhy(damage) }} />
       </p>
     );

@@ -14,7 +14,7 @@ const JOURNEY_FEED_TERM = {
   protection: 'NST_RATE_EFFECT_EVADE',
 } as const;
 
-/** The page's own words for a row; null where it has none and the row's English has to do. */
+/** Null for a new row that has no words of its own yet: the English that it brings along has to do. */
 function journeyWords({ key }: SheetJourneyRow): { label: string | null; feeds: string | null } {
   const label = `unit.journey.label.${key}`;
   const stat = lookUp(JOURNEY_FEED_TERM, key);

@@ -7,8 +7,8 @@ import { appliesSentence, noPenaltySentence, penaltyNumbers } from './sheet-word
 import './RotationBand.css';
 
 export function RotationBand({ rotation }: { rotation: SheetRotation }) {
-  const { applies, penalty } = rotation;
-  if (!applies || penalty === null) return <p className="dim small">{noPenaltySentence(rotation)}</p>;
+  const { penalty } = rotation;
+  if (penalty === null) return <p className="dim small">{noPenaltySentence(rotation)}</p>;
   return (
     <div className="rotation-band small" data-tone="hold">
       <p>{appliesSentence(rotation, penalty)}</p>

@@ -83,6 +83,7 @@ export function skillWords(skill: PairedSkill): { label: string; tip: TipContent
 function SkillLetter({ slot }: { slot: string | null }) {
   if (slot !== null && CATALOG_SLOTS.has(slot))
     return <span {...gameText()}>{firstGrapheme(skillSlotLabel(slot))}</span>;
-  const key = `unit.skill.pip.${slot ?? 'unknown'}`;
-  return <span>{has(key) ? t(key) : firstGrapheme(slot ?? '')}</span>;
+  const code = slot ?? 'unknown';
+  const key = `unit.skill.pip.${code}`;
+  return <span>{has(key) ? t(key) : firstGrapheme(code)}</span>;
 }

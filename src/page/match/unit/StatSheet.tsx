@@ -19,7 +19,7 @@ export function StatSheet({ sheet }: { sheet: UnitSheet }) {
   const { figures, accountFlats, rotation, ledgers } = sheet;
   if (figures === null) return <HeldSheet sheet={sheet} />;
   const isRanked = view === 'ranked';
-  const penalised = isRanked && rotation.applies ? (rotation.penalty?.figures ?? []) : [];
+  const penalised = isRanked ? rotation.penalty?.figures : undefined;
   return (
     <section className="sheet">
       <div className="sheet__head">
@@ -46,7 +46,7 @@ export function StatSheet({ sheet }: { sheet: UnitSheet }) {
             key={figure.stat}
             figure={figure}
             value={isRanked ? figure.ranked : (figure.inGame ?? figure.unscaled)}
-            penalty={penalised.find(({ stat }) => stat === figure.stat)}
+            penalty={penalised?.find(({ stat }) => stat === figure.stat)}
           />
         ))}
       </dl>

@@ -8,6 +8,7 @@ import { tipProps } from '../../kit/tips.ts';
 import { gameLabel, gameTermOf } from './game-labels.ts';
 import './marks.css';
 
+/** So many stars a limit break has, where a row is not told of another number. */
 const LIMIT_BREAK_MAX = 3;
 /** The stage from which on the sigil is complete. */
 const SIGIL_MAX = 7;

@@ -1,4 +1,4 @@
-// The rows of a potential board in words.
+// The rows of a potential board in words: texts of `unit`, and of `sheet` where the catalog lacks only a row's level.
 import type { SheetPotentialRow } from '@orvane/shared';
 import { formatInteger } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
@@ -29,6 +29,7 @@ export function potentialStateText(row: SheetPotentialRow, sheetRevision: string
     if (level === null || unmapped === 'id')
       return t('unit.potential.state.unmappedNoLevel', { id, revision });
     const known = { level: formatInteger(level), revision };
+    // Whether the level or the potential is missing may be untold: then both are named.
     return unmapped === 'level'
       ? t('sheet.potential.state.levelUnmapped', known)
       : t('unit.potential.state.unmapped', { id, ...known });

@@ -25,6 +25,7 @@ export function sheetNote(sheet: UnitSheet): string {
   return joinSentences([t('unit.sheet.note.ranked'), t(other), candidateSentence(sheet)]);
 }
 
+/** Names the tier and the rating as far as they are known. */
 export function appliesSentence({ tier, rating }: SheetRotation, penalty: Penalty): ReactElement {
   const figures = {
     n: penalty.level,
@@ -36,6 +37,7 @@ export function appliesSentence({ tier, rating }: SheetRotation, penalty: Penalt
   return rich(`unit.rotation.${where}${rating === null ? '' : 'Rating'}`, figures, { hold });
 }
 
+/** Says why, if that is told, and how many stacks the unit has. */
 export function noPenaltySentence({ level, tier, reason }: SheetRotation): string {
   const stacks = level !== null && level > 0 && tier !== null ? { n: level, tier: tier.label } : null;
   if (reason === null)
@@ -56,7 +58,7 @@ export function statParam(stat: SheetStat): string {
   return termParam(SHEET_STAT_TERM[stat]);
 }
 
-/** The page's own words for a row of a ledger; null where it has none and the row's English has to do. */
+/** Null for a new row that has no words of its own yet: the English that it brings along has to do. */
 function ledgerWords({ key }: SheetLedgerRow): { label: string | null; note: string | null } {
   const word = (id: string) => (has(id) ? t(id) : null);
   return { label: word(`unit.ledger.label.${key}`), note: word(`unit.ledger.note.${key}`) };
