@@ -32,6 +32,7 @@ const SHORT = 14;
 /** Facts with points between them: lines end after a point, and not inside a short fact. */
 export function endAtPoints(facts: string): string {
   const parts = facts.split(/[ \u00A0]· /);
+  // A text of one fact may end its line anywhere, however short it is.
   if (parts.length === 1) return facts;
   return parts.map((fact) => (fact.length > SHORT ? fact : unbroken(fact))).join(POINT);
 }

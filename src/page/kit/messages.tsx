@@ -111,7 +111,7 @@ const LONE_ARGUMENT = /^\{\s*([\w-]+)\s*\}$/;
 /** The parameter of a message that is nothing but this parameter: technical text, not a sentence. */
 function passedThrough({ code, params = {} }: CodedMessage): CodedParam | null {
   const name = LONE_ARGUMENT.exec(messages.source('en', code) ?? '')?.[1];
-  return name !== undefined && Object.hasOwn(params, name) ? (params[name] ?? null) : null;
+  return name === undefined ? null : (params[name] ?? null);
 }
 
 /** Whether the interface is English, accented or not. */
@@ -120,7 +120,7 @@ export function englishUi(): boolean {
   return ui === 'en' || ui === PSEUDO_LOCALE;
 }
 
-/** The language tag that the document bears for an interface language: each is named by its tag. */
+/** How an interface language is named where the page says in which it speaks: the name is the tag already. */
 export function documentLang(locale: InterfaceLocale): string {
   return locale;
 }

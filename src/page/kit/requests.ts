@@ -131,7 +131,10 @@ export function useAsync<T>(load: () => Promise<T>, key: string): AsyncState<T> 
   return { ...state, reload };
 }
 
-/** Hears one pushed event for the component's life, always with the newest handler. */
+/**
+ * Hears one pushed event for the component's life, always with the newest handler. In a plain browser tab there is none
+ * to hear: that the bridge is missing is for requests to say.
+ */
 export function useIpcEvent<E extends EventName>(
   event: E,
   handler: (payload: EventContract[E]) => void,

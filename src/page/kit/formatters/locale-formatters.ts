@@ -71,11 +71,18 @@ function englishTag(entry: string): string | null {
   }
 }
 
+/**
+ * English figures are those of `en-US`, whatever the system's English: 1,234.5, and not 1 234,5 as in South Africa. The
+ * pseudo-locale has no forms of its own.
+ */
 function numberTagFor(ui: InterfaceLocale): string {
   return ui === 'en' || ui === PSEUDO_LOCALE ? 'en-US' : ui;
 }
 
-/** Names sort as their own language sorts them, whatever the interface speaks: a data language is named by its tag. */
+/**
+ * The rule beside the other two: names sort as their own language sorts them, whatever the interface speaks. That
+ * language's name is the tag already.
+ */
 function collationTagFor(data: Locale): string {
   return data;
 }

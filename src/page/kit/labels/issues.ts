@@ -20,10 +20,8 @@ const SIDE_ISSUE = /^(self|opponent)_(.+)$/;
 
 export function issueLabel(code: string, selfTeam: TeamName | null): string {
   const [, side, issue = ''] = SIDE_ISSUE.exec(code) ?? [];
-  if (SIDE_ISSUES.has(issue)) {
-    const words = enumWord('issue', issue, sideSelect(sideRef(side as SideName, selfTeam)));
-    if (words !== null) return words;
-  }
+  if (SIDE_ISSUES.has(issue))
+    return enumWord('issue', issue, sideSelect(sideRef(side as SideName, selfTeam))) ?? code;
   // A side's issue that does not name its side has no words that would be true.
   return SIDE_ISSUES.has(code) ? code : (enumWord('issue', code) ?? code);
 }

@@ -21,7 +21,7 @@ export function lastHeardText({ heardAt }: CaptureStatus): string {
 
 /** Whether it runs or is about to. */
 export function isCapturing(capture: CaptureStatus | null): boolean {
-  const state = capture?.state ?? null;
+  const state = capture?.state;
   return state === 'capturing' || state === 'starting' || state === 'restarting';
 }
 

@@ -47,9 +47,9 @@ export function statValue({
   return stat !== null && unscaledRate(stat) ? rawValue(value) : formatNumber(value, ALL_DECIMALS);
 }
 
-/** A rate whose scale nothing tells: its stored number is shown as it is. */
+/** Of the rates that are no percentages nothing tells the scale: the stored number is shown as it is. */
 function unscaledRate(stat: string): boolean {
-  return /^NST_(NV_)?RATE_/.test(stat) && !PERCENT_STATS.has(stat);
+  return /^NST_(NV_)?RATE_/.test(stat);
 }
 
 function rawValue(value: number): string {

@@ -153,14 +153,14 @@ const TableRow = memo(function TableRow<Row>(props: TableRowProps<Row>) {
   return (
     <tr aria-rowindex={place} data-thin={thin || undefined} {...rowProps?.(row)}>
       {columns.map((column) => {
-        const { key, cell, state, decided } = column;
-        const known = state?.(row) ?? null;
+        const { key, cell, decided } = column;
+        const state = column.state?.(row);
         return (
           <td
             key={key}
             className={cellClass(column)}
-            data-empty={known === 'empty' || undefined}
-            data-unknown={known === 'unknown' || undefined}
+            data-empty={state === 'empty' || undefined}
+            data-unknown={state === 'unknown' || undefined}
             data-few={(decided !== undefined && isThin(decided(row))) || undefined}
           >
             {cell(row)}

@@ -36,7 +36,7 @@ export function LongRows<Row>({ rows, children }: LongRowsProps<Row>) {
   return (
     <tbody ref={body}>
       <Gap rows={before} />
-      {shown.map(({ index }) => children(rows[index] as Row, index))}
+      {shown.map(({ index }) => children(rows[index]!, index))}
       <Gap rows={after} />
     </tbody>
   );

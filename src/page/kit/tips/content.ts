@@ -79,7 +79,7 @@ export function tipStop(content: TipContent): TipStop {
   return tip['data-tip'] === undefined ? tip : { ...tip, tabIndex: 0 };
 }
 
-/** The tip that an element carries, given a reader of its attributes; null when it has none. */
+/** The tip that an element carries, given a reader of its attributes. Without any text it is none, whoever wrote them. */
 export function readTip(get: (attribute: string) => string | null): ShownTip | null {
   const body = get('data-tip');
   if (body === null) return null;

@@ -37,7 +37,7 @@ const inside = (element: Element | null, target: EventTarget | null): boolean =>
 function operatesControl(target: Element): boolean {
   if (target.closest(TIP_CONTROLS)) return true;
   const control = target.closest('label')?.control;
-  return control !== null && control !== undefined && !control.matches(':disabled, [aria-disabled="true"]');
+  return control ? !control.matches(':disabled, [aria-disabled="true"]') : false;
 }
 
 function overlapsWindow(element: Element): boolean {
@@ -52,7 +52,7 @@ function overlapsWindow(element: Element): boolean {
 export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip | null) => void): () => void {
   let tip: OpenTip | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let closedAt = 0;
+  let closedAt = Number.NEGATIVE_INFINITY;
   /** A key was the last thing the player used: what scrolls under the mouse since then was not pointed at. */
   let mouseRests = false;
   const watcher = new MutationObserver(follow);
@@ -97,7 +97,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
     if (trigger === null || trigger === tip?.trigger) return;
     clearTimeout(timer);
     if (tip?.pinned) return;
-    const scanning = tip !== null || (closedAt > 0 && performance.now() - closedAt < SCAN_WINDOW_MS);
+    const scanning = tip !== null || performance.now() - closedAt < SCAN_WINDOW_MS;
     if (scanning) open(trigger, false);
     else timer = setTimeout(open, HOVER_INTENT_MS, trigger, false);
   }
