@@ -17,6 +17,7 @@ export function useFocusInPanes(view: string): FocusInPanes {
   const last = useRef(new WeakMap<Element, HTMLElement>());
 
   useLayoutEffect(() => {
+    // At the start there is nothing yet that could have lost the focus.
     if (shown.current === view) return;
     shown.current = view;
     const { activeElement, body } = document;

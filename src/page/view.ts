@@ -13,6 +13,7 @@ export type View =
 
 export const START: View = { screen: 'history' };
 
+/** Those of the rail. */
 const COSMO_SCREENS: readonly View['screen'][] = ['cosmo-bosses', 'cosmo-attempts'];
 
 /** The same for two views exactly when they show the same thing. */

@@ -24,7 +24,7 @@ export function NewestRows<Row>({ rows, page, older, counted, children }: Newest
   const shown = Math.min(pages * page, rows.length);
   const newest = Array.from({ length: shown }, (_, at) => {
     const index = rows.length - 1 - at;
-    return { row: rows[index] as Row, index };
+    return { row: rows[index]!, index };
   });
   return (
     <>

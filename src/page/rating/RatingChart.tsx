@@ -102,6 +102,7 @@ function useWidth(frame: RefObject<HTMLDivElement | null>): number | null {
     fill(frame.current.getBoundingClientRect().width);
     const observer = new ResizeObserver(([entry]) => {
       const room = entry?.contentRect.width ?? 0;
+      // While it is not shown it has no width, and the drawing stays.
       if (room > 0) fill(room);
     });
     observer.observe(frame.current);

@@ -118,6 +118,7 @@ interface ChartAloneProps extends Pick<SessionsTableProps, 'onFocus'> {
 }
 
 function ChartAlone({ charted, focused, index, onFocus }: ChartAloneProps) {
+  // A session that is charted alone has its way back, also if an import leaves nothing of it to chart.
   if (!charted && !focused) {
     const title = t('rating.sessions.notCharted');
     return (

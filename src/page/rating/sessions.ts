@@ -42,6 +42,7 @@ export interface RatingSession {
   breakBefore: number | null;
 }
 
+/** A pause of more than `gapMs` parts two sessions. */
 export function groupSessions(timed: readonly TimedPoint[], gapMs = SESSION_GAP_MS): RatingSession[] {
   const sessions: RatingSession[] = [];
   let seen = new Set<string>();

@@ -33,7 +33,7 @@ function healingPerFight(row: FightRow): number | null {
 }
 
 function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
-  const most = rows.reduce((top, { avgDamage }) => Math.max(top, avgDamage), 1);
+  const most = rows.reduce((top, { avgDamage }) => Math.max(top, avgDamage), 0);
   return [
     unitColumn(t('common.col.unit'), (row) => row, side),
     countColumn('fights', t('stats.col.fights'), ({ fights }) => fights),
@@ -66,6 +66,7 @@ function fightColumns({ rows, side }: Usage): TableColumn<FightRow>[] {
     },
     {
       ...countColumn('kills', t('common.col.kills'), ({ kills }) => kills),
+      // A dash for none, as in the columns beside it.
       cell: ({ kills }) => (kills === 0 ? NOTHING : formatInteger(kills)),
     },
     {

@@ -65,6 +65,7 @@ export function speedSentence(usage: Speed): string {
     t('stats-text.speed.turnOne', {
       turnOne: turnOneSelf,
       withOpening,
+      // Grouped, as the counts in the same sentence.
       expected: formatNumber(expectedTurnOneSelf, { decimals: 1 }),
     }),
     t('stats-text.speed.flips', { flippedFor, flippedAgainst }),

@@ -54,7 +54,7 @@ export function statsSentence({ weekOf, population }: StatsReport): string {
     : joinSentences([t('stats-text.week.counted', { week: weekPhrase(weekOf) }), counted]);
 }
 
-/** When the game's weekly settlement ends and a ranked week begins. */
+/** In UTC: when the weekly settlement ends that the Rating screen counts down to, and a ranked week begins. */
 const WEEK_START = { day: 0, hour: 19 } as const;
 
 export function weekTip({ withoutWeek: { matches: n } }: StatsReport): TipContent {
