@@ -1,6 +1,6 @@
 // The pieces of the kit in a real browser: tips by mouse and keyboard, tabs, and an automatic accessibility check.
 import type { Page } from 'playwright-core';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { AnswerRequest } from '../../src/main/shell/shell.ts';
 import { galleryFiles } from '../../tools/page/gallery/files.ts';
 import { sampleAnswers } from '../../tools/page/sample-answers.ts';
@@ -46,6 +46,8 @@ async function scrollTo(selector: string): Promise<void> {
 
 test('a tip opens where the mouse rests, and the next one at once', async () => {
   await page.clock.install();
+  // Also after a failure: with a clock that stands, every other test would wait for nothing.
+  onTestFinished(() => page.clock.resume());
   await page.clock.pauseAt(Date.now() + 60_000);
   await page.hover('#word');
   await page.clock.runFor(249);
@@ -63,7 +65,6 @@ test('a tip opens where the mouse rests, and the next one at once', async () => 
   await page.clock.runFor(400);
   await page.hover('#word');
   expect(await shown()).toBeNull();
-  await page.clock.resume();
 });
 
 test('what a key scrolls under the resting mouse opens no tip until the mouse moves', async () => {
