@@ -49,7 +49,8 @@ export interface ExportedFile {
   contributions: number;
   bytes: number;
   sha256: string;
-  evidence: ManifestOutcome;
+  /** Absent where nothing is known of a manifest. */
+  evidence?: ManifestOutcome;
 }
 
 /** Why an export wrote only some of its files. */

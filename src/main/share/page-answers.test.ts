@@ -55,7 +55,7 @@ test('an evening is exported with its evidence, and without a name', async () =>
   rmSync(join(dataDir, 'evidence', `${gone}.pcapng`));
   const result = await shareExport(path, {});
   expect(result).toMatchObject({ path, matchIds: preview.matchIds, unchanged: 0 });
-  const [{ evidence, sha256 }] = result.files as [(typeof result.files)[0]];
+  const [{ evidence, sha256 }] = result.files as [Required<(typeof result.files)[0]>];
   expect(evidence).toMatchObject({
     path: join(dataDir, 'out', 'evening.evidence.json'),
     committed: whole.length,

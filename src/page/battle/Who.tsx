@@ -1,10 +1,16 @@
 // A unit or a Break Skill by its name in a fight: with its picture and its side's colour, or within a sentence.
+import type { UnitInfo } from '@orvane/shared';
 import { Icon } from '../kit/layout.tsx';
 import type { TextNode } from '../kit/messages.tsx';
 import { gameText } from '../kit/terms.ts';
 import { Portrait } from '../kit/units.tsx';
 import { type BattleNames, catalogNamed } from './names.ts';
 import './Who.css';
+
+/** A unit whose template the fight does not tell goes by its number in the fight. */
+export function UnitPortrait({ unit }: { unit: UnitInfo }) {
+  return <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId ?? unit.unitId} />;
+}
 
 interface WhoProps {
   unitId: number | null;
@@ -23,7 +29,7 @@ export function Who({ unitId, names }: WhoProps) {
         <Icon className="who__icon" src={actor?.icon ?? null} />
       ) : (
         <span className="plate">
-          <Portrait src={unit.portrait} name={unit.name} templateId={unit.templateId ?? unit.unitId} />
+          <UnitPortrait unit={unit} />
         </span>
       )}
       <span className="who__name" {...(catalogNamed(unitId, names) && gameText())}>

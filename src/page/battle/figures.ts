@@ -24,6 +24,7 @@ export function percent(value: number, whole: number): number {
   return whole <= 0 ? 0 : Math.max(0, Math.min(100, (value / whole) * 100));
 }
 
+/** A part of a whole as a percentage; a dash for a part of nothing. */
 export function pct(part: number, whole: number): string {
   return whole === 0 ? NOTHING : formatPercent(part / whole);
 }

@@ -36,6 +36,7 @@ export interface BattleNames {
   buff(buffId: number): BuffInfo;
   buffName(buffId: number): string;
   breakSkill(side: SideName): BreakSkillInfo | null;
+  /** Whether the fight names the side's Break Skill, shows that it has none, or tells neither. */
   breakSkillRead(side: SideName): 'read' | 'none' | 'unread';
   breakSkillActor(unitId: number | null): BreakSkillActor | null;
   /** The side whose colour stands for it; none when the match does not know the player's side. */
@@ -143,7 +144,7 @@ export function breakSkillName(
     : t('battle.breakSkill.numbered', { id: String(skillId) });
 }
 
-/** The Break Skill that a step used. */
+/** The Break Skill that a step used; the side's own where the step does not tell. */
 export function breakSkillOf(step: StepOf<'breakSkill'>, names: BattleNames): BreakSkillInfo | null {
   return step.info ?? names.breakSkill(step.side);
 }

@@ -21,6 +21,7 @@ export function chanceFacts(chances: BoardChances): string[] {
   return facts.filter((fact) => fact !== false);
 }
 
+/** How a roll came out. Damage at a turn's start is not rolled, and has none; nor has a hit whose outcome was not read. */
 type Roll = NonNullable<TargetFold['roll']>;
 
 /** Which forcing effects decide a roll that came out so. */

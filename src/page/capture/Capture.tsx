@@ -104,6 +104,7 @@ interface AdapterProps {
 }
 
 function Adapter({ listed, fromSettings, inUse, running, choice, onChoose }: AdapterProps) {
+  // The help names the adapter as the settings keep it, by its id.
   const help =
     fromSettings === null
       ? t('capture.adapter.automaticHelp')

@@ -9,7 +9,7 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 export function CaptureNow({ capture }: { capture: CaptureStatus | null }) {
   const unknown = t('capture.now.unknown');
   const counters = capture?.counters;
-  /** A count that the counters leave out is 0. */
+  /** A count that is left out is 0: sample data need not keep all of them. */
   const count = (name: keyof CaptureCounters) =>
     counters === undefined ? unknown : formatInteger(counters[name] ?? 0);
   const {

@@ -42,6 +42,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
         </span>
         <span className="attempt-row__score">
           <span>
+            {/* The outcome beside it says already that it was given up. */}
             {gaveUp ? <span className="dim">{t('cosmo.cell.none')}</span> : <ScoreText row={row} />}
             {newBest && (
               <span {...tipProps({ title: t('cosmo.row.best'), body: t('cosmo.row.best.tip') })}>
@@ -60,7 +61,7 @@ export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) =>
   );
 }, isSame);
 
-/** The end of an attempt may tell the turns and not the boss's. */
+/** The end of an attempt may tell the turns and not the boss's, which then count as 0. */
 function turnsText({ turns, bossTurns }: CosmoAttemptRow): string {
   return turns === null ? t('cosmo.turns.unknown') : t('cosmo.row.turns', { turns, boss: bossTurns ?? 0 });
 }

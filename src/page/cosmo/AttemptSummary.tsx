@@ -7,7 +7,7 @@ import { Readout, Readouts } from '../kit/readouts.tsx';
 import { gameText, term } from '../kit/terms.ts';
 import { OpenScore, OutcomeChip, ScoreText } from './pieces.tsx';
 import { UnitEndTable } from './UnitEndTable.tsx';
-import { count, formatScore, formatShare, WHOLE } from './words.ts';
+import { count, formatScore, formatShare, scored, WHOLE } from './words.ts';
 
 interface AttemptSummaryProps {
   attempt: CosmoAttemptDetail;
@@ -110,17 +110,19 @@ function TugOfWar({ share, best }: { share: number; best: number | null }) {
 }
 
 function BestHere({ attempt, onOpen }: AttemptSummaryProps) {
-  const { best, battleUid, gaveUp, score, damageShareBp, turns } = attempt;
+  const { best, battleUid, damageShareBp, turns } = attempt;
   if (best === null) return <p className="mute">{t('cosmo.best.none')}</p>;
   if (best.battleUid === battleUid) return <p>{t('cosmo.best.this')}</p>;
-  const compares = !gaveUp && score !== null;
+  const compares = scored(attempt);
   return (
     <div className="attempt-best">
       <Readouts>
         <Readout label={t('cosmo.best.score')}>
           <OpenScore best={best} onOpen={onOpen} />
         </Readout>
-        {compares && <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(score - best.score)}</Readout>}
+        {compares && (
+          <Readout label={t('cosmo.best.scoreDiff')}>{formatSigned(attempt.score - best.score)}</Readout>
+        )}
         {compares && damageShareBp !== null && best.damageShareBp !== null && (
           <Readout label={t('cosmo.best.shareDiff')}>
             {t('cosmo.best.points', {

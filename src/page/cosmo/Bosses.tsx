@@ -54,6 +54,7 @@ export function BossesScreen({ onOpen, onSettings }: BossesScreenProps) {
             t('cosmo.empty.recording')
           ) : (
             <>
+              {/* A button stands off the words before it in every language. */}
               {`${t('cosmo.empty.notRecording')} `}
               <Button look="text" onClick={onSettings}>
                 {t('cosmo.empty.openSettings')}

@@ -207,6 +207,7 @@ function Erase({ busy, run, onErased }: EraseProps) {
       const answer = await orvane().cosmo.erase({ scope: 'all', ...(token !== null && { token }) });
       if (answer.state === 'confirm') return setToken(answer.token);
       setToken(null);
+      // Records that could not be opened were not counted.
       const { attempts } = answer;
       onErased(attempts === null ? t('cosmo.erase.doneUnknown') : t('cosmo.erase.done', { n: attempts }));
     });

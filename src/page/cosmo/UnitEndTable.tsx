@@ -93,6 +93,7 @@ function UnitName({ unit, joined }: { unit: CosmoUnit; joined: boolean }) {
         <span {...gameText()}>{name}</span>
       ) : (
         <span>
+          {/* The server counts a summon without saying what it is. */}
           {templateId === null ? t('cosmo.unit.summon') : t('cosmo.unit.id', { id: String(templateId) })}
         </span>
       )}

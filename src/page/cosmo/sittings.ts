@@ -28,7 +28,7 @@ export function sittings(rows: readonly CosmoAttemptRow[], gap = SESSION_GAP_MS)
 
 function sittingOf(rows: CosmoAttemptRow[]): Sitting {
   const times = rows.flatMap((row) => attemptTime(row) ?? []);
-  const scores = rows.filter(scored).flatMap(({ score }) => score ?? []);
+  const scores = rows.filter(scored).map(({ score }) => score);
   return {
     rows,
     startAt: times.length === 0 ? null : Math.min(...times),

@@ -19,14 +19,16 @@ export const UNKNOWN_FACE = '?';
 
 type Times = Pick<CosmoAttemptRow, 'requestedAt' | 'startedAt' | 'endedAt'>;
 
-/** When the attempt was made, in milliseconds. */
+/** When the attempt was made, in milliseconds: the first moment that was seen of it. */
 export function attemptTime({ requestedAt, startedAt, endedAt }: Times): number | null {
   const at = Date.parse(requestedAt ?? startedAt ?? endedAt ?? '');
   return Number.isNaN(at) ? null : at;
 }
 
-export function scored({ gaveUp, score }: Pick<CosmoAttemptRow, 'gaveUp' | 'score'>): boolean {
-  return !gaveUp && score !== null;
+export function scored<Row extends Pick<CosmoAttemptRow, 'gaveUp' | 'score'>>(
+  row: Row,
+): row is Row & { score: number } {
+  return !row.gaveUp && row.score !== null;
 }
 
 export function turnRange(rows: readonly Pick<CosmoAttemptRow, 'turns'>[]) {

@@ -22,6 +22,7 @@ export function DiagnosticsScreen({ drift, onCopied }: DiagnosticsScreenProps) {
   const copy = () =>
     copying.run(async () => {
       const { copied, bytes } = await orvane().diagnostics.copy();
+      // The main process copies or fails; should it ever copy nothing, the player is told.
       onCopied(copied ? t('diagnostics.copied', { size: formatBytes(bytes) }) : t('diagnostics.notCopied'));
     });
 

@@ -30,7 +30,10 @@ export type Slot = TagRenderer<ReactElement>;
 type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
 type Slots = Readonly<Record<string, Slot>>;
 
-/** In the interface language, with English for what it lacks; the key itself when the message cannot be had. */
+/**
+ * In the interface language, with English for what it lacks; the key itself when the message cannot be had. Numbers get
+ * the separators of the language: an id, a year or a turn goes in as text.
+ */
 export function t(key: MessageKey, params?: CodedParams): string {
   const worded = messages.text(key, params);
   return worded === null ? key : joinText(worded.value, worded.locale);

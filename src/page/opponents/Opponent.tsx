@@ -69,6 +69,8 @@ export function OpponentScreen({ pseudonym, onBack, onOpenMatch }: OpponentScree
 function Record({ opponent }: { opponent: OpponentDetail }) {
   const { wins, losses, undecided, matches, starLinkLevel, firstSeen, lastSeen } = opponent;
   const now = useNow();
+  const levelLabel = <span {...gameText('SI_STAR_LINK_LEVEL')}>{term('SI_STAR_LINK_LEVEL')}</span>;
+  const pseudonym = <code data-verbatim="">{opponent.pseudonym}</code>;
   const seen = t('opponents.facts.lastSeenAgo', { when: formatWhen(lastSeen), ago: timeAgo(lastSeen, now) });
   return (
     <div className="opponent-record">
@@ -78,6 +80,7 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
           size="hero"
           note={t('opponents.opponent.recordAcross', { n: matches })}
         >
+          {/* The undecided follow in smaller letters. */}
           {recordLabel(wins, losses, 0)}
           {undecided > 0 && (
             <span className="opponent-record__undecided">
@@ -89,21 +92,11 @@ function Record({ opponent }: { opponent: OpponentDetail }) {
       <Facts
         rows={[
           [t('opponents.facts.lastRating'), formatRating(opponent.lastRating)],
-          [
-            <span key="level" {...gameText('SI_STAR_LINK_LEVEL')}>
-              {term('SI_STAR_LINK_LEVEL')}
-            </span>,
-            starLinkLevel === null ? t('opponents.facts.unknown') : String(starLinkLevel),
-          ],
+          [levelLabel, starLinkLevel === null ? t('opponents.facts.unknown') : String(starLinkLevel)],
           [t('opponents.facts.firstSeen'), formatWhen(firstSeen)],
           [t('opponents.facts.lastSeen'), seen],
           [t('opponents.facts.fieldsMost'), fieldedUnits(opponent.mostFielded)],
-          [
-            t('opponents.facts.pseudonym'),
-            <code key="pseudonym" data-verbatim="">
-              {opponent.pseudonym}
-            </code>,
-          ],
+          [t('opponents.facts.pseudonym'), pseudonym],
         ]}
       />
     </div>

@@ -128,6 +128,7 @@ const OpponentRow = memo(({ opponent, lastSeen, onOpen }: OpponentRowProps) => {
       </div>
       <FieldedStrip units={opponent.mostFielded} />
       <span className="opponent-row__figure">
+        {/* The undecided follow in smaller letters. */}
         <span className="strong">{recordLabel(wins, losses, 0)}</span>
         <span className="opponent-row__record small dim dots">
           <span>{t('opponents.row.record')}</span>

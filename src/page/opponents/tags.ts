@@ -5,7 +5,7 @@ function tagKey(tag: string): string {
   return tag.normalize('NFKC').toLowerCase();
 }
 
-/** Cuts at the commas of all scripts; of two spellings of a tag the first stays. */
+/** Cuts at line breaks and at the commas of all scripts, so that no tag holds one; of two spellings the first stays. */
 export function splitTags(text: string): string[] {
   const tags = new Map<string, string>();
   for (const piece of text.split(/[,，、\n]/)) {

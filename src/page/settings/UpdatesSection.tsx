@@ -75,6 +75,7 @@ function UpdateButtons({ updater, action }: { updater: UpdaterStatus; action: Ac
     <>
       {state === 'available' && (
         <Button look="main" disabled={action.busy} onClick={() => action.run(orvane().updater.download)}>
+          {/* Without a version it says only what it does. */}
           {t('settings.updater.download', { version: available?.version ?? '' })}
         </Button>
       )}

@@ -29,6 +29,7 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
       ]);
     case 'downloading':
+      // A download begins as 0 of 0: its size is not known yet.
       return progress === null || progress.total === 0
         ? t('settings.updater.downloading', { version })
         : t('settings.updater.downloadingAt', {
@@ -43,9 +44,13 @@ export function updaterSentence(status: UpdaterStatus): string {
         checked,
         t('settings.updater.keepsWorking'),
       ]);
+    // A state that is added later has at least its own word.
+    default:
+      return updaterWord(state);
   }
 }
 
+/** The texts choose by one word whether a pack is in use, and whether its build is known. */
 function inUseParams({ source, sequence, build }: CatalogPackStatus['inUse']) {
   const inUse = `${source === 'pack' ? 'pack' : 'carried'}${build === null ? '' : 'Build'}`;
   return { inUse, sequence: String(sequence), build: build ?? '' };
@@ -64,6 +69,7 @@ export function catalogPackSentence(status: CatalogPackStatus): string {
     case 'checking':
       return t('settings.pack.checking', using);
     case 'up-to-date':
+      // The message says that no pack is published yet.
       return message === null
         ? joinSentences([t('settings.pack.newest', using), checked])
         : joinSentences([t('settings.pack.using', using), message, checked]);

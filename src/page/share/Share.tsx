@@ -156,6 +156,7 @@ function ShareSections({ page, agreement, everything }: ShareSectionsProps) {
         </>
       )}
       <Section title={t('share.log.title')}>
+        {/* An error need not have words. */}
         {log === null ? (
           <Notice tone="error">
             {t('share.log.unread', { error: logError || t('share.log.unknownError') })}

@@ -20,6 +20,7 @@ function waitingSentence(queued: number | null): string {
   return queued === null ? t('share.upload.notCounted') : t('share.upload.waiting', { n: queued });
 }
 
+/** That sharing is off is told twice: either is enough. */
 export function uploadNowDisabled(status: UploadStatus | null, busy: boolean): boolean {
   if (status === null || busy || !status.sharing) return true;
   return status.state === 'unavailable' || status.state === 'off' || status.state === 'uploading';
@@ -36,6 +37,7 @@ export function uploadSentence(status: UploadStatus): string {
     case 'off':
       return t('share.upload.off');
     case 'idle':
+      // A long backlog is sent in several runs, with pauses between them.
       return joinSentences([t('share.upload.idle'), sent ?? waitingSentence(queued), refused]);
     case 'waiting-for-batch':
       return joinSentences([

@@ -5,12 +5,12 @@ import { formatPercent, formatSigned } from '../../kit/formatters.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { SpokenTip, type TipContent, tipItem, tipProps } from '../../kit/tips.ts';
-import { Portrait } from '../../kit/units.tsx';
 import { bp, GAUGE_FULL, n, percent } from '../figures.ts';
 import type { BattleNames } from '../names.ts';
 import { chanceFacts } from '../rolls.ts';
 import { extraTurnTip } from '../rules.ts';
 import type { StepFocus } from '../step-focus.ts';
+import { UnitPortrait } from '../Who.tsx';
 import { Meter } from './Meter.tsx';
 import { BuffPip, SkillPip, watchedSkills } from './pips.tsx';
 import './UnitPlate.css';
@@ -53,7 +53,7 @@ export function UnitPlate({ info, now, before, focus, showHidden, names }: UnitP
     >
       <div className="unit-plate__face">
         <span className="plate">
-          <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? unitId} />
+          <UnitPortrait unit={info} />
         </span>
         {now.novaLevel > 0 && <NovaMark level={now.novaLevel} />}
       </div>

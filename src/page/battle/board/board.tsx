@@ -6,10 +6,10 @@ import { sideSelect } from '../../kit/labels.ts';
 import { t } from '../../kit/messages.tsx';
 import { gameText, term } from '../../kit/terms.ts';
 import { tipItem, tipProps } from '../../kit/tips.ts';
-import { Portrait } from '../../kit/units.tsx';
 import { GAUGE_FULL, n, percent } from '../figures.ts';
 import { type BattleNames, SIDES, sideLabel } from '../names.ts';
 import type { StepFocus } from '../step-focus.ts';
+import { UnitPortrait } from '../Who.tsx';
 import { BreakSkillBadge } from './BreakSkillBadge.tsx';
 import { Meter } from './Meter.tsx';
 import { watchedSkills } from './pips.tsx';
@@ -118,7 +118,7 @@ function GaugeMark({ unit, acting, place, shift, names }: GaugeMarkProps) {
       }}
       {...tipProps(tip)}
     >
-      <Portrait src={info.portrait} name={info.name} templateId={info.templateId ?? info.unitId} />
+      <UnitPortrait unit={info} />
       <span className="spoken">{[tip.title, ...tip.meta].join(' ')}</span>
     </li>
   );
@@ -215,7 +215,7 @@ function PlateRoom({ effects }: { effects: number }) {
   );
 }
 
-/** A boss calls minions again and again: those that fell earlier make room, the boss itself never does. */
+/** A boss calls minions again and again: those that fell earlier make room. Who has the most health is the boss, and stays. */
 function bossUnits(
   units: readonly UnitBoard[],
   before: ReadonlyMap<number, UnitBoard>,

@@ -92,6 +92,7 @@ function LuckRow({ side, l, log, names }: LuckRowProps) {
           <Odds value={(l.meanDamageRoll - LOWEST_ROLL) / (HIGHEST_ROLL - LOWEST_ROLL)} expected={0.5} />
         )}
       </Cell>
+      {/* Never empty: its words say what is 0. */}
       <Cell tip={effectsTip(l)}>
         <span className="luck__count">{t('board.luck.landed', { n: l.effectsLanded })}</span>
         {POINT}

@@ -254,7 +254,7 @@ function SpeedMarks({ u }: { u: OpeningViewUnit }) {
 function effectPhrase({ kind, delta, stacks }: SpeedEffect): string {
   const change = { delta: formatSigned(delta) };
   if (kind === 'leader') return t('opening.fact.leader', change);
-  if (kind === 'rotation-ban') return t('opening.fact.rotationBan', { ...change, stacks: stacks ?? 0 });
+  if (kind === 'rotation-ban') return t('opening.fact.rotationBan', { ...change, stacks });
   return t('opening.fact.unexplained', change);
 }
 
@@ -354,9 +354,11 @@ interface LeaderLineProps {
   names: BattleNames;
 }
 
+/** Nothing for a side whose leader is not known. */
 function LeaderLine({ side, options, names }: LeaderLineProps) {
   const fielded = options.find((option) => option.fielded);
   if (fielded === undefined) return null;
+  // Among other chances, none is a figure too.
   const chanceText = (chance: number) => chancePct(chance, formatPercent(0));
   const shown = chanceText(fielded.chance);
   const head = wrap('span', { className: 'side strong', 'data-side': names.sideClass(side) });

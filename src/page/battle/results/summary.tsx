@@ -285,6 +285,7 @@ export function fateLine({ falls, fellOnTurn, hpEnd, maxHp }: UnitFightRow): str
       : t('board.fate.fellOnTurn', { turn });
   }
   if (falls === 0) return t('board.fate.ended', ended);
+  // It stood up again, or fell before the first turn began.
   return t(hpEnd > 0 ? 'board.fate.fellRevived' : 'board.fate.fell', { n: falls, ...ended });
 }
 
@@ -318,6 +319,7 @@ function BreakSkillRow({ side, info, total, most, names }: BreakSkillRowProps) {
         </td>
       ) : (
         <>
+          {/* Many a Break Skill is no attack at all. */}
           <DamageCell damage={damage} most={most} zero={NOTHING} />
           <Nothing />
           <HealingCell total={healing} unknown={unknownHeals} />

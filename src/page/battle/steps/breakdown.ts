@@ -87,7 +87,7 @@ export function signedPct(rate: number): string {
   return percentText(tenthsOf(rate), true);
 }
 
-/** A figure as plain decimal text, without the tail that binary fractions leave. */
+/** A figure of the game's own rules: in every language plain decimal text, without the tail that binary fractions leave. */
 function plain(value: number, digits = 12): string {
   return String(Number(value.toPrecision(digits)));
 }
@@ -188,6 +188,7 @@ export function breakdownLines(breakdowns: readonly BreakdownView[]): string[] {
   });
 }
 
+/** Nothing for a target of whose hits only the damage was sent. */
 export function breakdownTip({ breakdowns }: Pick<TargetFold, 'breakdowns'>): TipContent {
   if (breakdowns.length === 0) return {};
   const broken = breakdowns.filter(({ identitiesHold }) => !identitiesHold).length;

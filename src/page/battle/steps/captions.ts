@@ -32,7 +32,7 @@ function unitNamed(unitId: number | null, names: BattleNames): NamePart {
   return { name: names.unitName(unitId), game: catalogNamed(unitId, names) };
 }
 
-/** What kind of reaction a skill was; null for the attack of a unit's own turn. */
+/** What kind of reaction a skill was; null for the attack of a unit's own turn, and where the kind was not read. */
 export function reactionOf({ attackType }: StepOf<'skill'>): string | null {
   return attackType === 'NormalAttack' ? null : attackType;
 }

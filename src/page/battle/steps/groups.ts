@@ -23,7 +23,7 @@ export function groupByTurn(steps: readonly BattleLogStep[]): TurnGroup[] {
   return groups;
 }
 
-/** The first of the ascending indices at or after this one, else the last. */
+/** The first of the ascending indices at or after this one, else the last; where there are none, the index itself. */
 export function nearest(indices: readonly number[], index: number): number {
   return indices.find((each) => each >= index) ?? indices.at(-1) ?? index;
 }

@@ -99,7 +99,7 @@ export function breakSkillTip(info: BreakSkillInfo | null, skillId: number | nul
   };
 }
 
-/** Nothing for a domain of which nothing is known. */
+/** Nothing for a domain of which the catalog has no more than that there is one. */
 function domainFact({ id, name, turns }: NonNullable<BreakSkillInfo['domain']>): string | null {
   if (id === null && name === null) return null;
   const domain = name ?? t('battle.domain.numbered', { id: String(id) });

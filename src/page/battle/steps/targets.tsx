@@ -62,6 +62,7 @@ const Defeated = () => (
 export function TargetLine({ target, names }: { target: TargetFold; names: BattleNames }) {
   const { unitId, hpLost, roll, died, shared } = target;
   const tag = roll === 'crit' || roll === 'graze' ? roll : null;
+  // Marks a roll that an effect decided; the tip names the effect.
   const star = forcedOutcome(target) ? '*' : '';
   const chances = tipProps(rollTip(target, names));
   return (

@@ -67,6 +67,7 @@ const TurnHead = memo(function TurnHead({ step, names }: { step: StepOf<'turn'>;
   const side = names.unit(unitId)?.side;
   return (
     <header className="turn__head">
+      {/* A turn's first step always has its number. */}
       <p className="strong">{t('battle.turn.label', { turn: String(turn) })}</p>
       <Who unitId={unitId} names={names} />{' '}
       {side !== undefined && (
