@@ -11,6 +11,7 @@ const UNFINISHED = 'erase_unfinished';
 
 export function eraseBoss(context: CosmoContext, raidGroup: number): CosmoBossErasure {
   const { driver } = context;
+  // Deleted rows are overwritten at once, even if what follows fails.
   applySecureDelete(context, true);
   try {
     const deleted = driver.transaction(() => {

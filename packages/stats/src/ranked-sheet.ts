@@ -131,7 +131,7 @@ function checkProgression(
   findings: Findings,
 ): void {
   const { level, resonance_stage, limit_break, stellar_sigil_stage, affection_level } = progression;
-  // Not by Math.max alone: a crafted data pack can list more levels than a call can be given.
+  // Not Math.max(...levels): a table may be longer than a call can take arguments.
   const highestFavor = favor.reduce((highest, { level }) => Math.max(highest, level), 0);
   findings.require(!character.bloom, 'bloom');
   findings.require(level === RANKED_FIXED_LEVEL && resonance_stage === RANKED_RESONANCE, 'level-resonance');
@@ -144,7 +144,10 @@ function checkProgression(
   );
 }
 
-/** Of a stored unit only the vector and the number of pieces can be wrong; a record document may lack all of it. */
+/**
+ * Of a stored unit only the vector and the number of pieces can be wrong; a record document may lack all of it. Its first
+ * version knows no other mapping than 'unverified'.
+ */
 function checkEvidence(evidence: StatEvidence | null, findings: Findings): void {
   findings.require(
     evidence?.version === 1 &&

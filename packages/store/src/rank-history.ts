@@ -116,7 +116,7 @@ export function insertHistoryEntries(
   return counts;
 }
 
-// Nothing here leaves an entry both with and without an owner. Where a database has the two all the same, they become one.
+// The table would hold an entry twice, with and without an owner. It is one entry, so the two become one row.
 
 /** The row that an entry without an owner joins: an owned copy if there is one, else its own kind. */
 function ownerlessTarget(
@@ -170,7 +170,7 @@ export function moveHistoryEntries(
       claim(context, row, to);
       counts.moved++;
     } else {
-      // What the new owner's copy already knows stays.
+      // The match is told beside the entry, so two copies may name two: that of the new owner's copy stays.
       absorb(context, { ...row, match_id: target.match_id ?? row.match_id }, target.id);
       counts.merged++;
     }

@@ -43,7 +43,7 @@ export async function capturePreflight(factory: CaptureFactory): Promise<Capture
     ok,
     checks: checks.map(({ id, ok, detail, message, advice }) => ({
       id,
-      // The page words the id, where it can.
+      // The page words the id itself. This is for whoever reads the answer as it is.
       label: english(`capture.preflight.${id}`),
       ok,
       // A message without an advice says that capture is off, which is more than the detail tells.

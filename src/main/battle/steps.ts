@@ -177,6 +177,7 @@ function breakSkillEvent(action: SkillAction, context: StepContext): StepEvent {
   const { actorUnitId, skillId } = action;
   const { view, sideOf, blocks } = context;
   const block = blocks.get(actorUnitId);
+  // An earlier board may name a skill that this action's does not.
   const used = skillId ?? (block && block.skillId > 0 ? block.skillId : null);
   return {
     kind: 'breakSkill',
@@ -203,7 +204,7 @@ function skillEvent(action: SkillAction, luck: readonly LuckEvent[], { view }: S
     targetUnitId,
     guard: guard && {
       ...guard,
-      chance: luck.findLast((event) => event.kind === 'guard')?.chance ?? null,
+      chance: luck.find((event) => event.kind === 'guard')?.chance ?? null,
       guardRate: before.get(guard.guardUnitId)?.chances?.guard ?? null,
       ignoreRate: before.get(actorUnitId)?.chances?.guardIgnore ?? null,
     },

@@ -27,13 +27,13 @@ export const DEFAULT_WEIGHTS: Readonly<Weights> = { halfLifeSeasons: 1, topBandA
 
 interface TierResult {
   tier: CardTier;
-  /** There are rows enough for a full card, though perhaps no season to describe. */
+  /** Tells two thin cards apart: one lacks rows, the other a season to describe. */
   fullCard: boolean;
   /** The season that the card describes: the newest with rows enough. */
   displaySeasonKey: string | null;
   /** Those with rows enough. */
   cellSeasons: string[];
-  /** `displaySeasonKey` again for a full card that is not of the newest season, else null. */
+  /** The season that a full card has to name, since it is not the newest; else null. */
   asOfSeasonKey: string | null;
 }
 
