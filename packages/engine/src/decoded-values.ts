@@ -31,6 +31,7 @@ const FIELDS = new WeakMap<ProtocolSchema, Map<string, readonly DeclaredField[]>
 export function fieldsOf(schema: ProtocolSchema, className: string): readonly DeclaredField[] {
   return FIELDS.getOrInsertComputed(schema, () => new Map()).getOrInsertComputed(className, () => {
     const { order, fields } = dictGet(schema.classes, className) ?? { order: [], fields: {} };
+    // The decoder, too, reads a type without the spaces around it.
     return order.map(([field, kind]) => ({ type: fields[field]!.trim(), kind }));
   });
 }
@@ -49,6 +50,11 @@ export function enumOf(value: Decoded): EnumValue | null {
 
 export function listOf(value: Decoded): Decoded[] {
   return Array.isArray(value) ? value : [];
+}
+
+/** The first of a packet's fields that is a list. */
+export function firstList(packet: Decoded, schema: ProtocolSchema): Decoded[] | null {
+  return orderedValues(packet, schema).find((value) => Array.isArray(value)) ?? null;
 }
 
 /** Whether there was room for the issue. */

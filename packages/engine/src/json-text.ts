@@ -173,7 +173,7 @@ export class JsonText {
 }
 
 function numberText(value: number): string {
-  // Records hold texts in place of such floats.
+  // Records hold texts in place of such floats, so this is a fault of the program, and no `ValueError` of a match.
   if (!Number.isFinite(value))
     throw new PythonError(
       'ValueError',

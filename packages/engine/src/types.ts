@@ -158,6 +158,7 @@ export type TeamName = 'Ateam' | 'Bteam';
 /** The match record document, format "dadadureva-match-v0.3". */
 export interface DecodedMatch {
   format: string;
+  /** Null only where the evidence is hashed, which is the same from every source. */
   source: string | null;
   opponent_rating_candidate: { value: number; source: string; verified: false } | null;
   draft_evidence: {
@@ -296,6 +297,7 @@ export interface UnnamedEnumValue {
 }
 
 export interface StartDigest {
+  /** For whoever has only the digest. */
   matchId: string | null;
   sides: SideDigest[];
   battleType: number | null;
@@ -322,6 +324,7 @@ export interface RankHistoryEntry {
 export interface MatchExtras {
   battleEndReason: EndReason | null;
   giveUpAckSeen: boolean;
+  /** Whether the server acknowledged that the player gave up; null while it still may. */
   surrendered: boolean | null;
   starLinkLevels: { self: number | null; opponent: number | null };
   breakSkills: { self: BreakSkillValue | null; opponent: BreakSkillValue | null };
@@ -367,7 +370,10 @@ export interface SessionMatch {
   extras: MatchExtras;
 }
 
-/** A rating, a week's rotation list or a rank history that the lobby showed. Fields of other kinds are null. */
+/**
+ * A rating, a week's rotation list or a rank history that the lobby showed. Fields of other kinds are null. The flow and
+ * the sequence lead back to its frame in the capture.
+ */
 export interface LobbyObservation {
   kind: 'rotation-list' | 'rating' | 'rank-history';
   at: string;
@@ -397,7 +403,7 @@ export type DriftDetails =
   | string[]
   | UnnamedEnumValue[];
 
-/** The traffic no longer fits the protocol generation it is read with. */
+/** The traffic no longer fits the protocol generation it is read with. Null is what nothing tells. */
 export interface DriftReport {
   kind: DriftKind;
   at: string | null;
@@ -421,6 +427,7 @@ export interface SessionWarning {
 
 export type MatchState = 'queueing' | 'matched' | 'drafting' | 'in-battle' | 'ended' | 'closed' | 'abandoned';
 
+/** '1694' is the packet with which the server lets the battle's connection go. */
 export type CloseReason =
   'connection-expired' | '1694' | 'restarted' | 'unfinished-timeout' | 'session-closed';
 
@@ -457,11 +464,14 @@ export interface EvidenceSliceWrite {
 
 /** What the tracker of other game modes sees of the ranked matches. */
 export interface RankedView {
-  hasId(id: Integer | string): boolean;
+  hasId(id: Integer): boolean;
   busy(): boolean;
 }
 
-/** The tracker of other game modes, as the session asks it. A claim is never withdrawn; an end that it takes is `claimed`. */
+/**
+ * The tracker of other game modes, as the session asks it. A claim is never withdrawn; an end that it takes is `claimed`.
+ * One that only claims frames, and keeps nothing of them, can leave out the methods with a question mark.
+ */
 export interface Claimer {
   /** Bytes are missing before this frame. Told before it is observed. */
   lost?(frame: FrameEvent): void;

@@ -246,6 +246,7 @@ function readSkill(fields: readonly Decoded[], source: Source, reading: Reading)
 
   const actorUnitId = numberOf(at(fields, 0));
   const target = numberOf(at(fields, 3));
+  // The first of this action's boards shows the Break Skill as it was when it was used.
   const block =
     boards.find((board) => board.breakSkill?.unitId === actorUnitId)?.breakSkill ??
     reading.breakSkillActors.get(actorUnitId);
@@ -331,7 +332,7 @@ function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Re
     const group = orderedValues(record, reading.schema);
     const listName = `hit list (f1) of group ${index}`;
     const hits = readHits(at(group, 1), listName, false, source, reading);
-    // An added hit has the unit 0 for an attacker, which is no unit.
+    // An added hit has the unit 0 for an attacker, which is no unit: nothing may start from its state.
     reading.tracked.delete(0);
     const after = readBoards([at(group, 2)], [at(group, 3)], where, reading);
     seed(reading.tracked, after);

@@ -37,5 +37,6 @@ export function comparePlaces(a: FramePlace, b: FramePlace): number {
   if (a.arrival !== null && b.arrival !== null && a.arrival !== b.arrival) {
     return a.arrival < b.arrival ? -1 : 1;
   }
+  // Nothing tells which came first: the order need only be the same each time.
   return a.flow < b.flow ? -1 : 1;
 }

@@ -18,6 +18,8 @@ import type {
 const BUFF_DAMAGE_BREAK = 1045;
 /** What a hit gains when its attacker uses the skill slot that its target last used. */
 const COUNTER_SLOT_BONUS = 0.1;
+/** What a hit gains when its attacker's element is strong against its target's. */
+const ELEMENT_BONUS = 0.05;
 /** What a graze costs, and the most that all general reductions together take. */
 const GRAZE_DOWN = 0.5;
 /** The least number of combat-context fields read as a breakdown. */
@@ -97,6 +99,7 @@ export function splitDamage(
   after: UnitState,
 ): DamageSplit & { unexplained: boolean } {
   if (before === undefined) {
+    // Of a unit that was not seen before, only the damage is known.
     return { hpLost: 0, absorbed: 0, prevented: 0, preventedBy: null, unexplained: false };
   }
   const hpLost = Math.max(0, before.hp - after.hp);
@@ -222,6 +225,7 @@ function hitChance(terms: readonly Decoded[]): number | null {
 
 function critChance(attacker: UnitState | null, target: UnitState): number | null {
   if (!attacker?.chances || !target.chances) return null;
+  // What goes beyond a certain chance does not help against resistance.
   return clampChance(Math.min(attacker.chances.crit, CERTAIN) - target.chances.critResist);
 }
 
@@ -261,7 +265,7 @@ export function readBreakdown(
   const grazeDown = outcome === GRAZE ? GRAZE_DOWN : 0;
   const knownUp = element + genericUp + (counterSlot ? COUNTER_SLOT_BONUS : 0) + targetElementUp + critBonus;
   const asExpected = near(defRatio, targetDef / (targetDef + defConstant));
-  const breakdown: DamageBreakdown = {
+  const known = {
     base,
     scale,
     subtotal,
@@ -290,13 +294,12 @@ export function readBreakdown(
     trueDamage: flag(56),
     roll: numberOrNull(at(terms, 61)),
     damage,
-    identitiesHold: false,
   };
-  breakdown.identitiesHold = breakdownIdentitiesHold(breakdown);
-  return breakdown;
+  return { ...known, identitiesHold: breakdownIdentitiesHold(known) };
 }
 
-export function breakdownIdentitiesHold(breakdown: DamageBreakdown): boolean {
+/** Whether the terms lead to the damage. The sample fights ask it of the terms that they make up. */
+export function breakdownIdentitiesHold(breakdown: Omit<DamageBreakdown, 'identitiesHold'>): boolean {
   const { subtotal, defReduction, afterDef, upSum, downSum, afterModifiers, roll, damage } = breakdown;
   return (
     near(afterDef, subtotal - defReduction * subtotal) &&
@@ -341,7 +344,7 @@ function checkBreakdown(
       `${hit}, a reduction of ${defReduction} from a ratio of ${defRatio} and a penetration of ${penetration}`,
     );
   }
-  if (breakdown.elementAdvantage !== (element === 0.05)) {
+  if (breakdown.elementAdvantage !== (element === ELEMENT_BONUS)) {
     addIssue(
       issues,
       `${hit}: the element-advantage flag is ${breakdown.elementAdvantage} with an element term of ${element}`,

@@ -160,6 +160,7 @@ function readSkill(action: SkillAction, reading: Reading): void {
     readPair(unitId, hits, action.breakSkill ? undefined : side, summary, addEvent);
   }
   if (side === undefined) return;
+  // How hard a Break Skill hits counts for its team, unlike whether it grazes or is critical.
   for (const hit of [...action.hits, ...action.extraHits]) addTo(side.damageRolls, hit.damageRoll);
   readEffects(action, side, reading, addEvent);
 }
@@ -202,6 +203,7 @@ function readPair(
   const critChance = first(hits, (hit) => hit.critChance);
   if (side !== undefined) {
     side.luck.rolls += 1;
+    // A graze is counted among the hits that could graze, a critical hit among those that did not.
     if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
       side.luck.grazeRolls += 1;
       if (grazed) side.luck.grazes += 1;

@@ -65,6 +65,7 @@ export function placeSelections(
   const skills = new Map<RawSelection, SkillAction>();
   /** The last selection before an action frame speaks for its skill. */
   const latest = new Map<SkillAction, RawSelection>();
+  // A request is only what the client asked for: the server's answer to it counts.
   const byPlace = selections
     .filter((selection) => selection.packetId !== PID_BATTLE_SELECT_SKILL_REQ)
     .sort((a, b) => comparePlaces(a.place, b.place));

@@ -24,6 +24,7 @@ import type {
   UnitState,
 } from './types.ts';
 
+/** The fewest fields with which a board and a unit's state are read. What stands behind these may be missing. */
 const SNAPSHOT_FIELDS = 12;
 const UNIT_STATE_FIELDS = 15;
 
@@ -61,6 +62,7 @@ export function numberOf(value: Decoded): number {
   return numberOrNull(value) ?? 0;
 }
 
+/** Also of a field that the schema declares as a number. */
 export function enumValue(value: Decoded): number | null {
   return numberOrNull(isDict(value) ? dictGet(value, 'value') : value);
 }
@@ -181,8 +183,9 @@ function readBuff(record: Decoded, schema: ProtocolSchema): BuffState {
     barrier: numberOf(at(fields, 5)),
     level: numberOf(at(fields, 7)),
     stats: listOf(at(fields, 8)).map((entry) => {
-      const [stat = null, value = null] = orderedValues(entry, schema);
-      return { statId: enumValue(stat), stat: enumName(stat), value: numberOf(value) };
+      const pair = orderedValues(entry, schema);
+      const stat = at(pair, 0);
+      return { statId: enumValue(stat), stat: enumName(stat), value: numberOf(at(pair, 1)) };
     }),
   };
 }

@@ -181,6 +181,7 @@ function foldSkill(action: SkillAction, fold: Fold, options: FightOptions): void
     breakSkill.uses += 1;
     breakSkill.skillId ??= action.skillId;
   } else {
+    // A skill is a reaction only if it says so.
     const commanded = action.attackType === 'NormalAttack' || action.attackType === null;
     unitOf(action.actorUnitId, fold)[commanded ? 'skills' : 'reactions'] += 1;
   }

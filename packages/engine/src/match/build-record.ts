@@ -26,7 +26,7 @@ import {
   pyStr,
   streamKey,
 } from '@orvane/capture';
-import { addIssue, valueAt } from '../decoded-values.ts';
+import { addIssue, firstList, valueAt } from '../decoded-values.ts';
 import { Unpacker } from '../fight-limits.ts';
 import type {
   DecodedMatch,
@@ -178,7 +178,7 @@ export function buildPlacedMatch(
       battle_type: enumName(at(battleState, 2)),
       map: at(battleState, 4),
       winner_team: winner,
-      self_won: self === null || winner === null ? null : pyEq(sideField(self, 'team'), winner),
+      self_won: self === null || winner === null ? null : sideField(self, 'team') === winner,
     },
     self,
     opponent,
@@ -391,11 +391,10 @@ function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, sch
   }
   const packet = decodeWithinLimit(frame, battle, found, schema);
   if (packet === null) return;
-  const values = orderedValues(packet, schema);
   switch (frame.packetId) {
     case PID_VERIFY_REQ: {
       if (frameKey(frame) !== battle.clientKey) break;
-      const uid = at(values, 0);
+      const uid = valueAt(packet, schema, [0]);
       if (found.selfUid !== null && !pyEq(found.selfUid, uid)) {
         throw new DecodeError('Multiple collecting identities in capture');
       }
@@ -415,7 +414,7 @@ function readPacket(frame: FrameEvent, battle: BattlePlace, found: Findings, sch
       break;
     }
     case PID_RANK_HISTORY_ACK:
-      found.historyEntries = values.find(Array.isArray)?.length ?? found.historyEntries;
+      found.historyEntries = firstList(packet, schema)?.length ?? found.historyEntries;
       break;
   }
 }

@@ -31,6 +31,7 @@ const END_REASONS: readonly EndReason[] = ['Normal', 'SessionRelease', 'GiveUpBa
 interface ExtrasFacts {
   start: StartDigest | null;
   selfUid: Integer | null;
+  /** Missing until the record is built. Before that, only the player's own verify request gives a uid. */
   selfAttribution?: SelfAttribution | null;
   end: EndDigest | null;
   giveUpAckSeen: boolean;
@@ -102,6 +103,7 @@ function breakSkill(skill: Decoded, skillLevel: Decoded, template: Decoded): Bre
   const skillId = natural(skill);
   const level = natural(skillLevel);
   if (skillId === null || level === null) return null;
+  // A side that brought none has a skill 0; null is one that does not read.
   if (skillId === 0) return { skillId: 0, level: 0, templateId: null };
   return { skillId, level, templateId: natural(template) || null };
 }
@@ -285,7 +287,6 @@ export function assembleExtras(facts: ExtrasFacts): MatchExtras {
     breakSkillsByTeam: { Ateam: teamSkill('Ateam'), Bteam: teamSkill('Bteam') },
     playerInfoCandidates: { self: self?.candidates ?? {}, opponent: opponent?.candidates ?? {} },
     rankHistory: facts.rankHistory,
-    // Until the record is built, only the player's own verify request gives a uid.
     selfAttribution: self === undefined ? null : (facts.selfAttribution ?? 'verify'),
     enumValues: {
       battleType: start?.battleType ?? null,

@@ -46,7 +46,7 @@ import type {
   UnitRecord,
 } from '../types.ts';
 
-/** What a rank data acknowledgement tells of the player's standing. */
+/** What a rank data acknowledgement tells of the player's standing: so far, the rating alone is read. */
 interface RankDataReading {
   /** A boolean is an integer to Python, and so to the record. */
   rating: Integer | boolean | null;
@@ -266,6 +266,7 @@ export function normalizeUnit(unit: Decoded, schema: ProtocolSchema): UnitRecord
       is_elite: value(14),
       is_ai_controlled: value(15),
     },
+    // An enum that is null still has its record; one that the unit lacks has none.
     team_side: values.length > 16 ? enumLike(value(16)) : null,
     adjust_type: values.length > 20 ? enumLike(value(20)) : null,
     derived_stat_vector: statVector(value(18), schema),

@@ -76,6 +76,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
     outcome: pveOutcome(end, load?.turnLimit ?? null),
     battleUid: input.battleUid,
     battleId,
+    // A battle's id is that of its raid group, with two digits for the step behind it.
     raidGroup: start?.raidGroup ?? (battleId === null ? null : Math.floor(battleId / 100)),
     step: battleId === null ? null : battleId % 100,
     schemaVersion: schema.schema_version ?? null,

@@ -343,6 +343,7 @@ export class PveTracker implements Claimer {
     }
     const { uid, battleType } = readEnd(packet, this.#schema);
     this.#noted(battleType);
+    // A fight that was loaded twice has two attempts: it goes on as the later one.
     const attempt = [...this.#attempts].findLast((open) => open.uid === uid);
     if (attempt !== undefined) {
       this.#endAttempt(attempt, frame, 'complete');

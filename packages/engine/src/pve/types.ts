@@ -32,6 +32,7 @@ export interface PveMode extends PveModeRow {
 }
 
 // ---- What single packets tell. ----
+// The meaning of a `Raw` value is not known. An `Echo` is the server's repetition of another value.
 
 export interface StartRequestFacts {
   raidGroup: number | null;
@@ -187,6 +188,7 @@ export interface PveLoad extends LoadFacts {
 export interface PveAttemptInput {
   mode: string;
   battleUid: string;
+  /** In any order. */
   frames: readonly HeldFrame[];
   /** Null when only the attempt's end was seen. */
   load: PveLoad | null;
@@ -198,7 +200,7 @@ export interface PveAttemptInput {
   closeReason: PveCloseReason | null;
   /** Holes in what the server sent. */
   lost?: number;
-  /** Take the place of the computed ones. */
+  /** Take the place of the computed ones, where a stored attempt lacks the packets that these judge. */
   checks?: Partial<PveChecks>;
 }
 

@@ -196,7 +196,7 @@ function countUntaken(session: SessionState, conn: TrackedConnection, att: Attri
   noteUnknown(session, att, null);
 }
 
-/** Tells, once, of the frames that were left out. */
+/** Tells, once, of the frames that were left out. For those of a headless connection, it must still be one. */
 function tellUntaken(session: SessionState, conn: TrackedConnection): void {
   const { untaken, kind } = conn;
   conn.untaken = null;

@@ -4,12 +4,11 @@ import {
   type Decoded,
   type DecodedObject,
   genericNumbered,
-  orderedValues,
   type ProtocolSchema,
   pyIsInt,
   ticksToIsoString,
 } from '@orvane/capture';
-import { typedValues, valueAt } from '../decoded-values.ts';
+import { firstList, typedValues, valueAt } from '../decoded-values.ts';
 import { digestEnd, digestStart } from '../match/extras.ts';
 import { decodeKnownFrame, nonFiniteWarning } from '../match/readers.ts';
 import type { EndDigest, Integer, RankHistoryEntry, StartDigest } from '../types.ts';
@@ -98,10 +97,6 @@ export function rankHistory(session: SessionState, att: Attributed): readonly Ra
       capturedAt,
     }));
   return reading.history;
-}
-
-export function firstList(packet: DecodedObject, schema: ProtocolSchema): Decoded[] | null {
-  return orderedValues(packet, schema).find((value) => Array.isArray(value)) ?? null;
 }
 
 /** A match id is the first `long` too large for the small numbers that other `long` fields hold. */

@@ -5,10 +5,11 @@ import {
   PID_RANK_PVP_DATA_ACK,
   ticksToIsoString,
 } from '@orvane/capture';
+import { firstList } from '../decoded-values.ts';
 import { normalizeRankPvpDataAck, rotationList } from '../match/readers.ts';
 import type { LobbyObservation, RotationEntry } from '../types.ts';
 import type { Attributed } from './attributed.ts';
-import { decode, firstList, rankHistory } from './decoding.ts';
+import { decode, rankHistory } from './decoding.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { isFlood, matchIdText } from './warnings.ts';
 

@@ -56,7 +56,8 @@ export function writeSlice(
         'of it may not reproduce this match',
     );
   }
-  const written = { ...notWritten, bytes: bytes.length };
+  // The length is told also when the slice could not be written.
+  const encoded = { ...notWritten, bytes: bytes.length };
   try {
     const path = writeEvidence({
       matchKey: match.key,
@@ -66,10 +67,10 @@ export function writeSlice(
       interfaces,
       missingPackets: missing.length,
     });
-    return { ...written, path };
+    return { ...encoded, path };
   } catch (error) {
     warnNotWritten(errorMessage(error));
-    return written;
+    return encoded;
   }
 }
 
