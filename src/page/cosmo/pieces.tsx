@@ -151,6 +151,7 @@ export function UnavailableNotice({ health: { available, failure } }: { health: 
     );
   }
   if (available) return null;
+  // Without a failure there are no records to open in this run.
   return (
     <Notice tone="warn">
       <p>{t('cosmo.unavailable.title')}</p>

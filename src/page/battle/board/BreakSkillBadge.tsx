@@ -93,6 +93,7 @@ function badgeTip(info: BreakSkillInfo, state: BreakSkillBoard | null): TipConte
   };
 }
 
+/** Only its description where the catalog does not say which domain it is, or for how long. */
 function domainText(domain: NonNullable<BreakSkillInfo['domain']>): string | null {
   const { id, name, desc, turns } = domain;
   if (turns === null || (id === null && name === null)) return desc;

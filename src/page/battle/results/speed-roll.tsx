@@ -119,6 +119,7 @@ export function openingVerdict({ units, firstUnitId, fits }: OpeningView, names:
   if (!fits) return rich('opening.verdict.unfit', { first, speed });
   const facts = { first, chance: chancePct(mover.turnOneChance) };
   const top = Math.max(...units.map((unit) => unit.speed));
+  // In the order of the table, which `fastestUnitIds` does not have.
   const fastest = units.filter((unit) => unit.speed === top);
   const list = <WhoList unitIds={fastest.map(({ unitId }) => unitId)} names={names} />;
   let sentence: ReactNode;

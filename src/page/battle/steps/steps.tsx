@@ -140,6 +140,7 @@ function Details({ targets, heals, events, names }: DetailsProps) {
 }
 /* biome-ignore-end lint/suspicious/noArrayIndexKey: what a step did never changes */
 
+/** None where nobody knows which side was the player's. */
 function resultTone({ winner }: StepOf<'result'>, names: BattleNames): string | undefined {
   if (winner === null) return 'mute';
   if (!names.placed) return undefined;
