@@ -17,7 +17,9 @@ interface AttemptsLaunch {
   /** The one of the ranked record. */
   identityKey: Uint8Array;
   schemas: SchemaSet;
+  /** Whether the traffic no longer fits the protocol. */
   drift: () => boolean;
+  /** Null until the ranked record is open. */
   catalog: () => CatalogView | null;
 }
 

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { coded } from '@orvane/shared';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Unsaved } from '../contracts/unsaved.ts';
 import type { AppWindow, InstanceClaim, Shell, WindowEnd } from '../shell/shell.ts';
@@ -74,7 +75,7 @@ test('a start that failed ends when the system asks, though its window is not op
 });
 
 test('a second launch asks anew about matches that are not stored, and the end of the session takes that back', async () => {
-  const unsaved: Unsaved[] = [{ what: 'matches', count: 1, reason: null }];
+  const unsaved: Unsaved[] = [{ what: 'matches', count: 1, reason: coded('error.reason.disk-full') }];
   const ended = Promise.withResolvers<WindowEnd>();
   const window = { ended: ended.promise, setMenu() {}, bringForward: async () => {}, close: async () => {} };
   const storeLast = vi.fn(async () => unsaved);

@@ -8,6 +8,7 @@ const BUILD_STAMP = new URL('build-stamp.json', ROOT);
 
 export interface RuntimeFacts {
   readonly version: string;
+  /** Null for a clone, which nobody has packaged. */
   readonly build: BuildStamp | null;
   /** Of the browser, an empty text until the window is open. */
   readonly versions: PlatformVersions;

@@ -4,5 +4,5 @@ import type { CodedMessage } from '@orvane/shared';
 export interface Unsaved {
   what: 'matches' | 'attempts';
   count: number;
-  reason: CodedMessage | null;
+  reason: CodedMessage;
 }

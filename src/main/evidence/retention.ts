@@ -33,6 +33,7 @@ interface RetentionContext {
 
 /** A file of the evidence folder. */
 interface SliceFile {
+  /** Null for a file that was written without a match's id. */
   matchId: string | null;
   path: string;
   /** Whether a match names it. */

@@ -23,6 +23,7 @@ export interface PassSlice {
   /** What it is remembered by. */
   key: string;
   path: string;
+  /** Null when the slice was written before its match had an id. */
   matchId: string | null;
   /** The match that names it in the store; null for a slice that waits to be stored. */
   stored: MatchWithSlice | null;

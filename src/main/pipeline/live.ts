@@ -18,6 +18,7 @@ interface LiveCapture {
   stop: AbortController;
   /** Settled when the start has ended, however it ended. */
   started: Promise<void>;
+  /** Null, as the two below, until the start has come so far. */
   run: PipelineRun | null;
   supervisor: CaptureSupervisor | null;
   loop: Promise<void> | null;

@@ -158,7 +158,9 @@ export class Pipeline {
       await unsaved.retry();
       left = unsaved.onlyHere();
     }
-    return left[0] === undefined ? null : { what: 'matches', count: left.length, reason: left[0].reason };
+    const [first] = left;
+    // Whatever waits has been refused for a reason.
+    return first ? { what: 'matches', count: left.length, reason: first.reason! } : null;
   }
 
   /** Lets the imports end early, with what they have read. Nobody waits for them any more when the application quits. */

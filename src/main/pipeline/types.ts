@@ -59,7 +59,7 @@ interface MatchClosedEvent {
   source: string;
   key: string;
   match: SessionMatch;
-  closeReason: CloseReason | null;
+  closeReason: CloseReason;
   /** Null for a match without an id, and for one that could not be stored. */
   ingest: IngestResult | null;
   /** Why it could not be stored. */

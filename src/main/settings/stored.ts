@@ -48,6 +48,7 @@ interface SettingsSurroundings {
 
 interface SharingChoice {
   chosen: boolean;
+  /** The version of the words that the last yes was given to; null without one. */
   words: string | null;
 }
 

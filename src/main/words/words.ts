@@ -4,7 +4,6 @@ import {
   activeLocale,
   type CodedMessage,
   type CodedParams,
-  coded,
   type MessageKey,
   messages,
   PSEUDO_LOCALE,
@@ -49,7 +48,7 @@ export function startFailureBox(content: string | CodedMessage): { title: string
  */
 export function unsavedQuestion(unsaved: readonly Unsaved[]): Question {
   const [first = '', ...more] = unsaved.map(({ what, count, reason }) =>
-    t(`dialog.unsaved.${what}`, { n: count, reason: reason ?? coded('error.reason.other') }),
+    t(`dialog.unsaved.${what}`, { n: count, reason }),
   );
   return {
     title: APP_NAME,
