@@ -1,4 +1,5 @@
-// The eleven files of the game-data catalog and the raid lookup, made from the world's tables.
+// The eleven files of the game-data catalog and the raid lookup, made from the world's tables. They have every field of
+// their formats, also those that the application does not read.
 import { byId, tableDigest } from './document.ts';
 import { assetKey, attackTag, gearName } from './lookups.ts';
 import { cooldowns, damageOf, describe, needOf, sizeOf, unmeasured } from './skills.ts';

@@ -1,4 +1,5 @@
-// The two lookup files that ship with the protocol: names and roles of units, and names, slots and sets of gear.
+// The two lookup files that ship with the protocol: names and roles of units, and names, slots and sets of gear. They have
+// every field of their formats, also those that the application does not read.
 import { allGear } from './stats.ts';
 import { term } from './terms.ts';
 import { mannered, word } from './words.ts';

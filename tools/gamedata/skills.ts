@@ -3,6 +3,7 @@ import { term } from './terms.ts';
 import { eachLocale, fill, type Row, type Text, textOf, word } from './words.ts';
 import { type Effect, needs, type Skill, type SkillSlot, type UnitClass } from './world.ts';
 
+/** No skill of the invented game strikes by HP, but the format has a place for it. */
 type Factor = {
   readonly atk: number;
   readonly hp: number;
@@ -141,10 +142,10 @@ const effectText = (effect: Effect, skill: Skill): Text => {
   return phrase('effect', word(needOf(effect).name), join(facts, ' · '));
 };
 
-const shares = { atk: 'NST_ATK', hp: 'NST_HP', def: 'NST_DEF' } as const;
+const shares = { atk: 'NST_ATK', def: 'NST_DEF' } as const;
 
 const damageText = ({ factor, target }: Damage): Text => {
-  const parts = (['atk', 'hp', 'def'] as const)
+  const parts = (['atk', 'def'] as const)
     .filter((stat) => factor[stat] > 0)
     .map((stat) => phrase('share', term(shares[stat]), factor[stat] / 100));
   return phrase(target === 'enemy_all' ? 'damageAll' : 'damageOne', join(parts, ' + '));

@@ -28,7 +28,7 @@ export function captureBytes(played: Played | Iterable<Played>, options: Capture
   const pieces: Uint8Array[] = [];
   record(played, options, (bytes) => pieces.push(bytes.slice()));
   const whole = Buffer.concat(pieces);
-  return new Uint8Array(whole.buffer, whole.byteOffset, whole.length - (options.cut ?? 0));
+  return whole.subarray(0, whole.length - (options.cut ?? 0));
 }
 
 function record(

@@ -180,6 +180,7 @@ export class Conversation {
     const { bytes, view, at } = room;
     view.setUint32(at, 0x45000000 | (20 + length));
     view.setUint32(at + 4, ((this.#identification & 0xffff) << 16) | 0x4000);
+    // How far the packet may still go, and that it carries TCP. The server's have come a long way.
     view.setUint32(at + 8, from === 'client' ? 0x80060000 : 0x34060000);
     this.#identification += 1;
     this.#addresses(room, from, at + 12);

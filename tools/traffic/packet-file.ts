@@ -50,8 +50,6 @@ export class PacketFile {
     const room = this.#room;
     const end = room.at;
     this.#lastTime = Math.max(time, this.#lastTime + 1);
-    const seconds = Math.floor(this.#lastTime / 1e6);
-    const fraction = this.#lastTime % 1e6;
     room.at = this.#start;
     if (this.#format === 'pcapng') {
       const length = end - this.#start - 28;
@@ -63,6 +61,8 @@ export class PacketFile {
       this.#words(block);
     } else {
       const length = end - this.#start - 16;
+      const seconds = Math.floor(this.#lastTime / 1e6);
+      const fraction = this.#lastTime % 1e6;
       this.#words(seconds, this.#format === 'pcap' ? fraction : fraction * 1000, length, length);
       room.at = end;
     }

@@ -209,6 +209,7 @@ function playSteps(evening: Evening, plan: MatchPlan, fight: Fight, match: Playe
   fight.steps.forEach((step, index) => {
     if (index === middle && plan.missed === 'first-half') stage.captured = true;
     if (index === middle && plan.reconnect === true) {
+      // A Nova Force use has no actions that could be repeated.
       const last = fight.steps.slice(0, index).findLast(({ nova }) => nova === null)!;
       connection = resume(evening, connection, match.matchId, last);
       match.resumedOn = connection;

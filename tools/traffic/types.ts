@@ -99,7 +99,7 @@ export interface Build {
   limitBreak: number;
   sigil: number;
   favor: number;
-  /** By skill slot: nothing at 0, then basic, special, hyper and passive. */
+  /** By skill slot, of which the game has eleven: nothing at 0, then basic, special, hyper and passive. */
   skillLevels: number[];
   /** Strength, vitality, endurance, focus, protection. */
   journey: number[];
