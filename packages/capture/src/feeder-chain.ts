@@ -9,7 +9,10 @@ import type { CapturedPacket, ChainEvent, DecodeError, StreamEvent } from './typ
 interface FeederChainOptions {
   /** Fail at the first trouble, for captures that are known to be whole. The application itself is never strict. */
   strict?: boolean;
-  /** The caller writes over its chunks between calls. Only the game's packets keep their bytes then. */
+  /**
+   * The caller writes over its chunks between calls and needs the bytes of the game's packets alone: only these are
+   * copied. Otherwise every packet keeps a copy of its own.
+   */
   reusedChunks?: boolean;
   pcapng?: PcapngFeederOptions;
   tcp?: TcpFeederOptions;

@@ -26,7 +26,7 @@ export class Frame implements FrameEvent {
   readonly arrival: bigint;
   readonly interface: number;
   readonly packetIndexes: number[];
-  /** Null until the body was decoded, or for good when it is never to be. */
+  /** Null until somebody asks for the decoded body. Of a frame that is never decoded, both parts are null. */
   #transport: { body: Uint8Array | null; error: string | null } | null;
 
   constructor(

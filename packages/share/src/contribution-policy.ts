@@ -138,7 +138,7 @@ export function contributionPolicyErrors(value: unknown, at = '$'): string[] {
   return [...disallowed, ...forbidden, ...contributionSemanticErrors(value, at)];
 }
 
-/** Each finding once, and at most so many. */
+/** Each finding once, whichever checks make it, and at most so many. */
 export function listed(at: string, findings: readonly string[]): string[] {
   const distinct = [...new Set(findings)];
   const unlisted = distinct.length - MAX_FINDINGS;
@@ -189,6 +189,7 @@ function contributionSemanticErrors(value: unknown, at: string): string[] {
       errors.push(`${at}.holds[${index}]: not in the holds vocabulary`);
     }
   }
+  // The schema says so too, but whose side is whose must hold without it.
   for (const list of ['players', 'rosters']) {
     const entries = value[list];
     if (!Array.isArray(entries)) continue;

@@ -20,7 +20,7 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
   const refuse = (findings: readonly string[], matchIds: string[] = []): BundleValidation => {
     return { ok: false, errors: listed('$', findings), bundle: null, matchIds };
   };
-  // Only of a bundle, bytes that are no text are told from a text that is no JSON.
+  // Told apart from a text that is no JSON, so that a receiver knows a damaged file.
   let text: string;
   try {
     text = typeof input === 'string' ? input.replace(/^\uFEFF/, '') : decodeUtf8(input);
@@ -38,7 +38,7 @@ export function validateBundle(input: string | Uint8Array): BundleValidation {
     if (findings.length > 0) return refuse(findings, matchIds);
     return { ok: true, errors: [], bundle: value as ContributionBundle, matchIds };
   } catch (error) {
-    // A schema's file cannot be read.
+    // A schema's file cannot be read: a bundle that nobody could check is refused like any other.
     return refuse([`$: could not be validated (${(error as Error).message})`]);
   }
 }

@@ -101,6 +101,7 @@ function contributionOf(
   if (detail.holds.includes(NOT_RANKED_ISSUE)) return { reason: 'not-ranked' };
   if (detail.selfTeam === null) return { reason: 'unplaced' };
   const contribution = contributionFromDetail(detail, { selfRating, clientBuild });
+  // In plainer words than the schema has for the same.
   const unknown = unknownUnitFields(contribution);
   const errors = unknown.length > 0 ? unknown : validateContribution(contribution);
   return errors.length > 0 ? { reason: 'invalid', matchId, errors } : contribution;
