@@ -28,6 +28,7 @@ export function buildBattleLog(
     nonFinite: { nonFiniteFloats: 0 },
   };
   const packets = collectPackets(frames, schema, remarks);
+  // Without its actions, there is no fight that a Nova Force use would belong to.
   if (packets.actions.length === 0 && remarks.undecodable.length === 0) return null;
 
   const reading: Reading = {

@@ -58,6 +58,7 @@ export function numberOrNull(value: Decoded): number | null {
   return typeof value === 'bigint' ? Number(value) : null;
 }
 
+/** A missing number is 0, by which the game also says that there is none: an id of 0 names nothing. */
 export function numberOf(value: Decoded): number {
   return numberOrNull(value) ?? 0;
 }

@@ -389,7 +389,9 @@ export interface LeaderOption {
 export interface LuckSummary {
   teams: [TeamLuck, TeamLuck];
   events: LuckEvent[];
+  /** Rolls whose hits tell different outcomes, for whoever checks the figures. */
   mixedPairs: number;
+  /** Rolls with an outcome that the summary does not know: they count nowhere else. */
   unknownOutcomePairs: number;
 }
 

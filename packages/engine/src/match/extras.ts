@@ -103,7 +103,7 @@ function breakSkill(skill: Decoded, skillLevel: Decoded, template: Decoded): Bre
   const skillId = natural(skill);
   const level = natural(skillLevel);
   if (skillId === null || level === null) return null;
-  // A side that brought none has a skill 0; null is one that does not read.
+  // The game writes 0 for none. Null is what does not read.
   if (skillId === 0) return { skillId: 0, level: 0, templateId: null };
   return { skillId, level, templateId: natural(template) || null };
 }

@@ -78,6 +78,7 @@ export function enrichGear(piece: NamedGear, equipment: unknown): void {
   const gradeEntry = typeof grade === 'string' ? pyGet(table('grades'), grade) : null;
 
   piece.name = local(pyGet(modelEntry, 'name'));
+  // Gear that the table lacks has an empty model, and so neither of these.
   piece.slot = pyTitle(model.slice(model.lastIndexOf('_') + 1)) || null;
   piece.family = pyTitle(model.split('_TIER_')[0]!.replaceAll('_', ' ')) || null;
   piece.grade = local(gradeEntry);

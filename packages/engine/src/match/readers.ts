@@ -489,7 +489,7 @@ export function knownSelfSide(
   sideB: SideRecord | RawRecord,
   known: Iterable<string> | null,
 ): SideRecord | RawRecord | null {
-  const uids = new Set(known ?? []);
+  const uids = new Set(known);
   const [uidA, uidB] = [sideUid(sideA), sideUid(sideB)];
   if (!pyIsInt(uidA) || !pyIsInt(uidB) || uidA <= 0 || uidB <= 0) return null;
   const [knowsA, knowsB] = [uids.has(String(uidA)), uids.has(String(uidB))];

@@ -212,6 +212,7 @@ export interface PveAttempt {
   battleId: number | null;
   raidGroup: number | null;
   step: number | null;
+  /** By which a stored attempt finds its schema again; null for one without a version. */
   schemaVersion: string | null;
   tsResolution: number;
   start: PveStart | null;
