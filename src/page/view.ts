@@ -1,7 +1,9 @@
 // What the window shows: one value, replaced whole whenever the player goes somewhere else.
 import type { RailScreen } from './kit/Rail.tsx';
 
-type CosmoScreen = 'cosmo-bosses' | 'cosmo-attempts';
+/** The Cosmo Gate's screens of the rail. */
+const COSMO_SCREENS = ['cosmo-bosses', 'cosmo-attempts'] as const;
+type CosmoScreen = (typeof COSMO_SCREENS)[number];
 
 export type View =
   | { screen: RailScreen }
@@ -12,9 +14,6 @@ export type View =
   | { screen: 'cosmo-attempt'; battleUid: string; from: CosmoScreen };
 
 export const START: View = { screen: 'history' };
-
-/** Those of the rail. */
-const COSMO_SCREENS: readonly View['screen'][] = ['cosmo-bosses', 'cosmo-attempts'];
 
 /** The same for two views exactly when they show the same thing. */
 export function viewKey(view: View): string {
@@ -31,7 +30,7 @@ export function viewKey(view: View): string {
 }
 
 export function isCosmoView(view: View): boolean {
-  return view.screen === 'cosmo-attempt' || COSMO_SCREENS.includes(view.screen);
+  return view.screen === 'cosmo-attempt' || COSMO_SCREENS.some((screen) => screen === view.screen);
 }
 
 /** A list stays alive behind what was opened from it. */

@@ -81,10 +81,11 @@ interface NumberFieldProps extends KeptNumber {
 }
 
 /** Keeps the text as it is typed for as long as it means the value. */
-function NumberField({ label, bounds, value, placeholder, error, disabled, onChange }: NumberFieldProps) {
+function NumberField(props: NumberFieldProps) {
+  const { label, bounds, value, placeholder, error = null, disabled, onChange } = props;
   const [text, setText] = useState('');
   return (
-    <Field label={label} inline error={error ?? null}>
+    <Field label={label} inline error={error}>
       {(control) => (
         <TextInput
           {...control}

@@ -18,10 +18,10 @@ export function Button(props: ButtonProps) {
   const { look = 'plain', type = 'button', small, disabled, onClick, className = '', ...rest } = props;
   return (
     <button
-      aria-disabled={disabled || undefined}
       {...rest}
-      onClick={disabled ? (event) => event.preventDefault() : onClick}
       type={type}
+      aria-disabled={disabled || undefined}
+      onClick={disabled ? (event) => event.preventDefault() : onClick}
       className={`button ${look === 'row' ? `opens ${className}` : className}`}
       data-look={look}
       data-small={small || undefined}
@@ -72,7 +72,7 @@ interface RadiosProps<K extends string> {
     /** Fields of this option alone. */
     more?: ReactNode;
   }[];
-  selected: K | null;
+  selected: K;
   onSelect(value: NoInfer<K>): void;
   disabled?: boolean;
 }

@@ -61,7 +61,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
         <Player
           side="self"
           player={self}
-          rating={placed ? own.rating : null}
+          rating={own.rating}
           tip={placed ? ownRatingTip(own.instant) : null}
         />
         <div className="history-row__roster" data-side="self">
@@ -73,6 +73,7 @@ function HistoryRow({ match, now, onOpen }: HistoryRowProps) {
           </span>
           <span>{formatDelta(match.ratingDelta)}</span>
           {surrendered !== null && <span className="dim small">{surrendered}</span>}
+          {/* Of an unfinished match the verdict says it already. */}
           {verdict !== 'unfinished' && <StatusBadge status={match.status} />}
         </div>
         <div className="history-row__roster" data-side="opponent">

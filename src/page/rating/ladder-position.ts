@@ -17,14 +17,17 @@ export function tierParts({ key }: Pick<TierMark, 'key'>): { tier: string; divis
   return tier === undefined ? { tier: key, division: null } : { tier, division: Number(digits) };
 }
 
+/** Null without a table of tiers, or for a rating that is no number. */
 export function ladderPosition(rating: number, tiers: readonly TierMark[]): LadderPosition | null {
+  if (!Number.isFinite(rating)) return null;
   const marks = [...tiers].sort((a, b) => a.scoreMin - b.scoreMin);
+  // Below every floor it still counts as the lowest tier.
   const place = Math.max(
     0,
     marks.findLastIndex((mark) => mark.scoreMin <= rating),
   );
   const current = marks[place];
-  if (current === undefined || !Number.isFinite(rating)) return null;
+  if (current === undefined) return null;
   const next = marks[place + 1] ?? null;
   return {
     current,

@@ -34,7 +34,7 @@ export function updaterWord(state: string): string {
 }
 
 export function shortHash(hex: string | null, length = 12): string {
-  return hex === null || hex === '' ? t('format.hash.none') : hex.slice(0, length);
+  return hex ? hex.slice(0, length) : t('format.hash.none');
 }
 
 /** How many matches were left out for which reasons; an empty text when none was. */

@@ -15,7 +15,7 @@ export function unitLabel({ name, templateId }: Pick<UnitRef, 'name' | 'template
 
 /** The letters that a portrait shows when it has no picture. */
 export function monogram(name: string | null, templateId: number): string {
-  if (name === null || name.trim() === '') return `#${String(templateId).slice(-2)}`;
+  if (!name?.trim()) return `#${String(templateId).slice(-2)}`;
   const variant = /[(（](.*?)[)）]/s.exec(name)?.[1]?.trim() ?? '';
   const base = name.replace(/\s*[(（].*[)）]\s*/s, '').trim();
   const [first = '', second = ''] = graphemes(base);

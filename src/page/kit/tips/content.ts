@@ -79,7 +79,10 @@ export function tipStop(content: TipContent): TipStop {
   return tip['data-tip'] === undefined ? tip : { ...tip, tabIndex: 0 };
 }
 
-/** The tip that an element carries, given a reader of its attributes. Without any text it is none, whoever wrote them. */
+/**
+ * The tip that an element carries, given a reader of its attributes: tests have no elements. Without any text it is none,
+ * whoever wrote them.
+ */
 export function readTip(get: (attribute: string) => string | null): ShownTip | null {
   const body = get('data-tip');
   if (body === null) return null;
@@ -115,6 +118,9 @@ function textsOf(triggers: Iterable<Element>): string[] {
 
 /** The whole tip in one line: the accessible name of a trigger that is a picture. */
 export function tipText(content: TipContent): string {
-  const texts = [content.title, ...facts(content), content.body].filter((text) => typeof text === 'string');
-  return formatList(texts.filter(Boolean), 'plain');
+  const texts = [content.title ?? '', ...facts(content), content.body ?? ''];
+  return formatList(
+    texts.filter((text) => text !== ''),
+    'plain',
+  );
 }

@@ -1,4 +1,5 @@
 // Decides when a tip opens, moves, stays and closes, from what happens anywhere on the page.
+import { isSame } from '../same.ts';
 import { readTip, type ShownTip, tipsInside } from './content.ts';
 
 /** How long the pointer rests on a trigger before the first tip opens. */
@@ -88,7 +89,7 @@ export function keepTips(bubble: () => Element | null, onChange: (tip: OpenTip |
     if (tip === null) return;
     const shown = tip.trigger.isConnected ? contentOf(tip.trigger) : null;
     if (shown === null) close();
-    else if (JSON.stringify(shown) !== JSON.stringify(tip.shown)) show({ ...tip, shown });
+    else if (!isSame(shown, tip.shown)) show({ ...tip, shown });
   }
 
   function pointerOver({ pointerType, target }: PointerEvent): void {

@@ -10,6 +10,7 @@ import {
 } from '@orvane/shared';
 import { formatInteger, formatList, formatPercentValue, joinSentences } from '../../kit/formatters.ts';
 import { type SideRef, sideSelect, unitLabel } from '../../kit/labels.ts';
+import { POINT } from '../../kit/line-ends.ts';
 import { has, t } from '../../kit/messages.tsx';
 import { ELEMENT_TERM, SKILL_SLOT_TERM, termParam } from '../../kit/terms.ts';
 import type { TipContent } from '../../kit/tips.ts';
@@ -112,7 +113,7 @@ export function providerLine(
     return t(dependable ? 'match.coverage.provider' : 'match.coverage.provider.undependable', who);
   return t(dependable ? 'match.coverage.provider.facts' : 'match.coverage.provider.factsUndependable', {
     ...who,
-    facts: facts.join(' · '),
+    facts: facts.join(POINT),
   });
 }
 

@@ -67,7 +67,7 @@ function setsRow(subject: UnitDetail, other: UnitDetail): CompareRow {
 
 /** The sets that a build wears, and a key that two builds share exactly when these are the same. */
 function setsCell({ equipment }: UnitDetail): { key: string; node: ReactNode } {
-  // By their ids too, so that equal sets stand in the same order in both builds.
+  // Then by their ids, in any order that is the same for both builds: equal sets stand alike.
   const worn = setGroups(equipment).sort(
     (a, b) => b.count - a.count || (String(a.set.id) < String(b.set.id) ? -1 : 1),
   );
@@ -177,7 +177,7 @@ function skillRows(subject: UnitDetail, other: UnitDetail): CompareRow[] {
   if (keys.length === 0) return [wireLevelsRow(subject, other)];
   const level = (value: number | null | undefined) => {
     if (value === undefined) return t('unit.compare.noSkill');
-    return value === null ? t('unit.levelNotCaptured') : levelText(value);
+    return value === null ? t('unit.levelNotCaptured') : t('unit.level', { level: formatInteger(value) });
   };
   return keys
     .toSorted((a, b) => skillSlotRank(a) - skillSlotRank(b))
