@@ -31,8 +31,8 @@ type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
 type Slots = Readonly<Record<string, Slot>>;
 
 /**
- * In the interface language, with English for what it lacks; the key itself when the message cannot be had. Numbers get
- * the separators of the language: an id, a year or a turn goes in as text.
+ * In the interface language, with English for what it lacks; the key itself when the message cannot be had. A number gets
+ * the separators of the language only where the message counts by it ("#"): for all other places, hand it over in words.
  */
 export function t(key: MessageKey, params?: CodedParams): string {
   const worded = messages.text(key, params);
@@ -54,7 +54,7 @@ export function has(key: string): key is MessageKey {
   return messages.source('en', key) !== null;
 }
 
-/** A coded message in the interface language; a plain text as it is. */
+/** A coded message in the interface language; a plain text as it is. Most go into another message, which keeps lines whole. */
 export function formatCoded(message: string | CodedMessage): string {
   return messages.coded(message).value;
 }
@@ -123,7 +123,7 @@ export function englishUi(): boolean {
   return ui === 'en' || ui === PSEUDO_LOCALE;
 }
 
-/** How an interface language is named where the page says in which it speaks: the name is the tag already. */
+/** What the page's `lang` says of an interface language: its tag as it is. What is marked with another `lang` goes by it. */
 export function documentLang(locale: InterfaceLocale): string {
   return locale;
 }

@@ -14,6 +14,7 @@ import { formatCoded } from './messages.tsx';
 /** Before its own words a refusal names its request: for the log, where nobody catches it. The player reads the rest. */
 const SHELL_PREFIX = /^Error invoking remote method '[^']*': (?:[A-Za-z]*Error: )?/;
 
+/** Tells a page that stands outside its window from a request that failed. */
 class BridgeMissingError extends Error {
   override readonly name = 'BridgeMissingError';
 
@@ -44,6 +45,7 @@ export function decodeIpcError(message: string): CodedMessage | null {
   }
 }
 
+/** What a failure says, not yet in the player's words. What a component throws may be no error at all. */
 export function ipcError(cause: unknown): CodedMessage | string {
   if (!(cause instanceof Error)) return String(cause);
   return decodeIpcError(cause.message) ?? stripIpcPrefix(cause.message);

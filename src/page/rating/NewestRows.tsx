@@ -1,4 +1,4 @@
-// A long table that begins with its newest rows and shows older ones on request.
+// A long table that begins with its newest rows and shows older ones on request: all are there, and only drawn later.
 import { type ReactNode, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { goToNewRows } from '../kit/lists/new-rows.ts';

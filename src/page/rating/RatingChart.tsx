@@ -181,6 +181,7 @@ interface HoverTipProps {
   width: number;
 }
 
+/** The chart's own tip: its marks are a few paths, and no elements that could carry one each. */
 function HoverTip({ layout, hovered, width }: HoverTipProps) {
   const { point, session } = hovered;
   const { sessions } = layout;

@@ -112,6 +112,7 @@ function tierFloors(tiers: readonly TierMark[], y: ChartLayout['y']): TierFloor[
 }
 
 function layBands(sessions: readonly RatingSession[], width: number, focus: number | null) {
+  // A session without points to draw has room too: it may be charted alone.
   const all = sessions.map((session, index) => ({ slots: Math.max(1, session.charted), session, index }));
   const alone = all.find(({ index }) => index === focus);
   const drawn = alone ? [alone] : all.filter(({ session }) => session.charted > 0);

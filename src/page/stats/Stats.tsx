@@ -74,6 +74,7 @@ export function StatsScreen({ builds }: StatsScreenProps) {
 }
 
 interface WeekPickerProps {
+  /** Those to choose from. */
   weeks: StatsReport['weeks'];
   /** Null for all weeks. */
   weekOf: string | null;

@@ -23,6 +23,7 @@ function weekRange(weekOf: string, now = Date.now()): string {
 
 export function weekOption({ weekOf, qualifying }: StatsReport['weeks'][number], now = Date.now()): string {
   return t('stats-text.week.option', {
+    // Of a week that cannot be read, the range says so.
     week: weekKind(weekOf, now) ?? 'other',
     range: weekRange(weekOf, now),
     n: qualifying,

@@ -1,4 +1,5 @@
-// Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC.
+// Dates, clock times, relative times and spans. Dates are the player's local ones unless a name says UTC. What the main
+// process tells comes as ISO text, what the page has worked out as milliseconds.
 import { remember } from '@orvane/shared';
 import { englishUi, t } from '../messages.tsx';
 import { current, type LocaleFormatters, pseudoWords } from './locale-formatters.ts';
@@ -31,7 +32,7 @@ export function dateRangeText(from: number, to: number, pattern: DatePattern, no
   return pseudoWords(format.formatRange(from, to));
 }
 
-/** The name of a weekday; 0 is Sunday. */
+/** The name of a weekday; 0 is Sunday, as 1 January 2023 was. */
 export function weekdayName(day: number, width: 'long' | 'short' | 'narrow'): string {
   return pseudoWords(utcFormat({ weekday: width }).format(Date.UTC(2023, 0, 1 + day)));
 }
@@ -80,6 +81,7 @@ export function formatSpan(ms: number, style: 'duration' | 'countdown'): string 
   return style === 'duration' ? durationText(span) : countdownText(span);
 }
 
+/** Also says how long a pause or a play session was, where seconds would tell nothing. */
 export function formatCountdown(ms: number): string {
   return formatSpan(ms, 'countdown');
 }
@@ -134,7 +136,10 @@ function localFormat(pattern: DatePattern, withYear: boolean, now: number): Intl
   );
 }
 
-/** A date formatter keeps the time zone it was made in, so a computer that moved needs new ones. */
+/**
+ * A date formatter keeps the time zone it was made in, so a computer that moved needs new ones. What a zone is off UTC in
+ * winter and in summer tells it from others.
+ */
 function watchTimeZone(formatters: LocaleFormatters, now: number): void {
   const year = yearOf(now);
   const zone = `${new Date(year, 0, 1).getTimezoneOffset()} ${new Date(year, 6, 1).getTimezoneOffset()}`;

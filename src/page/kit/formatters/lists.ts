@@ -43,7 +43,8 @@ function listFormat(kind: 'and' | 'or'): Intl.ListFormat {
   );
 }
 
-// Marks that no text holds cut the separator out of its message.
+// In its message the separator stands between two items, where a translator sees what it does. Marks that no text holds
+// cut it out.
 const LIST_HEAD = '\u0001';
 const LIST_ITEM = '\u0002';
 const SEPARATOR = new RegExp(`${LIST_HEAD}(.*?)${LIST_ITEM}`, 's');

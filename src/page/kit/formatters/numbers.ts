@@ -10,11 +10,11 @@ export interface NumberOptions {
   maxDecimals?: number;
   /** Group separators are on unless this is false. */
   grouping?: boolean;
-  /** "always" writes a plus before a percentage that carries no minus. */
+  /** "always" writes a plus before a percentage that carries no minus; "auto", as without it, does not. */
   sign?: 'always' | 'auto';
 }
 
-/** The true minus sign. */
+/** The true minus sign. `formatNumber` leaves its sign to the language. */
 export const MINUS = '\u2212';
 
 export function formatNumber(value: number, options: NumberOptions = {}): string {

@@ -23,6 +23,7 @@ export function sideTone({ placed, side }: Pick<SideRef, 'placed' | 'side'>): Si
 /** The parameters by which a message chooses its words for a side. */
 type SideSelect = Readonly<{ side: SideName | 'boss' | 'team'; team: string }>;
 
+/** Where nobody knows the player's side, team A counts as theirs, as in the main process. */
 export function sideRef(
   side: SideName,
   selfTeam: TeamName | null,

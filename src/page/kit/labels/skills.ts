@@ -33,6 +33,7 @@ export function wireSlotLabel(slot: number | string | null): string | null {
   return typeof slot === 'number' ? t('format.slot.numbered', { n: slot }) : slot;
 }
 
+/** A second skill of a slot, such as `attack2`, stands beside the first. */
 const SLOT_RANKS: Readonly<Record<string, number>> = {
   passive: 0,
   astand: 0,

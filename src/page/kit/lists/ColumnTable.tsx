@@ -38,7 +38,7 @@ interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'cla
   rowKey(row: Row): Key;
   /** The marks and the tip of a row. */
   rowProps?(row: Row): ComponentProps<'tr'> & Record<`data-${string}`, unknown>;
-  /** A further row that is open below this one. */
+  /** A further row that is open below this one; not in a `long` table, whose rows are all of one line. */
   below?(row: Row): ReactNode;
   /** Stands there in place of a table without rows. */
   none?: string;

@@ -102,6 +102,7 @@ function neighbour(from: HTMLElement, tips: readonly HTMLElement[], way: Way): H
     const aside = Math.abs(left + width / 2 - (start.left + start.width / 2));
     // A line further away counts more than a place further aside.
     const distance = 4 * gap + aside;
+    // Neighbouring lines may overlap by a rounded pixel.
     if (gap < -1 || distance >= least) continue;
     [nearest, least] = [tip, distance];
   }

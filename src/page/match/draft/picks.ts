@@ -15,6 +15,7 @@ interface PickMark {
   draft: number | null;
 }
 
+/** Null past a side's fifth pick. */
 function draftPickNumber(index: number, pickedFirst: boolean): number | null {
   return (pickedFirst ? FIRST_PICKER_PICKS : SECOND_PICKER_PICKS)[index] ?? null;
 }

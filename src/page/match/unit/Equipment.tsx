@@ -27,7 +27,7 @@ import './Equipment.css';
 
 interface EquipmentProps {
   gear: readonly GearPieceView[];
-  /** Without it each readout says that none was made. */
+  /** A match's units always have one. Without it each readout says that none was made. */
   damage: GearDamage | undefined;
 }
 

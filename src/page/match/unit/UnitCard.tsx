@@ -7,6 +7,7 @@ import { StatSheet } from './StatSheet.tsx';
 import { UnitFace } from './UnitFace.tsx';
 import './UnitCard.css';
 
+/** The match screen shows every card closed at first, with a comparison: a card needs neither. */
 interface UnitCardProps {
   unit: UnitDetail;
   side: SideName;

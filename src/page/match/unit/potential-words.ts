@@ -22,6 +22,7 @@ export function potentialName({
 /** What the stat catalog of this revision knows of the row, and whether it holds the sheet. */
 export function potentialStateText(row: SheetPotentialRow, sheetRevision: string): string {
   const { state, potentialId, level, unmapped } = row;
+  // Shorter than in the note of the sheet: here it is a part of one line.
   const revision = sheetRevision.slice(0, 6);
   if (state === 'unmapped') {
     if (potentialId === null) return t('unit.potential.state.unmappedNoId', { revision });
