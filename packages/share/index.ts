@@ -5,7 +5,7 @@ export * from './src/contribution-chooser.ts';
 export { CONTRIBUTION_KEY_ALLOWLIST } from './src/contribution-policy.ts';
 export * from './src/evidence-manifest.ts';
 export * from './src/export.ts';
-export { DIGEST, isPlainObject } from './src/findings.ts';
+export { DIGEST } from './src/findings.ts';
 export * from './src/intake-limits.ts';
 export * from './src/keypair.ts';
 export * from './src/latest-release.ts';

@@ -35,6 +35,7 @@ export function canonicalText(value: unknown, unwritable: (value: unknown, at: s
   return write(value);
 }
 
+/** Unlike `isPlainObject`, it refuses dates, maps and bytes: JSON has no form for them. */
 function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype = Object.getPrototypeOf(value);

@@ -1,6 +1,7 @@
 // The catalog in one language: looks up the game's units, skills, gear, tiers and icons by their ids.
 
-import { entryOf, idKey, isRecord, listOf, numberOf, recordOf, tableOf, textOf } from './file-values.ts';
+import { isPlainObject } from '@orvane/base';
+import { entryOf, idKey, listOf, numberOf, recordOf, tableOf, textOf } from './file-values.ts';
 import {
   CATALOG_DATA_FILES,
   type CatalogFolders,
@@ -13,15 +14,7 @@ import { DEFAULT_ICON_BASE_URL, findIcon } from './icons.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';
 import * as records from './records.ts';
 import { fileFacts, tablesOf } from './tables.ts';
-import type {
-  BreakSkillEntry,
-  BuildFacts,
-  Catalog,
-  CatalogData,
-  JsonObject,
-  SetEntry,
-  TierEntry,
-} from './types.ts';
+import type { BreakSkillEntry, BuildFacts, Catalog, CatalogData, SetEntry, TierEntry } from './types.ts';
 
 interface CatalogOptions extends CatalogFolders {
   /** Where the page finds the icons folder. */
@@ -51,9 +44,8 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
   const locale = normalizeLocale(tag);
   const tables = tablesOf(data);
   /** What the capability table was made from; a build without the table has none. */
-  const site = isRecord(data.capabilities.site) ? data.capabilities.site : null;
+  const site = isPlainObject(data.capabilities.site) ? data.capabilities.site : null;
   const pick: Catalog['pick'] = (text) => pickText(text, locale);
-  let breakSkillOwners: Map<string, string> | null = null;
 
   const set: Catalog['set'] = (id) =>
     recordOf(tables.sets, id, (entry, key): SetEntry => {
@@ -152,8 +144,11 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
       recordOf(tables.buffs, id, (entry, key) => records.buffRecord(entry, key).flags.includes(flag)),
     breakSkill,
     breakSkillByUnit(unitId) {
-      breakSkillOwners ??= ownersOf(tables.breakSkills);
-      return breakSkill(breakSkillOwners.get(idKey(unitId) ?? '') ?? null);
+      const owner = idKey(unitId);
+      const isOwn = (key: string) =>
+        owner !== null && idKey(entryOf(tables.breakSkills, key)?.unitId) === owner;
+      // Of two for one unit, the higher: ids as keys stand in ascending order.
+      return breakSkill(Object.keys(tables.breakSkills).findLast(isOwn) ?? null);
     },
 
     capabilities(unitId) {
@@ -216,14 +211,4 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     }),
     withLocale: (next) => catalogOver(data, next, places),
   };
-}
-
-/** Break Skill keys by the unit that has them; of two for one unit, the higher. */
-function ownersOf(breakSkills: JsonObject): Map<string, string> {
-  const owners = new Map<string, string>();
-  for (const key of Object.keys(breakSkills).sort((a, b) => Number(a) - Number(b))) {
-    const owner = idKey(entryOf(breakSkills, key)?.unitId);
-    if (owner !== null) owners.set(owner, key);
-  }
-  return owners;
 }

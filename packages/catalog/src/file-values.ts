@@ -1,10 +1,7 @@
 // Reads single values out of a data file. A data pack may hold anything, so a value of another type reads as absent.
+import { isPlainObject } from '@orvane/base';
 import type { LocalizedText } from './locale.ts';
 import type { CatalogId, JsonObject } from './types.ts';
-
-export function isRecord(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 export function textOf(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
@@ -15,12 +12,12 @@ export function numberOf(value: unknown): number | null {
 }
 
 export function localizedOf(value: unknown): LocalizedText | null {
-  return isRecord(value) ? (value as LocalizedText) : null;
+  return isPlainObject(value) ? (value as LocalizedText) : null;
 }
 
 /** A missing table reads as an empty one. */
 export function tableOf(value: unknown): JsonObject {
-  return isRecord(value) ? value : {};
+  return isPlainObject(value) ? value : {};
 }
 
 /** The entries of a list that can be read; null for what is no list. */
@@ -39,7 +36,7 @@ export function idKey(id: unknown): string | null {
 /** A table's own entry; what objects inherit is none. */
 export function entryOf(table: JsonObject, key: string): JsonObject | null {
   const entry = Object.hasOwn(table, key) ? table[key] : null;
-  return isRecord(entry) ? entry : null;
+  return isPlainObject(entry) ? entry : null;
 }
 
 /** The record that an id names, as `read` makes it of the file's entry and its key. */

@@ -2,8 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { errorMessage } from '@orvane/base';
-import { isRecord } from './file-values.ts';
+import { errorMessage, isPlainObject } from '@orvane/base';
 import type { CatalogData, CatalogFileName, JsonObject } from './types.ts';
 
 /** In the order in which they are read. */
@@ -83,7 +82,7 @@ function readJson(path: string, formatPrefix: string): JsonObject {
   } catch (error) {
     throw new Error(`@orvane/catalog: ${path} is not valid JSON: ${errorMessage(error)}`, { cause: error });
   }
-  if (!isRecord(value) || typeof value.format !== 'string') {
+  if (!isPlainObject(value) || typeof value.format !== 'string') {
     throw new Error(`@orvane/catalog: ${path} is not a catalog file (no format field)`);
   }
   if (!value.format.startsWith(formatPrefix)) {

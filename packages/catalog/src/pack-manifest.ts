@@ -1,6 +1,5 @@
 // Reads a data pack's manifest and the pointer to the newest pack, and tells what is wrong with a manifest.
-import { errorMessage, isCalendarInstant } from '@orvane/base';
-import { isRecord } from './file-values.ts';
+import { errorMessage, isCalendarInstant, isPlainObject } from '@orvane/base';
 import { isPackPath, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import type { JsonObject } from './types.ts';
 import { isVersionText } from './versions.ts';
@@ -77,7 +76,7 @@ export function readPackPointer(input: string | Uint8Array): { sequence: number 
   } catch {
     return null;
   }
-  if (!isRecord(value) || Object.keys(value).length !== 1) return null;
+  if (!isPlainObject(value) || Object.keys(value).length !== 1) return null;
   const { sequence } = value;
   return isWhole(sequence, 1) ? { sequence } : null;
 }
@@ -90,7 +89,7 @@ function parseJson(input: string | Uint8Array): unknown {
 
 /** What keeps a parsed JSON value from being a manifest; nothing when it is one. */
 export function packManifestErrors(value: unknown): string[] {
-  if (!isRecord(value)) return ['$: must be an object'];
+  if (!isPlainObject(value)) return ['$: must be an object'];
   const { packFormat, sequence, createdAt, minAppVersion, commit, catalogBuild, patchDate } = value;
   const errors = keyErrors('$', value, MANIFEST_KEYS);
   const check = (condition: boolean, error: string) => {
@@ -126,7 +125,7 @@ function keyErrors(path: string, value: JsonObject, keys: readonly string[]): st
 }
 
 function formatErrors(formats: unknown): string[] {
-  if (!isRecord(formats)) return ['$.formats: must be an object'];
+  if (!isPlainObject(formats)) return ['$.formats: must be an object'];
   const numbered = ['catalog', 'icons', 'stats'];
   return [
     ...keyErrors('$.formats', formats, [...numbered, 'units']),
@@ -147,7 +146,7 @@ function addFileErrors(files: readonly unknown[], errors: string[]): void {
   for (const [index, file] of files.entries()) {
     if (errors.length >= ENOUGH_ERRORS) break;
     const at = `$.files[${index}]`;
-    if (!isRecord(file)) {
+    if (!isPlainObject(file)) {
       errors.push(`${at}: must be an object`);
       continue;
     }

@@ -1,7 +1,8 @@
 // The files of a data pack on the disk, or of the built-in data in the same form: where they lie and what they say.
+
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { isRecord } from './file-values.ts';
+import { isPlainObject } from '@orvane/base';
 import { CATALOG_DATA_FILES } from './files.ts';
 import { isHex, isShortText, isWhole, type PackFormats } from './pack-manifest.ts';
 import { isPackPath, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
@@ -118,6 +119,6 @@ export function readBundledPackRecord(catalogDir: string): BundledPackRecord {
 
 function readObject(file: string): JsonObject {
   const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
-  if (!isRecord(value)) throw new Error(`${file} is not a JSON object`);
+  if (!isPlainObject(value)) throw new Error(`${file} is not a JSON object`);
   return value;
 }

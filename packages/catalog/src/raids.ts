@@ -1,8 +1,7 @@
 // The raid lookup: which season, step and boss a raid battle belongs to. A catalog may come without it.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorMessage } from '@orvane/base';
-import { isRecord } from './file-values.ts';
+import { errorMessage, isPlainObject } from '@orvane/base';
 import { catalogDataDir } from './files.ts';
 
 const RAIDS_FILE = 'raids.json';
@@ -50,11 +49,11 @@ export interface RaidLookup {
 
 export function readRaids(text: string): RaidLookup {
   const value: unknown = JSON.parse(text);
-  if (!isRecord(value) || value.format !== RAIDS_FORMAT) {
+  if (!isPlainObject(value) || value.format !== RAIDS_FORMAT) {
     throw new Error(`not a raid lookup in ${RAIDS_FORMAT}`);
   }
   for (const key of ['seasons', 'raidGroups', 'exLadders']) {
-    if (!isRecord(value[key])) throw new Error(`the raid lookup has no "${key}" object`);
+    if (!isPlainObject(value[key])) throw new Error(`the raid lookup has no "${key}" object`);
   }
   return value as unknown as RaidLookup;
 }

@@ -1,6 +1,7 @@
 // Makes records of the data files' entries. A field that is missing or of another type reads as empty or null.
 
-import { isRecord, listOf, localizedOf, numberOf, tableOf, textOf } from './file-values.ts';
+import { isPlainObject } from '@orvane/base';
+import { listOf, localizedOf, numberOf, tableOf, textOf } from './file-values.ts';
 import { staysInside } from './stays-inside.ts';
 import type {
   BanStack,
@@ -64,7 +65,7 @@ function skillLevel(value: unknown): SkillRecord['levels'][number] | null {
 /** Facts with a gap count as not given, because a damage figure made from them would be wrong. */
 function skillDamage(value: unknown): SkillDamage | null | undefined {
   if (value === null) return null;
-  if (!isRecord(value)) return undefined;
+  if (!isPlainObject(value)) return undefined;
   const { atk, hp, def, spd } = tableOf(value.factor);
   const { hitCount, cooldown, dmgBonusByLevel } = value;
   const complete =
@@ -166,7 +167,7 @@ export function breakSkillRecord(entry: JsonObject, key: string): BreakSkillReco
     breakPoints: numberOf(entry.breakPoints),
     target: textOf(entry.target),
     novaForce: numberOf(entry.novaForce),
-    domain: isRecord(domain)
+    domain: isPlainObject(domain)
       ? {
           id: numberOf(domain.id),
           name: localizedOf(domain.name),

@@ -1,8 +1,8 @@
 // What a contribution may carry, wherever it comes from: this much of a match leaves the computer, and no more.
-import { isCalendarInstant } from '@orvane/base';
+import { isCalendarInstant, isPlainObject } from '@orvane/base';
 import { QUALITY_ISSUES, REASON_CONFLICTING_IMPORTS } from '@orvane/store';
 import { HOLD_SELF_TEAM_INFERRED, HOLD_STAT_VECTOR_LENGTH } from './contribution.ts';
-import { isPlainObject } from './findings.ts';
+
 import { contributionSchema, MAX_FINDINGS, validateAgainstSchema } from './json-schema.ts';
 
 /** Every member that a contribution can have. The player reads this list before sharing. */

@@ -2,13 +2,12 @@
 
 import { rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import { renameRetrying, sha256Hex } from '@orvane/base';
+import { isPlainObject, renameRetrying, sha256Hex } from '@orvane/base';
 import { canonicalBytes } from './canonical-json.ts';
 import {
   fileFindings,
   fileNameFindings,
   instantFindings,
-  isPlainObject,
   memberFindings,
   publicKeyFindings,
   readJson,

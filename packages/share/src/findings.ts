@@ -6,10 +6,6 @@ export const DIGEST = /^[0-9a-f]{64}$/;
 
 export type JsonObject = Record<string, unknown>;
 
-export function isPlainObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** Fails on bytes that are no UTF-8, and drops a byte-order mark before them. */
 export function decodeUtf8(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);

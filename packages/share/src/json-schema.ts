@@ -2,8 +2,8 @@
 // too few to need a library, and refuses any other.
 
 import { readFileSync } from 'node:fs';
-import { locationOf } from '@orvane/base';
-import { isPlainObject, type JsonObject } from './findings.ts';
+import { isPlainObject, locationOf } from '@orvane/base';
+import type { JsonObject } from './findings.ts';
 import { ShareError } from './share-error.ts';
 
 type Schema = boolean | JsonObject;

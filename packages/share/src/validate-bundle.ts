@@ -1,10 +1,10 @@
 // Checks a bundle as its receiver does: nothing in it is trusted before its form, its privacy and its signature hold.
 // The application only writes bundles; this holds what it writes against the receiver's rules.
-import { isCalendarInstant } from '@orvane/base';
+import { isCalendarInstant, isPlainObject } from '@orvane/base';
 import { BUNDLE_VERSION, type ContributionBundle } from './bundle.ts';
 import { canonicalBytes } from './canonical-json.ts';
 import { contributionPolicyErrors, listed } from './contribution-policy.ts';
-import { decodeUtf8, isPlainObject, type JsonObject, readJson } from './findings.ts';
+import { decodeUtf8, type JsonObject, readJson } from './findings.ts';
 import { bundleSchema, validateAgainstSchema } from './json-schema.ts';
 import { verifyBytes } from './keypair.ts';
 

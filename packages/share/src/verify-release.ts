@@ -1,10 +1,9 @@
 // Tells whether a downloaded file is the one that a trusted release key vouches for.
-import { sha256Hex } from '@orvane/base';
+import { isPlainObject, sha256Hex } from '@orvane/base';
 import { canonicalBytes } from './canonical-json.ts';
 import {
   fileFindings,
   fileNameFindings,
-  isPlainObject,
   memberFindings,
   publicKeyFindings,
   readJson,

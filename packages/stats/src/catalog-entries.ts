@@ -1,9 +1,9 @@
 // Reads single entries of a stat catalog. The check of a catalog looks only at its outline, so an entry may lack a part:
 // then it reads as absent, and holds the sheets that need it instead of failing them or bending their figures. So does
 // the entry of an id that is null, as no key reads "null".
+import { isPlainObject } from '@orvane/base';
 import { STAT_KEYS } from './stat-keys.ts';
 import type { EquipmentSet, FavorLevel, PotentialLevel, StatCatalog, StatCharacter } from './types.ts';
-import { isRecord } from './values.ts';
 
 /** A character whose own stats, growth and resonances can all be counted. One whose passives cannot has none. */
 export function characterEntry(catalog: StatCatalog, templateId: number | null): StatCharacter | null {
@@ -29,14 +29,14 @@ export function favorLevels({ favorStatsPerLevel }: StatCatalog): FavorLevel[] {
 const readFavor = once((levels: FavorLevel[]): FavorLevel[] | null => {
   const readable = isListOf(
     levels,
-    (entry) => isRecord(entry) && Number.isFinite(entry.level) && isListOf(entry.stats, isStatValue),
+    (entry) => isPlainObject(entry) && Number.isFinite(entry.level) && isListOf(entry.stats, isStatValue),
   );
   return readable ? levels : null;
 });
 
 /** Whether the catalog has a potential at any level. */
 export function knowsPotential(catalog: StatCatalog, id: number | null): boolean {
-  return isRecord(catalog.potentials[`${id}`]);
+  return isPlainObject(catalog.potentials[`${id}`]);
 }
 
 export function potentialEntry(
@@ -49,7 +49,7 @@ export function potentialEntry(
 
 const readPotential = once((entry: PotentialLevel): PotentialLevel | null => {
   const complete =
-    isRecord(entry.stats) &&
+    isPlainObject(entry.stats) &&
     Object.values(entry.stats).every(Number.isFinite) &&
     Array.isArray(entry.unsupportedTypes);
   return complete ? entry : null;
@@ -65,7 +65,7 @@ const readSet = once((set: EquipmentSet): EquipmentSet | null => {
     set.needParts > 0 &&
     isListOf(
       set.stats,
-      (bonus) => isRecord(bonus) && typeof bonus.stat === 'string' && Number.isFinite(bonus.value),
+      (bonus) => isPlainObject(bonus) && typeof bonus.stat === 'string' && Number.isFinite(bonus.value),
     );
   return complete ? set : null;
 });
@@ -89,9 +89,11 @@ function isListOf(value: unknown, isEntry: (entry: unknown) => boolean): boolean
 }
 
 function isResonance(value: unknown): boolean {
-  return isRecord(value) && Number.isFinite(value.unlockLevel ?? 0) && isListOf(value.stats, isStatValue);
+  return (
+    isPlainObject(value) && Number.isFinite(value.unlockLevel ?? 0) && isListOf(value.stats, isStatValue)
+  );
 }
 
 function isStatValue(value: unknown): boolean {
-  return isRecord(value) && typeof value.type === 'string' && Number.isFinite(value.value);
+  return isPlainObject(value) && typeof value.type === 'string' && Number.isFinite(value.value);
 }

@@ -1,7 +1,8 @@
 // The stat catalog in force, and the check that a newer one must pass.
+
 import { readFileSync } from 'node:fs';
+import { isPlainObject } from '@orvane/base';
 import type { StatCatalog } from './types.ts';
-import { isRecord } from './values.ts';
 
 /** The one format that this code reads. */
 export const CATALOG_VERSION = 1;
@@ -43,7 +44,7 @@ export function useStatCatalog(catalog: StatCatalog): void {
 
 /** What keeps a parsed JSON value from being a stat catalog; nothing when it is one. */
 export function statCatalogErrors(value: unknown): string[] {
-  if (!isRecord(value)) return ['not a JSON object'];
+  if (!isPlainObject(value)) return ['not a JSON object'];
   const { version, revision, favorStatsPerLevel, equipment, potentials, characters } = value;
   const errors: string[] = [];
   if (version !== CATALOG_VERSION) {
@@ -51,11 +52,11 @@ export function statCatalogErrors(value: unknown): string[] {
   }
   if (typeof revision !== 'string' || revision === '') errors.push('revision must be a non-empty string');
   if (!Array.isArray(favorStatsPerLevel)) errors.push('favorStatsPerLevel must be an array');
-  if (!isRecord(equipment) || !isRecord(equipment.items) || !isRecord(equipment.sets)) {
+  if (!isPlainObject(equipment) || !isPlainObject(equipment.items) || !isPlainObject(equipment.sets)) {
     errors.push('equipment must hold items and sets');
   }
-  if (!isRecord(potentials)) errors.push('potentials must be an object');
-  if (!isRecord(characters) || Object.keys(characters).length === 0) {
+  if (!isPlainObject(potentials)) errors.push('potentials must be an object');
+  if (!isPlainObject(characters) || Object.keys(characters).length === 0) {
     errors.push('characters must be a non-empty object');
   } else {
     const lacking = Object.entries(characters).find(([, character]) => !isCharacter(character));
@@ -66,10 +67,10 @@ export function statCatalogErrors(value: unknown): string[] {
 
 function isCharacter(value: unknown): boolean {
   return (
-    isRecord(value) &&
+    isPlainObject(value) &&
     typeof value.class === 'string' &&
     typeof value.element === 'string' &&
-    isRecord(value.stats) &&
-    isRecord(value.statPerLevel)
+    isPlainObject(value.stats) &&
+    isPlainObject(value.statPerLevel)
   );
 }

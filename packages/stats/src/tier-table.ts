@@ -1,5 +1,5 @@
 // The ranked tiers: their ratings, their names, and from which on the week's rotation list counts.
-import { isRecord } from './values.ts';
+import { isPlainObject } from '@orvane/base';
 
 /** Lowest first. */
 const TIER_NAMES = [
@@ -86,7 +86,7 @@ export function divisionNumeral(division: number): string {
 
 /** Reads a tier table from rows in any of the forms in which game data names them; null when they are unusable. */
 export function tierTableFrom(rows: unknown, source = 'caller-supplied tier rows'): TierTable | null {
-  const list = isRecord(rows) ? firstOf(rows, ['brackets', 'rows', 'tiers']) : rows;
+  const list = isPlainObject(rows) ? firstOf(rows, ['brackets', 'rows', 'tiers']) : rows;
   if (!Array.isArray(list) || list.length === 0) return null;
   const read = list.map(tierRow);
   if (!read.every((row) => row !== null)) return null;
@@ -106,7 +106,7 @@ export function tierTableFrom(rows: unknown, source = 'caller-supplied tier rows
 }
 
 function tierRow(row: unknown): (Omit<TierBracket, 'rotationBan'> & { flag: boolean | null }) | null {
-  if (!isRecord(row)) return null;
+  if (!isPlainObject(row)) return null;
   const name = firstOf(row, ['tier', 'TierType', 'type', 'name']);
   const division = firstOf(row, ['division', 'TierNumber', 'number']);
   const scoreMin = firstOf(row, ['scoreMin', 'TierScoreMin', 'min', 'threshold']);

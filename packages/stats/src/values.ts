@@ -5,10 +5,6 @@ export const INT32_MAX = 2_147_483_647;
 /** No stat comes near it. */
 const NUMBER_MAX = 1e12;
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** Whether a value is a whole number within bounds. */
 export function inRange(value: unknown, lowest: number, highest: number): value is number {
   return Number.isSafeInteger(value) && (value as number) >= lowest && (value as number) <= highest;

@@ -2,8 +2,8 @@
 
 import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { makeFolder, unlessMissing, writeFileAtomic } from '@orvane/base';
-import { DIGEST, isPlainObject, MATCH_ID } from '@orvane/share';
+import { isPlainObject, makeFolder, unlessMissing, writeFileAtomic } from '@orvane/base';
+import { DIGEST, MATCH_ID } from '@orvane/share';
 import type { Log } from '../log/json-lines.ts';
 import { parseRecord } from './staged-files.ts';
 import { scrubbedError } from './upload-texts.ts';

@@ -1,5 +1,6 @@
 // The small files of a staged upload: what it holds, and how far it has come.
-import { DIGEST, type FileDigest, isIntakeFileName, isPlainObject, MATCH_ID } from '@orvane/share';
+import { isPlainObject } from '@orvane/base';
+import { DIGEST, type FileDigest, isIntakeFileName, MATCH_ID } from '@orvane/share';
 
 export interface StagedUpload {
   uploadVersion: typeof UPLOAD_VERSION;

@@ -1,24 +1,24 @@
 // What is known of the sets that gear belongs to.
+import { isPlainObject } from '@orvane/base';
 import type { StoredUnitBuild } from '@orvane/store/types';
-import { isRecord } from '../values.ts';
 import type { ItemToSet, SetContext } from './types.ts';
 
 /** What the gear table says of sets and tiers; whatever it lacks is left out. */
 export function equipSetContext(gearTable: unknown): SetContext {
-  const { items, sets, itemInfo } = isRecord(gearTable) ? gearTable : {};
+  const { items, sets, itemInfo } = isPlainObject(gearTable) ? gearTable : {};
   return {
     itemToSet: Object.fromEntries(
       entriesOf(items).filter((entry): entry is [string, number] => typeof entry[1] === 'number'),
     ),
     sets: mapRecords(sets, ({ needParts }) => (typeof needParts === 'number' ? { needParts } : {})),
-    itemInfo: isRecord(itemInfo)
+    itemInfo: isPlainObject(itemInfo)
       ? mapRecords(itemInfo, ({ tier }) => (typeof tier === 'number' ? { tier } : {}))
       : null,
   };
 }
 
 function entriesOf(table: unknown): [string, unknown][] {
-  return isRecord(table) ? Object.entries(table) : [];
+  return isPlainObject(table) ? Object.entries(table) : [];
 }
 
 /** Reads each record of a table, and leaves out whatever else it holds. */
@@ -27,7 +27,7 @@ function mapRecords<Read>(
   read: (record: Record<string, unknown>) => Read,
 ): Record<string, Read> {
   return Object.fromEntries(
-    entriesOf(table).flatMap(([id, entry]) => (isRecord(entry) ? [[id, read(entry)] as const] : [])),
+    entriesOf(table).flatMap(([id, entry]) => (isPlainObject(entry) ? [[id, read(entry)] as const] : [])),
   );
 }
 

@@ -1,0 +1,5 @@
+// Tells the objects of parsed JSON from its other values.
+
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
