@@ -18,11 +18,15 @@ import type {
 } from './types.ts';
 import { inRange } from './values.ts';
 
-/** What ranked play makes of a stat, beside the stat at full strength. */
+/**
+ * What ranked play makes of a stat, beside the stat at full strength. `identical` and `difference` compare the two for
+ * whoever reads the figures as they are: the page shows both.
+ */
 type StatFigure = Omit<SheetFigure, 'inGame'>;
 
 type PotentialFacts = 'level' | 'state' | 'label' | 'holdsSheet' | 'combatEffects' | 'duplicate';
 
+/** `label` and `holdsSheet` say what `state` means, for whoever reads the row as it is: the page words it by itself. */
 export interface PotentialRow extends Pick<SheetPotentialRow, PotentialFacts> {
   id: number | null;
 }
@@ -166,7 +170,10 @@ export function potentialRows(unit: SheetUnit, catalog: StatCatalog = statCatalo
   return unit.potentials.map(({ potential_id: id, level }) => {
     const duplicate = seen.has(id);
     seen.add(id);
-    return { id, level, ...potentialState(id, level, catalog), duplicate };
+    const { state, label } = potentialState(id, level, catalog);
+    const holdsSheet = state === 'unmapped' || state === 'unknown';
+    const combatEffects = state === 'active' && potentialEntry(catalog, id, level)?.combatEffects === true;
+    return { id, level, state, label, holdsSheet, combatEffects, duplicate };
   });
 }
 
@@ -174,33 +181,17 @@ function potentialState(
   id: number | null,
   level: number | null,
   catalog: StatCatalog,
-): Pick<PotentialRow, 'state' | 'label' | 'holdsSheet' | 'combatEffects'> {
-  const held = { holdsSheet: true, combatEffects: false };
-  const unmapped = (what: string) => ({
-    state: 'unmapped' as const,
-    label: `${what} · not in catalog ${catalog.revision.slice(0, 6)}… · holds the sheet`,
-    ...held,
-  });
+): Pick<PotentialRow, 'state' | 'label'> {
+  const unmapped = `not in catalog ${catalog.revision.slice(0, 6)}… · holds the sheet`;
   if (!knowsPotential(catalog, id)) {
-    return unmapped(id === null ? 'Potential id not recorded' : `Potential #${id}`);
+    const potential = id === null ? 'Potential id not recorded' : `Potential #${id}`;
+    return { state: 'unmapped', label: `${potential} · ${unmapped}` };
   }
-  if (level === null) return { state: 'unknown', label: 'Level unknown · holds the sheet', ...held };
-  if (level === 0) {
-    return {
-      state: 'inactive',
-      label: 'Level 0 · inactive board row',
-      holdsSheet: false,
-      combatEffects: false,
-    };
-  }
-  const entry = potentialEntry(catalog, id, level);
-  if (entry === null) return unmapped(`Level ${level}`);
-  return {
-    state: 'active',
-    label: `Level ${level}`,
-    holdsSheet: false,
-    combatEffects: entry.combatEffects === true,
-  };
+  if (level === null) return { state: 'unknown', label: 'Level unknown · holds the sheet' };
+  if (level === 0) return { state: 'inactive', label: 'Level 0 · inactive board row' };
+  return potentialEntry(catalog, id, level) === null
+    ? { state: 'unmapped', label: `Level ${level} · ${unmapped}` }
+    : { state: 'active', label: `Level ${level}` };
 }
 
 export function potentialsState(unit: SheetUnit): 'not-captured' | 'observed-empty' | 'observed' {

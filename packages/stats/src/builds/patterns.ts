@@ -32,6 +32,9 @@ interface PatternAcc {
   twoPiece: Counts;
   necklace: Counts;
   shoes: Counts;
+}
+
+interface SharedPattern extends PatternAcc {
   share: PatternShares;
 }
 
@@ -47,7 +50,7 @@ export interface PatternTally {
 }
 
 interface RankedPattern {
-  acc: PatternAcc;
+  acc: SharedPattern;
   order: number;
   niche: Niche | null;
   nicheRef?: NicheRef;
@@ -114,7 +117,6 @@ function newPattern(id: string, anchorSetId: number | null, ring: string | null)
     twoPiece: new Map(),
     necklace: new Map(),
     shoes: new Map(),
-    share: { weighted: 0, uniform: 0, newestAll: 0, newestTop: 0 },
   };
 }
 
@@ -127,24 +129,24 @@ export function addRows(sum: BandCount, rows: BandCount): void {
   sum.top += rows.top;
 }
 
-/** Fills in what part of all rows and votes each pattern has. */
-export function sharePatterns(tally: PatternTally, displaySeasonKey: string | null): PatternAcc[] {
+/** The patterns with the part of all rows and votes that each has. */
+export function sharePatterns(tally: PatternTally, displaySeasonKey: string | null): SharedPattern[] {
   const patterns = [...tally.patterns.values()];
   const votes = patterns.reduce((sum, { vote }) => sum + vote, 0);
   const rows = patterns.reduce((sum, { all }) => sum + all, 0);
   const displayed = (rowsOf: ReadonlyMap<string, BandCount>) =>
     (displaySeasonKey !== null && rowsOf.get(displaySeasonKey)) || noRows();
   const newest = displayed(tally.seasonRows);
-  for (const pattern of patterns) {
+  return patterns.map((pattern) => {
     const own = displayed(pattern.bySeason);
-    pattern.share = {
+    const share = {
       weighted: partOf(pattern.vote, votes),
       uniform: partOf(pattern.all, rows),
       newestAll: partOf(own.all, newest.all),
       newestTop: partOf(own.top, newest.top),
     };
-  }
-  return patterns;
+    return { ...pattern, share };
+  });
 }
 
 function partOf(part: number, whole: number): number {
@@ -153,7 +155,7 @@ function partOf(part: number, whole: number): number {
 
 /** The patterns to show, the most voted first. A further one must be frequent, and lasting or a favourite of the top. */
 export function rankPatterns(
-  accs: readonly PatternAcc[],
+  accs: readonly SharedPattern[],
   options: Pick<PatternTally, 'seasonRows' | 'displayTop' | 'displayField'> & {
     gates: Readonly<Gates>;
     cellSeasons: readonly string[];
@@ -165,7 +167,7 @@ export function rankPatterns(
     const rows = seasonRows.get(season)?.all ?? 0;
     return rows > 0 && (pattern.bySeason.get(season)?.all ?? 0) / rows >= gates.patternSeasonShare;
   };
-  const isShown = (pattern: PatternAcc) =>
+  const isShown = (pattern: SharedPattern) =>
     pattern.share.weighted >= gates.patternMinShare &&
     pattern.all >= gates.patternMinN &&
     (cellSeasons.filter((season) => holdsSeason(pattern, season)).length >= 2 ||
@@ -187,7 +189,7 @@ function isTopModal({ id }: PatternAcc, displayTop: Counts, gates: Readonly<Gate
 
 /** What sets a pattern apart from the first one. */
 function nicheOf(
-  pattern: PatternAcc,
+  pattern: SharedPattern,
   options: Pick<PatternTally, 'displayTop' | 'displayField'> & {
     swap: SeasonSwapTest;
     gates: Readonly<Gates>;
