@@ -66,13 +66,8 @@ function ratingFactsOf(
     });
   const matchBefore = (instant: string) =>
     store.listMatches({ before: instant, limit: 1 })[0]?.playedAt ?? null;
-  return ({ matchId, playedAt, selfWon, selfTeam, self }) => {
-    const own = moments.filter((moment) => moment.matchId === matchId);
-    // Most matches have a rating from before and one from after them, which need no look at other matches.
-    const isWhole = own.length > 1 && (playedAt === null || own[0]!.observedAt <= playedAt);
-    const telling = isWhole ? own : momentsOf(selfTeam && self.pseudonym);
-    return ratingFactsFor(telling, matchId, playedAt, selfWon !== null, matchBefore);
-  };
+  return ({ matchId, playedAt, selfWon, selfTeam, self }) =>
+    ratingFactsFor(momentsOf(selfTeam && self.pseudonym), matchId, playedAt, selfWon !== null, matchBefore);
 }
 
 function later(instant: string, byMs: number): string {

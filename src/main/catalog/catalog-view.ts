@@ -34,8 +34,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
   const marks = marksOf(catalog, knownTable);
   // A floor names a tier in both tables, which spell the names differently.
   const marksByFloor = new Map(marks.map((mark) => [mark.scoreMin, mark]));
-  /** Found when a name is first asked for: it takes a look at all units. */
-  let shared: Set<string> | null = null;
+  const shared = catalog && sharedNames(catalog);
 
   const icon: Catalog['iconUrl'] = (kind, id) => catalog?.iconUrl(kind, id) ?? null;
 
@@ -43,8 +42,7 @@ export function createCatalogView(catalog: Catalog | null): CatalogView {
     const entry = catalog?.unit(id);
     if (!catalog || !entry) return null;
     const { kind, displayName, displayTitle } = entry;
-    shared ??= sharedNames(catalog);
-    const titled = kind === 'champion' && displayTitle !== null && shared.has(displayName);
+    const titled = kind === 'champion' && displayTitle !== null && shared!.has(displayName);
     return {
       name: titled ? titledName(catalog.locale, displayName, displayTitle) : displayName,
       title: titled ? null : displayTitle,
