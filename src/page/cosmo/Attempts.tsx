@@ -2,7 +2,6 @@
 import type {
   AttemptOutcome,
   CosmoAttemptRow,
-  CosmoAttemptsPage,
   CosmoAttemptsRequest,
   CosmoBossSummary,
   CosmoHealth,
@@ -58,11 +57,7 @@ function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemp
 export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   const [filters, setFilters] = useState(NO_FILTERS);
   const { raidGroup, exStage, outcome } = filters;
-  const { first, rows, older, refresh, restart } = usePagedRows<
-    'attempts',
-    CosmoAttemptRow,
-    CosmoAttemptsPage
-  >({
+  const { first, rows, older, refresh, restart } = usePagedRows({
     field: 'attempts',
     pageSize: COSMO_PAGE,
     loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,

@@ -1,5 +1,4 @@
 // The start screen: the stored ranked matches, newest first, and the import of a capture file.
-import type { MatchesPage, MatchSummaryView } from '@orvane/shared';
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { Empty, Notice, ScreenHeader, useNow } from '../kit/layout.tsx';
@@ -28,7 +27,7 @@ interface HistoryScreenProps {
 
 export function HistoryScreen(props: HistoryScreenProps) {
   const { onOpen, onCapture, onFirstData, captureImport } = props;
-  const { first, rows, older, refresh } = usePagedRows<'matches', MatchSummaryView, MatchesPage>({
+  const { first, rows, older, refresh } = usePagedRows({
     field: 'matches',
     pageSize: HISTORY_PAGE,
     loadKey: 'history',

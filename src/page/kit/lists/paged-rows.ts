@@ -1,6 +1,6 @@
 // A newest-first list as a screen shows it: the newest rows, older ones on request, and the same length again
 // whenever something was stored.
-import { useEffect, useReducer, useState } from 'react';
+import { useReducer, useState } from 'react';
 import { type AsyncState, errorMessage, useAsync } from '../requests.ts';
 import { cursorPaging, type FirstLoad, type ListPage } from './paging.ts';
 
@@ -39,29 +39,25 @@ export interface OlderRows {
   show: (() => void) | null;
 }
 
-export function usePagedRows<F extends string, Row, Page extends ListPage<F, Row>>({
+export function usePagedRows<F extends string, Page extends ListPage<F>>({
   field,
   pageSize,
   loadKey,
   list,
-}: PagedRowsOptions<F, Page>): PagedRows<Row, Page> {
-  const [paging] = useState(() => cursorPaging<F, Row>(field, pageSize));
+}: PagedRowsOptions<F, Page>): PagedRows<Page[F][number], Page> {
+  const [paging] = useState(() => cursorPaging<F, Page>(field, pageSize));
   const [state, dispatch] = useReducer(paging.reducer, paging.initial);
   const [loadingMore, setLoadingMore] = useState(false);
   const first = useAsync<FirstLoad<Page>>(async () => {
     const { gen, want } = state;
     let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
-    const newest: Row[] = [...page[field]];
+    const newest = [...page[field]];
     while (newest.length < want && page.nextBefore !== null) {
       page = await list({ limit: Math.min(want - newest.length, REQUEST_LIMIT), before: page.nextBefore });
       newest.push(...page[field]);
     }
     return { page: { ...page, [field]: newest }, gen };
   }, loadKey);
-  const firstGen = first.data?.gen;
-  useEffect(() => {
-    if (firstGen !== undefined) dispatch({ type: 'firstShown', gen: firstGen });
-  }, [firstGen]);
   const rows = paging.rows(state, first);
   const { moreAvailable, clickCursor } = paging.view(state, first, loadingMore);
 

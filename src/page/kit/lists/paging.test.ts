@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { cursorPaging } from './paging.ts';
 
+type Page = { matches: number[]; nextBefore: string | null };
+
 const SIZE = 3;
-const { initial, reducer, rows, view } = cursorPaging<'matches', number>('matches', SIZE);
+const { initial, reducer, rows, view } = cursorPaging<'matches', Page>('matches', SIZE);
 
 const page = (matches: number[], nextBefore: string | null) => ({ matches, nextBefore });
 const loaded = (gen: number, matches: number[], nextBefore: string | null) => ({
@@ -30,13 +32,6 @@ test('older pages follow the first one until the list is found changed', () => {
   state = reducer(state, { type: 'olderLoaded', gen: 1, page: page([3], null) });
   expect(rows(state, again).at(-1)).toBe(3);
   expect(reducer(state, { type: 'reset', shown: 1 }).want).toBe(SIZE);
-});
-
-test('older rows are given up once nothing shows them', () => {
-  const state = reducer(initial, { type: 'olderLoaded', gen: 0, page: page([6], '6') });
-  expect(reducer(state, { type: 'firstShown', gen: 0 })).toBe(state);
-  const changed = reducer(state, { type: 'reset', shown: 4 });
-  expect(reducer(changed, { type: 'firstShown', gen: 1 }).older).toBeNull();
 });
 
 test('older rows can be asked for only when their answer would be kept', () => {

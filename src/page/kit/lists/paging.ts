@@ -1,8 +1,10 @@
 // Newest-first lists that grow at the top while the player asks for older rows: which rows stand together,
-// and which late answers are dropped.
+// and which late answers are dropped. Older rows are fetched page by page and kept apart, so that the hundredth page comes
+// as fast as the first; only a change has all that is shown fetched anew.
 import type { AsyncState } from '../requests.ts';
 
-export type ListPage<F extends string, Row> = Record<F, Row[]> & { nextBefore: string | null };
+/** An answer that holds its rows in the field `F`. */
+export type ListPage<F extends string> = Record<F, unknown[]> & { nextBefore: string | null };
 
 export interface FirstLoad<Page> {
   page: Page;
@@ -22,7 +24,6 @@ interface PagingState<Row> {
 
 type PagingAction<Page> =
   | { type: 'reset'; shown: number }
-  | { type: 'firstShown'; gen: number }
   | { type: 'olderAsked' }
   | { type: 'olderLoaded'; gen: number; page: Page }
   | { type: 'olderFailed'; gen: number; error: string };
@@ -35,8 +36,8 @@ interface PagingView {
 }
 
 /** The paging of one list, whose pages hold their rows under `field`. */
-export function cursorPaging<F extends string, Row>(field: F, pageSize: number) {
-  type Page = ListPage<F, Row>;
+export function cursorPaging<F extends string, Page extends ListPage<F>>(field: F, pageSize: number) {
+  type Row = Page[F][number];
   type First = Pick<AsyncState<FirstLoad<Page>>, 'data' | 'error' | 'loading'>;
   type State = PagingState<Row>;
 
@@ -51,9 +52,6 @@ export function cursorPaging<F extends string, Row>(field: F, pageSize: number) 
           want: Math.max(pageSize, action.shown),
           olderError: null,
         };
-      case 'firstShown':
-        // Nothing shows them any more: thousands of rows would stay in memory.
-        return state.older === null || state.older.gen === action.gen ? state : { ...state, older: null };
       case 'olderAsked':
         return state.olderError === null ? state : { ...state, olderError: null };
       case 'olderLoaded': {
