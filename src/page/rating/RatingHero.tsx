@@ -26,11 +26,11 @@ interface TierFacts {
   sentence: MessageKey | null;
 }
 
-function tierFacts({ latest, tiers }: RatingTimeline): TierFacts | null {
+/** Which words the tier line takes: chosen apart from its drawing, so that each case can be checked. */
+export function tierFacts({ latest, tiers }: RatingTimeline): TierFacts | null {
   if (latest === null || latest.tier === null) return null;
   const { tier, rating } = latest;
-  const position = ladderPosition(rating, tiers);
-  if (position !== null && position.division === null)
+  if (ladderPosition(rating, tiers)?.division === null)
     return { tier, sentence: tier.rotationBan ? 'rating.tier.noDivisionBan' : 'rating.tier.noDivision' };
   return { tier, sentence: tier.rotationBan ? 'rating.tier.ban' : null };
 }
@@ -42,12 +42,12 @@ function TierLine({ timeline }: { timeline: RatingTimeline }) {
   return facts.sentence === null ? name : rich(facts.sentence, { tier: name });
 }
 
-/** Keeps the countdown of the settlement going. */
+/** Keeps the countdown of the settlement going. The hero itself can be drawn as of any moment. */
 export function LiveRatingHero({ timeline }: { timeline: RatingTimeline }) {
   return <RatingHero timeline={timeline} now={useNow()} />;
 }
 
-function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }) {
+export function RatingHero({ timeline, now }: { timeline: RatingTimeline; now: number }) {
   const { latest, tiers } = timeline;
   if (latest === null) return null;
   const { points } = ladderOf(timeline);
