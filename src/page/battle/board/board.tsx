@@ -28,13 +28,9 @@ interface GaugeTrackProps {
 
 export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
   const living = SIDES.flatMap((side) => step.board[side].units.filter(({ alive }) => alive));
-  const places = living.map(({ unitId, gauge }) =>
-    unitId === focus.actor ? 100 : percent(gauge, GAUGE_FULL),
-  );
-  const shifts = shiftsOf(
-    places,
-    living.findIndex(({ unitId }) => unitId === focus.actor),
-  );
+  const acting = living.findIndex(({ unitId }) => unitId === focus.actor);
+  const places = living.map(({ gauge }, at) => (at === acting ? 100 : percent(gauge, GAUGE_FULL)));
+  const shifts = shiftsOf(places, acting);
   return (
     <div className="gauge-track">
       <span className="gauge-track__end" {...gameText('SI_SPEED_GAUGE')}>
@@ -45,7 +41,7 @@ export function GaugeTrack({ step, focus, names }: GaugeTrackProps) {
           <GaugeMark
             key={unit.unitId}
             unit={unit}
-            acting={unit.unitId === focus.actor}
+            acting={at === acting}
             place={places[at]!}
             shift={shifts[at]!}
             names={names}
