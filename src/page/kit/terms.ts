@@ -1,6 +1,6 @@
 // The game's own words: taken from the game data in the player's data language, and marked with that language.
 import { activeLocale, lookUp, PSEUDO_LOCALE, pseudoTerm, TERM_OVERRIDES } from '@orvane/shared';
-import { documentLang, englishUi } from './messages.tsx';
+import { englishUi } from './messages.tsx';
 
 export * from './term-ids.ts';
 
@@ -52,6 +52,6 @@ export function fillGameTemplate(
 export function gameText(id?: string): Readonly<Record<string, string>> {
   const { ui, data } = activeLocale();
   const lang = id === undefined || dataTerm(id).fromCatalog ? data : 'en';
-  const documentLanguage = englishUi() ? 'en' : documentLang(ui);
+  const documentLanguage = englishUi() ? 'en' : ui;
   return { 'data-verbatim': '', ...(lang !== documentLanguage && { lang }) };
 }

@@ -3,7 +3,10 @@ import type { HoldInfo, MatchDetailView, TeamName } from '@orvane/shared';
 import { issueLabel } from '../kit/labels.ts';
 import { englishNode, has, rich, type TextNode, t } from '../kit/messages.tsx';
 
-/** What is known of the hold at this place of the list. */
+/**
+ * What is known of the hold at this place of the list. A match is stored with the texts alone: what they mean is read
+ * anew for each answer, and stands beside them in the same order.
+ */
 export function holdInfoAt({ holdInfo }: Pick<MatchDetailView, 'holdInfo'>, at: number): HoldInfo {
   return holdInfo[at] ?? { source: 'unknown' };
 }

@@ -107,8 +107,8 @@ function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: s
 }
 
 /**
- * The letter that stands for a skill without a picture: the first of the game's word for its slot. A slot that the game
- * has no word for may have a letter of ours.
+ * The letter that stands for a skill without a picture: the first of the game's word for its slot. Where the game has no
+ * word for it, each translation names the letter: its own words for two slots may begin alike.
  */
 function skillLetter(state: SkillState, info: SkillInfo): string {
   const { text, term } = skillLabel(state, info);
