@@ -123,9 +123,9 @@ function readableSegment(packet: CapturedPacket): TcpSegment | null {
   return segment instanceof DecodeError ? null : segment;
 }
 
-function segmentOf({ bytes, linkType, endian }: CapturedPacket): TcpSegment | DecodeError | null {
+function segmentOf({ bytes, linkType }: CapturedPacket): TcpSegment | DecodeError | null {
   try {
-    return parseTcp(bytes, linkType, endian);
+    return parseTcp(bytes, linkType);
   } catch (error) {
     if (error instanceof DecodeError) return error;
     throw error;

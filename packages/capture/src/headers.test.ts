@@ -88,6 +88,7 @@ const outcomes: [
   ['raw IPv6', V6, 101, '<', 'read'],
   ['nothing at all', V4.subarray(0, 0), 101, '<', null],
   ['NULL, little-endian', family(2, 0, 0, 0), 0, '<', 'read'],
+  ['NULL, big-endian', family(0, 0, 0, 2), 0, '<', 'read'],
   ['NULL, written on a host of the other order', family(2, 0, 0, 0), 0, '>', 'read'],
   ['NULL with an IPv6 family', concatBytes([Uint8Array.of(30, 0, 0, 0), V6]), 0, '<', 'read'],
   ['LOOP', family(0, 0, 0, 2), 108, '<', 'read'],

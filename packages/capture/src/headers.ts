@@ -55,12 +55,7 @@ export function emptyPlace(): SegmentPlace {
  * Finds the TCP segment of a packet and writes its place into `place`, so that reading a packet allocates nothing.
  * False when the packet is none that we read; throws for a TCP packet that we refuse and for a damaged link header.
  */
-export function locateTcp(
-  packet: Uint8Array,
-  linktype: number,
-  endian: Endian,
-  place: SegmentPlace,
-): boolean {
+export function locateTcp(packet: Uint8Array, linktype: number, place: SegmentPlace): boolean {
   let ip = 0;
   if (linktype === LINKTYPE_ETHERNET) {
     if (packet.length < 14) return false;
@@ -74,7 +69,7 @@ export function locateTcp(
     if (type !== ETHERTYPE_IPV4 && type !== ETHERTYPE_IPV6) return false;
     if (ip >= packet.length || packet[ip]! >> 4 !== (type === ETHERTYPE_IPV4 ? 4 : 6)) return false;
   } else if (linktype === LINKTYPE_NULL || linktype === LINKTYPE_LOOP) {
-    checkFamily(packet, linktype, endian);
+    checkFamily(packet, linktype);
     ip = 4;
   } else if (linktype !== LINKTYPE_RAW) {
     throw new DecodeError('Unsupported capture link type');
@@ -86,11 +81,9 @@ export function locateTcp(
 const probed = emptyPlace();
 
 /** Whether the packet belongs to a connection with one of the game's servers. Never throws. */
-export function isGamePacket({ bytes, linkType, endian }: CapturedPacket): boolean {
+export function isGamePacket({ bytes, linkType }: CapturedPacket): boolean {
   try {
-    return (
-      locateTcp(bytes, linkType, endian, probed) && (isServerPort(probed.sport) || isServerPort(probed.dport))
-    );
+    return locateTcp(bytes, linkType, probed) && (isServerPort(probed.sport) || isServerPort(probed.dport));
   } catch {
     return false;
   }
@@ -100,14 +93,11 @@ export function isVlanTag(etherType: number): boolean {
   return etherType === 0x8100 || etherType === 0x88a8;
 }
 
-function checkFamily(packet: Uint8Array, linktype: number, endian: Endian): void {
+function checkFamily(packet: Uint8Array, linktype: number): void {
   if (packet.length < 4) throw new DecodeError('Truncated NULL/LOOP header');
-  const big = u32(packet, 0);
   const little = (packet[0]! | (packet[1]! << 8) | (packet[2]! << 16) | (packet[3]! << 24)) >>> 0;
-  const [family, swapped] = linktype === LINKTYPE_LOOP || endian === '>' ? [big, little] : [little, big];
-  if (isIpFamily(family)) return;
-  // NULL has the byte order of the host that captured, which need not be the one that wrote the file.
-  if (linktype === LINKTYPE_NULL && isIpFamily(swapped)) return;
+  // LOOP is always big-endian. NULL has the byte order of the host that captured, which nothing tells.
+  if (isIpFamily(u32(packet, 0)) || (linktype === LINKTYPE_NULL && isIpFamily(little))) return;
   throw new DecodeError('Unsupported NULL/LOOP address family');
 }
 
@@ -164,19 +154,22 @@ function locateHeader(packet: Uint8Array, tcp: number, end: number, place: Segme
   return true;
 }
 
-/** The TCP segment of a packet, or null when it is none that we read; throws as `locateTcp` does. */
-export function parseTcp(packet: Uint8Array, linktype: number, endian: Endian = '<'): TcpSegment | null {
+/**
+ * The TCP segment of a packet, or null when it is none that we read; throws as `locateTcp` does. Callers may name the byte
+ * order of the capture, but a packet is read the same in either.
+ */
+export function parseTcp(packet: Uint8Array, linktype: number, _endian?: Endian): TcpSegment | null {
   const place = emptyPlace();
-  return locateTcp(packet, linktype, endian, place) ? segmentAt(packet, place) : null;
+  return locateTcp(packet, linktype, place) ? segmentAt(packet, place) : null;
 }
 
-/** For an IPv6 packet without its link header. */
+/** For an IPv6 packet without its link header, as only tests have it. */
 export function parseIpv6(ip: Uint8Array): TcpSegment | null {
   const place = emptyPlace();
   return locateIpv6(ip, 0, place) ? segmentAt(ip, place) : null;
 }
 
-/** For a segment without its packet. */
+/** For a segment without its packet, as only tests have it. */
 export function parseTcpHeader(
   tcp: Uint8Array,
   ipVersion: 4 | 6,
@@ -184,20 +177,14 @@ export function parseTcpHeader(
   dst: string,
 ): TcpSegment | null {
   const place = emptyPlace();
-  return locateHeader(tcp, 0, tcp.length, place) ? segmentOf(tcp, place, { ipVersion, src, dst }) : null;
+  if (!locateHeader(tcp, 0, tcp.length, place)) return null;
+  const { sport, dport } = place;
+  return segmentAt(tcp, place, { ipVersion, src, dst, sport, dport });
 }
 
-function segmentAt(packet: Uint8Array, place: SegmentPlace): TcpSegment {
-  return segmentOf(packet, place, flowAt(packet, place));
-}
-
-function segmentOf(
-  packet: Uint8Array,
-  place: SegmentPlace,
-  { ipVersion, src, dst }: Pick<Flow, 'ipVersion' | 'src' | 'dst'>,
-): TcpSegment {
-  const { sport, dport, seq, ack, flags } = place;
-  return { ipVersion, src, dst, sport, dport, seq, ack, flags, payload: payloadAt(packet, place) };
+function segmentAt(packet: Uint8Array, place: SegmentPlace, flow = flowAt(packet, place)): TcpSegment {
+  const { seq, ack, flags } = place;
+  return { ...flow, seq, ack, flags, payload: payloadAt(packet, place) };
 }
 
 /** The segment's payload: a view of the packet's own bytes. */

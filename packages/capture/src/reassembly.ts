@@ -210,7 +210,7 @@ export class TcpFeeder {
 
   #locate(packet: CapturedPacket): boolean {
     try {
-      return locateTcp(packet.bytes, packet.linkType, packet.endian, this.#segment);
+      return locateTcp(packet.bytes, packet.linkType, this.#segment);
     } catch (error) {
       if (!(error instanceof DecodeError)) throw error;
       const { packetWarnings } = this.stats;

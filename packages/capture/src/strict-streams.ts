@@ -42,7 +42,7 @@ export class StrictStreams {
   keep(packet: CapturedPacket): void {
     this.#failingForGood(() => {
       const place = emptyPlace();
-      if (!locateTcp(packet.bytes, packet.linkType, packet.endian, place)) return;
+      if (!locateTcp(packet.bytes, packet.linkType, place)) return;
       this.#counters.segments++;
       if (!isServerPort(place.sport) && !isServerPort(place.dport)) return;
       const names = this.#names.find(packet.bytes, place);

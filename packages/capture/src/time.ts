@@ -3,6 +3,7 @@
 /** The last instant that the common text form of four-digit years can name. */
 const LAST_MILLISECOND = Date.UTC(9999, 11, 31, 23, 59, 59, 999);
 
+/** With its fraction, to compare moments by. Of nanoseconds it may come out as the next whole millisecond. */
 export function ticksToMilliseconds(ticks: bigint, tsResolution: number): number {
   const perSecond = BigInt(tsResolution);
   return Number(ticks / perSecond) * 1000 + (Number(ticks % perSecond) * 1000) / tsResolution;
@@ -10,8 +11,7 @@ export function ticksToMilliseconds(ticks: bigint, tsResolution: number): number
 
 /** Whole milliseconds: what is left below one is dropped, never rounded up. */
 export function ticksToWholeMilliseconds(ticks: bigint, tsResolution: number): number {
-  const perSecond = BigInt(tsResolution);
-  return Number((ticks / perSecond) * 1000n + ((ticks % perSecond) * 1000n) / perSecond);
+  return Number((ticks * 1000n) / BigInt(tsResolution));
 }
 
 /** The instant as ISO 8601 text. A damaged capture can name any year: later than 9999 reads as its last millisecond. */
