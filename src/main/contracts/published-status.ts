@@ -1,4 +1,4 @@
-// What a controller says of itself, now and at every change.
+// A controller that says how it is doing, now and at every change.
 import type { EventContract } from '@orvane/shared';
 import type { Log } from '../log/json-lines.ts';
 import { Listeners } from './listeners.ts';
@@ -14,13 +14,16 @@ export class PublishedStatus<Event extends 'updater:status' | 'catalogPack:statu
     this.#listeners = new Listeners(log);
   }
 
-  readonly current = (): EventContract[Event] => this.#status;
+  status(): EventContract[Event] {
+    return this.#status;
+  }
 
   /** Answers what ends the subscription. */
-  readonly subscribe = (listener: (status: EventContract[Event]) => void): (() => void) =>
-    this.#listeners.on(this.#event, listener);
+  subscribe(listener: (status: EventContract[Event]) => void): () => void {
+    return this.#listeners.on(this.#event, listener);
+  }
 
-  change(change: Partial<EventContract[Event]>): EventContract[Event] {
+  protected change(change: Partial<EventContract[Event]>): EventContract[Event] {
     this.#status = { ...this.#status, ...change };
     this.#listeners.emit(this.#event, this.#status);
     return this.#status;

@@ -60,26 +60,20 @@ function dataProblem({ sources }: GameData): CodedMessage | null {
 
 type Outcome = Pick<CatalogPackStatus, 'state' | 'message'> & Partial<Pick<CatalogPackStatus, 'installed'>>;
 
-class PackController implements CatalogPackController {
+class PackController extends PublishedStatus<'catalogPack:status'> implements CatalogPackController {
   readonly #options: PackControllerOptions;
-  readonly #status: PublishedStatus<'catalogPack:status'>;
   readonly #disposed = new AbortController();
-  readonly status: CatalogPackController['status'];
-  readonly subscribe: CatalogPackController['subscribe'];
   #running: Promise<CatalogPackStatus> | null = null;
 
   constructor(options: PackControllerOptions) {
-    const { inUse } = options.gameData;
-    this.#options = options;
-    this.#status = new PublishedStatus('catalogPack:status', options.log, {
+    super('catalogPack:status', options.log, {
       state: 'idle',
-      inUse,
+      inUse: options.gameData.inUse,
       installed: null,
       message: null,
       lastCheckedAt: null,
     });
-    this.status = this.#status.current;
-    this.subscribe = this.#status.subscribe;
+    this.#options = options;
   }
 
   /** A call during a check joins it. */
@@ -90,13 +84,13 @@ class PackController implements CatalogPackController {
     return this.#running;
   }
 
-  dispose(): void {
-    this.#status.dispose();
+  override dispose(): void {
+    super.dispose();
     this.#disposed.abort();
   }
 
   async #check(): Promise<CatalogPackStatus> {
-    this.#status.change({ state: 'checking', message: null });
+    this.change({ state: 'checking', message: null });
     const outcome = await this.#look().catch((error): Outcome => {
       const detail = error instanceof CodedError ? error.coded : errorMessage(error);
       const message = coded('pack.checkFailed', { detail });
@@ -104,12 +98,12 @@ class PackController implements CatalogPackController {
         this.#options.log('warn', 'pack.check-failed', { error: message.text });
       return { state: 'error', message };
     });
-    return this.#status.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
+    return this.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
   }
 
   async #look(): Promise<Outcome> {
     const { dataDir, gameData, version, release, log } = this.#options;
-    const { inUse, installed } = this.#status.current();
+    const { inUse, installed } = this.status();
     const base = `${release.packOrigin}/`;
     const { signal } = this.#disposed;
 

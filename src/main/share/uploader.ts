@@ -37,12 +37,9 @@ const LAUNCH_DELAY_MS = 60_000;
 const AFTER_MATCH_DELAY_MS = 5 * 60_000;
 const SHARING_ON_DELAY_MS = 5_000;
 
-export class Uploader implements UploadController {
+export class Uploader extends PublishedStatus<'upload:status'> implements UploadController {
   readonly #options: UploaderOptions;
   readonly #context: RunContext;
-  readonly #status: PublishedStatus<'upload:status'>;
-  readonly status: UploadController['status'];
-  readonly subscribe: UploadController['subscribe'];
   #running: { ended: Promise<UploadStatus>; cancel: AbortController } | null = null;
   #isStopped = false;
   /** No run sends anything before this moment: the intake asked for it. */
@@ -54,8 +51,18 @@ export class Uploader implements UploadController {
   constructor(options: UploaderOptions) {
     const { share, origin, timeouts, limits = INTAKE_LIMITS, bundleBytes = DEFAULT_BUNDLE_BYTES } = options;
     const { store, appVersion, now, log } = share;
+    super('upload:status', log, {
+      state: 'off',
+      sharing: false,
+      queued: null,
+      sent: { bundles: 0, matches: 0 },
+      lastUploadedAt: null,
+      staged: 0,
+      progress: null,
+      refused: 0,
+      message: null,
+    });
     const root = join(store.dataDir, 'uploads');
-    const sharing = () => this.#isSharing();
     this.#options = options;
     this.#context = {
       share,
@@ -64,23 +71,10 @@ export class Uploader implements UploadController {
       bundleBytes,
       staging: new StagingArea(root, share, limits),
       refusals: new Refusals(join(root, 'refused.json'), appVersion, log),
-      intake: new IntakeClient({ origin, sharing, log, now, timeouts }),
+      intake: new IntakeClient({ origin, sharing: () => this.#isSharing(), log, now, timeouts }),
       tell: (change) => this.#tell(change),
     };
-    this.#status = new PublishedStatus('upload:status', log, {
-      state: sharing() ? 'idle' : 'off',
-      sharing: sharing(),
-      queued: null,
-      sent: { bundles: 0, matches: 0 },
-      lastUploadedAt: null,
-      staged: 0,
-      progress: null,
-      refused: 0,
-      message: null,
-      ...this.#counts(),
-    });
-    this.status = this.#status.current;
-    this.subscribe = this.#status.subscribe;
+    this.#tell({ state: this.#restingState() });
   }
 
   #isSharing(): boolean {
@@ -95,9 +89,14 @@ export class Uploader implements UploadController {
     return this.#context.share.now().getTime();
   }
 
-  /** Publishes a change, if only of the counts. */
-  #tell(change: Partial<UploadStatus>): UploadStatus {
-    return this.#status.change({ ...change, ...this.#counts() });
+  #restingState(): UploadStatus['state'] {
+    return this.#isSharing() ? 'idle' : 'off';
+  }
+
+  /** Publishes a change, if only of the counts. The state tells whether sharing is on. */
+  #tell(change: Partial<Omit<UploadStatus, 'sharing'>>): UploadStatus {
+    const { state } = { ...this.status(), ...change };
+    return this.change({ ...change, sharing: state !== 'off', ...this.#counts() });
   }
 
   /** What cannot be read right now stays as it was told last. */
@@ -131,14 +130,15 @@ export class Uploader implements UploadController {
     await this.#halt();
   }
 
-  dispose(): void {
+  /** Ends the uploads too, also when nobody has called `stop`. */
+  override dispose(): void {
     void this.stop();
-    this.#status.dispose();
+    super.dispose();
   }
 
   async sharingChanged(on: boolean): Promise<void> {
     if (on) {
-      this.#tell({ sharing: true, message: null, ...(this.#running === null && { state: 'idle' }) });
+      this.#tell({ message: null, ...(this.#running === null && { state: 'idle' }) });
       this.#schedule(SHARING_ON_DELAY_MS, 'scheduled');
       return;
     }
@@ -146,7 +146,7 @@ export class Uploader implements UploadController {
     // The player may have changed their mind while the run came to its end.
     if (this.#isSharing()) return;
     this.#removeAllStaged();
-    this.#tell({ state: 'off', sharing: false, progress: null, message: null });
+    this.#tell({ state: 'off', progress: null, message: null });
   }
 
   /** Ends what goes on, and what would begin by itself. */
@@ -215,14 +215,13 @@ export class Uploader implements UploadController {
     const wait = this.#notBefore - this.#now();
     // Longer than the intake can ask for means that the clock was put back.
     if (wait > 0 && wait <= LONGEST_WAIT_MS) throw new UploadStop('paused', waitMessage(wait), wait);
-    this.#tell({ state: 'uploading', sharing: true, message: null });
+    this.#tell({ state: 'uploading', message: null });
     return uploadAll(this.#context, trigger !== 'manual', signal);
   }
 
   #endOf(error: unknown, trigger: Trigger, signal: AbortSignal): RunEnd {
     if (signal.aborted || error instanceof SharingOffError) {
-      const sharing = this.#isSharing();
-      return { state: sharing ? 'idle' : 'off', sharing, progress: null };
+      return { state: this.#restingState(), progress: null };
     }
     if (error instanceof UploadStop) {
       const { state, coded: message, waitMs } = error;

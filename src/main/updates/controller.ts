@@ -41,18 +41,14 @@ interface Offer {
   release: LatestRelease;
 }
 
-class Updater implements UpdaterController {
+class Updater extends PublishedStatus<'updater:status'> implements UpdaterController {
   readonly #options: UpdaterOptions;
-  readonly #status: PublishedStatus<'updater:status'>;
-  readonly status: UpdaterController['status'];
-  readonly subscribe: UpdaterController['subscribe'];
   #offer: Offer | null = null;
   #installer: { path: string; version: string } | null = null;
   #isAsking = false;
 
   constructor(options: UpdaterOptions) {
-    this.#options = options;
-    this.#status = new PublishedStatus('updater:status', options.log, {
+    super('updater:status', options.log, {
       state: 'idle',
       reason: null,
       feedUrl: null,
@@ -64,8 +60,7 @@ class Updater implements UpdaterController {
       lastCheckedAt: null,
       error: null,
     });
-    this.status = this.#status.current;
-    this.subscribe = this.#status.subscribe;
+    this.#options = options;
   }
 
   async check(trigger: 'manual' | 'launch'): Promise<UpdaterStatus> {
@@ -77,12 +72,12 @@ class Updater implements UpdaterController {
     const clean = { reason: null, available: null, progress: null, error: null };
     if (feedUrl === null) {
       const reason = coded('updater.noFeed');
-      return this.#status.change({ ...clean, state: 'no-feed', reason, feedUrl, feedSource: null });
+      return this.change({ ...clean, state: 'no-feed', reason, feedUrl, feedSource: null });
     }
     const feedSource = chosen === null ? 'build' : 'settings';
-    this.#status.change({ ...clean, state: 'checking', feedUrl, feedSource });
+    this.change({ ...clean, state: 'checking', feedUrl, feedSource });
     const outcome = await this.#look(feedUrl);
-    this.#status.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
+    this.change({ ...outcome, lastCheckedAt: new Date().toISOString() });
     // Who lets the application look at each launch has agreed to the download in the settings.
     return trigger === 'launch' && outcome.state === 'available' ? this.#download() : this.status();
   }
@@ -100,10 +95,6 @@ class Updater implements UpdaterController {
   readonly installOnQuit = (): void => {
     if (this.#installer !== null) this.#options.client.install(this.#installer.path);
   };
-
-  dispose(): void {
-    this.#status.dispose();
-  }
 
   async #look(feed: string): Promise<Pick<UpdaterStatus, 'state'> & Partial<UpdaterStatus>> {
     const { client, version, release: source } = this.#options;
@@ -138,19 +129,19 @@ class Updater implements UpdaterController {
     const { feed, release } = offer;
     this.#installer = null;
     // Without a total, the page tells no percentage yet.
-    this.#status.change({ state: 'downloading', progress: { percent: 0, transferred: 0, total: 0 } });
+    this.change({ state: 'downloading', progress: { percent: 0, transferred: 0, total: 0 } });
     const total = release.size;
     const onProgress = (transferred: number) => {
       const percent = Math.floor((100 * transferred) / total);
       if (percent === this.status().progress?.percent) return;
-      this.#status.change({ progress: { percent, transferred, total } });
+      this.change({ progress: { percent, transferred, total } });
     };
     try {
       const path = await this.#options.client.download(feed, release, onProgress);
       this.#installer = { path, version: release.version };
-      return this.#status.change({ state: 'downloaded', progress: null });
+      return this.change({ state: 'downloaded', progress: null });
     } catch (error) {
-      return this.#status.change(this.#failed(failure('updater.download.failed', error)));
+      return this.change(this.#failed(failure('updater.download.failed', error)));
     }
   }
 
