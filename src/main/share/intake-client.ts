@@ -1,5 +1,5 @@
 // Talks to the intake service, and to no other host: two requests, no redirects, and nothing that names this computer.
-import { once } from 'node:events';
+import { setTimeout } from 'node:timers/promises';
 import { request, wholeBody } from '../downloads/other-hosts.ts';
 import type { Log } from '../log/json-lines.ts';
 import type { IntakeAnswer } from './intake-answers.ts';
@@ -66,12 +66,9 @@ export class IntakeClient {
     this.#posts = this.#posts.filter((post) => post <= now && post > now - WINDOW_MS);
     const third = this.#posts.at(-POSTS_PER_WINDOW);
     if (third !== undefined) {
-      // `once` does not hear what was before it.
-      signal.throwIfAborted();
       const ms = third + WINDOW_MS - now;
       this.#options.log('info', 'upload.post-spaced', { ms });
-      const turn = new Promise((resolve) => setTimeout(resolve, ms).unref());
-      await Promise.race([turn, once(signal, 'abort')]);
+      await setTimeout(ms, undefined, { signal, ref: false });
     }
     this.#posts.push(this.#options.now().getTime());
   }

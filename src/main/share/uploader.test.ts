@@ -332,7 +332,7 @@ test('runs begin by themselves: after the start, after the last match, and for w
 });
 
 test('the intake hears of three bundles a minute', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['Date'] });
   const matchIds = storeMatches(store, 4);
   const { uploader, logged } = open({ bundleBytes: 1 });
   expect(await uploader.run('manual')).toMatchObject({ state: 'idle', queued: 1 });
@@ -342,11 +342,13 @@ test('the intake hears of three bundles a minute', async () => {
     if (event === 'upload.post-spaced') setImmediate(resolve);
     return push(event);
   };
+  vi.setSystemTime(Date.now() + 59_500);
+  const begun = performance.now();
   const run = uploader.run('manual');
   await isWaiting;
   expect(intake.requests).toHaveLength(6);
-  vi.advanceTimersByTime(60_000);
   expect(await run).toMatchObject({ state: 'up-to-date' });
+  expect(performance.now() - begun).toBeGreaterThan(490);
   expect(intake.matchIds().sort()).toEqual(matchIds);
 });
 
