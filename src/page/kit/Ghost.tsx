@@ -4,7 +4,7 @@ import { t } from './messages.tsx';
 import './Ghost.css';
 
 /** A block as wide as the text that will stand there, in characters; `lines` of them below each other. */
-export function Ghost({ chars = 12, lines = 1 }: { chars?: number; lines?: number }) {
+export function Ghost({ chars, lines = 1 }: { chars: number; lines?: number }) {
   return (
     <span className="ghost" aria-hidden="true">
       {Array.from({ length: lines }, (_, at) => (

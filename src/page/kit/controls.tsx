@@ -110,25 +110,23 @@ export function Radios<K extends string>({ label, options, selected, onSelect, d
 interface SwitchProps<K extends string> {
   /** The accessible name of the row. */
   label: string;
-  options: readonly { value: K; label: ReactNode; side?: SideName }[];
+  options: readonly { value: K; label: string; side?: SideName }[];
   selected: K;
   onSelect(value: NoInfer<K>): void;
-  /** The name by which styles and tools find this switch. */
-  name?: string;
 }
 
 /** A few views of the same thing, side by side: one is pressed. */
-export function Switch<K extends string>({ label, options, selected, onSelect, name }: SwitchProps<K>) {
+export function Switch<K extends string>({ label, options, selected, onSelect }: SwitchProps<K>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lay out as a row
-    <div role="group" aria-label={label} className="switch" data-switch={name}>
+    <div role="group" aria-label={label} className="switch">
       {options.map(({ value, label: words, side }) => (
         <button
           key={value}
           type="button"
           className="steady"
           aria-pressed={value === selected}
-          data-label={typeof words === 'string' ? words : undefined}
+          data-label={words}
           data-side={side}
           onClick={() => onSelect(value)}
         >

@@ -24,7 +24,7 @@ export function ScreenHeader({ title, aside, children }: ScreenHeaderProps) {
 
 interface SectionProps {
   title: ReactNode;
-  children?: ReactNode;
+  children: ReactNode;
   /** Stands at the far end of the heading's line. */
   aside?: ReactNode;
   /** `beside`: the title stands left of the content, as where something is set. */

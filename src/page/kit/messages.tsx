@@ -26,7 +26,7 @@ messages.setReporter((failure) => console.error(failure.message));
 /** A text for the screen: plain, or an element where it carries marks. */
 export type TextNode = string | ReactElement;
 /** Makes the element that stands for a tag of a message. */
-export type Slot = TagRenderer<ReactElement>;
+type Slot = TagRenderer<ReactElement>;
 type RichParams = Readonly<Record<string, CodedParam | ReactElement>>;
 type Slots = Readonly<Record<string, Slot>>;
 
@@ -68,7 +68,7 @@ export function resolveCoded(message: string | CodedMessage): { text: string; en
 /** The message in pieces, for one whose values or tags are nodes. */
 function formatParts(
   key: MessageKey,
-  values: Readonly<Record<string, CodedParam | ReactElement | Slot>> = {},
+  values: Readonly<Record<string, CodedParam | ReactElement | Slot>>,
 ): string | TextNode[] {
   const worded = messages.parts<ReactElement>(key, values);
   if (worded === null) return key;

@@ -186,7 +186,7 @@ function HoverTip({ layout, hovered, width }: HoverTipProps) {
   const { point, session } = hovered;
   const { sessions } = layout;
   const { matches, wins, losses } = sessions[session]!;
-  const left = Math.min(Math.max(hovered.x - TIP_LEAD, 0), Math.max(0, width - TIP_WIDTH));
+  const left = Math.min(Math.max(hovered.x - TIP_LEAD, 0), width - TIP_WIDTH);
   return (
     <div className="rating-chart__tip" role="status" style={{ left }}>
       <p className="mute small">{formatWhen(point.observedAt)}</p>

@@ -65,6 +65,7 @@ export function formatAgo(iso: string | null, now: number): string {
   if (passed < MINUTE) return t('format.ago.justNow');
   if (passed < HOUR) return t('format.ago.minutes', { n: Math.floor(passed / MINUTE) });
   const days = (calendarDay(now) - calendarDay(at)) / DAY;
+  // The day on which the clocks go back has 25 hours.
   if (passed < DAY || days === 0) return t('format.ago.hours', { n: Math.floor(passed / HOUR) });
   if (days === 1) return t('format.ago.yesterday');
   return days < 14 ? t('format.ago.days', { n: days }) : dateText(at, 'short', now);
