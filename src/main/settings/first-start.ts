@@ -22,6 +22,7 @@ const ASKED_SETTING = 'desktop.consent_version';
 
 const CLOSED = -1;
 
+/** In English alone, as later questions about updates are: what gets installed is never asked in a draft translation. */
 const NETWORK: Question = {
   title: APP_NAME,
   message: 'May Orvane keep itself and its game data up to date?',

@@ -81,6 +81,7 @@ function browserFlags(options: BrowserOptions, { root, known }: Surroundings): s
     '--host-resolver-rules=MAP * ~NOTFOUND',
     '--proxy-server=127.0.0.1:9',
     '--proxy-bypass-list=<-loopback>',
+    // Newer browsers know this by the first name alone, older ones by the second.
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--disable-background-networking',
