@@ -1,7 +1,7 @@
-// The whole application menu in the interface language. On macOS it names also what only a menu bar of the system can do,
-// such as Services and Speech, for a shell that has one. The browser's window draws its menu itself, without those.
+// The whole application menu in the interface language. On macOS it lists also what only a menu bar of the system can do,
+// such as Services and Speech: the browser's window draws its menu itself, without those.
 import { APP_NAME, type MessageKey } from '@orvane/shared';
-import type { Menu, MenuItem, MenuRole } from '../shell/shell.ts';
+import type { Menu, MenuItem, MenuRole, SystemItem } from '../shell/shell.ts';
 import { t } from '../words/words.ts';
 
 interface MenuSurroundings {
@@ -17,11 +17,11 @@ export function menuTemplate({ platform, packaged }: MenuSurroundings): Menu[] {
     items: [
       item('menu.app.about', 'about'),
       'separator',
-      item('menu.app.services', 'services'),
+      systemItem('menu.app.services'),
       'separator',
-      item('menu.app.hide', 'hide'),
-      item('menu.app.hideOthers', 'hideOthers'),
-      item('menu.app.showAll', 'showAll'),
+      systemItem('menu.app.hide'),
+      systemItem('menu.app.hideOthers'),
+      systemItem('menu.app.showAll'),
       'separator',
       quit,
     ],
@@ -71,25 +71,25 @@ function editItems(mac: boolean): MenuItem[] {
     item('menu.edit.pasteAndMatchStyle', 'pasteAndMatchStyle'),
     ...end,
     'separator',
-    {
-      label: t('menu.edit.substitutions'),
-      items: [
-        item('menu.edit.showSubstitutions', 'showSubstitutions'),
-        item('menu.edit.smartQuotes', 'toggleSmartQuotes'),
-        item('menu.edit.smartDashes', 'toggleSmartDashes'),
-        item('menu.edit.textReplacement', 'toggleTextReplacement'),
-      ],
-    },
-    {
-      label: t('menu.edit.speech'),
-      items: [
-        item('menu.edit.startSpeaking', 'startSpeaking'),
-        item('menu.edit.stopSpeaking', 'stopSpeaking'),
-      ],
-    },
+    systemItem(
+      'menu.edit.substitutions',
+      systemItem('menu.edit.showSubstitutions'),
+      systemItem('menu.edit.smartQuotes'),
+      systemItem('menu.edit.smartDashes'),
+      systemItem('menu.edit.textReplacement'),
+    ),
+    systemItem(
+      'menu.edit.speech',
+      systemItem('menu.edit.startSpeaking'),
+      systemItem('menu.edit.stopSpeaking'),
+    ),
   ];
 }
 
-function item<R extends MenuRole>(key: MessageKey, role: R): { label: string; role: R } {
+function item(key: MessageKey, role: MenuRole): MenuItem {
   return { label: t(key, { app: APP_NAME }), role };
+}
+
+function systemItem(key: MessageKey, ...items: SystemItem[]): SystemItem {
+  return { label: t(key, { app: APP_NAME }), items };
 }

@@ -5,16 +5,16 @@ import type { Menu } from './shell.ts';
 const MENUS: Menu[] = [
   {
     label: 'App',
-    items: [{ label: 'Services', role: 'services' }, 'separator', { label: 'Hide', role: 'hide' }],
+    items: [{ label: 'Services', items: [] }, 'separator', { label: 'Hide', items: [] }],
   },
   {
     label: 'Edit',
     items: [
-      { label: 'Show all', role: 'showAll' },
+      { label: 'Show all', items: [] },
       'separator',
       { label: 'Redo', role: 'redo' },
       'separator',
-      { label: 'Speech', items: [{ label: 'Start', role: 'startSpeaking' }] },
+      { label: 'Speech', items: [{ label: 'Start', items: [] }] },
       'separator',
       { label: 'Front', role: 'front' },
       { label: 'In', role: 'zoomIn' },

@@ -30,16 +30,14 @@ const EDIT_KEYS: Readonly<Record<EditRole, readonly string[]>> = {
 };
 const ROLE_KEYS = { ...WINDOW_KEYS, ...EDIT_KEYS };
 
-type OwnRole = WindowRole | EditRole;
-
 export interface BuiltMenu {
   drawn: DrawnMenu[];
   /** The entries that do something to text, for the menu of a right click. */
   forText: DrawnItem[];
   /** By the id of the drawn entry. */
-  roles: OwnRole[];
+  roles: MenuRole[];
   /** By key, as "mod+shift+r". */
-  keys: Map<string, OwnRole>;
+  keys: Map<string, MenuRole>;
 }
 
 export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
@@ -56,7 +54,7 @@ export function buildMenu(menus: readonly Menu[], platform: string): BuiltMenu {
 /** Nothing for what only the system can do. */
 function drawItem(item: MenuItem, { roles, keys }: BuiltMenu, platform: string): DrawnItem[] {
   if (item === 'separator') return [item];
-  if ('items' in item || !isOwn(item.role)) return [];
+  if (!('role' in item)) return [];
   const { label, role } = item;
   const roleKeys = ROLE_KEYS[role];
   for (const key of roleKeys) keys.set(key, role);
@@ -64,12 +62,8 @@ function drawItem(item: MenuItem, { roles, keys }: BuiltMenu, platform: string):
   return [{ label, id: roles.push(role) - 1, shortcut }];
 }
 
-function editsText(role: OwnRole): boolean {
+function editsText(role: MenuRole): boolean {
   return Object.hasOwn(EDIT_KEYS, role);
-}
-
-function isOwn(role: MenuRole): role is OwnRole {
-  return Object.hasOwn(ROLE_KEYS, role);
 }
 
 /** No separator at either end, and never two together. */

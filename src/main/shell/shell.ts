@@ -154,12 +154,16 @@ export interface Menu {
   items: readonly MenuItem[];
 }
 
-export type MenuItem =
-  | { label: string; role: MenuRole }
-  | { label: string; items: readonly { label: string; role: SystemRole }[] }
-  | 'separator';
+export type MenuItem = { label: string; role: MenuRole } | SystemItem | 'separator';
 
-export type MenuRole = WindowRole | EditRole | SystemRole;
+/** What macOS offers in its own menu bar above every window; a menu inside the window leaves it out. */
+export interface SystemItem {
+  label: string;
+  /** Those of the menu that it opens, if it does. */
+  items: readonly SystemItem[];
+}
+
+export type MenuRole = WindowRole | EditRole;
 
 /** What the window does itself. */
 export type WindowRole =
@@ -180,19 +184,6 @@ export type WindowRole =
 /** What is done to the text that has the focus. */
 export type EditRole =
   'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
-
-/** What macOS offers in its own menu bar above every window; a menu inside the window leaves these out. */
-type SystemRole =
-  | 'services'
-  | 'hide'
-  | 'hideOthers'
-  | 'showAll'
-  | 'showSubstitutions'
-  | 'toggleSmartQuotes'
-  | 'toggleSmartDashes'
-  | 'toggleTextReplacement'
-  | 'startSpeaking'
-  | 'stopSpeaking';
 
 /** Drives the page as a player would, for screenshot runs and tests. A selector that matches nothing rejects. */
 export interface PageDriver {

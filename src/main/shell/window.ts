@@ -11,13 +11,12 @@ import { drivePage } from './page-driver.ts';
 import { chooseSavePath, type SaveBox } from './save-path.ts';
 import {
   type AppWindow,
-  type EditRole,
   type FileOptions,
   type Menu,
+  type MenuRole,
   notice,
   type SaveOptions,
   type WindowEnd,
-  type WindowRole,
 } from './shell.ts';
 import { documentsFolder, thisUser } from './user-system.ts';
 
@@ -210,11 +209,11 @@ export class BrowserWindow implements AppWindow {
     if (forText.length > 0) this.#try(({ call }) => call('openTextMenu', forText, at));
   }
 
-  #perform(role: WindowRole | EditRole | undefined): void {
+  #perform(role: MenuRole | undefined): void {
     if (role !== undefined) this.#try(() => this.#performRole(role));
   }
 
-  async #performRole(role: WindowRole | EditRole): Promise<void> {
+  async #performRole(role: MenuRole): Promise<void> {
     const { session } = this;
     switch (role) {
       case 'about': {
