@@ -59,11 +59,9 @@ interface End {
   code: number;
   /** Why the application ends, when nobody wished for that. */
   failure: CodedMessage | string | null;
-  /** To be told in the window, if there is one. */
-  inWindow?: boolean;
 }
 
-interface ApplicationEnd extends Omit<End, 'inWindow'> {
+interface ApplicationEnd extends End {
   /** The page was shown once: what ends the application after that is no failure to start. */
   hasStarted: boolean;
 }
@@ -83,9 +81,8 @@ export class Application {
   #isEnding = false;
   #isSessionOver = false;
   /** Settles when the system asks for the end: nobody reads a message then. */
-  readonly #leftAlone = Promise.withResolvers<null>();
+  readonly #leftAlone = Promise.withResolvers<'left alone'>();
   readonly #lastMatches: LastMatches;
-  readonly #closing: Closing = { together: {}, inTurn: {} };
 
   constructor(options: ApplicationOptions) {
     this.#options = options;
@@ -113,21 +110,22 @@ export class Application {
     const onFault = (fault: unknown) => this.#endForFault(fault);
     process.on('uncaughtException', onFault);
     messages.setReporter(({ message }) => this.#log('warn', 'i18n.failed', { error: message }));
+    let isTold = false;
     try {
       // A window that fails to open once the application ends is no failure to start.
       await Promise.race([this.#open(), this.#end.promise]);
     } catch (error) {
       const { startupFailureText } = await import('./start-failures.ts');
-      this.#fail(startupFailureText(error, this.#options.dataDir), true);
+      const reason = startupFailureText(error, this.#options.dataDir);
+      this.#fail(reason);
+      isTold = await this.#tellInWindow(reason);
     }
-    const end = await this.#end.promise;
-    const isTold = await this.#tell(end);
+    const { code, failure } = await this.#end.promise;
     onClosing();
     await this.#storeLast();
-    const inTime = await closeAll(this.#closing, this.#log);
+    const inTime = await closeAll(this.#everythingOpen(), this.#log);
     stopHearing();
     process.off('uncaughtException', onFault);
-    const { code, failure } = end;
     return { code: inTime ? code : 1, failure: isTold ? null : failure, hasStarted: this.#hasStarted };
   }
 
@@ -145,7 +143,7 @@ export class Application {
       this.#services?.flush();
     }
     this.#finish({ code: 0, failure: null });
-    this.#leftAlone.resolve(null);
+    this.#leftAlone.resolve('left alone');
     // Else a message in it, which nobody reads now, would be waited for.
     void this.#window?.close();
   }
@@ -163,23 +161,25 @@ export class Application {
     else this.#finish({ code: 0, failure: null });
   }
 
-  #fail(failure: CodedMessage | string, inWindow = false): void {
+  #fail(failure: CodedMessage | string): void {
     // Without a log file, the terminal gets the reason from whoever hears of this end.
     this.#services?.log('error', 'app.fatal', { reason: textOf(failure) });
-    this.#finish({ code: 1, failure, inWindow });
+    this.#finish({ code: 1, failure });
   }
 
   // ---- What is left to do then. ----
 
-  /** In the window, if the player sees one; false when somebody else must tell it. */
-  async #tell({ failure, inWindow = false }: End): Promise<boolean> {
-    if (failure === null || !inWindow || this.#hidden !== null) return false;
-    const leftAlone = this.#leftAlone.promise.then(() => 'left alone' as const);
-    const window = await Promise.race([leftAlone, this.#opening]);
+  /**
+   * Tells why the start failed. The window is on its way by then, and a box would take another browser. False when there is
+   * no window for the player to see.
+   */
+  async #tellInWindow(reason: CodedMessage | string): Promise<boolean> {
+    if (this.#hidden !== null) return false;
+    const window = await Promise.race([this.#leftAlone.promise, this.#opening]);
     if (window === null) return false;
-    console.error(textOf(failure));
+    console.error(textOf(reason));
     if (window === 'left alone') return true;
-    const { title, content } = startFailureBox(failure);
+    const { title, content } = startFailureBox(reason);
     await window.ask(notice(title, content));
     return true;
   }
@@ -195,6 +195,11 @@ export class Application {
     );
   }
 
+  #everythingOpen(): Closing {
+    const { together = {}, inTurn = {} } = this.#services?.closing ?? {};
+    return { together: { window: async () => (await this.#opening)?.close(), ...together }, inTurn };
+  }
+
   readonly #log: Log = (...line) => (this.#services?.log ?? logToTerminal)(...line);
 
   // ---- The window, and what is behind it. ----
@@ -204,7 +209,6 @@ export class Application {
     const ready = Promise.withResolvers<Services>();
     const opening = this.#openWindow(ready.promise);
     this.#opening = opening.catch(() => null);
-    this.#closing.together.window = async () => (await this.#opening)?.close();
     const { openServices } = await import('./services.ts');
     const services = openServices({
       ...this.#options,
@@ -221,8 +225,6 @@ export class Application {
       log: logToTerminal,
     });
     this.#services = services;
-    Object.assign(this.#closing.together, services.closing.together);
-    Object.assign(this.#closing.inTurn, services.closing.inTurn);
     ready.resolve(services);
     const window = await opening;
     void window.ended.then((end) => this.#endForWindow(end));

@@ -7,10 +7,10 @@ import { unsavedQuestion } from '../words/words.ts';
 export class LastMatches {
   readonly #shell: Pick<Shell, 'ask'>;
   /** Settles when the system asks for the end: nobody answers a question then. */
-  readonly #leftAlone: Promise<null>;
+  readonly #leftAlone: Promise<'left alone'>;
   #question = new AbortController();
 
-  constructor(shell: Pick<Shell, 'ask'>, leftAlone: Promise<null>) {
+  constructor(shell: Pick<Shell, 'ask'>, leftAlone: Promise<'left alone'>) {
     this.#shell = shell;
     this.#leftAlone = leftAlone;
     void leftAlone.then(() => this.askAnew());
@@ -25,7 +25,7 @@ export class LastMatches {
   async store(tryOnce: () => Promise<Unsaved[]>): Promise<void> {
     for (;;) {
       const unsaved = await Promise.race([tryOnce(), this.#leftAlone]);
-      if (unsaved === null || unsaved.length === 0) return;
+      if (unsaved === 'left alone' || unsaved.length === 0) return;
       this.#question = new AbortController();
       const { signal } = this.#question;
       const answer = await this.#shell.ask(unsavedQuestion(unsaved), activeLocale().ui, signal);

@@ -90,8 +90,7 @@ export function openServices(host: ServicesHost): Services {
       : createPackController({ dataDir, gameData, version, release, log: data.log }),
     upload: createUpload({ ...host, ...data }),
   };
-  const { closing, icons, log, flush, storeLast } = data;
-  closing.together.controllers = async () => {
+  data.closing.together.controllers = async () => {
     await parts.upload.stop();
     for (const controller of [parts.updater, parts.packs, parts.upload]) controller.dispose();
   };
@@ -99,12 +98,8 @@ export function openServices(host: ServicesHost): Services {
   forwardEvents(host, parts);
   beginWork(host, parts);
   return {
+    ...data,
     answer: createRequestAnswer(host, parts),
-    icons,
-    log,
-    flush,
-    storeLast,
-    closing,
     installUpdate: parts.updater.installOnQuit,
   };
 }
