@@ -1,7 +1,7 @@
 export type * from './src/api/application.ts';
 export type * from './src/api/battle-log.ts';
 export * from './src/api/build-line.ts';
-export * from './src/api/contract.ts';
+export type * from './src/api/contract.ts';
 export * from './src/api/cosmo.ts';
 export type * from './src/api/matches.ts';
 export type * from './src/api/reports.ts';

@@ -117,19 +117,3 @@ export interface EventContract {
   'app:locale': LocaleState;
   'cosmo:changed': CosmoChange;
 }
-
-export type EventName = keyof EventContract;
-
-/** The same names as values, for the bridge to check against; elsewhere the compiler knows a literal as well. */
-export const IPC_EVENTS = {
-  captureStatus: 'capture:status',
-  matchesChanged: 'matches:changed',
-  drift: 'drift',
-  updaterStatus: 'updater:status',
-  catalogPackStatus: 'catalogPack:status',
-  uploadStatus: 'upload:status',
-  appLocale: 'app:locale',
-  cosmoChanged: 'cosmo:changed',
-} as const satisfies Record<string, EventName>;
-
-export const IPC_EVENT_NAMES: readonly EventName[] = Object.values(IPC_EVENTS);

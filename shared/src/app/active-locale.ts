@@ -19,11 +19,7 @@ export interface LocaleState {
 }
 
 /** What texts are worded by. `ui` is settled already, whether drafts are shown or not. */
-export interface ActiveLocale {
-  readonly ui: InterfaceLocale;
-  readonly data: Locale;
-  readonly system: readonly string[];
-  readonly terms: GameTerms;
+export interface ActiveLocale extends Omit<LocaleState, 'drafts'> {
   /** Grows with every change, also when the new state has the same tags. */
   readonly version: number;
 }

@@ -1,5 +1,5 @@
-// The names of the request channels: the whole contract between the main process and the bridge script. What a channel
-// takes and answers stands in `contract.ts`, as types alone.
+// The names of the request channels and of the pushed events: the whole contract between the main process and the bridge
+// script. What each of them carries stands in `contract.ts`, as types alone.
 
 export const IPC = {
   appInfo: 'app.info',
@@ -56,3 +56,17 @@ export const COSMO_IPC = {
 
 export type CosmoIpcChannel = (typeof COSMO_IPC)[keyof typeof COSMO_IPC];
 export const COSMO_IPC_CHANNELS: readonly CosmoIpcChannel[] = Object.values(COSMO_IPC);
+
+export const IPC_EVENTS = {
+  captureStatus: 'capture:status',
+  matchesChanged: 'matches:changed',
+  drift: 'drift',
+  updaterStatus: 'updater:status',
+  catalogPackStatus: 'catalogPack:status',
+  uploadStatus: 'upload:status',
+  appLocale: 'app:locale',
+  cosmoChanged: 'cosmo:changed',
+} as const;
+
+export type EventName = (typeof IPC_EVENTS)[keyof typeof IPC_EVENTS];
+export const IPC_EVENT_NAMES: readonly EventName[] = Object.values(IPC_EVENTS);
