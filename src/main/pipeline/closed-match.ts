@@ -61,7 +61,7 @@ class ClosedMatch implements WaitingWrite {
       return;
     }
     const { store } = this.#context;
-    this.#run.store({
+    this.#run.writes.add({
       write: () => {
         const previous = store.committedSlice(matchId)?.path ?? null;
         const ingest = store.driver.transaction(() => {

@@ -75,13 +75,14 @@ async function decode(
     told = performance.now();
   };
   let patience = lockPatienceMs;
+  const { writes } = run.record;
   const waitForStore = async () => {
-    while (run.record.isHeldUp && patience > 0 && !signal?.aborted) {
+    while (writes.areHeldUp && patience > 0 && !signal?.aborted) {
       await setTimeout(LOCK_RETRY_MS);
       patience -= LOCK_RETRY_MS;
-      run.record.flush();
+      writes.flush();
     }
-    run.record.flushLast();
+    writes.flushLast();
   };
 
   let failure: unknown = null;

@@ -50,7 +50,7 @@ class ObservationWrite implements WaitingWrite {
 
   retry(): void {
     const { event, fields, write } = this.#find;
-    this.#run.store({
+    this.#run.writes.add({
       write,
       done: (answer) => {
         this.isSettled = true;

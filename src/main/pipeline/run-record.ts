@@ -1,9 +1,9 @@
-// What one run of the pipeline has brought so far, and the way of its finds into the store.
+// What one run of the pipeline has brought so far.
 import type { EvidenceSliceWrite } from '@orvane/engine';
 import { type CaptureCounters, type CodedMessage, coded, type ImportResult } from '@orvane/shared';
 import type { SqliteDriver } from '@orvane/store';
 import { zeroCounters } from './status.ts';
-import { type StoreWrite, StoreWrites, writeNow } from './store-writes.ts';
+import { StoreWrites } from './store-writes.ts';
 
 export const RUN_WARNINGS_CAP = 100;
 
@@ -16,6 +16,8 @@ type Fate = 'imported' | 'known' | 'unidentified' | 'waiting' | 'not-stored' | '
 export class RunRecord {
   readonly kind: 'live' | 'file';
   readonly source: string;
+  /** To the store. */
+  readonly writes: StoreWrites;
   /** The fate of each closed match, by its key. */
   readonly fates = new Map<string, Fate>();
   /** What the store answered to each match. */
@@ -31,12 +33,11 @@ export class RunRecord {
   /** Warnings about single frames and streams. */
   details = 0;
   readonly #warnings = { match: [] as CodedMessage[], packets: [] as CodedMessage[] };
-  readonly #writes: StoreWrites;
 
   constructor(kind: 'live' | 'file', source: string, driver: SqliteDriver) {
     this.kind = kind;
     this.source = source;
-    this.#writes = new StoreWrites(driver);
+    this.writes = new StoreWrites(driver, kind === 'live');
   }
 
   counters(): CaptureCounters {
@@ -69,26 +70,5 @@ export class RunRecord {
     const all = [...this.#warnings.match, ...this.#warnings.packets];
     if (all.length <= RUN_WARNINGS_CAP) return all;
     return [...all.slice(0, RUN_WARNINGS_CAP), coded('import.more-in-log')];
-  }
-
-  /** Has something written into the store: at once while the game is watched, soon during an import. */
-  store<Result>(write: StoreWrite<Result>): void {
-    if (this.kind === 'live') writeNow(write);
-    else this.#writes.later(write);
-  }
-
-  /** Takes what waits into the store, if no other program holds the database. */
-  flush(): void {
-    this.#writes.flush(true);
-  }
-
-  /** Whether another program held the database at the last `flush`. */
-  get isHeldUp(): boolean {
-    return this.#writes.areHeldUp;
-  }
-
-  /** Has what still waits written now, or refused. */
-  flushLast(): void {
-    this.#writes.flush(false);
   }
 }

@@ -9,10 +9,10 @@ test('writes share a transaction, yet each stands or falls alone', () => {
   const driver = openDriver(':memory:');
   driver.exec('CREATE TABLE words (word TEXT UNIQUE)');
   const insert = (word: string) => driver.prepare('INSERT INTO words VALUES (?)').run(word);
-  const writes = new StoreWrites(driver);
+  const writes = new StoreWrites(driver, false);
   const told: string[] = [];
   const add = (name: string, write: () => unknown) =>
-    writes.later({
+    writes.add({
       write,
       done: () => told.push(`${name} done, ${driver.inTransaction() ? 'not yet safe' : 'safe'}`),
       failed: (error) => told.push(`${name} failed: ${error}`),
@@ -24,10 +24,10 @@ test('writes share a transaction, yet each stands or falls alone', () => {
   });
   add('third', () => driver.transaction(() => insert('three')));
   expect(told).toEqual([]);
-  writes.flush(false);
+  writes.flushLast();
   expect(told).toEqual(['first done, safe', 'second failed: broken off', 'third done, safe']);
   expect(driver.prepare('SELECT word FROM words').all()).toEqual([{ word: 'one' }, { word: 'three' }]);
-  writes.flush(false);
+  writes.flushLast();
   expect(told).toHaveLength(3);
 });
 
@@ -37,10 +37,10 @@ test('a database that another program holds keeps them waiting, and in the end e
   driver.exec('CREATE TABLE words (word TEXT)');
   const other = openDriver(join(dir, 'words'));
   other.exec('BEGIN IMMEDIATE');
-  const writes = new StoreWrites(driver);
+  const writes = new StoreWrites(driver, false);
   const told: string[] = [];
   for (const word of ['one', 'two']) {
-    writes.later({
+    writes.add({
       write: () => {
         if (word === 'two') other.exec('ROLLBACK');
         driver.prepare('INSERT INTO words VALUES (?)').run(word);
@@ -49,9 +49,9 @@ test('a database that another program holds keeps them waiting, and in the end e
       failed: (error) => told.push(error),
     });
   }
-  writes.flush(true);
+  writes.flush();
   expect([told, writes.areHeldUp]).toEqual([[], true]);
-  writes.flush(false);
+  writes.flushLast();
   expect([told, writes.areHeldUp]).toEqual([['database is locked', 'done'], false]);
   for (const open of [driver, other]) open.close();
   rmSync(dir, { recursive: true });
