@@ -11,6 +11,7 @@ import { zeroCounters } from './status.ts';
 
 const DUMPCAP_LOG_FILE = 'dumpcap.log';
 const LOGGED_TAIL = 300;
+const NOT_CAPTURING = { interfaceId: null, interfaceName: null, startedAt: null };
 
 /** The one live capture, from the wish to start it until its last match is stored. */
 interface LiveCapture {
@@ -55,7 +56,7 @@ export class LiveControl {
     this.#live = live;
     status.counters = zeroCounters;
     status.heardAtMs = null;
-    status.set('starting', { interfaceId, startedAt: null, lastError: null });
+    status.set('starting', { interfaceId, interfaceName: null, startedAt: null, lastError: null });
     try {
       await this.#begin(live, interfaceId);
     } catch (cause) {
@@ -65,7 +66,7 @@ export class LiveControl {
       const { code, text: error } = words;
       log(state === 'idle' ? 'info' : 'error', 'capture.start-failed', { state, error, code });
       const lastError = state === 'idle' ? null : words;
-      status.set(state, { interfaceId: null, startedAt: null, lastError });
+      status.set(state, { ...NOT_CAPTURING, lastError });
     } finally {
       resolve();
     }
@@ -132,11 +133,8 @@ export class LiveControl {
     }
     await this.#context.changes.told;
     this.#live = null;
-    status.set(failure === null ? 'idle' : 'failed', {
-      interfaceId: null,
-      startedAt: null,
-      lastError: failure ?? status.ingestNotice,
-    });
+    const lastError = failure ?? status.ingestNotice;
+    status.set(failure === null ? 'idle' : 'failed', { ...NOT_CAPTURING, lastError });
   }
 
   /** A new child can fail as the one before it did. Its first bytes, which it writes at once, tell that it captures. */

@@ -5,8 +5,8 @@ import type { PipelineListeners } from './types.ts';
 
 const STATUS_THROTTLE_MS = 500;
 
-/** A field that is absent stays as it is. */
-type StatusPatch = Partial<Pick<CaptureStatus, 'interfaceId' | 'interfaceName' | 'startedAt' | 'lastError'>>;
+/** The status without what runs on by itself. */
+type SetStatus = Omit<CaptureStatus, 'heardAt' | 'counters'>;
 
 export function zeroCounters(): CaptureCounters {
   return {
@@ -33,11 +33,13 @@ export class StatusBoard {
   readonly #log: Log;
   readonly #listeners: PipelineListeners;
   readonly #monotonicNow: () => number;
-  #state: CaptureStatus['state'] = 'idle';
-  #interfaceId: string | null = null;
-  #interfaceName: string | null = null;
-  #startedAt: string | null = null;
-  #lastError: CodedMessage | null = null;
+  #shown: SetStatus = {
+    state: 'idle',
+    interfaceId: null,
+    interfaceName: null,
+    startedAt: null,
+    lastError: null,
+  };
   #ingestNotice: CodedMessage | null = null;
   #publishedAt = Number.NEGATIVE_INFINITY;
 
@@ -48,7 +50,7 @@ export class StatusBoard {
   }
 
   get state(): CaptureStatus['state'] {
-    return this.#state;
+    return this.#shown.state;
   }
 
   /** The last match of the live run that could not be stored, until a later one is. */
@@ -58,28 +60,19 @@ export class StatusBoard {
 
   current(): CaptureStatus {
     return {
-      state: this.#state,
-      interfaceId: this.#interfaceId,
-      interfaceName: this.#interfaceName,
-      startedAt: this.#startedAt,
+      ...this.#shown,
       heardAt: this.heardAtMs === null ? null : new Date(this.heardAtMs).toISOString(),
       counters: { ...this.counters(), matchesWaiting: this.matchesWaiting() },
-      lastError: this.#lastError,
     };
   }
 
-  set(state: CaptureStatus['state'], patch: StatusPatch = {}): void {
-    const from = this.#state;
-    this.#state = state;
-    if (patch.interfaceId !== undefined) {
-      this.#interfaceId = patch.interfaceId;
-      this.#interfaceName = patch.interfaceName ?? null;
-    }
-    if (patch.startedAt !== undefined) this.#startedAt = patch.startedAt;
-    if (patch.lastError !== undefined) this.#lastError = patch.lastError;
+  /** A field that is absent stays as it is. */
+  set(state: SetStatus['state'], changes: Partial<Omit<SetStatus, 'state'>> = {}): void {
+    const from = this.#shown.state;
+    this.#shown = { ...this.#shown, ...changes, state };
     if (from !== state) {
-      const error = this.#lastError?.text ?? null;
-      this.#log('info', 'capture.state', { from, to: state, iface: this.#interfaceId, error });
+      const { interfaceId: iface, lastError } = this.#shown;
+      this.#log('info', 'capture.state', { from, to: state, iface, error: lastError?.text ?? null });
     }
     this.publish();
   }
@@ -91,9 +84,10 @@ export class StatusBoard {
 
   /** Shows that a match could not be stored, or no longer does. Trouble with the capture itself stays in front. */
   noticeIngest(notice: CodedMessage | null): void {
-    const captureError = this.#lastError !== null && !sameNotice(this.#lastError, this.#ingestNotice);
+    const { state, lastError } = this.#shown;
+    const captureError = lastError !== null && !sameNotice(lastError, this.#ingestNotice);
     this.#ingestNotice = notice;
-    if (!captureError && !sameNotice(notice, this.#lastError)) this.set(this.#state, { lastError: notice });
+    if (!captureError && !sameNotice(notice, lastError)) this.set(state, { lastError: notice });
   }
 
   /** A new live run has nothing to tell yet, unless matches of an earlier one still wait. */
