@@ -188,7 +188,7 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
     .prepare('UPDATE matches SET evidence_path = ?, warnings = ?, updated_at = ? WHERE match_id = ?')
     .run(path, JSON.stringify(warningsWithSlice(textList(stored.warnings))), now, matchId);
   leaveFightUnread(context, matchId);
-  recordSlice(context, matchId, path, evidence, now, undefined);
+  recordSlice(context, matchId, path, evidence, now);
   return true;
 }
 

@@ -14,12 +14,6 @@ interface SliceFacts {
   packets: number;
 }
 
-/** What was recorded of a slice before. */
-export interface SliceRecord {
-  sha256: string | null;
-  recorded_at: string;
-}
-
 /** Records the slice that a match names. The same file with the same bytes keeps the time it was first recorded. */
 export function recordSlice(
   { driver, dataDir }: StoreContext,
@@ -27,16 +21,16 @@ export function recordSlice(
   path: string,
   { bytes, packets }: SliceFacts,
   now: string,
-  before: SliceRecord | undefined,
 ): void {
-  const sha256 = sliceDigest(dataDir, path);
-  const unchanged = before !== undefined && sha256 !== null && before.sha256 === sha256;
   driver
     .prepare(
-      `INSERT OR REPLACE INTO evidence_files (match_id, path, bytes, packets, sha256, recorded_at)
-       VALUES (?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO evidence_files (match_id, path, bytes, packets, sha256, recorded_at)
+       VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (match_id, path) DO UPDATE
+       SET bytes = excluded.bytes, packets = excluded.packets, sha256 = excluded.sha256,
+         recorded_at = iif(sha256 = excluded.sha256, recorded_at, excluded.recorded_at)`,
     )
-    .run(matchId, path, bytes, packets, sha256, unchanged ? before.recorded_at : now);
+    .run(matchId, path, bytes, packets, sliceDigest(dataDir, path), now);
 }
 
 /** The SHA-256 of a stored slice; null when the file is gone or cannot be read. */

@@ -7,7 +7,6 @@ import { idOf } from '../ids.ts';
 import { textList } from '../json-columns.ts';
 import { HISTORY_SOURCE_SESSION } from '../rank-history.ts';
 import { ROTATION_EVIDENCE_SOURCE } from '../weeks.ts';
-import type { SliceRecord } from './record-slice.ts';
 
 /** The columns of the stored row that the decision and a rewrite look at. */
 export interface StoredMatch {
@@ -43,21 +42,19 @@ interface ReplacedParts {
   selfUid: bigint | null;
   /** They may have been read from the slice later than the match was stored. */
   breakSkills: Record<TeamName, BreakSkill | null>;
-  slices: Map<string, SliceRecord>;
 }
 
 export const NOTHING_REPLACED: ReplacedParts = {
   selfUid: null,
   breakSkills: { Ateam: null, Bteam: null },
-  slices: new Map(),
 };
 
-/** Takes away the rows that a rewrite of the match writes anew. */
+/** Takes away the rows that a rewrite of the match writes anew. `slicePath` is what the match will then name. */
 export function clearForReplace(
   { driver }: StoreContext,
   matchId: bigint,
   stored: StoredMatch,
-  keepSlice: boolean,
+  slicePath: string | null,
 ): ReplacedParts {
   const players = driver
     .prepare<{
@@ -72,17 +69,12 @@ export function clearForReplace(
     if (player?.break_skill_id == null || player.break_skill_level === null) return null;
     return { skillId: player.break_skill_id, level: player.break_skill_level };
   };
-  const slices = driver
-    .prepare<SliceRecord & { path: string }>(
-      'SELECT path, sha256, recorded_at FROM evidence_files WHERE match_id = ?',
-    )
-    .all(matchId);
 
   // Gear and potentials go with their units.
   for (const table of ['match_players', 'match_units', 'draft_events']) {
     driver.prepare(`DELETE FROM ${table} WHERE match_id = ?`).run(matchId);
   }
-  if (!keepSlice) {
+  if (slicePath !== stored.evidence_path) {
     driver
       .prepare('DELETE FROM evidence_files WHERE match_id = ? AND path = ?')
       .run(matchId, stored.evidence_path);
@@ -105,7 +97,6 @@ export function clearForReplace(
   return {
     selfUid: idOf(players.find(({ side }) => side === stored.self_team)?.uid),
     breakSkills: { Ateam: breakSkillOf('Ateam'), Bteam: breakSkillOf('Bteam') },
-    slices: new Map(slices.map((slice) => [slice.path, slice])),
   };
 }
 

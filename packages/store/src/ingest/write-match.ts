@@ -47,11 +47,12 @@ export function writeMatch(
   }
   const weekOf = containingWeek(timing.startedAt);
   if (weekOf !== null) ensureWeek(context, weekOf);
-  const slicePath = evidence.path === null ? null : storedEvidencePath(evidence.path);
-  const kept = stored && slicePath === null ? keptSlice(stored, session.status) : null;
+  const ownSlice = evidence.path === null ? null : storedEvidencePath(evidence.path);
+  const kept = stored && ownSlice === null ? keptSlice(stored, session.status) : null;
   if (kept?.warning) warnings.push(kept.warning);
+  const slicePath = kept?.path ?? ownSlice;
 
-  const replaced = stored ? clearForReplace(context, matchId, stored, kept !== null) : NOTHING_REPLACED;
+  const replaced = stored ? clearForReplace(context, matchId, stored, slicePath) : NOTHING_REPLACED;
   if (replaced.selfUid !== null && selfUid !== null && replaced.selfUid !== selfUid) {
     moveHistoryEntries(context, {
       from: replaced.selfUid,
@@ -70,7 +71,7 @@ export function writeMatch(
     sides_hash: write.sidesHash,
     evidence_hash: write.evidenceHash,
     week_of: weekOf,
-    evidence_path: kept?.path ?? slicePath,
+    evidence_path: slicePath,
     updated_at: now,
   };
   if (stored) updateMatch(context, matchId, columns);
@@ -95,9 +96,7 @@ export function writeMatch(
       capturedMatchId: matchId,
     })),
   );
-  if (slicePath !== null) {
-    recordSlice(context, matchId, slicePath, evidence, now, replaced.slices.get(slicePath));
-  }
+  if (ownSlice !== null) recordSlice(context, matchId, ownSlice, evidence, now);
 }
 
 function documentColumns(
