@@ -49,30 +49,18 @@ export function extrasPlan(
   decoded: unknown,
   fallbackCapturedAt: string,
 ): ExtrasPlan {
-  const extras = record(session.extras);
   // `Store.ingest` takes the matches of any engine, and an older one told nothing but the record.
-  if (!extras) {
-    return {
-      battleEndReason: endReasonOrNull(record(record(decoded)?.capture)?.battle_end_reason),
-      giveUpAckSeen: null,
-      surrendered: null,
-      starLinkLevels: { self: null, opponent: null },
-      breakSkills: { self: null, opponent: null },
-      breakSkillsByTeam: { Ateam: null, Bteam: null },
-      rankHistory: [],
-      selfAttribution: null,
-      enumValues: NO_ENUM_VALUES,
-      unnamedEnumValues: [],
-    };
-  }
+  const extras = record(session.extras) ?? {
+    battleEndReason: record(record(decoded)?.capture)?.battle_end_reason,
+  };
   const battleEndReason = endReasonOrNull(extras.battleEndReason);
   const giveUpAckSeen = boolean(extras.giveUpAckSeen);
   const starLinkLevels = record(extras.starLinkLevels);
   const breakSkills = record(extras.breakSkills);
   const breakSkillsByTeam = record(extras.breakSkillsByTeam);
   const selfAttribution = extras.selfAttribution;
-  const enumValues = record(extras.enumValues);
-  const sideTeams = record(enumValues?.sideTeams);
+  const enumValues = record(extras.enumValues) ?? NO_ENUM_VALUES;
+  const sideTeams = record(enumValues.sideTeams);
   return {
     battleEndReason,
     giveUpAckSeen,
@@ -92,13 +80,13 @@ export function extrasPlan(
     rankHistory: rankHistoryOf(extras.rankHistory, fallbackCapturedAt),
     selfAttribution: selfAttribution === 'verify' || selfAttribution === 'known-uid' ? selfAttribution : null,
     enumValues: {
-      battleType: enumValueOrNull(enumValues?.battleType),
+      battleType: enumValueOrNull(enumValues.battleType),
       sideTeams: {
         Ateam: enumValueOrNull(sideTeams?.Ateam),
         Bteam: enumValueOrNull(sideTeams?.Bteam),
       },
-      winner: enumValueOrNull(enumValues?.winner),
-      battleEndReason: enumValueOrNull(enumValues?.battleEndReason),
+      winner: enumValueOrNull(enumValues.winner),
+      battleEndReason: enumValueOrNull(enumValues.battleEndReason),
     },
     unnamedEnumValues: unnamedEnumValuesOf(extras.unnamedEnumValues),
   };
