@@ -1,7 +1,7 @@
 // The store of Cosmo Gate attempts: a database of its own, in a folder that nothing else reads.
 
 import { join } from 'node:path';
-import type { HeldFrame, PveAttempt, PveInfo, PveOrphan } from '@orvane/engine';
+import type { HeldFrame } from '@orvane/engine';
 import type { FrameRetention } from '@orvane/shared';
 import {
   type MigrationOutcome,
@@ -25,23 +25,10 @@ import { COSMO_MIGRATIONS } from './migrations.ts';
 import { ingestOrphan } from './orphans.ts';
 import { attempt, attemptCount, attempts } from './read/attempts.ts';
 import { bosses } from './read/bosses.ts';
-import { type RederiveOptions, rederive } from './rederive.ts';
+import { rederive } from './rederive.ts';
 import { pruneFrames } from './retention.ts';
 import { applySecureDelete, DEFAULT_COSMO_SETTINGS, readSettings, saveSettings } from './settings.ts';
-import type {
-  CosmoAttemptSummary,
-  CosmoAttemptsOptions,
-  CosmoBossErasure,
-  CosmoBossLine,
-  CosmoInfoEntry,
-  CosmoIngestResult,
-  CosmoPruneResult,
-  CosmoRecordStatus,
-  CosmoRederiveResult,
-  CosmoStoredAttempt,
-  CosmoStoreHealth,
-  CosmoStoreSettings,
-} from './types.ts';
+import type { CosmoPruneResult, CosmoStoreSettings } from './types.ts';
 
 export interface CosmoStoreOptions {
   dataDir: string;
@@ -124,19 +111,19 @@ export class CosmoStore {
     return this.#context;
   }
 
+  // ---- What can be done with it: each is told where it is defined. ----
+
+  #on<Args extends unknown[], Answer>(
+    operation: (context: CosmoContext, ...args: Args) => Answer,
+  ): (...args: Args) => Answer {
+    return (...args) => operation(this.#opened, ...args);
+  }
+
   // ---- What capture runs bring. ----
 
-  ingest(attempt: PveAttempt): CosmoIngestResult {
-    return ingest(this.#opened, attempt);
-  }
-
-  ingestInfo(info: PveInfo): CosmoRecordStatus {
-    return ingestInfo(this.#opened, info);
-  }
-
-  ingestOrphan(orphan: PveOrphan): CosmoRecordStatus {
-    return ingestOrphan(this.#opened, orphan);
-  }
+  readonly ingest = this.#on(ingest);
+  readonly ingestInfo = this.#on(ingestInfo);
+  readonly ingestOrphan = this.#on(ingestOrphan);
 
   /** Writes all that `work` records at once, or nothing of it: each record of its own would wait for the disk. */
   inOneWrite(work: () => void): void {
@@ -150,58 +137,26 @@ export class CosmoStore {
 
   // ---- What is stored. ----
 
-  bosses(): CosmoBossLine[] {
-    return bosses(this.#opened);
-  }
-
-  attempts(options?: CosmoAttemptsOptions): CosmoAttemptSummary[] {
-    return attempts(this.#opened, options);
-  }
-
-  /** All that match, whatever page is asked for. */
-  attemptCount(options?: CosmoAttemptsOptions): number {
-    return attemptCount(this.#opened, options);
-  }
-
-  attempt(battleUid: string | bigint): CosmoStoredAttempt | null {
-    return attempt(this.#opened, battleUid);
-  }
+  readonly bosses = this.#on(bosses);
+  readonly attempts = this.#on(attempts);
+  readonly attemptCount = this.#on(attemptCount);
+  readonly attempt = this.#on(attempt);
+  readonly infos = this.#on(infos);
 
   frames(battleUid: string | bigint): HeldFrame[] {
     return readFrames(this.#opened.driver, exactUid(battleUid));
   }
 
-  /** No screen lists them. */
-  infos(options?: { limit?: number }): CosmoInfoEntry[] {
-    return infos(this.#opened, options);
-  }
+  // ---- Health, settings and upkeep. ----
 
-  // ---- Health and settings. ----
-
-  health(): CosmoStoreHealth {
-    return health(this.#opened);
-  }
-
-  settings(): CosmoStoreSettings {
-    return readSettings(this.#opened);
-  }
-
-  setSettings(change: Partial<CosmoStoreSettings>): CosmoStoreSettings {
-    return saveSettings(this.#opened, change);
-  }
-
-  // ---- Upkeep. ----
-
-  rederive(options: RederiveOptions): CosmoRederiveResult {
-    return rederive(this.#opened, options);
-  }
+  readonly health = this.#on(health);
+  readonly settings = this.#on(readSettings);
+  readonly setSettings = this.#on(saveSettings);
+  readonly rederive = this.#on(rederive);
+  readonly eraseBoss = this.#on(eraseBoss);
 
   /** By the player's own setting when no other retention is given. */
   pruneFrames(retention: FrameRetention = this.settings().retention, revision?: number): CosmoPruneResult {
     return pruneFrames(this.#opened, retention, revision);
-  }
-
-  eraseBoss(raidGroup: number): CosmoBossErasure {
-    return eraseBoss(this.#opened, raidGroup);
   }
 }
