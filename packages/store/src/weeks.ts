@@ -15,19 +15,18 @@ const FIRST_START_MS = Date.UTC(1970, 0, 4 + WEEK_START_DAY_UTC, WEEK_START_HOUR
 /** The start of the week that contains an instant; null when the text is no zoned instant. */
 export function containingWeek(text: string | null): string | null {
   const at = instant(text);
-  return at === null ? null : new Date(at - sinceStart(at)).toISOString();
+  return at === null ? null : new Date(weekStart(at)).toISOString();
 }
 
 /** Whether a text names the very start of a week, in whatever zone. */
 export function isWeekStart(text: string): boolean {
   const at = instant(text);
-  return at !== null && sinceStart(at) === 0;
+  return at !== null && weekStart(at) === at;
 }
 
-/** How far into its week an instant lies. */
-function sinceStart(at: number): number {
-  const since = (at - FIRST_START_MS) % WEEK_MS;
-  return since < 0 ? since + WEEK_MS : since;
+function weekStart(at: number): number {
+  const weeks = Math.floor((at - FIRST_START_MS) / WEEK_MS);
+  return FIRST_START_MS + weeks * WEEK_MS;
 }
 
 export function ensureWeek({ driver }: StoreContext, weekOf: string): void {

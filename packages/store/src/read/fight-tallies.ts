@@ -46,22 +46,18 @@ export type FightTallies = ReadonlyMap<number, FightTally>;
 
 // ---- Summing up. ----
 
-export type SideTallies = Record<'self' | 'opponent', Map<number, FightTally>>;
+type SideTallies = Record<'self' | 'opponent', Map<number, FightTally>>;
 
-export function noTallies(): SideTallies {
-  return { self: new Map(), opponent: new Map() };
-}
-
-function tallyFights(units: Iterable<FightUnitOf>): SideTallies {
+export function tallyFights(units: Iterable<FightUnitOf>): SideTallies {
   const fights = new Map<string, FightUnitOf[]>();
   for (const unit of units) fights.getOrInsertComputed(unit.matchId, () => []).push(unit);
-  const sides = noTallies();
+  const sides: SideTallies = { self: new Map(), opponent: new Map() };
   for (const fight of fights.values()) addFight(sides, fight);
   return sides;
 }
 
 /** Adds what all units of one fight did. */
-export function addFight(sides: SideTallies, fight: readonly FightUnitOf[]): void {
+function addFight(sides: SideTallies, fight: readonly FightUnitOf[]): void {
   const teamDamage = { self: 0, opponent: 0 };
   for (const { who, damage } of fight) teamDamage[who] += damage;
   for (const unit of fight) {

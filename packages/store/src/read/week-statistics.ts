@@ -2,14 +2,7 @@
 import type { FirstPickRow } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
 import { addedUp, addName, addNumbers, type Named } from './add-up.ts';
-import {
-  addFight,
-  type FightTallies,
-  type FightUnitOf,
-  joinTallies,
-  noTallies,
-  type SideTallies,
-} from './fight-tallies.ts';
+import { type FightTallies, type FightUnitOf, joinTallies, tallyFights } from './fight-tallies.ts';
 import { countStandings, noStandings, QUALIFYING_SQL, type Standing } from './qualifying-matches.ts';
 
 export interface WeekSums {
@@ -78,7 +71,7 @@ export interface FightCounts {
 
 export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums {
   const matches = readMatches(driver, weekOf);
-  const fights = readFights(driver, matches);
+  const fights = tallyFights(readFights(driver, matches));
   return {
     standings: countStandings(driver, { weekOf }),
     otherUnits: readOtherUnits(driver, weekOf),
@@ -351,9 +344,7 @@ function countResult(results: Pick<Results, 'wins' | 'losses'>, won: boolean | n
 
 // ---- Fights. ----
 
-function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallies {
-  const tallies = noTallies();
-  let fight: FightUnitOf[] = [];
+function readFights(driver: SqliteDriver, matches: readonly Match[]): FightUnitOf[] {
   const units = driver.lists<
     [
       place: number,
@@ -380,18 +371,13 @@ function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallie
      FROM json_each(?) CROSS JOIN match_fight_units ON match_id = value`,
     idsOf(matches),
   );
-  for (const [place, isAteam, battleUnitId, templateId, damage, effective, taken, ...others] of units) {
+  return units.map(([place, isAteam, battleUnitId, templateId, damage, effective, taken, ...others]) => {
     const [healingGiven, unknownHealsGiven, turns, kills, falls, hits, crits, biggest, target, skill] =
       others;
     const match = matches[place]!;
-    const { matchId } = match;
-    if (fight[0]?.matchId !== matchId) {
-      addFight(tallies, fight);
-      fight = [];
-    }
-    fight.push({
+    return {
       who: sideOf(match, isAteam),
-      matchId,
+      matchId: match.matchId,
       battleUnitId,
       templateId,
       damage,
@@ -405,10 +391,8 @@ function readFights(driver: SqliteDriver, matches: readonly Match[]): SideTallie
       hits,
       crits,
       biggestHit: biggest === null ? null : { damage: biggest, targetUnitId: target, skillId: skill },
-    });
-  }
-  addFight(tallies, fight);
-  return tallies;
+    };
+  });
 }
 
 function countFights(driver: SqliteDriver, weekOf: string | null): FightCounts {
