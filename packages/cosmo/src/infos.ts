@@ -13,20 +13,6 @@ import type { CosmoInfoEntry, CosmoRecordStatus } from './types.ts';
 /** How far apart two captures may date the same acknowledgement. */
 const INFO_TWIN_MS = 2000;
 
-interface InfoRow {
-  id: number;
-  mode: string;
-  result_raw: number | null;
-  season_high: number | null;
-  total: number | null;
-  f2_raw: number | null;
-  f4_raw: number | null;
-  f5_raw: number | null;
-  unexpected_fields: number;
-  observed_at: string;
-  after_battle_uid: SqlInteger | null;
-}
-
 export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoRecordStatus {
   const { mode, result, seasonHigh, total, f2Raw, f4Raw, f5Raw, records, unexpectedFields } = info;
   const observedAt = ticksToIsoString(info.arrivalTicks, info.tsResolution);
@@ -38,7 +24,7 @@ export function ingestInfo({ driver, now }: CosmoContext, info: PveInfo): CosmoR
 
   return driver.transaction(() => {
     const twin = driver
-      .prepare<Pick<InfoRow, 'id' | 'after_battle_uid'>>(
+      .prepare<{ id: number; after_battle_uid: SqlInteger | null }>(
         `SELECT id, after_battle_uid FROM cosmo_info
          WHERE mode = ? AND result_raw IS ? AND season_high IS ? AND total IS ? AND f2_raw IS ?
            AND f4_raw IS ? AND f5_raw IS ? AND unexpected_fields = ? AND observed_at BETWEEN ? AND ?
@@ -80,22 +66,15 @@ function storedRecords(driver: SqliteDriver, infoId: number): RecordRow[] {
     .all(infoId);
 }
 
-/** The latest first; all of them without a limit, which is -1 to SQLite. */
+/** The latest first; all of them without a limit, which is -1 to SQLite. No screen lists them. */
 export function infos({ driver }: CosmoContext, { limit = -1 }: { limit?: number } = {}): CosmoInfoEntry[] {
   return driver
-    .prepare<InfoRow>('SELECT * FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?')
+    .prepare<Omit<CosmoInfoEntry, 'records'> & { id: number }>(
+      `SELECT id, mode, observed_at AS observedAt, result_raw AS resultRaw, season_high AS seasonHigh, total,
+         f2_raw AS f2Raw, f4_raw AS f4Raw, f5_raw AS f5Raw, unexpected_fields AS unexpectedFields,
+         CAST(after_battle_uid AS TEXT) AS afterBattleUid
+       FROM cosmo_info ORDER BY observed_at DESC, id DESC LIMIT ?`,
+    )
     .all(limit)
-    .map((row) => ({
-      mode: row.mode,
-      observedAt: row.observed_at,
-      resultRaw: row.result_raw,
-      seasonHigh: row.season_high,
-      total: row.total,
-      f2Raw: row.f2_raw,
-      f4Raw: row.f4_raw,
-      f5Raw: row.f5_raw,
-      unexpectedFields: row.unexpected_fields,
-      afterBattleUid: row.after_battle_uid === null ? null : String(row.after_battle_uid),
-      records: storedRecords(driver, row.id).map(recordOf),
-    }));
+    .map(({ id, ...info }) => ({ ...info, records: storedRecords(driver, id).map(recordOf) }));
 }

@@ -5,7 +5,7 @@ import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { idOf, idText } from './ids.ts';
+import { idOf } from './ids.ts';
 import { insertRow } from './insert-row.ts';
 import { jsonOrNull } from './json-columns.ts';
 
@@ -190,25 +190,16 @@ export function listHistoryEntries(
     return [];
   }
   return driver
-    .prepare<EntryRow & { uid: SqlInteger | null; captured_at: string; pseudonym: string | null }>(
-      `SELECT entries.id, entries.uid, players.pseudonym, captured_at, match_id, captured_match_id, raw, source
+    .prepare<Omit<HistoryEntry, 'raw'>>(
+      `SELECT entries.id, CAST(entries.uid AS TEXT) AS uid, pseudonym, captured_at AS capturedAt,
+         CAST(match_id AS TEXT) AS matchId, CAST(captured_match_id AS TEXT) AS capturedMatchId, raw AS rawJson, source
        FROM history_entries AS entries LEFT JOIN players ON players.uid = entries.uid
        WHERE (?1 IS NULL OR match_id = ?1 OR captured_match_id = ?1) AND (?2 IS NULL OR entries.uid = ?2)
        ORDER BY captured_at DESC, entries.id DESC
        LIMIT ?3`,
     )
     .all(matchId, uid, limit)
-    .map((row) => ({
-      id: Number(row.id),
-      uid: idText(row.uid),
-      pseudonym: row.pseudonym,
-      capturedAt: row.captured_at,
-      matchId: idText(row.match_id),
-      capturedMatchId: idText(row.captured_match_id),
-      raw: jsonOrNull(row.raw),
-      rawJson: row.raw,
-      source: row.source,
-    }));
+    .map((entry) => ({ ...entry, raw: jsonOrNull(entry.rawJson) }));
 }
 
 const ENTRY_COLUMNS = 'id, raw, match_id, captured_match_id, source';

@@ -3,9 +3,8 @@ import type { FightOutcome, FightSummaryInput, FightUnitTotals, TeamOpening } fr
 import type { StoreContext } from './context.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
-import { checkRevision, type UnitColumns } from './fight-columns.ts';
 import { requireId } from './ids.ts';
-import { insertRow } from './insert-row.ts';
+import { type Columns, insertRow } from './insert-row.ts';
 import { TEAMS } from './stored-record.ts';
 
 const OUTCOMES: readonly FightOutcome[] = ['summarised', 'no-evidence', 'no-fight', 'unreadable'];
@@ -46,7 +45,7 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
   });
 }
 
-function unitColumns(matchId: bigint, unit: FightUnitTotals): UnitColumns {
+function unitColumns(matchId: bigint, unit: FightUnitTotals): Columns {
   if (!TEAMS.includes(unit.side)) throw new StoreError(`unknown side ${unit.side}`);
   const { biggestHit } = unit;
   const required = (name: keyof FightUnitTotals) => count(unit[name], name);
@@ -105,6 +104,12 @@ function count(value: unknown, field: string): number {
 
 function countOrNull(value: unknown, field: string): number | null {
   return value === null ? null : count(value, field);
+}
+
+export function checkRevision(revision: number): void {
+  if (!Number.isSafeInteger(revision) || revision < 1) {
+    throw new StoreError('revision must be a positive integer');
+  }
 }
 
 /** Notes that the stored fight is good at a revision; false when no fight is stored. */

@@ -97,7 +97,7 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
     note: input.note ?? null,
   });
   // Read back, so that the answer is the very record that `listShares` gives.
-  const row = driver.prepare<ShareRow>('SELECT * FROM share_log WHERE id = ?').get(lastInsertRowid);
+  const row = driver.prepare<ShareRow>(`${SHARES} WHERE id = ?`).get(lastInsertRowid);
   if (!row) throw new StoreError('share_log row vanished after insert');
   return toRecord(row);
 }
@@ -106,41 +106,20 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
 export function listShares({ driver }: StoreContext, options: { limit?: number } = {}): ShareRecord[] {
   const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 100;
   return driver
-    .prepare<ShareRow>('SELECT * FROM share_log ORDER BY exported_at DESC, id DESC LIMIT ?')
+    .prepare<ShareRow>(`${SHARES} ORDER BY exported_at DESC, id DESC LIMIT ?`)
     .all(limit)
     .map(toRecord);
 }
 
-interface ShareRow {
-  id: number;
-  exported_at: string;
-  destination: string | null;
-  bundle_version: number;
-  schema_version: number;
-  contributions: number;
-  match_ids: string;
-  bytes: number | null;
-  bundle_sha256: string | null;
-  public_key: string | null;
-  app_version: string | null;
-  note: string | null;
-}
+type ShareRow = Omit<ShareRecord, 'matchIds'> & { matchIds: string };
+
+const SHARES = `SELECT id, exported_at AS exportedAt, destination, bundle_version AS bundleVersion,
+    schema_version AS schemaVersion, contributions, match_ids AS matchIds, bytes, bundle_sha256 AS bundleSha256,
+    public_key AS publicKey, app_version AS appVersion, note
+  FROM share_log`;
 
 function toRecord(row: ShareRow): ShareRecord {
-  return {
-    id: row.id,
-    exportedAt: row.exported_at,
-    destination: row.destination,
-    bundleVersion: row.bundle_version,
-    schemaVersion: row.schema_version,
-    contributions: row.contributions,
-    matchIds: textList(row.match_ids),
-    bytes: row.bytes,
-    bundleSha256: row.bundle_sha256,
-    publicKey: row.public_key,
-    appVersion: row.app_version,
-    note: row.note,
-  };
+  return { ...row, matchIds: textList(row.matchIds) };
 }
 
 /** Remembers the digests of an exported file, and gives their number. */
@@ -210,9 +189,7 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
   const { driver } = context;
   return driver.transaction(() => {
     const known = driver
-      .prepare<ShareRow>(
-        `SELECT * FROM share_log WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`,
-      )
+      .prepare<ShareRow>(`${SHARES} WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`)
       .get(bundleSha256);
     const record = known
       ? toRecord(known)
@@ -236,7 +213,7 @@ export function recordUnconfirmedUpload(context: StoreContext, input: Unconfirme
   return context.driver.transaction(() => {
     const known = context.driver
       .prepare<ShareRow>(
-        `SELECT * FROM share_log
+        `${SHARES}
          WHERE bundle_sha256 = ? AND note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')
          ORDER BY id LIMIT 1`,
       )

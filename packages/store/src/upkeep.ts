@@ -8,7 +8,7 @@ import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { resolveEvidencePath, storedEvidencePath } from './evidence-paths.ts';
 import { START_NOT_CAPTURED_HOLD } from './hold-texts.ts';
-import { idOf, idText, requireId } from './ids.ts';
+import { idOf, requireId } from './ids.ts';
 import { evidenceHashOf } from './ingest/evidence-hash.ts';
 import { textList } from './json-columns.ts';
 import { TEAMS } from './stored-record.ts';
@@ -86,28 +86,25 @@ export function listBreakSkillBackfill(context: StoreContext): MatchWithSlice[] 
 /** The matches with a slice that meet a condition, the newest first. */
 function matchesWithSlice({ driver, dataDir }: StoreContext, condition: string): MatchWithSlice[] {
   return driver
-    .prepare<{
-      match_id: SqlInteger;
-      evidence_path: string;
-      status: MatchStatus;
-      frames: number;
-      warnings: string;
-      holds: string;
-      content_hash: string | null;
-    }>(
-      `SELECT match_id, evidence_path, status, frames, warnings, holds, content_hash FROM matches
-       WHERE evidence_path IS NOT NULL AND ${condition}
+    .prepare<
+      Omit<MatchWithSlice, 'warnings' | 'holds' | 'hasRecord'> & {
+        warnings: string;
+        holds: string;
+        hasRecord: 0 | 1;
+      }
+    >(
+      `SELECT CAST(match_id AS TEXT) AS matchId, evidence_path AS evidencePath, status, frames, warnings, holds,
+         content_hash IS NOT NULL AS hasRecord
+       FROM matches WHERE evidence_path IS NOT NULL AND ${condition}
        ORDER BY started_at DESC, match_id DESC`,
     )
     .all()
-    .map((row) => ({
-      matchId: idText(row.match_id),
-      evidencePath: resolveEvidencePath(dataDir, row.evidence_path),
-      status: row.status,
-      frames: row.frames,
-      warnings: textList(row.warnings),
-      holds: textList(row.holds),
-      hasRecord: row.content_hash !== null,
+    .map((match) => ({
+      ...match,
+      evidencePath: resolveEvidencePath(dataDir, match.evidencePath),
+      warnings: textList(match.warnings),
+      holds: textList(match.holds),
+      hasRecord: match.hasRecord === 1,
     }));
 }
 
@@ -216,29 +213,13 @@ export function recordPendingSlice(
 /** In the order in which they were listed. */
 export function listPendingSlices({ driver }: StoreContext): PendingSlice[] {
   return driver
-    .prepare<{
-      id: number;
-      kind: PendingSliceKind;
-      path: string;
-      match_id: SqlInteger | null;
-      observed_at: string | null;
-      source: string;
-      holds: string;
-      error: string | null;
-      recorded_at: string;
-    }>('SELECT * FROM pending_slices ORDER BY id')
+    .prepare<Omit<PendingSlice, 'holds'> & { holds: string }>(
+      `SELECT id, kind, path, CAST(match_id AS TEXT) AS matchId, observed_at AS observedAt, source, holds, error,
+         recorded_at AS recordedAt
+       FROM pending_slices ORDER BY id`,
+    )
     .all()
-    .map((row) => ({
-      id: row.id,
-      kind: row.kind,
-      path: row.path,
-      matchId: idText(row.match_id),
-      observedAt: row.observed_at,
-      source: row.source,
-      holds: textList(row.holds),
-      error: row.error,
-      recordedAt: row.recorded_at,
-    }));
+    .map((slice) => ({ ...slice, holds: textList(slice.holds) }));
 }
 
 export function forgetPendingSlice({ driver }: StoreContext, path: string): boolean {

@@ -1,7 +1,6 @@
 // What is stored of each match's fight: how reading it went, and what every unit did.
 import type { TeamName } from '@orvane/engine';
 import type {
-  FightOutcome,
   FightProjectionCounts,
   FightState,
   FightUnitRow,
@@ -10,8 +9,8 @@ import type {
 } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
 import type { SqlInteger } from '../driver.ts';
-import { checkRevision, type UnitColumns } from '../fight-columns.ts';
 import { idOf, idText } from '../ids.ts';
+import { checkRevision } from '../record-fight.ts';
 
 // ---- Fights to read again. ----
 
@@ -58,47 +57,26 @@ export function fightProjectionCounts({ driver }: StoreContext, revision: number
 
 export function fightState({ driver }: StoreContext, matchId: string | SqlInteger): FightState | null {
   const row = driver
-    .prepare<{
-      match_id: SqlInteger;
-      self_team: TeamName | null;
-      state: FightOutcome;
-      turns: number | null;
-      unexplained_hits: number | null;
-      shared_hits: number | null;
-      detail: string | null;
-      schema_version: string | null;
-      revision: number | null;
-      checked_revision: number | null;
-      summarised_at: string;
-      opening_turn_one_team: TeamName | null;
-      opening_ateam_chance: number | null;
-      opening_flipped: number | null;
-    }>(
-      `SELECT match_fight_state.*, self_team FROM match_fight_state JOIN matches USING (match_id)
-       WHERE match_id = ?`,
+    .prepare<
+      Omit<FightState, 'opening'> & {
+        selfTeam: TeamName | null;
+        turnOneTeam: TeamName | null;
+        ateamChance: number;
+        flipped: 0 | 1;
+      }
+    >(
+      `SELECT CAST(match_id AS TEXT) AS matchId, state, turns, unexplained_hits AS unexplainedHits,
+         shared_hits AS sharedHits, detail, match_fight_state.schema_version AS schemaVersion, revision,
+         checked_revision AS checkedRevision, summarised_at AS summarisedAt, self_team AS selfTeam,
+         opening_turn_one_team AS turnOneTeam, opening_ateam_chance AS ateamChance, opening_flipped AS flipped
+       FROM match_fight_state JOIN matches USING (match_id) WHERE match_id = ?`,
     )
     .get(idOf(matchId));
   if (!row) return null;
-  const { self_team } = row;
-  // The three columns are filled together.
-  const opening = row.opening_turn_one_team && {
-    turnOneTeam: row.opening_turn_one_team,
-    ateamChance: row.opening_ateam_chance!,
-    flipped: row.opening_flipped === 1,
-  };
-  return {
-    matchId: idText(row.match_id),
-    state: row.state,
-    turns: row.turns,
-    unexplainedHits: row.unexplained_hits,
-    sharedHits: row.shared_hits,
-    opening: opening && self_team && openingForSelf(opening, self_team),
-    detail: row.detail,
-    schemaVersion: row.schema_version,
-    revision: row.revision,
-    checkedRevision: row.checked_revision,
-    summarisedAt: row.summarised_at,
-  };
+  const { selfTeam, turnOneTeam, ateamChance, flipped, ...state } = row;
+  // The three columns of an opening are filled together.
+  const opening = turnOneTeam && { turnOneTeam, ateamChance, flipped: flipped === 1 };
+  return { ...state, opening: opening && selfTeam && openingForSelf(opening, selfTeam) };
 }
 
 export function openingForSelf(opening: TeamOpening, selfTeam: TeamName): SelfOpening {
@@ -110,50 +88,32 @@ export function openingForSelf(opening: TeamOpening, selfTeam: TeamName): SelfOp
   };
 }
 
+/** No screen shows them by themselves. */
 export function fightUnits({ driver }: StoreContext, matchId: string | SqlInteger): FightUnitRow[] {
   return driver
-    .prepare<UnitColumns>('SELECT * FROM match_fight_units WHERE match_id = ? ORDER BY rowid')
+    .prepare<
+      Omit<FightUnitRow, 'biggestHit' | 'down'> & {
+        damageOfHit: number | null;
+        targetUnitId: number;
+        skillId: number | null;
+        turn: number | null;
+        down: 0 | 1;
+      }
+    >(
+      `SELECT CAST(match_id AS TEXT) AS matchId, side, battle_unit_id AS battleUnitId, template_id AS templateId,
+         turns, skills, reactions, nova_bursts AS novaBursts, damage, effective, overkill,
+         dot_damage AS dotDamage, hits, crits, grazes, biggest_hit AS damageOfHit, biggest_target AS targetUnitId,
+         biggest_skill_id AS skillId, biggest_turn AS turn, taken, absorbed, healing_given AS healingGiven,
+         healing_received AS healingReceived, unknown_heals_given AS unknownHealsGiven,
+         unknown_heals_received AS unknownHealsReceived, kills, debuffs_landed AS debuffsLanded,
+         debuffs_resisted AS debuffsResisted, buffs_given AS buffsGiven, falls, fell_on_turn AS fellOnTurn, down,
+         hp_start AS hpStart, hp_end AS hpEnd, max_hp AS maxHp
+       FROM match_fight_units WHERE match_id = ? ORDER BY rowid`,
+    )
     .all(idOf(matchId))
-    .map((row) => ({
-      matchId: idText(row.match_id),
-      side: row.side,
-      battleUnitId: row.battle_unit_id,
-      templateId: row.template_id,
-      turns: row.turns,
-      skills: row.skills,
-      reactions: row.reactions,
-      novaBursts: row.nova_bursts,
-      damage: row.damage,
-      effective: row.effective,
-      overkill: row.overkill,
-      dotDamage: row.dot_damage,
-      hits: row.hits,
-      crits: row.crits,
-      grazes: row.grazes,
-      biggestHit:
-        row.biggest_hit === null
-          ? null
-          : {
-              damage: row.biggest_hit,
-              targetUnitId: row.biggest_target!,
-              skillId: row.biggest_skill_id,
-              turn: row.biggest_turn,
-            },
-      taken: row.taken,
-      absorbed: row.absorbed,
-      healingGiven: row.healing_given,
-      healingReceived: row.healing_received,
-      unknownHealsGiven: row.unknown_heals_given,
-      unknownHealsReceived: row.unknown_heals_received,
-      kills: row.kills,
-      debuffsLanded: row.debuffs_landed,
-      debuffsResisted: row.debuffs_resisted,
-      buffsGiven: row.buffs_given,
-      falls: row.falls,
-      fellOnTurn: row.fell_on_turn,
-      down: row.down === 1,
-      hpStart: row.hp_start,
-      hpEnd: row.hp_end,
-      maxHp: row.max_hp,
+    .map(({ damageOfHit, targetUnitId, skillId, turn, ...unit }) => ({
+      ...unit,
+      biggestHit: damageOfHit === null ? null : { damage: damageOfHit, targetUnitId, skillId, turn },
+      down: unit.down === 1,
     }));
 }
