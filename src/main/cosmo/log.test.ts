@@ -15,7 +15,7 @@ test('the log moves aside when it is full, and a line that can’t be written is
   expect(readFileSync(file, 'utf8')).toBe(line);
   expectPrivate(folder, file);
 
-  writeFileSync(file, `${'x'.repeat(1_048_576)}`);
+  writeFileSync(file, `${'x'.repeat(1_048_575)}\n`);
   log('info', 'cosmo.settings', { recording: true });
   expect(readFileSync(file, 'utf8').length).toBe(1_048_576 + line.length);
   log('info', 'cosmo.settings', { recording: true });

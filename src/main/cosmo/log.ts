@@ -24,7 +24,6 @@ export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Da
   const folder = join(dataDir, LOCAL_ONLY_DIR, COSMO_LOG_DIR);
   const path = join(folder, COSMO_LOG_FILE);
   let dropped = 0;
-  let failed = false;
   return {
     log: (level, event, fields = {}) => {
       try {
@@ -33,15 +32,13 @@ export function openLocalOnlyLog(dataDir: string, now: () => Date = () => new Da
         makeFolder(folder);
         rotate(path, join(folder, OLDER_FILE));
         // A disk that ran full leaves half a line.
-        const text = failed && endsMidLine(path) ? `\n${line}` : line;
+        const text = endsMidLine(path) ? `\n${line}` : line;
         appendFileSync(path, text, { mode: 0o600 });
         // The mode above is that of a new file: this one may have been copied here.
         if (process.platform !== 'win32') chmodSync(path, 0o600);
-        failed = false;
       } catch {
         // A log that can't be written has nowhere to tell so but this count.
         dropped += 1;
-        failed = true;
       }
     },
     dropped: () => dropped,

@@ -141,7 +141,8 @@ export class CosmoSink implements PveSink {
       }
       const status = this.#record(brought);
       if (status !== 'later') return status;
-      // The file can be imported again. Only while no store is open, nobody could tell the player so.
+      // What waits is lost when the application ends before the store takes it. A file can be imported again, so the import
+      // rather tells of a failure now. While no store is open, it tells nothing of attempts: then they wait.
       if (this.#options.store() !== null) return this.#fail(mode);
       this.#wait(brought);
       return 'later';
