@@ -33,16 +33,14 @@ export function chanceStatLayout(schema: ProtocolSchema): ChanceStatLayout {
 }
 
 function findLayout(schema: ProtocolSchema): ChanceStatLayout {
-  const names = Object.values(CHANCE_STATS);
+  const names: readonly string[] = Object.values(CHANCE_STATS);
   let values = new Map<string, number>();
   let size: number | null = null;
-  let most = 0;
   for (const members of Object.values(schema.enums)) {
-    const named = new Map(Object.entries(members).map(([value, name]) => [name, Number(value)]));
-    const found = names.filter((name) => named.has(name)).length;
-    if (found <= most) continue;
-    most = found;
-    values = named;
+    const named = Object.entries(members).filter(([, name]) => names.includes(name));
+    const found = new Map(named.map(([value, name]) => [name, Number(value)]));
+    if (found.size <= values.size) continue;
+    values = found;
     size = Object.keys(members).length;
   }
   const missing = names.filter((name) => !values.has(name));

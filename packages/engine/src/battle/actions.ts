@@ -16,6 +16,7 @@ import {
   teamOf,
 } from './snapshots.ts';
 import type {
+  ActionBase,
   AddDamageAction,
   BattleAction,
   BattleMode,
@@ -28,7 +29,6 @@ import type {
   ResultAction,
   SkillAction,
   SpawnAction,
-  TeamBreakSkill,
   TeamSnapshot,
   TurnAction,
   UnitState,
@@ -49,7 +49,6 @@ export interface Reading extends HitContext, Remarks {
   mode: BattleMode;
   /** The latest block of each unit that stands for a Break Skill. */
   breakSkillActors: Map<number, BreakSkillBlock>;
-  breakSkills: Map<TeamName, TeamBreakSkill>;
   /** All units that boards have shown. */
   fighters: Set<number>;
   spawned: boolean;
@@ -67,49 +66,36 @@ export function typeOf(action: KeptAction): string {
   return enumName(type) ?? String(enumValue(type));
 }
 
-type Common = 'actionId' | 'packetId' | 'frameSequence';
-/** What a kind of action has of its own. The condition takes each kind by itself; without it, only what all have is left. */
-type Own<Action extends BattleAction> = Action extends unknown ? Omit<Action, Common> : never;
+/** What a kind of action has besides what all have. */
+type Own<Action extends BattleAction> = Omit<Action, keyof ActionBase>;
 
 export function readAction(kept: KeptAction, type: string, reading: Reading): BattleAction {
   const slot = kept.fields.findIndex((field, index) => index >= 2 && field !== null);
-  const payload = slot < 0 ? null : at(kept.fields, slot);
-  return actionOf(kept, kept.id, readPayload(payload, slot, type, kept, reading));
-}
-
-function actionOf(
-  { packetId, place }: PacketSource,
-  id: bigint | null,
-  own: Own<BattleAction>,
-): BattleAction {
-  const actionId = id === null ? null : String(id);
-  return { actionId, packetId, frameSequence: String(place.sequence), ...own };
-}
-
-function readPayload(
-  payload: Decoded,
-  slot: number,
-  type: string,
-  kept: KeptAction,
-  reading: Reading,
-): Own<BattleAction> {
-  const fields = orderedValues(payload, reading.schema);
+  const fields = orderedValues(at(kept.fields, slot), reading.schema);
   const where = `Action ${kept.id} (${type})`;
   const source: Source = { ...kept, where };
+  const base = baseOf(kept, String(kept.id));
   const pve = reading.mode === 'pve';
-  if (type === 'Spawn' && slot === SLOT_SPAWN) return readSpawn(fields, where, reading);
-  if (type === 'SelectTurnUnit' && slot === SLOT_SELECT_TURN_UNIT) return readTurn(fields, source, reading);
-  if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return readSkill(fields, source, reading);
-  if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT) return readResult(fields, reading);
+  if (type === 'Spawn' && slot === SLOT_SPAWN) return { ...base, ...readSpawn(fields, where, reading) };
+  if (type === 'SelectTurnUnit' && slot === SLOT_SELECT_TURN_UNIT) {
+    return { ...base, ...readTurn(fields, source, reading) };
+  }
+  if (type === 'DoSkill' && slot === SLOT_DO_SKILL) return { ...base, ...readSkill(fields, source, reading) };
+  if (type === 'BattleResult' && slot === SLOT_BATTLE_RESULT)
+    return { ...base, ...readResult(fields, reading) };
   // Of ranked fights these two stay out: the summaries that players have stored were made without them.
   if (pve && type === 'UnitDead' && slot === SLOT_UNIT_DEAD) {
     const state = readUnitState(at(fields, 1), reading);
-    return { kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
+    return { ...base, kind: 'unitDead', unitId: numberOf(at(fields, 0)), state, after: [] };
   }
   if (pve && type === 'AddDamage' && slot === SLOT_ADD_DAMAGE) {
-    return readAddedDamage(fields, source, reading);
+    return { ...base, ...readAddedDamage(fields, source, reading) };
   }
-  return { kind: 'other', type, payloadSlot: slot < 0 ? null : slot };
+  return { ...base, kind: 'other', type, payloadSlot: slot < 0 ? null : slot };
+}
+
+function baseOf({ packetId, place }: PacketSource, actionId: string | null): ActionBase {
+  return { actionId, packetId, frameSequence: String(place.sequence) };
 }
 
 function readBoards(
@@ -176,11 +162,6 @@ function readHeals(list: Decoded, listName: string, source: Source, reading: Rea
 function readSpawn(fields: readonly Decoded[], where: string, reading: Reading): Own<SpawnAction> {
   const after = readBoards([at(fields, 1)], [at(fields, 2)], where, reading);
   seed(reading.tracked, after);
-  for (const { team, breakSkill } of after) {
-    if (breakSkill !== null && !reading.breakSkills.has(team)) {
-      reading.breakSkills.set(team, teamBreakSkill(team, breakSkill));
-    }
-  }
   const roster = new Map<number, Decoded[]>();
   for (const unit of [...listOf(at(fields, 3)), ...listOf(at(fields, 4))]) {
     const unitFields = orderedValues(unit, reading.schema);
@@ -346,19 +327,14 @@ function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Re
 }
 
 /** Read after all other actions: no hit starts from its boards. */
-export function readNova(use: NovaUse, reading: Reading): BattleAction {
+export function readNova(use: NovaUse, reading: Reading): NovaAction {
   const fields = orderedValues(use.packet, reading.schema);
   const where = `Nova Force use (sequence ${use.place.sequence})`;
-  const own: Own<NovaAction> = {
+  return {
+    ...baseOf(use, null),
     kind: 'nova',
     unitId: numberOf(at(fields, 0)),
     level: numberOf(at(fields, 1)),
     after: readBoards([at(fields, 2)], [at(fields, 3)], where, reading),
   };
-  return actionOf(use, null, own);
-}
-
-export function teamBreakSkill(team: TeamName, block: BreakSkillBlock): TeamBreakSkill {
-  const { unitId, templateId, skillId, level } = block;
-  return { team, unitId, templateId, skillId, level };
 }

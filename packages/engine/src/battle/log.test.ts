@@ -189,6 +189,19 @@ describe('frames that say too much or too little', () => {
     });
   });
 
+  it("tell a team's Break Skill by its first spawn, or by the first board without one", () => {
+    const board = (team: string, skillId: number): Value => ({ 11: [501, 90, team, skillId, 3] });
+    const actions: Value = [
+      { 0: 1n, 1: 'SelectTurnUnit', 3: { 4: board('Ateam', 101), 5: board('Bteam', 102) } },
+      { 0: 2n, 1: 'Spawn', 2: { 1: board('Ateam', 103) } },
+      { 0: 3n, 1: 'Spawn', 2: { 1: board('Ateam', 104) } },
+    ];
+    expect(build(frameWith(608, [actions]))?.breakSkills).toEqual([
+      { team: 'Ateam', unitId: 90, templateId: 501, skillId: 103, level: 3 },
+      { team: 'Bteam', unitId: 90, templateId: 501, skillId: 102, level: 3 },
+    ]);
+  });
+
   it('read only what a ranked fight has, and every type by its own payload', () => {
     const actions: Value = [
       { 0: 1n, 1: 'UnitDead', 6: [5] },

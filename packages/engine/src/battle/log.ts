@@ -3,8 +3,7 @@ import type { ProtocolSchema } from '@orvane/capture';
 import { addIssue } from '../decoded-values.ts';
 import { MAX_FIGHT_HITS } from '../fight-limits.ts';
 import { nonFiniteWarning } from '../match/readers.ts';
-import type { TeamName } from '../types.ts';
-import { type Reading, readAction, readNova, teamBreakSkill, typeOf } from './actions.ts';
+import { type Reading, readAction, readNova, typeOf } from './actions.ts';
 import { boardsOf } from './boards.ts';
 import { PVE_DEF_CONSTANT, PVP_DEF_CONSTANT, TEAMS } from './constants.ts';
 import { comparePlaces, type FramePlace } from './frames.ts';
@@ -41,7 +40,6 @@ export function buildBattleLog(
     counters: hitCounters(),
     defConstant: mode === 'pve' ? PVE_DEF_CONSTANT : PVP_DEF_CONSTANT,
     breakSkillActors: new Map(),
-    breakSkills: new Map(),
     fighters: new Set(),
     spawned: false,
     secondHitLists: 0,
@@ -58,7 +56,7 @@ export function buildBattleLog(
     mode,
     defConstant: reading.defConstant,
     units: actions.findLast((action) => action.kind === 'spawn')?.units ?? [],
-    breakSkills: teamBreakSkills(reading.breakSkills, actions),
+    breakSkills: teamBreakSkills(actions),
     actions,
     result: result === undefined ? null : { winner: result.winner, turns: result.turns },
     unexplainedHits: reading.counters.unexplained,
@@ -106,17 +104,15 @@ function readActions(packets: FightPackets, reading: Reading): ReadActions {
   return { actions: [...actions, ...numbered.slice(passed)], places, actionCounts };
 }
 
-/** Each team's Break Skill: the spawn's, else the first that a board shows. */
-function teamBreakSkills(
-  spawned: ReadonlyMap<TeamName, TeamBreakSkill>,
-  actions: readonly BattleAction[],
-): TeamBreakSkill[] {
+/** Each team's Break Skill: the first that a spawn shows, else the first of any board. */
+function teamBreakSkills(actions: readonly BattleAction[]): TeamBreakSkill[] {
+  const spawns = actions.filter((action) => action.kind === 'spawn');
   return TEAMS.flatMap((team) => {
-    const known = spawned.get(team);
-    if (known !== undefined) return [known];
-    for (const action of actions) {
+    for (const action of [...spawns, ...actions]) {
       const block = boardsOf(action).find((board) => board.team === team && board.breakSkill)?.breakSkill;
-      if (block) return [teamBreakSkill(team, block)];
+      if (!block) continue;
+      const { unitId, templateId, skillId, level } = block;
+      return [{ team, unitId, templateId, skillId, level }];
     }
     return [];
   });

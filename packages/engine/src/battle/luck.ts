@@ -28,17 +28,12 @@ const REACTIONS: ReadonlyMap<string | null, 'dual' | 'counter' | 'trigger'> = ne
 
 const REACTION_COUNTS = { dual: 'dualAttacks', counter: 'counterattacks', trigger: 'triggers' } as const;
 
-interface Mean {
-  sum: number;
-  count: number;
-}
-
-/** One team's luck while the actions are read, with the sums behind its means. */
+/** One team's luck while the actions are read, with what its means are taken of. */
 interface Side {
   luck: TeamLuck;
-  critChances: Mean;
-  hitChances: Mean;
-  damageRolls: Mean;
+  critChances: (number | null)[];
+  hitChances: (number | null)[];
+  damageRolls: number[];
 }
 
 interface Reading {
@@ -69,15 +64,14 @@ export function summarizeLuck(log: BattleLogRecord, options: FightOptions = {}):
     const { luck, critChances, hitChances, damageRolls } = sides[team];
     luck.meanCritChance = meanOf(critChances);
     luck.meanHitChance = meanOf(hitChances);
-    luck.damageRolls = damageRolls.count;
+    luck.damageRolls = damageRolls.length;
     luck.meanDamageRoll = meanOf(damageRolls);
   }
   return summary;
 }
 
 function newSide(team: TeamName): Side {
-  const none = (): Mean => ({ sum: 0, count: 0 });
-  return { luck: empty(team), critChances: none(), hitChances: none(), damageRolls: none() };
+  return { luck: empty(team), critChances: [], hitChances: [], damageRolls: [] };
 }
 
 function empty(team: TeamName): TeamLuck {
@@ -107,14 +101,10 @@ function empty(team: TeamName): TeamLuck {
   };
 }
 
-function addTo(mean: Mean, value: number | null): void {
-  if (value === null) return;
-  mean.sum += value;
-  mean.count += 1;
-}
-
-function meanOf({ sum, count }: Mean): number | null {
-  return count === 0 ? null : sum / count;
+/** The mean of the values that are known. */
+function meanOf(values: readonly (number | null)[]): number | null {
+  const known = values.filter((value) => value !== null);
+  return known.length === 0 ? null : known.reduce((sum, value) => sum + value) / known.length;
 }
 
 /** The team of every unit: the first place that names one holds. */
@@ -161,7 +151,9 @@ function readSkill(action: SkillAction, reading: Reading): void {
   }
   if (side === undefined) return;
   // How hard a Break Skill hits counts for its team, unlike whether it grazes or is critical.
-  for (const hit of [...action.hits, ...action.extraHits]) addTo(side.damageRolls, hit.damageRoll);
+  for (const { damageRoll } of [...action.hits, ...action.extraHits]) {
+    if (damageRoll !== null) side.damageRolls.push(damageRoll);
+  }
   readEffects(action, side, reading, addEvent);
 }
 
@@ -207,12 +199,12 @@ function readPair(
     if (grazed || (hitChance !== null && hitChance < CERTAIN)) {
       side.luck.grazeRolls += 1;
       if (grazed) side.luck.grazes += 1;
-      addTo(side.hitChances, hitChance);
+      side.hitChances.push(hitChance);
     }
     if (!grazed) {
       side.luck.critRolls += 1;
       if (crit) side.luck.crits += 1;
-      addTo(side.critChances, critChance);
+      side.critChances.push(critChance);
     }
   }
   if (grazed) addEvent('graze', unitId, { chance: hitChance === null ? null : CERTAIN - hitChance });

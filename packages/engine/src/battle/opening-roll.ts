@@ -29,24 +29,25 @@ interface Speed {
   speed: number;
 }
 
-/** What the gauges tell of the rolls: one estimate for each unit, and the bounds over all mover rolls that fit. */
-interface Estimate {
-  rolls: Map<number, number>;
-  bounds: Map<number, Interval>;
+/** What the gauges tell of a unit's roll: the likeliest, and the bounds over all of the mover's rolls that fit. */
+interface RollEstimate {
+  roll: number;
+  low: number;
+  high: number;
 }
 
 export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
   const opening = openingContenders(log);
   if (opening === null) return null;
   const { contenders, mover } = opening;
-  const estimate = estimateRolls(contenders, mover);
+  const estimates = estimateRolls(contenders, mover);
   const chances = turnOneChances(contenders);
   const bySpeed = contenders.toSorted((a, b) => b.speed - a.speed);
   const topSpeed = bySpeed[0]!.speed;
   const fastest = contenders.filter((unit) => unit.speed === topSpeed);
   const fastestTeams = new Set(fastest.map((unit) => unit.team));
   const units = lineup(contenders, mover).map((unit, place): OpeningUnit => {
-    const [rollLow, rollHigh] = estimate?.bounds.get(unit.unitId) ?? [null, null];
+    const estimate = estimates?.get(unit);
     return {
       unitId: unit.unitId,
       team: unit.team,
@@ -54,23 +55,23 @@ export function openingSpeedRoll(log: BattleLogRecord): OpeningRoll | null {
       leader: unit.leader,
       gauge: unit.gauge,
       expectedGauge: Math.floor((GAUGE_FULL * unit.speed) / topSpeed),
-      rollLow,
-      rollHigh,
-      roll: estimate?.rolls.get(unit.unitId) ?? null,
+      rollLow: estimate?.low ?? null,
+      rollHigh: estimate?.high ?? null,
+      roll: estimate?.roll ?? null,
       turnOneChance: chances.get(unit.unitId)!,
       lineup: place + 1,
       speedRank: bySpeed.indexOf(unit) + 1,
     };
   });
-  const [moverLow, moverHigh] = estimate?.bounds.get(mover.unitId) ?? [null, null];
+  const ofMover = estimates?.get(mover);
   return {
     units,
     firstUnitId: mover.unitId,
     fastestUnitId: fastest[0]!.unitId,
     fastestUnitIds: fastest.map((unit) => unit.unitId),
     fastestTeam: fastestTeams.size === 1 ? fastest[0]!.team : null,
-    fits: estimate !== null,
-    spread: moverLow === null ? null : moverHigh - moverLow,
+    fits: ofMover !== undefined,
+    spread: ofMover ? ofMover.high - ofMover.low : null,
   };
 }
 
@@ -99,7 +100,7 @@ function openingContenders(log: BattleLogRecord): { contenders: Contender[]; mov
 
 /** The whole-number ceiling of a / b; exact, since every product here stays far below 2^53. */
 function ceilDiv(a: number, b: number): number {
-  return Math.floor((a + b - 1) / b);
+  return Math.ceil(a / b);
 }
 
 /** The rolls of a unit that fit its shown gauge, given the mover's roll. */
@@ -117,37 +118,36 @@ function rollInterval(unit: Contender, mover: Contender, moverRoll: number): Int
 }
 
 /** Chooses the rolls whose mean is nearest to no change of speed; null when no mover roll explains every gauge. */
-function estimateRolls(contenders: readonly Contender[], mover: Contender): Estimate | null {
-  const others = contenders.filter((unit) => unit !== mover);
-  const bounds = new Map<number, Interval>();
-  const widen = (unit: Contender, [low, high]: Interval) => {
-    const [lowest, highest] = bounds.get(unit.unitId) ?? [low, high];
-    bounds.set(unit.unitId, [Math.min(low, lowest), Math.max(high, highest)]);
-  };
-  let nearest = Number.POSITIVE_INFINITY;
-  let rolls = new Map<number, number>();
+function estimateRolls(
+  contenders: readonly Contender[],
+  mover: Contender,
+): Map<Contender, RollEstimate> | null {
+  /** The intervals of all units, for each of the mover's rolls that explains every gauge. */
+  const fits: Interval[][] = [];
   for (let moverRoll = ROLL_MIN; moverRoll <= ROLL_MAX; moverRoll += 1) {
-    const intervals = others
-      .map((unit) => rollInterval(unit, mover, moverRoll))
-      .filter((fit) => fit !== null);
-    if (intervals.length < others.length) continue;
-    widen(mover, [moverRoll, moverRoll]);
-    const candidate = new Map([[mover.unitId, moverRoll]]);
-    let sum = moverRoll;
-    others.forEach((unit, index) => {
-      const interval = intervals[index]!;
-      widen(unit, interval);
-      const middle = Math.round((interval[0] + interval[1]) / 2);
-      candidate.set(unit.unitId, middle);
-      sum += middle;
-    });
-    const distance = Math.abs(sum / contenders.length - ROLL_ONE);
-    if (distance < nearest) {
-      nearest = distance;
-      rolls = candidate;
-    }
+    const intervals = contenders
+      .map((unit) =>
+        unit === mover ? ([moverRoll, moverRoll] as const) : rollInterval(unit, mover, moverRoll),
+      )
+      .filter((interval) => interval !== null);
+    if (intervals.length === contenders.length) fits.push(intervals);
   }
-  return rolls.size === 0 ? null : { rolls, bounds };
+  if (fits.length === 0) return null;
+  const distance = (rolls: number[]) =>
+    Math.abs(rolls.reduce((sum, roll) => sum + roll) / rolls.length - ROLL_ONE);
+  const nearest = fits
+    .map((intervals) => intervals.map(([low, high]) => Math.round((low + high) / 2)))
+    .reduce((best, rolls) => (distance(rolls) < distance(best) ? rolls : best));
+  return new Map(
+    contenders.map((unit, index) => [
+      unit,
+      {
+        roll: nearest[index]!,
+        low: Math.min(...fits.map((intervals) => intervals[index]![0])),
+        high: Math.max(...fits.map((intervals) => intervals[index]![1])),
+      },
+    ]),
+  );
 }
 
 /** The units by how soon each would act: the mover, then by the time to a full gauge. */

@@ -45,7 +45,6 @@ export interface PacketSource {
 
 export interface KeptAction extends PacketSource {
   id: bigint;
-  record: Decoded;
   fields: Decoded[];
 }
 
@@ -178,8 +177,8 @@ function keepActions(
     }
     const kept = actions.get(BigInt(id));
     if (kept === undefined) {
-      actions.set(BigInt(id), { ...source, id: BigInt(id), record, fields });
-    } else if (!isDeepStrictEqual(kept.record, record)) {
+      actions.set(BigInt(id), { ...source, id: BigInt(id), fields });
+    } else if (!isDeepStrictEqual(kept.fields, fields)) {
       const error =
         `action ${id} repeats the id of an action in packet ${kept.packetId} ` +
         `(sequence ${kept.place.sequence}) with other content, so it is not in the log`;

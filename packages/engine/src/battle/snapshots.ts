@@ -122,8 +122,12 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
 
 // ---- Units. ----
 
-/** The state of a unit; only a board, which shows each unit once, reports an odd extra turn. */
-export function readUnitState(record: Decoded, context: ReadingContext, onBoard = false): UnitState | null {
+/** The state of a unit. Only a board, which shows each unit once, gives a list to report an odd extra turn in. */
+export function readUnitState(
+  record: Decoded,
+  context: ReadingContext,
+  issues: string[] | null = null,
+): UnitState | null {
   const { schema, label, chances } = context;
   const fields = orderedValues(record, schema);
   if (fields.length < UNIT_STATE_FIELDS) return null;
@@ -150,7 +154,7 @@ export function readUnitState(record: Decoded, context: ReadingContext, onBoard 
     buffs,
     chances: chances(vector),
     lastUsedSlot: enumValue(at(fields, 11)),
-    extraTurn: readExtraTurn(at(fields, 16), unitId, schema, onBoard ? context.issues : null),
+    extraTurn: readExtraTurn(at(fields, 16), unitId, schema, issues),
   };
 }
 
@@ -262,7 +266,7 @@ export function readSnapshot(
     teamMaxHp: numberOf(at(fields, 6)),
     novaForce: numberOf(at(fields, 9)),
     units: listOf(at(fields, 1))
-      .map((unit) => readUnitState(unit, context, true))
+      .map((unit) => readUnitState(unit, context, issues))
       .filter((unit) => unit !== null),
     breakSkill: readBreakSkill(block),
   };

@@ -153,7 +153,7 @@ export type DamageBreakdown = BreakdownView;
 // ---- Actions. ----
 
 /** Its id and its frame's sequence are texts: they only name things. */
-interface ActionBase {
+export interface ActionBase {
   /** Null for a Nova Force use. */
   actionId: string | null;
   packetId: number;
