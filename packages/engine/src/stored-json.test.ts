@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../src/main/fixture/rng.ts';
 import { needs } from '../../../test/this-computer.ts';
 import { dumpsJson, escapeAscii, hashJson, or, pyJsonDumps, ValueError } from './stored-json.ts';
 
@@ -71,19 +72,17 @@ test('or takes the second value for what is false in Python', () => {
 });
 
 test('the sorted form is that of Python, and the other one for all but numbers', () => {
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (Math.imul(seed, 1103515245) + 12345) >>> 0;
-    return (seed >>> 8) % below;
-  };
-  const text = () => String.fromCodePoint(...Array.from({ length: random(6) }, () => random(0xd000)));
+  const random = new Rng(7);
+  const text = () =>
+    String.fromCodePoint(...Array.from({ length: random.int(0, 5) }, () => random.int(0, 0xcfff)));
   // Halves only: Python writes an integral float as "2.0", which the system's forms take for an integer.
-  const scalars = [() => null, () => true, () => random(1 << 24) + 0.5, () => random(1 << 24), text];
+  const number = () => random.int(0, 1 << 24);
+  const scalars = [() => null, () => true, () => number() + 0.5, number, text];
   const value = (depth: number): unknown => {
-    const kind = random(depth > 3 ? 5 : 9);
-    if (kind < 5) return scalars[kind]?.();
-    if (kind < 7) return Array.from({ length: random(5) }, () => value(depth + 1));
-    return Object.fromEntries(Array.from({ length: random(5) }, () => [`k${text()}`, value(depth + 1)]));
+    if (depth > 3 || random.chance(0.5)) return random.pick(scalars)();
+    const length = random.int(0, 4);
+    if (random.chance(0.5)) return Array.from({ length }, () => value(depth + 1));
+    return Object.fromEntries(Array.from({ length }, () => [`k${text()}`, value(depth + 1)]));
   };
   const values = Array.from({ length: 2000 }, () => value(0));
   const program = `import json, sys

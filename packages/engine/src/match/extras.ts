@@ -166,8 +166,6 @@ function collectIntegers(
       case 'ushort':
       case 'byte':
       case 'sbyte':
-        if (pyIsInt(value)) found[path] = value;
-        break;
       case 'long':
         // Larger ones are ids and times.
         if (pyIsInt(value) && value >= -2147483648 && value <= 2147483647) found[path] = Number(value);

@@ -84,16 +84,16 @@ export function checkAttempt({
   if (giveUp !== null) checks.C7 = end.teamBTurns !== null && end.teamBTurns === giveUp.teamBTurns;
   if (log === null) return checks;
 
-  const units = new Map(summarizeBattle(log).units.map((unit) => [unit.unitId, unit]));
-  const fought = [...end.teamA, ...end.teamB].flatMap((entry) => {
-    const unit = unitOf(entry, units);
-    return unit === undefined ? [] : [{ entry, unit }];
-  });
+  const units = new Map<number | null, UnitTotals>(
+    summarizeBattle(log).units.map((unit) => [unit.unitId, unit]),
+  );
+  const fought = [...end.teamA, ...end.teamB].filter(({ battleUnitId }) => units.has(battleUnitId));
   checks['C8-turns'] = turns !== null && turnsAgree(turns, load?.turnLimit ?? null, log);
-  checks['C8-hp'] = fought.length > 0 && fought.every(({ entry, unit }) => entry.hpEnd === unit.hpEnd);
+  checks['C8-hp'] =
+    fought.length > 0 && fought.every(({ battleUnitId, hpEnd }) => hpEnd === units.get(battleUnitId)!.hpEnd);
   checks['C8-share'] = isShare(
     shareBp,
-    bosses.map((entry) => unitOf(entry, units)).filter((unit) => unit !== undefined),
+    bosses.map(({ battleUnitId }) => units.get(battleUnitId)).filter((unit) => unit !== undefined),
   );
   return checks;
 }
@@ -119,10 +119,6 @@ function isShare(told: number | null, units: readonly { hpEnd: number; maxHp: nu
   const left = units.reduce((sum, { hpEnd }) => sum + hpEnd, 0);
   const taken = share(max - left, max);
   return taken !== null && taken === told;
-}
-
-function unitOf({ battleUnitId }: EndEntry, units: ReadonlyMap<number, UnitTotals>): UnitTotals | undefined {
-  return battleUnitId === null ? undefined : units.get(battleUnitId);
 }
 
 /** The turn that passes the limit is counted, and nobody is selected for it. */

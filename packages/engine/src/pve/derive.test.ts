@@ -44,7 +44,7 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
     keep(session.feed(event));
   }
   keep(session.close());
-  const claimed = frames.filter((frame) => tracker.claimed(frame)).map((frame) => frames.indexOf(frame));
+  const claimed = frames.map((frame) => tracker.claimed(frame));
   return { tracker, session, attempts, infos, orphans, matches, slices, claimed };
 }
 

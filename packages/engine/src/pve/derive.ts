@@ -65,6 +65,7 @@ export function derivePveAttempt(input: PveAttemptInput, schema: ProtocolSchema)
   if (closeReason !== null && facts.end === null) warnings.add(closeReason);
 
   const isFight = load !== null && frames.some(({ packetId }) => packetId === PID_BATTLE_START_NOT);
+  // The checks and the totals each sum the log up for themselves: that takes no time beside reading it.
   const log = isFight ? buildBattleLog(frames, schema, { mode: 'pve' }) : null;
   const truncated = overflow > 0 || log?.isCut === true;
   if (truncated) warnings.add('truncated');

@@ -1,6 +1,7 @@
 // Frames in no order that the game would send them in: whatever comes, no match is lost and none is told of twice.
 import type { FrameEvent } from '@orvane/capture';
 import { expect, test } from 'vitest';
+import { Rng } from '../../../../src/main/fixture/rng.ts';
 import type { Claimer } from '../types.ts';
 import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
@@ -10,58 +11,54 @@ const IDS = [
 ];
 const REASONS = ['idle', 'fin', 'rst', 'end', 'reused', 'evicted'] as const;
 
-function dice(seed: number): (sides: number) => number {
-  return (sides) => {
-    seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return (seed >> 8) % sides;
-  };
-}
-
-function bodyOf(packetId: number, roll: (sides: number) => number): number[] {
-  if (roll(10) === 0) return [roll(256), roll(256)];
-  const matchId = BigInt(roll(4));
+function bodyOf(packetId: number, random: Rng): number[] {
+  if (random.chance(0.1)) return [random.int(0, 255), random.int(0, 255)];
+  const matchId = BigInt(random.int(0, 3));
   if (packetId === 612) return endBody(matchId);
   if (packetId === 1609) return startBody(matchId);
-  if (packetId === 1673) return ratingBody(roll(3000));
+  if (packetId === 1673) return ratingBody(random.int(0, 3000));
   if (packetId === 1681) return historyBody([matchId]);
-  return packetId === 1687 ? long(roll(9)) : [];
+  return packetId === 1687 ? long(random.int(0, 8)) : [];
 }
 
-function claimerOf(roll: (sides: number) => number): Claimer {
+function claimerOf(random: Rng): Claimer {
   const claims = new WeakSet();
-  const mayClaim = (frame: FrameEvent, sides: number): boolean => {
-    if (roll(sides) === 0) claims.add(frame);
+  const mayClaim = (frame: FrameEvent): boolean => {
+    if (random.chance(0.2)) claims.add(frame);
     return claims.has(frame);
   };
   return {
-    observe: (frame) => void mayClaim(frame, 5),
-    claimEnd: (frame) => mayClaim(frame, 4),
+    observe: (frame) => void mayClaim(frame),
+    claimEnd: mayClaim,
     claimed: (frame) => claims.has(frame),
   };
 }
 
 test('every match that opens ends once', () => {
   for (let round = 1; round <= 150; round++) {
-    const roll = dice(round);
+    const random = new Rng(round);
     const traffic = new Traffic({
-      claimer: roll(2) === 0 ? claimerOf(roll) : null,
-      maxLobbyFrames: 1 + roll(20),
-      maxPacketBuffer: roll(50),
+      claimer: random.chance(0.5) ? claimerOf(random) : null,
+      maxLobbyFrames: random.int(1, 20),
+      maxPacketBuffer: random.int(0, 49),
       writeEvidence: () => {
-        if (roll(3) === 0) throw new Error('the disk is full');
+        if (random.chance(0.3)) throw new Error('the disk is full');
         return 'slice';
       },
     });
     const places = [{}, {}, {}, { client: '10.0.0.6' }, { interfaceId: 1 }];
     const wires = places.map((place, index) => traffic.wire(50_000 + index, place));
     for (let i = 0; i < 150; i++) {
-      const wire = wires[roll(wires.length)]!;
-      const packetId = IDS[roll(IDS.length)]!;
-      const chance = roll(20);
-      if (chance === 0) wire.expire(REASONS[roll(6)]!, roll(2) === 0 ? ['server'] : ['server', 'client']);
-      else if (chance === 1) traffic.wait([1, 31, 121, 700, 1801][roll(5)]!, 0n, roll(2));
-      else if (roll(3) === 0) wire.client(packetId, bodyOf(packetId, roll));
-      else wire.server(packetId, bodyOf(packetId, roll));
+      const wire = random.pick(wires);
+      const packetId = random.pick(IDS);
+      const chance = random.int(1, 20);
+      if (chance === 1) {
+        wire.expire(random.pick(REASONS), random.chance(0.5) ? ['server'] : ['server', 'client']);
+      } else if (chance === 2) {
+        traffic.wait(random.pick([1, 31, 121, 700, 1801]), 0n, random.int(0, 1));
+      } else {
+        wire[random.chance(0.3) ? 'client' : 'server'](packetId, bodyOf(packetId, random));
+      }
     }
     traffic.close();
     const { course } = traffic.look();

@@ -19,12 +19,12 @@ export function flowOf(
   session: SessionState,
   { flow, flowKey }: { flow: Flow; flowKey: string },
 ): TrackedFlow {
-  let tracked = session.flows.get(flowKey);
-  if (tracked === undefined) {
-    tracked = { connKey: connectionKey(flow), firstSequence: 0, notes: NO_NOTES, unknown: [] };
-    session.flows.set(flowKey, tracked);
-  }
-  return tracked;
+  return session.flows.getOrInsertComputed(flowKey, () => ({
+    connKey: connectionKey(flow),
+    firstSequence: 0,
+    notes: NO_NOTES,
+    unknown: [],
+  }));
 }
 
 export function onWarning(session: SessionState, event: StreamWarning | FrameWarning): void {

@@ -68,7 +68,7 @@ export function openMatch(
     );
   }
   if (isBattleStart(att.frame)) applyStart(session, match, att);
-  emitOpened(session, match, att);
+  emitOpened(session, match, att.frame.arrivalTicks);
   for (const own of held) if (isObservable(own.frame)) observe(session, own, match);
   return match;
 }

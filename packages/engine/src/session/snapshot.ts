@@ -130,13 +130,13 @@ export function appliedStart(session: SessionState, match: TrackedMatch): StartD
 
 // ---- The events that carry a snapshot. ----
 
-export function emitOpened(session: SessionState, match: TrackedMatch, opening: Attributed): void {
+export function emitOpened(session: SessionState, match: TrackedMatch, ticks: bigint): void {
   session.events.push({
     kind: 'match-opened',
     key: match.key,
     match: snapshot(session, match),
     state: match.state,
-    at: ticksToIsoString(opening.frame.arrivalTicks, match.tsResolution),
+    at: ticksToIsoString(ticks, match.tsResolution),
   });
 }
 
