@@ -13,7 +13,6 @@ import type {
   HealRecord,
   HitRecord,
   SkillAction,
-  TeamSnapshot,
   UnitTotals,
 } from './types.ts';
 
@@ -35,6 +34,7 @@ interface HitCause {
 
 /** The totals of a fight while its actions are folded. */
 interface Fold {
+  options: FightOptions;
   units: Map<number, UnitTotals>;
   breakSkills: Map<number, BreakSkillTotals>;
   addedDamage: Map<string, AddedDamageLine>;
@@ -45,6 +45,7 @@ interface Fold {
 
 export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}): BattleSummary {
   const fold: Fold = {
+    options,
     units: new Map(),
     breakSkills: new Map(),
     addedDamage: new Map(),
@@ -58,8 +59,8 @@ export function summarizeBattle(log: BattleLogRecord, options: FightOptions = {}
     fold.breakSkills.set(unitId, emptyBreakSkill(unitId, team, skillId > 0 ? skillId : null));
   }
   for (const action of log.actions) {
-    foldAction(action, fold, options);
-    applyBoards(boardsAfter(action), action.kind === 'spawn', fold);
+    foldAction(action, fold);
+    applyBoards(action, fold);
   }
   for (const unit of fold.units.values()) {
     // Boards and heals raise the fallen. A hit that shows HP of one does not.
@@ -153,7 +154,7 @@ function blockTeams({ actions }: BattleLogRecord): Map<number, TeamName> {
 
 // ---- The actions. ----
 
-function foldAction(action: BattleAction, fold: Fold, options: FightOptions): void {
+function foldAction(action: BattleAction, fold: Fold): void {
   switch (action.kind) {
     case 'turn':
       fold.turn = action.turn ?? (fold.turn ?? 0) + 1;
@@ -164,7 +165,7 @@ function foldAction(action: BattleAction, fold: Fold, options: FightOptions): vo
       }
       break;
     case 'skill':
-      foldSkill(action, fold, options);
+      foldSkill(action, fold);
       break;
     case 'nova':
       unitOf(action.unitId, fold).novaBursts += 1;
@@ -175,7 +176,7 @@ function foldAction(action: BattleAction, fold: Fold, options: FightOptions): vo
   }
 }
 
-function foldSkill(action: SkillAction, fold: Fold, options: FightOptions): void {
+function foldSkill(action: SkillAction, fold: Fold): void {
   const breakSkill = action.breakSkill ? breakSkillOf(action.actorUnitId, fold) : null;
   if (breakSkill !== null) {
     breakSkill.uses += 1;
@@ -188,7 +189,7 @@ function foldSkill(action: SkillAction, fold: Fold, options: FightOptions): void
   const cause = { skillId: action.skillId, isTurnStart: false, breakSkill };
   for (const hit of [...action.hits, ...action.extraHits]) credit(hit, cause, fold);
   for (const heal of action.heals) restore(heal, breakSkill, fold);
-  if (breakSkill === null) countEvents(action, fold, options);
+  if (breakSkill === null) countEvents(action, fold);
 }
 
 function foldAddedDamage(action: AddDamageAction, fold: Fold): void {
@@ -303,11 +304,11 @@ function restore(heal: HealRecord, inPlay: BreakSkillTotals | null, fold: Fold):
 }
 
 /** Counts what a skill's buffs did to others: debuffs on the other side, buffs on its own. */
-function countEvents(action: SkillAction, fold: Fold, { buffPositive }: FightOptions): void {
+function countEvents(action: SkillAction, fold: Fold): void {
   const actor = unitOf(action.actorUnitId, fold);
   for (const event of action.buffEvents) {
     if (event.phase !== 'SKILL_END' || event.unitId === action.actorUnitId) continue;
-    const positive = buffPositive?.(event.buffId) ?? null;
+    const positive = fold.options.buffPositive?.(event.buffId) ?? null;
     if (positive === null) continue;
     const sameSide = unitOf(event.unitId, fold).team === actor.team;
     const added = event.event === 'ADD' && event.life > 0;
@@ -317,14 +318,14 @@ function countEvents(action: SkillAction, fold: Fold, { buffPositive }: FightOpt
   }
 }
 
-function applyBoards(boards: readonly TeamSnapshot[], spawn: boolean, fold: Fold): void {
-  for (const board of boards) {
+function applyBoards(action: BattleAction, fold: Fold): void {
+  for (const board of boardsAfter(action)) {
     for (const state of board.units) {
       const unit = unitOf(state.unitId, fold);
       standUp(unit, state.hp);
       unit.team ??= board.team;
       // A unit that no spawn listed begins with the first HP that a board shows.
-      if (spawn || unit.hpStart === 0) unit.hpStart = state.hp;
+      if (action.kind === 'spawn' || unit.hpStart === 0) unit.hpStart = state.hp;
       unit.hpEnd = state.hp;
       if (state.maxHp > 0) unit.maxHp = state.maxHp;
     }
