@@ -16,17 +16,13 @@ export interface BuildReading {
 export function readBuilds(driver: SqliteDriver, catalog: SetContext): BuildReading {
   return driver.snapshot(() => {
     const champions = new ChampionTallies(catalog);
-    const pages = newestBuilds(driver);
-    // "for of" would lose what stands at the end of the pages.
-    let page = pages.next();
-    for (; !page.done; page = pages.next()) {
+    const reach = newestBuilds(driver, (build) => {
       // Matches in conflict are not among the counted ones.
-      for (const build of page.value)
-        champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
-    }
+      champions.add(build, () => rankedFiguresOf(build.sheet(), build.mode, false));
+    });
     return {
       standings: countStandings(driver),
-      reach: { ...page.value, unknownPotentials: unknownPotentials(driver) },
+      reach: { ...reach, unknownPotentials: unknownPotentials(driver) },
       champions: champions.sumUp(),
     };
   });

@@ -10,7 +10,6 @@ import type {
   StoredUnitDetail,
 } from '../../types.ts';
 import type { SqliteDriver } from '../driver.ts';
-import { type MatchPage, matchPages } from './match-pages.ts';
 import { QUALIFYING_SQL } from './qualifying-matches.ts';
 import type { StoredSubstat } from './sides.ts';
 import { journeyOf, numbersOf } from './values.ts';
@@ -34,20 +33,23 @@ interface FoundUnit {
 }
 
 const MATCHES_AT_ONCE = 50;
+/** Every start is a text that begins with a digit: this one is later than all. */
+const AFTER_ALL = { playedAt: '~', matchId: '0' };
 /** Few enough to stay in the processor's cache. */
 const BUILDS_AT_ONCE = 100;
 
 /**
- * Goes through the counted matches from the newest back, and gives each player's newest build of each unit template, and
- * every build of players who are not known.
+ * Goes through the counted matches from the newest back, and hands over each player's newest build of each unit template,
+ * and every build of players who are not known. Answers how much that was.
  */
-export function* newestBuilds(driver: SqliteDriver): Generator<NewestBuild[], BuildReach> {
+export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) => void): BuildReach {
   const reach: BuildReach = { counted: 0, units: 0, sides: 0, sidesWithPlayer: 0, knownPlayers: 0 };
   /** The templates that each player was seen with. */
   const seen = new Map<string, Set<number>>();
-  for (const page of matchPages(driver, MATCHES_AT_ONCE)) {
+  let page = readSides(driver, AFTER_ALL);
+  while (page.length > 0) {
     const found: FoundUnit[] = [];
-    for (const { side, rows } of readSides(driver, page)) {
+    for (const { side, rows } of page) {
       if (side.side === 'self') reach.counted++;
       const { player, lineup } = side;
       if (lineup.length === 0) continue;
@@ -62,14 +64,18 @@ export function* newestBuilds(driver: SqliteDriver): Generator<NewestBuild[], Bu
       }
     }
     for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
-      yield readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE));
+      for (const build of readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE))) take(build);
     }
+    page = readSides(driver, page.at(-1)!.side);
   }
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** The sides of a page's counted matches, with the rows of their fielded units. */
-function readSides(driver: SqliteDriver, { where, params }: MatchPage): { side: Side; rows: number[] }[] {
+/** The sides of the next counted matches back from one, with the rows of their fielded units. */
+function readSides(
+  driver: SqliteDriver,
+  { playedAt: before, matchId: beforeId }: Pick<Side, 'playedAt' | 'matchId'>,
+): { side: Side; rows: number[] }[] {
   const sides = driver.lists<
     [
       matchId: string,
@@ -93,12 +99,14 @@ function readSides(driver: SqliteDriver, { where, params }: MatchPage): { side: 
                  AND fielded = 1 AND template_id IS NOT NULL
                ORDER BY slot))
      FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
-           WHERE ${where} AND ${QUALIFYING_SQL} AND started_at IS NOT NULL) AS counted
+           WHERE (started_at, match_id) < (?, ?) AND ${QUALIFYING_SQL}
+           ORDER BY started_at DESC, match_id DESC LIMIT ${MATCHES_AT_ONCE}) AS counted
      CROSS JOIN (SELECT 'Ateam' AS team UNION ALL SELECT 'Bteam')
      LEFT JOIN match_players AS player ON player.match_id = counted.match_id AND player.side = team
      LEFT JOIN players USING (uid)
      ORDER BY started_at DESC, counted.match_id DESC`,
-    ...params,
+    before,
+    BigInt(beforeId),
   );
   return sides.map(([matchId, playedAt, team, isSelf, mode, player, rating, units]) => {
     // The row of each unit, and then its template.

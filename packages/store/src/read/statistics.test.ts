@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { openDriver } from '../driver.ts';
 import { Store } from '../store.ts';
 import { MATCH_PLAN, memoryStore, sessionMatch, TEST_IDENTITY_KEY } from '../test-matches.ts';
+import { newestBuilds } from './newest-builds.ts';
 
 let store: Store;
 beforeEach(() => {
@@ -126,6 +127,16 @@ test('a list that is no list makes a week unknown', () => {
     change(`UPDATE rotation_weeks SET entries = ${entries}`);
     expect(coverage()).toEqual([0, 1, 0]);
   }
+});
+
+test('no match is left out or counted twice, however many began at the same time', () => {
+  for (let match = 1; match <= 110; match++) {
+    store.ingest(sessionMatch({ matchId: `${match}`, startedAt: `2026-09-2${match % 2}T18:00:00.000Z` }));
+  }
+  const newest: string[] = [];
+  const reach = newestBuilds(store.driver, ({ matchId }) => newest.push(matchId));
+  expect(reach).toEqual({ counted: 110, units: 880, sides: 220, sidesWithPlayer: 220, knownPlayers: 2 });
+  expect(newest).toEqual(Array(8).fill('109'));
 });
 
 test('a build names a rating only where it was seen', () => {
