@@ -90,16 +90,15 @@ export function migrateOwned<Outcome>(
 }
 
 /**
- * HMAC-SHA256 of "<namespace>:<value>" in hex; null when there is no value. The namespace keeps players apart from
- * whatever else gets a pseudonym.
+ * HMAC-SHA256 of "<namespace>:<value>" in hex; null when there is no value, as for a player whom a match does not name.
+ * Only players have pseudonyms so far: the namespace keeps them apart from whatever else gets one.
  */
 export function hmacPseudonym(key: Uint8Array, namespace: string, value: string | null): string | null {
   return value ? createHmac('sha256', key).update(`${namespace}:${value}`).digest('hex') : null;
 }
 
-/** The pseudonym of a player uid, for callers who have one: `hmacPseudonym` answers null where it is missing. */
+/** The pseudonym of a player whose uid is known. */
 export function pseudonym(key: Uint8Array, uid: number | bigint | string): string {
-  const named = hmacPseudonym(key, PSEUDONYM_NAMESPACE, uid.toString());
-  if (named === null) throw new StoreError('A pseudonym needs a non-empty uid');
-  return named;
+  if (uid === '') throw new StoreError('A pseudonym needs a non-empty uid');
+  return hmacPseudonym(key, PSEUDONYM_NAMESPACE, uid.toString())!;
 }

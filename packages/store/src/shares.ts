@@ -186,21 +186,17 @@ export function recordUpload(context: StoreContext, input: UploadRecordInput): S
   requireDigest(bundleSha256, 'UploadRecordInput.bundleSha256');
   requireInstant(uploadedAt, 'UploadRecordInput.uploadedAt');
   const digests = digestRows(input.digests, 'UploadRecordInput');
-  const { driver } = context;
-  return driver.transaction(() => {
-    const known = driver
-      .prepare<ShareRow>(`${SHARES} WHERE bundle_sha256 = ? AND note = '${UPLOAD_NOTE}' ORDER BY id LIMIT 1`)
-      .get(bundleSha256);
-    const record = known
-      ? toRecord(known)
-      : recordShare(context, {
-          ...share,
-          exportedAt: share.exportedAt || uploadedAt,
-          bundleSha256,
-          note: UPLOAD_NOTE,
-        });
+  return context.driver.transaction(() => {
+    const record =
+      rowOfBundle(context, bundleSha256, [UPLOAD_NOTE]) ??
+      recordShare(context, {
+        ...share,
+        exportedAt: share.exportedAt || uploadedAt,
+        bundleSha256,
+        note: UPLOAD_NOTE,
+      });
     const departure = { bundle_sha256: bundleSha256, uploaded_at: uploadedAt };
-    rememberDigests(driver, 'uploaded_contributions', digests, departure);
+    rememberDigests(context.driver, 'uploaded_contributions', digests, departure);
     return record;
   });
 }
@@ -210,22 +206,30 @@ export function recordUnconfirmedUpload(context: StoreContext, input: Unconfirme
   const { bundleSha256, at, share } = input;
   requireDigest(bundleSha256, 'UnconfirmedUploadInput.bundleSha256');
   requireInstant(at, 'UnconfirmedUploadInput.at');
-  return context.driver.transaction(() => {
-    const known = context.driver
-      .prepare<ShareRow>(
-        `${SHARES}
-         WHERE bundle_sha256 = ? AND note IN ('${UPLOAD_NOTE}', '${UPLOAD_UNCONFIRMED_NOTE}')
-         ORDER BY id LIMIT 1`,
-      )
-      .get(bundleSha256);
-    if (known) return toRecord(known);
-    return recordShare(context, {
-      ...share,
-      exportedAt: share.exportedAt || at,
-      bundleSha256,
-      note: UPLOAD_UNCONFIRMED_NOTE,
-    });
-  });
+  return context.driver.transaction(
+    () =>
+      rowOfBundle(context, bundleSha256, [UPLOAD_NOTE, UPLOAD_UNCONFIRMED_NOTE]) ??
+      recordShare(context, {
+        ...share,
+        exportedAt: share.exportedAt || at,
+        bundleSha256,
+        note: UPLOAD_UNCONFIRMED_NOTE,
+      }),
+  );
+}
+
+/** The first row that a bundle has with one of the notes. */
+function rowOfBundle(
+  { driver }: StoreContext,
+  bundleSha256: string,
+  notes: readonly string[],
+): ShareRecord | null {
+  const row = driver
+    .prepare<ShareRow>(
+      `${SHARES} WHERE bundle_sha256 = ? AND note IN ('${notes.join("', '")}') ORDER BY id LIMIT 1`,
+    )
+    .get(bundleSha256);
+  return row ? toRecord(row) : null;
 }
 
 export function shareTotals({ driver }: StoreContext): ShareTotals {
@@ -249,21 +253,21 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
   };
 }
 
-// ---- What left cannot be asked again: a value that makes no sense is refused, and nothing is written. ----
+// ---- What left cannot be asked again: a value that makes no sense is refused, also where the types rule it out. ----
 
-/** The checked digests of an upload. They come out of its JSON file, whose keys are texts: a number was never one of them. */
+/** The digests of an upload come out of a JSON file, which names matches by texts: a number shows that these do not. */
 function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {
-  const checked = checkedDigests(digests, what);
-  for (const key of digests.keys()) {
-    if (typeof key !== 'string') throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
-  }
-  return checked;
+  return checkedDigests(digests, what, (key) => (typeof key === 'string' ? idOf(key) : null));
 }
 
-function checkedDigests(digests: ReadonlyMap<string | SqlInteger, string>, what: string): [bigint, string][] {
+function checkedDigests(
+  digests: ReadonlyMap<string | SqlInteger, string>,
+  what: string,
+  idOfKey: (key: unknown) => bigint | null = idOf,
+): [bigint, string][] {
   if (!(digests instanceof Map)) throw new StoreError(`${what}.digests must be a Map of match id to digest`);
   return [...digests].map(([key, digest]) => {
-    const id = idOf(key);
+    const id = idOfKey(key);
     if (id === null) throw new StoreError(`${what}.digests has a non-id key: ${quoted(key)}`);
     requireDigest(digest, `${what}.digests[${id}]`);
     return [id, digest];
