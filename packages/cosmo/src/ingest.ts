@@ -85,7 +85,6 @@ function merge({ driver }: CosmoContext, stored: AttemptRow, { attempt, row }: C
   const joined = joinHalves(
     { row: stored, frames: readFrames(driver, uid) },
     { row, frames: attempt.frames },
-    row.updated_at,
   );
   updateAttemptRow(driver, joined.row);
   deleteFrames(driver, uid);

@@ -13,7 +13,7 @@ interface Half {
  * The row of the whole attempt with its frames: none when the stored half's were dropped. Revision 0 has it derived
  * again from the joined frames.
  */
-export function joinHalves(stored: Half, incoming: Half, at: string): Half {
+export function joinHalves(stored: Half, incoming: Half): Half {
   const [start, end] = stored.row.status === 'unfinished' ? [stored, incoming] : [incoming, stored];
   const [first, last] = [start.row, end.row];
   const pruned = stored.row.frames_pruned_at !== null;
@@ -61,7 +61,7 @@ export function joinHalves(stored: Half, incoming: Half, at: string): Half {
     frames_pruned_at: stored.row.frames_pruned_at,
     derived_revision: 0,
     imported_at: stored.row.imported_at,
-    updated_at: at,
+    updated_at: incoming.row.updated_at,
   };
   return { row, frames };
 }
@@ -78,9 +78,11 @@ function addCounts(a: string, b: string): string {
   return JSON.stringify(counts);
 }
 
-/** What spans the fight can't be told: the part between the two copies is missing. */
+/** The checks that span the fight: the part between the two copies is missing. */
+export const UNTOLD_CHECKS = { 'C8-turns': null, 'C8-hp': null, 'C8-share': null };
+
 function joinChecks(first: string, last: string): string {
   const { C1, C2 }: PveChecks = JSON.parse(first);
   const ofEnd: PveChecks = JSON.parse(last);
-  return JSON.stringify({ ...ofEnd, C1, C2, 'C8-turns': null, 'C8-hp': null, 'C8-share': null });
+  return JSON.stringify({ ...ofEnd, C1, C2, ...UNTOLD_CHECKS });
 }

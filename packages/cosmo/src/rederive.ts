@@ -22,6 +22,7 @@ import type { CosmoContext } from './context.ts';
 import { hasWarning, warningsOf } from './decide.ts';
 import { deleteEndRows, endRows, insertEndRows, JOINED_FIGHT, NO_FIGHT, sameAsStored } from './end-rows.ts';
 import { readFrames } from './frames.ts';
+import { UNTOLD_CHECKS } from './merge.ts';
 import { ATTEMPT_ORDER_KEY } from './read/order.ts';
 import type { CosmoRederiveResult } from './types.ts';
 
@@ -123,8 +124,6 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
   const warnings = warningsOf(row);
   // Both judge the packet that loaded the fight, which names the player and is not kept.
   const { C1, C2 }: PveChecks = JSON.parse(row.checks);
-  // Of an attempt that was put together from two copies, the part between them is missing.
-  const unknown = warnings.includes('joined') ? { 'C8-turns': null, 'C8-hp': null, 'C8-share': null } : {};
   return {
     mode: row.mode,
     battleUid: String(row.battle_uid),
@@ -136,7 +135,7 @@ function inputOf(row: AttemptRow, frames: readonly HeldFrame[]): PveAttemptInput
     overflow: row.truncated,
     closeReason: (warnings.find((code) => CLOSE_REASONS.includes(code)) ?? null) as PveCloseReason | null,
     lost: warnings.includes('capture-gap') ? 1 : 0,
-    checks: { C1, C2, ...unknown },
+    checks: { C1, C2, ...(warnings.includes('joined') && UNTOLD_CHECKS) },
   };
 }
 
