@@ -81,8 +81,10 @@ export function visibilityHashes(
       core.add(contentHash({ ...recorded, self_won: selfWon, winner_team: winner, self, opponent }));
     }
   }
-  const unplaced = winners.map((winner) => contentHash({ ...sides, winner_team: winner }));
-  return { core: [...core], sides: [...new Set(unplaced)] };
+  return {
+    core: [...core],
+    sides: winners.map((winner) => contentHash({ ...sides, winner_team: winner })),
+  };
 }
 
 function wonBy(team: TeamName, winner: string | null): boolean | null {

@@ -295,18 +295,21 @@ function sumUpDraftBans(matches: readonly Match[]): BanSums {
     if (!isDraftObserved(self) || !isDraftObserved(opponent)) continue;
     complete++;
     // It is the other side that removes a unit from a team's draft.
-    for (const { templateId, isBanned } of self.units)
-      if (isBanned === 1) countBan(units, templateId, 'opponent');
-    for (const { templateId, isBanned } of opponent.units)
-      if (isBanned === 1) countBan(units, templateId, 'self');
+    for (const templateId of draftBansOf(self)) countBan(units, templateId, 'opponent');
+    for (const templateId of draftBansOf(opponent)) countBan(units, templateId, 'self');
   }
   return { complete, units };
 }
 
+function draftBansOf({ units }: Team): number[] {
+  const banned = units.filter(({ isBanned }) => isBanned === 1);
+  return banned.map(({ templateId }) => templateId).filter((templateId) => templateId !== null);
+}
+
 type BanTable = Map<number, Record<'self' | 'opponent', number>>;
 
-function countBan(units: BanTable, templateId: number | null, by: 'self' | 'opponent'): void {
-  if (templateId !== null) units.getOrInsertComputed(templateId, () => ({ self: 0, opponent: 0 }))[by]++;
+function countBan(units: BanTable, templateId: number, by: 'self' | 'opponent'): void {
+  units.getOrInsertComputed(templateId, () => ({ self: 0, opponent: 0 }))[by]++;
 }
 
 // ---- The first pick. ----
