@@ -20,7 +20,7 @@ interface CosmoSinkOptions {
 interface CosmoImport {
   /** Takes the place of the sink for this import alone. */
   sink: PveSink;
-  /** To be called once the import has ended, however it ended; null when there is nothing to tell. */
+  /** To be called once the import has ended, however it ended; null when there is nothing to tell, as a second time. */
   end(): CosmoImportTally | null;
 }
 

@@ -185,7 +185,7 @@ test.each([
   ['identity-key-mismatch', (path: string) => sql(path, "UPDATE settings SET value = 'another'")],
 ])(
   'without a store (%s) the page learns why, nothing is lost, and erasing everything helps',
-  async (failure, spoil) => {
+  (failure, spoil) => {
     using before = openTestSource();
     before.source.close();
     spoil(join(before.dataDir, 'local-only/cosmo.sqlite'));
@@ -199,7 +199,7 @@ test.each([
       source.attempt('1'),
       source.rederive({ schema: () => null }),
     ]).toEqual([[], { attempts: [], nextBefore: null, total: 0 }, null, null]);
-    expect((await source.battleLog('1')).unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
+    expect(source.battleLog('1').unavailable?.code).toBe('battlelog.unavailable.cosmo.gone');
     source.sink.attempt(first);
     source.applyRetention();
     expect(source.health().notRecorded).toBe(1);
@@ -352,7 +352,7 @@ test.each<[string, (dataDir: string) => () => void]>([
   expect([source.attempts().total, source.health().failure]).toEqual([1, null]);
 });
 
-test('old frames go when the player says so, but not while the protocol may have changed', async () => {
+test('old frames go when the player says so, but not while the protocol may have changed', () => {
   let drift = true;
   using at = openTestSource({ drift: () => drift });
   const { source } = at;
@@ -363,5 +363,5 @@ test('old frames go when the player says so, but not while the protocol may have
   source.applyRetention();
   expect(source.health().framesPruned).toBe(2);
   expect(at.logged().at(-1)).toMatchObject({ event: 'cosmo.pruned', attempts: 2 });
-  expect((await source.battleLog('2')).unavailable?.code).toBe('battlelog.unavailable.cosmo.pruned');
+  expect(source.battleLog('2').unavailable?.code).toBe('battlelog.unavailable.cosmo.pruned');
 });

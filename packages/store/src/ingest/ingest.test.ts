@@ -158,10 +158,9 @@ describe('a new match', () => {
 
   test('names the parts that its document holds only raw', () => {
     const session = sessionMatch({ selfTeam: null });
-    const { Ateam, Bteam } = session.decoded!.sides;
+    const { Bteam } = session.decoded!.sides;
     Object.assign(session.decoded!.sides, { Ateam: { raw: {} } });
     if ('units' in Bteam) Bteam.units[2] = { raw: {} };
-    expect(Ateam).toBeDefined();
     store.ingest(session);
     expect(match().warnings).toBe(
       '["Ateam side kept as raw fallback; not stored","Bteam unit 2 kept as raw fallback; not stored"]',
