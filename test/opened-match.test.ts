@@ -4,9 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { FeederChain } from '@orvane/capture';
 import { CATALOG_LOCALES, createCatalog, DEFAULT_ICON_BASE_URL } from '@orvane/catalog';
-import { Session } from '@orvane/engine';
+import { Session, type SessionMatch } from '@orvane/engine';
+import { reconstructRanked, type SheetUnit, unitFromDetail } from '@orvane/stats';
 import { Store } from '@orvane/store';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { normalize } from '../packages/store/src/make-record.ts';
 import { createCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { decorateDetail, decorateSummary } from '../src/main/catalog/decorate.ts';
 import { loadProtocol } from '../src/main/pipeline/protocol.ts';
@@ -15,6 +17,7 @@ import { captureBytes, type PlayedMatch, playEvening } from '../tools/traffic/in
 let dataDir: string;
 let store: Store;
 let played: PlayedMatch;
+let captured: SessionMatch;
 
 beforeAll(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'orvane-opened-'));
@@ -27,8 +30,9 @@ beforeAll(() => {
   const chain = new FeederChain();
   const frames = [...chain.feed(capture), ...chain.close()];
   for (const event of [...frames.flatMap((frame) => session.feed(frame)), ...session.close()]) {
-    if (event.kind === 'match-closed') store.ingest(event.match);
+    if (event.kind === 'match-closed') captured = event.match;
   }
+  store.ingest(captured);
 });
 
 afterAll(() => {
@@ -78,4 +82,14 @@ test.each(CATALOG_LOCALES)('a match opens with names, pictures and eight full sh
     iconsOf(match).filter((url) => !existsSync(url.replace(DEFAULT_ICON_BASE_URL, catalog.iconsDir!))),
   );
   expect([...missing]).toEqual([]);
+});
+
+test('a unit has the same sheet by its record document as by the store', () => {
+  const { self, opponent, mode } = normalize(captured.decoded, new Uint8Array(32));
+  const recorded: SheetUnit[] = [...self.units, ...opponent.units];
+  const { sides } = store.getMatch(`${played.matchId}`)!;
+  const stored = [...sides.self.units, ...sides.opponent.units].map((unit) => unitFromDetail(unit));
+  const sheets = recorded.map((unit) => reconstructRanked(unit, mode));
+  expect(sheets.map(({ status }) => status)).toEqual(Array(8).fill('candidate'));
+  expect(sheets).toEqual(stored.map((unit) => reconstructRanked(unit, mode)));
 });

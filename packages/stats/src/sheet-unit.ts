@@ -10,7 +10,7 @@ export const VECTOR_LENGTH = 93;
 
 interface SheetUnitOptions {
   catalog?: StatCatalog;
-  /** How many pieces complete a set, where another table than the catalog says so. */
+  /** How many pieces complete a set by another table: the sheet is held where the catalog says otherwise. */
   setPieces?: (setId: number) => number | null;
 }
 

@@ -147,20 +147,20 @@ export interface CombatStatsResult {
 export interface SheetStatLine {
   stat_id: number | null;
   stat: string | null;
-  name: null;
+  name: string | null;
   value: number | null;
   value_raw: number | null;
-  unit: null;
+  unit: string | null;
 }
 
 export interface SheetPiece {
   template_id: number | null;
   name: string | null;
   slot: string | null;
-  family: null;
-  grade: null;
+  family: string | null;
+  grade: string | null;
   level: number | null;
-  set: { id: number | null; name: null; pieces_required: number | null };
+  set: { id: number | null; name: string | null; pieces_required: number | null };
   main_stat: SheetStatLine;
   substats: SheetStatLine[];
 }
@@ -171,21 +171,21 @@ export interface StatEvidence {
   progression_scope: string;
   /** What the account adds, by the game's stat indexes. */
   derived_stat_vector: number[] | null;
-  bloom_flag_candidate: null;
+  bloom_flag_candidate: boolean | null;
   potentials_observed: boolean;
   substats_observed: boolean;
   issues: string[];
 }
 
 /**
- * One unit's build in the form that a match's record document has. The store keeps only a part of that: the rest is
- * always null, as is whatever was not captured or was out of range.
+ * One unit's build in the form that a match's record document has, so that a unit can be handed over from there as it is.
+ * Of a stored unit, null is what the store does not keep, what was not captured, and what was out of range.
  */
 export interface SheetUnit {
   template_id: number | null;
   name: string | null;
-  role: null;
-  element: null;
+  role: string | null;
+  element: string | null;
   progression: {
     level: number | null;
     limit_break: number | null;
