@@ -21,39 +21,10 @@ const catalogOf = (files: Partial<Record<keyof CatalogData, JsonObject>>) => {
 };
 
 test('an id is looked up by its decimal text at full precision', () => {
-  const ids = [
-    42n,
-    42,
-    42.5,
-    Number.NaN,
-    -0,
-    ' 0042 ',
-    '-0',
-    '9007199254740993001',
-    '+5',
-    '1.0',
-    '0x10',
-    '',
-    null,
-    {},
-  ];
-  const keys = [
-    '42',
-    '42',
-    null,
-    null,
-    '0',
-    '42',
-    '0',
-    '9007199254740993001',
-    null,
-    null,
-    null,
-    null,
-    null,
-    null,
-  ];
-  expect(ids.map(idKey)).toEqual(keys);
+  expect([42n, 42, ' 0042 '].map(idKey)).toEqual(['42', '42', '42']);
+  expect([-0, '-0', '9007199254740993001'].map(idKey)).toEqual(['0', '0', '9007199254740993001']);
+  const noIds = [42.5, Number.NaN, '+5', '1.0', '0x10', '', null, {}];
+  expect(noIds.filter((id) => idKey(id) !== null)).toEqual([]);
   expect([1001, 1001n, ' 01001'].map((id) => catalog.unit(id)?.displayName)).toEqual([
     'Alder',
     'Alder',
@@ -174,15 +145,9 @@ test('an icon never lies outside the icons folder', () => {
   const icons = catalogOf({
     manifest: { entries: Object.fromEntries(files.map((file, index) => [`ui/${index}`, { file }])) },
   });
-  expect(files.map((_, index) => icons.iconFile('ui', `${index}`))).toEqual([
+  expect(files.flatMap((_, index) => icons.iconFile('ui', `${index}`) ?? [])).toEqual([
     'C:\\orvane\\icons/ui/a.webp',
-    null,
-    null,
-    null,
-    null,
-    null,
     'C:\\orvane\\icons/ui/..a.webp',
-    null,
   ]);
   expect(icons.iconUrl('ui', '0')).toBe('x://y/ui/a.webp');
   expect([icons.iconUrl('ui', '1'), icons.iconUrl('ui', ''), icons.iconUrl('nothing', '0')]).toEqual([

@@ -251,16 +251,11 @@ describe('a manifest', () => {
 });
 
 test('a build uses the packs that it can read and is new enough for', () => {
-  const order = {
-    '1.2.3-beta 1.2.3': 0,
-    '1.2.3+abc 1.2.3': 0,
-    '1.10.0 1.9.9': 1,
-    '0.9.9 1.0.0': -1,
-    'dev 1.0.0': null,
-  };
-  expect(
-    Object.keys(order).map((pair) => compareAppVersions(...(pair.split(' ') as [string, string]))),
-  ).toEqual(Object.values(order));
+  expect(compareAppVersions('1.2.3-beta', '1.2.3')).toBe(0);
+  expect(compareAppVersions('1.2.3+abc', '1.2.3')).toBe(0);
+  expect(compareAppVersions('1.10.0', '1.9.9')).toBe(1);
+  expect(compareAppVersions('0.9.9', '1.0.0')).toBe(-1);
+  expect(compareAppVersions('dev', '1.0.0')).toBeNull();
   const foreign = manifestOf({
     formats: { ...PACK_CONTENT_FORMATS, units: 'other' },
     minAppVersion: '9.0.0',

@@ -70,7 +70,10 @@ const readSet = once((set: EquipmentSet): EquipmentSet | null => {
   return complete ? set : null;
 });
 
-/** Checks each entry once, as a catalog never changes. Null for what is no record or list. */
+/**
+ * Checks each entry once: thousands of sheets ask for the same few, and a catalog never changes. Null for what is no
+ * record or list.
+ */
 function once<Entry extends object, Read>(check: (entry: Entry) => Read | null) {
   const checked = new WeakMap<Entry, Read | null>();
   return (entry: Entry | undefined): Read | null => {

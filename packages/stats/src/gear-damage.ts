@@ -79,7 +79,8 @@ export function gearDamageReadout(
 
 /**
  * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats: for each of
- * them, `sheet` is asked to work out the unit's values without these.
+ * them, `sheet` is asked to work out the unit's values without these. Nothing here depends on how a sheet is made, so
+ * that it holds for every mode: only the readout above is of ranked play alone.
  */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;

@@ -106,18 +106,13 @@ function ledgerRows(result: CombatStatsResult, stat: BaseStat, flats: BaseTriple
 }
 
 function sheetPotential(row: PotentialRow, view: CatalogView): SheetPotentialRow {
-  const { id, level, state, label, holdsSheet, combatEffects, duplicate } = row;
-  const potential = view.potential(id);
-  const effect = potential?.effectAt(level);
+  const { id: potentialId, ...facts } = row;
+  const potential = view.potential(potentialId);
+  const effect = potential?.effectAt(row.level);
   return {
-    potentialId: id,
-    level,
+    potentialId,
+    ...facts,
     name: potential?.name ?? null,
-    state,
-    label,
-    holdsSheet,
-    combatEffects,
-    duplicate,
     icon: potential?.icon ?? null,
     background: potential?.background ?? null,
     effect: effect?.text ?? null,

@@ -61,13 +61,12 @@ interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
 const localSeason = () => LOCAL_SEASON_KEY;
 
 /**
- * Leaves out potentials without an id, and adds how many to `unknown`: it spares another walk through all rows. Shares
- * the row's lists, as copies of every stored piece would take most of the fold's time.
+ * Leaves out potentials without an id. Shares the row's lists, as copies of every stored piece would take most of the
+ * fold's time.
  */
-export function wireUnitOf(unit: StoredUnitBuild, unknown = { potentials: 0 }): WireUnit {
+export function wireUnitOf(unit: StoredUnitBuild): WireUnit {
   const { templateId, level, limitBreak, sigil, skillLevels, journey, equipment } = unit;
   const potentials = unit.potentials.filter((potential): potential is WirePotential => potential.id !== null);
-  unknown.potentials += unit.potentials.length - potentials.length;
   return { templateId, fielded: true, level, limitBreak, sigil, skillLevels, journey, potentials, equipment };
 }
 
@@ -75,7 +74,6 @@ function wireMatchesOf(
   rows: readonly StoredUnitBuild[],
   { seasonOf = localSeason }: Pick<LocalFoldOptions, 'seasonOf'>,
 ): SideCounts & { matches: WireMatch[] } {
-  const unknown = { potentials: 0 };
   const matches = new Map<string, WireMatch & Required<Pick<WireMatch, 'teams'>>>();
   for (const row of rows) {
     const { matchId, playedAt } = row;
@@ -89,7 +87,7 @@ function wireMatchesOf(
     const side = teams[row.team];
     side.uid ??= row.player;
     rateSide(side, row);
-    side.units.push(wireUnitOf(row, unknown));
+    side.units.push(wireUnitOf(row));
   }
   const sides = [...matches.values()]
     .flatMap(({ teams }) => TEAMS.map((team) => teams[team]))
@@ -98,7 +96,7 @@ function wireMatchesOf(
     matches: [...matches.values()],
     sides: sides.length,
     sidesWithoutPlayer: sides.filter(({ uid }) => uid === null).length,
-    unknownPotentials: unknown.potentials,
+    unknownPotentials: rows.flatMap(({ potentials }) => potentials).filter(({ id }) => id === null).length,
   };
 }
 
