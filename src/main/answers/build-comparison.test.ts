@@ -42,8 +42,8 @@ test.each([
   ['the twin in the same match', '5', 'self', 2, 'same-match', '5', 'opponent'],
   ['the player’s own other build', '5', 'self', 1, 'own-earlier', '3', 'self'],
   ['the player’s own before any other opponent’s', '5', 'opponent', 3, 'own-earlier', '4', 'self'],
-] as const)('a build is compared with %s', async (_, matchId, side, templateId, kind, from, fromSide) => {
-  const { subject, other, source, unavailable } = await compare(matchId, side, templateId);
+] as const)('a build is compared with %s', (_, matchId, side, templateId, kind, from, fromSide) => {
+  const { subject, other, source, unavailable } = compare(matchId, side, templateId);
   expect(subject).toMatchObject({ matchId, name: side, templateId });
   expect(other).toMatchObject({ matchId: from, name: fromSide, templateId });
   expect(source).toEqual({
@@ -56,28 +56,26 @@ test.each([
   expect(unavailable).toBeNull();
 });
 
-test('a match that cannot be read any more leads to the opponents, never to an older one', async () => {
-  expect((await compare('5', 'self', 1, ['3'])).source).toMatchObject({
+test('a match that cannot be read any more leads to the opponents, never to an older one', () => {
+  expect(compare('5', 'self', 1, ['3']).source).toMatchObject({
     kind: 'opponent-earlier',
     matchId: '4',
   });
 });
 
-test('says why there is nothing to compare', async () => {
-  expect(await compare('9', 'self', 1)).toMatchObject({
+test('says why there is nothing to compare', () => {
+  expect(compare('9', 'self', 1)).toMatchObject({
     subject: null,
     unavailable: { code: 'compare.unavailable.noMatch', params: { matchId: '9' } },
   });
-  expect(await compare('2', 'self', 7)).toMatchObject({
+  expect(compare('2', 'self', 7)).toMatchObject({
     subject: { templateId: 7 },
     other: null,
     source: null,
     unavailable: { code: 'compare.unavailable.noOther' },
   });
-  expect((await compare('5', 'opponent', 1)).unavailable?.text).toBe(
+  expect(compare('5', 'opponent', 1).unavailable?.text).toBe(
     "The opponent's side of this match did not field unit #1.",
   );
-  expect((await compare('2', 'opponent', 1)).unavailable?.text).toMatch(
-    /^\w+.*'s side of this match did not/,
-  );
+  expect(compare('2', 'opponent', 1).unavailable?.text).toMatch(/^\w+.*'s side of this match did not/);
 });
