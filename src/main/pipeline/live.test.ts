@@ -660,6 +660,9 @@ test('the end of a Windows session stores what is open, once', async () => {
   const before = stored();
   pipeline.flushSync();
   expect(stored()).toBe(before + 1);
+  // The system ends the capture program as well, which is no trouble to tell of.
+  capture.emit('restarting', { attempt: 1, delayMs: 1000, consecutiveFailures: 1, exit });
+  expect(pipeline.status()).toMatchObject({ state: 'capturing', lastError: null });
   capture.write(sample.subarray(fed));
   await pipeline.close();
   expect(stored()).toBe(before + 1);

@@ -90,7 +90,7 @@ export class LiveControl {
     status.counters = () => ({ ...record.counters(), restarts: supervisor.status().restarts });
     live.supervisor = supervisor;
     live.run = run;
-    this.#wire(supervisor, run);
+    this.#wire(supervisor);
     await supervisor.start();
     const startedAt = new Date(now()).toISOString();
     const interfaceName = shownName(adapter);
@@ -113,7 +113,7 @@ export class LiveControl {
         run.feed(chunk, supervisor.deliveringGeneration);
         if (supervisor.deliveringGeneration !== generation) {
           generation = supervisor.deliveringGeneration;
-          this.#noteCapturing(run, supervisor);
+          this.#noteCapturing(supervisor);
         }
         if (run.fatal !== null) {
           failure = coded('pipeline.stream-undecodable', { detail: run.fatal });
@@ -138,16 +138,16 @@ export class LiveControl {
   }
 
   /** A new child can fail as the one before it did. Its first bytes, which it writes at once, tell that it captures. */
-  #noteCapturing(run: PipelineRun, supervisor: CaptureSupervisor): void {
+  #noteCapturing(supervisor: CaptureSupervisor): void {
     const { status } = this.#context;
     const isRunning = supervisor.status().state !== 'restarting';
-    if (status.state === 'restarting' && isRunning && this.#isCurrent(run))
+    if (status.state === 'restarting' && isRunning && !this.#isStopping)
       status.set('capturing', { lastError: status.ingestNotice });
   }
 
-  /** Whether the run's capture is the one that goes on. */
-  #isCurrent(run: PipelineRun): boolean {
-    return this.#live?.run === run && !this.#live.stop.signal.aborted;
+  /** The status then no longer follows what the capture program does. */
+  get #isStopping(): boolean {
+    return this.#live?.stop.signal.aborted ?? true;
   }
 
   #startSilenceTimer(run: PipelineRun, failed: (error: unknown) => void): NodeJS.Timeout | undefined {
@@ -184,16 +184,17 @@ export class LiveControl {
    * answered the end of the user's session.
    */
   flushSync(): void {
-    const run = this.#live?.run;
-    if (!run) return;
-    this.#live?.stop.abort();
-    run.finish();
-    const { source } = run.record;
-    const { matchesImported } = run.record.counters();
+    const live = this.#live;
+    if (live === null || live.run === null) return;
+    live.stop.abort();
+    live.run.finish();
+    const { record } = live.run;
+    const { source } = record;
+    const { matchesImported } = record.counters();
     this.#context.log('info', 'pipeline.flushed', { source, matchesImported });
   }
 
-  #wire(supervisor: CaptureSupervisor, run: PipelineRun): void {
+  #wire(supervisor: CaptureSupervisor): void {
     const { log, status } = this.#context;
     supervisor.on('leftover', ({ pid, ended, error, command }) =>
       log('warn', 'capture.leftover', { at: 'start', pid, ended, error, command }),
@@ -210,7 +211,7 @@ export class LiveControl {
     });
     supervisor.on('restarting', ({ attempt, delayMs, consecutiveFailures, exit }) => {
       log('warn', 'capture.restarting', { attempt, delayMs, consecutiveFailures });
-      if (!this.#isCurrent(run)) return;
+      if (this.#isStopping) return;
       const s = Math.round(delayMs / 1000);
       const lastError =
         exit.failure === null

@@ -101,6 +101,7 @@ export class StatusBoard {
   }
 }
 
+/** Each try to store a match words the same trouble anew. */
 function sameNotice(a: CodedMessage | null, b: CodedMessage | null): boolean {
   return a === null || b === null ? a === b : sameCoded(a, b);
 }
