@@ -217,8 +217,8 @@ export interface CosmoSettings {
 export type CosmoSettingsPatch = Partial<Omit<CosmoSettings, 'available'>>;
 
 /**
- * Erases nothing at first, but brings a token. Only the same request with that token, within a minute, erases: a button
- * pressed once, by mistake, costs no attempt.
+ * Erases nothing at first, but brings a token, which the page's second button sends back. After a minute that button only
+ * asks anew: a player who left it standing and presses it much later, perhaps by mistake, has lost nothing.
  */
 export interface CosmoEraseRequest {
   /** Everything, or the attempts at one boss. The Settings screen offers the first alone. */

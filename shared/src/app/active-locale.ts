@@ -39,13 +39,7 @@ export const ENGLISH_STATE: LocaleState = Object.freeze({
   terms: NO_TERMS,
 });
 
-let active: ActiveLocale = Object.freeze({
-  ui: 'en',
-  data: 'en',
-  system: NO_SYSTEM,
-  terms: NO_TERMS,
-  version: 0,
-});
+let active = frozen(ENGLISH_STATE, 0);
 const listeners = new Set<() => void>();
 
 export function activeLocale(): ActiveLocale {
@@ -53,14 +47,12 @@ export function activeLocale(): ActiveLocale {
 }
 
 export function setActiveLocale(state: Omit<LocaleState, 'drafts'>): void {
-  active = Object.freeze({
-    ui: state.ui,
-    data: state.data,
-    system: Object.freeze([...state.system]),
-    terms: state.terms,
-    version: active.version + 1,
-  });
+  active = frozen(state, active.version + 1);
   for (const listener of listeners) listener();
+}
+
+function frozen({ ui, data, system, terms }: Omit<LocaleState, 'drafts'>, version: number): ActiveLocale {
+  return Object.freeze({ ui, data, system: Object.freeze([...system]), terms, version });
 }
 
 /** Calls the listener after every change, until the returned function is called. */

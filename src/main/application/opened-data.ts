@@ -57,11 +57,9 @@ interface DataLaunch {
 export function openData(options: DataLaunch): OpenedData {
   const catalog = catalogFoldersOf(options.gameData);
   const folders = catalogDataPresent(catalog) ? catalog : null;
-  const icons = servePictures(folders);
   // The player's record tries all the same: its log then tells what is wrong with the names.
-  return options.launch.fixture
-    ? { ...openSampleData(options, folders), icons }
-    : { ...openRecord(options, catalog), icons };
+  const data = options.launch.fixture ? openSampleData(options, folders) : openRecord(options, catalog);
+  return { ...data, icons: servePictures(folders) };
 }
 
 type Data = Omit<OpenedData, 'icons'>;

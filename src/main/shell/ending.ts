@@ -2,12 +2,12 @@
 import type { Ending } from './shell.ts';
 
 /** Windows sends the hang-up signal when the user's session or the console ends, and ends the process after it. */
-function endingOf(signal: NodeJS.Signals, platform: string): Ending {
-  return platform === 'win32' && signal === 'SIGHUP' ? 'session' : 'signal';
+function endingOf(signal: NodeJS.Signals): Ending {
+  return process.platform === 'win32' && signal === 'SIGHUP' ? 'session' : 'signal';
 }
 
 export function onEnding(listener: (ending: Ending) => void): () => void {
-  const heard = (signal: NodeJS.Signals) => listener(endingOf(signal, process.platform));
+  const heard = (signal: NodeJS.Signals) => listener(endingOf(signal));
   const signals: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   for (const signal of signals) process.on(signal, heard);
   return () => {

@@ -13,7 +13,7 @@ const SIZE = { width: 560, height: 300 };
 export async function showErrorBox(programs: readonly string[], message: BoxMessage): Promise<void> {
   const { title, content, language } = message;
   const answer = await askInBrowser(programs, notice(title, content), language);
-  if (answer === null) showBySystem(process.platform, message);
+  if (answer === null) showBySystem(message);
 }
 
 /** The answer is null when no browser could ask, or the signal took the question back. */
@@ -81,8 +81,8 @@ export function systemBoxes(platform: string, title: string, content: string): S
   ];
 }
 
-function showBySystem(platform: string, { title, content }: BoxMessage): void {
-  for (const { program, args, env } of systemBoxes(platform, title, content)) {
+function showBySystem({ title, content }: BoxMessage): void {
+  for (const { program, args, env } of systemBoxes(process.platform, title, content)) {
     const { status } = spawnSync(program, args, { env: { ...process.env, ...env }, windowsHide: true });
     if (status === 0) return;
   }
