@@ -9,10 +9,8 @@ export interface Connection {
   /** The attempt that the connection's battle frames belong to. */
   battle: OpenAttempt | null;
   strays: Strays;
-  /** Whether the last strays were an attempt that the capture joined in the middle. */
-  joined: boolean;
-  /** Whether the session has told of the strays as left out. */
-  reported: boolean;
+  /** Its last strays were an attempt that the capture joined in the middle, or the session told of them as left out. */
+  headless: 'joined' | 'reported' | null;
   /** Whether the player fights over it. Other connections may only show someone's standing. */
   own: boolean;
   /** Standings that wait for the connection to prove its own. */
@@ -80,8 +78,7 @@ export function newConnection(key: string): Connection {
     opening: null,
     battle: null,
     strays: noStrays(),
-    joined: false,
-    reported: false,
+    headless: null,
     own: false,
     heldInfos: [],
     lastEnded: null,

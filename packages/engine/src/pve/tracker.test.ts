@@ -256,6 +256,8 @@ describe('an end without a known attempt', () => {
     turn(wire);
     wire.server(617, body(617, ['NEC_OK', ['BteamWin', 0, 7]]));
     end(wire);
+    // Another fight that begins takes nothing of that back.
+    load(wire);
     wire.expire('fin');
     expect(traffic.look().warnings).toEqual([]);
     expect(told()).toEqual(['0 end-only']);

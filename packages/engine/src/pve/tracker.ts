@@ -134,10 +134,9 @@ export class PveTracker implements Claimer {
   claimedHeadless(connKey: string): boolean {
     const connection = this.#connections.get(connKey);
     if (connection === undefined) return false;
-    const { joined } = connection;
-    connection.joined = false;
-    if (!joined) connection.reported = true;
-    return joined;
+    const isOurs = connection.headless === 'joined';
+    connection.headless = isOurs ? null : 'reported';
+    return isOurs;
   }
 
   lost(frame: FrameEvent): void {
@@ -151,8 +150,7 @@ export class PveTracker implements Claimer {
     if (connection === undefined) return;
     connection.opening = null;
     connection.strays = noStrays();
-    connection.joined = false;
-    connection.reported = false;
+    connection.headless = null;
     connection.rejoinable = false;
     connection.gone = true;
     this.#recording?.dropHeldInfos(connection);
@@ -231,7 +229,8 @@ export class PveTracker implements Claimer {
     connection.opening = null;
     connection.battle = null;
     connection.strays = noStrays();
-    connection.reported = false;
+    // That the fight before was joined, the session may still ask.
+    if (connection.headless === 'reported') connection.headless = null;
     connection.rejoinable = false;
     if (opening?.step === 'asked') {
       connection.strays.load = { mode: opening.mode, uid: null, opening: [frame], frames: [], bytes: 0 };
@@ -372,13 +371,13 @@ export class PveTracker implements Claimer {
       if (uid !== null && load.uid === uid) for (const frame of load.opening) this.#claim(frame, 'load');
       for (const frame of load.frames) this.#claim(frame, 'battle');
     } else if (connection.battle === null && count > 0) {
-      if (connection.reported) {
+      if (connection.headless === 'reported') {
+        connection.headless = null;
         this.#counts.joinsReported += 1;
       } else {
-        connection.joined = true;
+        connection.headless = 'joined';
         this.#counts.joinedFrames += count;
       }
-      connection.reported = false;
     }
   }
 

@@ -9,7 +9,10 @@ import { emitUpdated } from './snapshot.ts';
 import type { Clock, ParkedEnd, SessionState, TrackedMatch } from './state.ts';
 import { emitWarning, isFlood, warn } from './warnings.ts';
 
-type Misfit = 'interface' | 'address';
+type Misfit = 'address' | 'interface';
+
+/** The better an end fits a match, the earlier its misfit stands here. */
+const FITS: readonly (Misfit | null)[] = [null, 'address', 'interface'];
 
 export function awaitsEnd(match: TrackedMatch): boolean {
   return match.battleTicks !== null && match.end === null;
@@ -35,12 +38,9 @@ export function routeEnd(session: SessionState, att: Attributed): void {
 
   const named = session.matches.filter((match) => sameId(match.matchId, endId));
   if (named.length > 0) {
-    // On two capture interfaces, one match looks like two: the end is that of the one beside it.
-    const open = named.filter((match) => match.end === null);
-    const target =
-      open.find((match) => misfitOf(match, att, null) === null) ??
-      open.find((match) => misfitOf(match, att, endId) === null) ??
-      open[0];
+    // A match that was captured twice, on two interfaces or at both its clients, looks like two.
+    const fitOf = (match: TrackedMatch) => FITS.indexOf(misfitOf(match, att));
+    const [target] = named.filter((match) => match.end === null).sort((a, b) => fitOf(a) - fitOf(b));
     if (target === undefined) duplicateEnd(session, named[0]!, att, endId);
     else takeOrRefuse(session, target, att, endId);
     return;
@@ -48,7 +48,7 @@ export function routeEnd(session: SessionState, att: Attributed): void {
 
   // A match whose start is lost or does not decode has no id yet. Once it is closed, the end may be of a later battle.
   const nameless = awaiting.filter(
-    (match) => match.matchId === null && match.closeReason === null && misfitOf(match, att, null) === null,
+    (match) => match.matchId === null && match.closeReason === null && misfitOf(match, att) === null,
   );
   const [adopting] = nameless;
   if (adopting !== undefined && nameless.length === 1) {
@@ -104,11 +104,11 @@ export function giveUpParked(session: SessionState, { att, matchId }: ParkedEnd,
 
 // ---- Taking an end, or not. ----
 
-/** Why an end cannot be the match's. Its id proves it on any client address, but never across interfaces. */
-function misfitOf(match: TrackedMatch, { connKey, frame }: Attributed, endId: Integer | null): Misfit | null {
+/** What speaks against an end's being the match's. */
+function misfitOf(match: TrackedMatch, { connKey, frame }: Attributed): Misfit | null {
   if (connKey === match.connKey) return null;
   if (frame.interfaceId !== match.interfaceId) return 'interface';
-  return endId === null && frame.dst !== match.flow.dst ? 'address' : null;
+  return frame.dst === match.flow.dst ? null : 'address';
 }
 
 function takeOrRefuse(
@@ -117,8 +117,9 @@ function takeOrRefuse(
   att: Attributed,
   endId: Integer | null,
 ): void {
-  const misfit = misfitOf(match, att, endId);
-  if (misfit === null) attachEnd(session, match, att);
+  const misfit = misfitOf(match, att);
+  // An id proves the end on any client address, but never across interfaces.
+  if (misfit === null || (misfit === 'address' && endId !== null)) attachEnd(session, match, att);
   else refuseEnd(session, match, att, endId, misfit);
 }
 
@@ -131,7 +132,6 @@ function attachEnd(session: SessionState, match: TrackedMatch, att: Attributed):
     );
   }
   match.end = att;
-  match.endedTicks = frame.arrivalTicks;
   match.lastTicks = frame.arrivalTicks;
   if (match.state === 'in-battle') match.state = 'ended';
   emitUpdated(session, match, 'ended', frame.arrivalTicks);

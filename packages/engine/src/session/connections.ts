@@ -72,7 +72,7 @@ function onEnd(session: SessionState, att: Attributed): void {
 function route(session: SessionState, att: Attributed): void {
   const { frame } = att;
   const { packetId } = frame;
-  const conn = session.connections.get(att.connKey) ?? newConnection(session, att.connKey);
+  const conn = session.connections.getOrInsertComputed(att.connKey, (key) => newConnection(session, key));
   conn.flows.add(frame.flowKey);
   if (packetId === PID_HEART_BEAT_REQ || packetId === PID_HEART_BEAT_ACK) conn.heartbeat = true;
   if (conn.match !== null) {
@@ -118,7 +118,7 @@ function routeBesideMatches(session: SessionState, conn: TrackedConnection, att:
 }
 
 function newConnection(session: SessionState, key: string): TrackedConnection {
-  const conn: TrackedConnection = {
+  return {
     key,
     kind: 'unclassified',
     match: null,
@@ -129,8 +129,6 @@ function newConnection(session: SessionState, key: string): TrackedConnection {
     heartbeat: false,
     flows: new Set(),
   };
-  session.connections.set(key, conn);
-  return conn;
 }
 
 /** Holds a frame while its connection may still open a match: until the server speaks, if the client has not named itself. */

@@ -35,11 +35,9 @@ export function onWarning(session: SessionState, event: StreamWarning | FrameWar
   const kind = isOfFrames ? 'frame' : 'stream';
   const text = `${kind} ${code} on ${flowKey}: ${event.message}`;
   // A frame that a gap cuts is told of, too, but what is missing is the stream's to tell.
-  const gap =
-    isOfFrames || code !== 'gap'
-      ? null
-      : `${event.missingBytes} byte(s) missing at offset ${event.streamOffset}`;
-  const lost = isOfFrames ? event.resync || code === 'skipped-bytes' : gap !== null;
+  const isGap = !isOfFrames && code === 'gap';
+  const gap = isGap ? `${event.missingBytes} byte(s) missing at offset ${event.streamOffset}` : null;
+  const lost = isGap || code === 'skipped-bytes' || (isOfFrames && event.resync);
   tracked.notes = [...tracked.notes, { text, gap, flow, flowKey, lost }].slice(-MAX_FLOW_NOTES);
   // Nothing more comes of a flow that was cut off.
   if (code === 'truncated') endFlow(session, flowKey);

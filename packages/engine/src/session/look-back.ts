@@ -19,8 +19,6 @@ export class LookBack {
   readonly #settings: LookBackSettings;
   #frames: Attributed[] = [];
   #bytes = 0;
-  /** How many frames came since they were counted. */
-  #uncounted = 0;
   /** How many frames were forgotten so far. */
   dropped = 0;
 
@@ -31,8 +29,8 @@ export class LookBack {
   add(att: Attributed): void {
     this.#frames.push(att);
     this.#bytes += weightOf(att);
-    this.#uncounted += 1;
-    this.#forget(att.frame);
+    const isTimeToCount = this.#frames.length % COUNTED_EVERY === 0;
+    this.#forget(att.frame, isTimeToCount ? this.#countSurplus() : 0);
   }
 
   /** Puts older frames back in front. */
@@ -48,21 +46,19 @@ export class LookBack {
 
   /** Takes all frames out, in arrival order, that are not too old when another one arrives. */
   take(now: FrameEvent): Attributed[] {
-    // However few came since the last count, they are counted again.
-    this.#uncounted = COUNTED_EVERY;
-    this.#forget(now);
+    this.#forget(now, this.#countSurplus());
     const frames = this.#frames;
     this.#frames = [];
     this.#bytes = 0;
     return frames;
   }
 
-  #forget(now: FrameEvent): void {
-    let surplus = this.#countSurplus();
+  #forget(now: FrameEvent, surplus: number): void {
+    let left = surplus;
     let count = 0;
     for (const att of this.#frames) {
-      if (surplus === 0 && this.#bytes <= MAX_BYTES && !this.#isStale(att.frame, now)) break;
-      if (surplus > 0 && !isClaimed(this.#settings.claimer, att)) surplus -= 1;
+      if (left === 0 && this.#bytes <= MAX_BYTES && !this.#isStale(att.frame, now)) break;
+      if (left > 0 && !isClaimed(this.#settings.claimer, att)) left -= 1;
       this.#bytes -= weightOf(att);
       count += 1;
     }
@@ -73,8 +69,7 @@ export class LookBack {
 
   #countSurplus(): number {
     const { claimer, maxLobbyFrames } = this.#settings;
-    if (this.#frames.length <= maxLobbyFrames || this.#uncounted < COUNTED_EVERY) return 0;
-    this.#uncounted = 0;
+    if (this.#frames.length <= maxLobbyFrames) return 0;
     return Math.max(0, this.#frames.filter((att) => !isClaimed(claimer, att)).length - maxLobbyFrames);
   }
 

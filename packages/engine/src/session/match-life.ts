@@ -103,7 +103,6 @@ function newMatch(
     hasStart: false,
     battleOverTicks: null,
     reconnectKey: null,
-    endedTicks: null,
     closedTicks: null,
     settleTicks: null,
     lastTicks: frame.arrivalTicks,

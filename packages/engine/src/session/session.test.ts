@@ -200,6 +200,17 @@ test('an end is taken by id on another client address, and never from another in
   expect(traffic.look().course).toEqual(['match-1 ended']);
 });
 
+test('of a match that was captured twice, each end goes to the one that it fits best', () => {
+  const traffic = new Traffic();
+  traffic.wire(50_001).server(1609, startBody(ID));
+  traffic.wire(50_002, { client: '10.0.0.6' }).server(1609, startBody(ID));
+  traffic.wire(50_003, { interfaceId: 1 }).server(1609, startBody(ID));
+  traffic.look();
+  for (const place of [{ interfaceId: 1 }, { client: '10.0.0.6' }, { client: '10.0.0.7' }])
+    traffic.wire(50_000, place).server(612, endBody(ID));
+  expect(traffic.look().course).toEqual(['match-3 ended', 'match-2 ended', 'match-1 ended']);
+});
+
 test('an early end waits 30 seconds for the start that it names, and not a tick longer', () => {
   const traffic = new Traffic();
   const lobby = traffic.wire(50_000);

@@ -31,6 +31,7 @@ function snapshot(
 ): SessionMatch {
   const { end, flow, tsResolution, holds } = match;
   const { claimer, schema } = session.settings;
+  const endedTicks = end?.frame.arrivalTicks ?? null;
   const ids = new Set(all.map((att) => att.frame.packetId));
   const own = match.frames.filter(
     (att) => att.frame.packetId !== PID_VERIFY_REQ && !isClaimed(claimer, att),
@@ -44,7 +45,7 @@ function snapshot(
     timing: {
       startedAt: ticksToIsoString(match.startedTicks, tsResolution),
       battleStartedAt: match.hasStart ? isoOf(match.battleTicks, tsResolution) : null,
-      endedAt: isoOf(match.endedTicks, tsResolution),
+      endedAt: isoOf(endedTicks, tsResolution),
       closedAt: isoOf(match.closedTicks, tsResolution),
     },
     connections: {

@@ -29,10 +29,8 @@ export function leftOut(session: SessionState, match: TrackedMatch): LeftOut {
     !att.outsideRanked &&
     att.connKey !== match.connKey &&
     !isClaimed(claimer, att);
-  const strays = new Set<string>();
-  for (const att of match.lobby) {
-    if (isForeignBattle(att) && !duringBattle(match, att.frame)) strays.add(att.connKey);
-  }
+  const strayBattles = match.lobby.filter((att) => isForeignBattle(att) && !duringBattle(match, att.frame));
+  const strays = new Set(strayBattles.map((att) => att.connKey));
   for (const att of match.lobby) {
     if (att === match.end) continue;
     if (isClaimed(claimer, att)) left.claimed.push(att);
@@ -56,10 +54,7 @@ export function attributed(
   left = leftOut(session, match),
 ): Attributed[] {
   const others = new Set([...left.claimed, ...left.kept, ...left.reconnect, ...left.stray]);
-  const all = match.frames.filter((att) => !others.has(att));
-  for (const att of match.lobby) {
-    if (att !== match.end && !others.has(att)) all.push(att);
-  }
+  const all = [...match.frames, ...match.lobby].filter((att) => att !== match.end && !others.has(att));
   if (match.end !== null) all.push(match.end);
   return all.sort(byArrival);
 }

@@ -120,7 +120,6 @@ export interface TrackedMatch {
   battleOverTicks: bigint | null;
   /** The connection that took the fight up when its own was lost. */
   reconnectKey: string | null;
-  endedTicks: bigint | null;
   closedTicks: bigint | null;
   /** Since when it settles: its close, or the last that is known of a fight that went on elsewhere. */
   settleTicks: bigint | null;
