@@ -60,18 +60,22 @@ export class JsonText {
     this.#byte(LIST);
   }
 
-  closeList(isEmpty = false): void {
-    if (!isEmpty) this.length -= 2;
-    this.#byte(LIST_END);
+  closeList(): void {
+    this.#close(LIST_END);
   }
 
   openRecord(): void {
     this.#byte(RECORD);
   }
 
-  closeRecord(isEmpty = false): void {
-    if (!isEmpty) this.length -= 2;
-    this.#byte(RECORD_END);
+  closeRecord(): void {
+    this.#close(RECORD_END);
+  }
+
+  #close(end: number): void {
+    // Behind the last item stands the space of its separator, in an empty list its opening bracket.
+    if (this.#bytes[this.length - 1] === SPACE) this.length -= 2;
+    this.#byte(end);
   }
 
   #byte(byte: number): void {
@@ -159,16 +163,15 @@ export class JsonText {
       this.value(item);
       this.separator();
     }
-    this.closeList(list.length === 0);
+    this.closeList();
   }
 
   #record(value: unknown): void {
     this.openRecord();
-    const start = this.length;
     if (value instanceof Map) for (const [key, item] of value) this.member(String(key), item);
     else if (isRecord(value)) for (const key in value) this.member(key, value[key]);
     else throw new PythonError('TypeError', `Object of type ${typeName(value)} is not JSON serializable`);
-    this.closeRecord(this.length === start);
+    this.closeRecord();
   }
 }
 

@@ -216,8 +216,8 @@ function readSkill(fields: readonly Decoded[], source: Source, reading: Reading)
   const { schema, label, tracked, issues } = reading;
   const [teamA, teamB] = [listOf(at(fields, 8)), listOf(at(fields, 9))];
   const boards = readBoards(teamA, teamB, where, reading);
-  const before = boardsOfPhase(boards, 'SKILL_START', 'first');
-  const after = boardsOfPhase(boards, 'SKILL_END', 'last');
+  const before = boardsOfPhase(boards, 'SKILL_START', 0);
+  const after = boardsOfPhase(boards, 'SKILL_END', -1);
   seed(tracked, before);
   const hits = readHits(at(fields, 5), 'hit list (f5)', true, source, reading);
   if (listOf(at(fields, 6)).length > 0) reading.secondHitLists += 1;
@@ -256,18 +256,11 @@ function readSkill(fields: readonly Decoded[], source: Source, reading: Reading)
   };
 }
 
-/** The first or the last board of a phase for each team. */
-function boardsOfPhase(
-  boards: readonly TeamSnapshot[],
-  phase: string,
-  which: 'first' | 'last',
-): TeamSnapshot[] {
-  const byTeam = new Map<TeamName, TeamSnapshot>();
-  for (const board of boards) {
-    if (board.phase !== phase || (which === 'first' && byTeam.has(board.team))) continue;
-    byTeam.set(board.team, board);
-  }
-  return [...byTeam.values()];
+/** Each team's first board of a phase (0), or its last one (-1). */
+function boardsOfPhase(boards: readonly TeamSnapshot[], phase: string, which: 0 | -1): TeamSnapshot[] {
+  const ofPhase = boards.filter((board) => board.phase === phase);
+  const byTeam = Map.groupBy(ofPhase, ({ team }) => team);
+  return Array.from(byTeam.values(), (ofTeam) => ofTeam.at(which)!);
 }
 
 /** The skill that the actor has in a slot, by the first board that shows one there. */

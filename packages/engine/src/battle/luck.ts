@@ -224,7 +224,7 @@ function readEffects(action: SkillAction, { luck }: Side, reading: Reading, addE
     }
     const effect = effectOf(event, reading.options.buffPositive?.(buffId) ?? null);
     if (effect === 'unknown') luck.effectsUnknown += 1;
-    // Those of ordinary skills come from the battle summary.
+    // Those of ordinary skills are summed up from the battle summary, so that the two agree.
     if (action.breakSkill && effect === 'landed') luck.breakSkillEffectsLanded += 1;
     if (action.breakSkill && effect === 'resisted') luck.breakSkillEffectsResisted += 1;
   }

@@ -122,7 +122,10 @@ export function chanceReader(schema: ProtocolSchema, issues: string[]): ChanceRe
 
 // ---- Units. ----
 
-/** The state of a unit. Only a board, which shows each unit once, gives a list to report an odd extra turn in. */
+/**
+ * The state of a unit. Only boards give `issues`: an odd extra turn is told of where an action begins or ends, not for what
+ * its hits show in between.
+ */
 export function readUnitState(
   record: Decoded,
   context: ReadingContext,

@@ -19,7 +19,7 @@ import { fieldsOf } from '../decoded-values.ts';
 import { MAX_FIGHT_ACTIONS, MAX_FIGHT_BYTES, Unpacker } from '../fight-limits.ts';
 import { JsonText, keepListText } from '../json-text.ts';
 import type { BattleEventRecord } from '../types.ts';
-import { NotWritable, objectWriter, type Write } from './numbered-text.ts';
+import { objectWriter, type Write } from './numbered-text.ts';
 import { decodeKnownFrame, normalizeEvent, packetClassForId } from './readers.ts';
 
 /** Room for the events of most battles. */
@@ -50,7 +50,7 @@ export class BattleEvents {
     try {
       for (const event of writeTurn(frame, body, this.#schema, text)) this.#records.push(event);
     } catch (error) {
-      if (!(error instanceof NotWritable || error instanceof DecodeError)) throw error;
+      if (!(error instanceof DecodeError)) throw error;
       // The decoder reads what cannot be written like this, and has the last word on what cannot be read.
       text.length = start;
       for (const event of decodeTurn(frame, this.#schema, counter)) {
@@ -63,7 +63,7 @@ export class BattleEvents {
 
   /** All events in the order in which they were read. No more may follow. */
   finish(): BattleEventRecord[] {
-    this.#text.closeList(this.#records.length === 0);
+    this.#text.closeList();
     keepListText(this.#records, this.#text.written());
     return this.#records;
   }
@@ -96,7 +96,7 @@ function eventLayout(schema: ProtocolSchema): EventLayout {
   const [id, type, ...slots] = fieldsOf(schema, elementType(list?.type ?? ''));
   const isUsual = others.length === 0 && id?.type === 'long' && type?.kind === 'enum';
   if (!isUsual || !slots.every((slot) => Object.hasOwn(schema.classes, slot.type)))
-    throw new NotWritable('turn packets of another layout');
+    throw new DecodeError('turn packets of another layout');
   return {
     types: enumValues(schema, type.type),
     slots: slots.map((slot) => objectWriter(schema, slot.type)),
@@ -114,10 +114,6 @@ function writeTurn(
   const reader = new Reader(body);
   const events: BattleEventRecord[] = [];
   let decoded: BattleEventRecord[] | null = null;
-  const payloadOf = (index: number) => {
-    decoded ??= decodeTurn(frame, schema);
-    return decoded[index]!.payload;
-  };
   for (let left = reader.ushort(); left > 0; left--) {
     if (!reader.boolean()) continue;
     const head = writeEvent(reader, frame.sequence, layout, text);
@@ -125,11 +121,12 @@ function writeTurn(
     events.push({
       ...head,
       get payload() {
-        return payloadOf(index);
+        decoded ??= decodeTurn(frame, schema);
+        return decoded[index]!.payload;
       },
     });
   }
-  if (reader.position < reader.bytes.length) throw new NotWritable('bytes left over');
+  if (reader.position < reader.bytes.length) throw new DecodeError('bytes left over');
   return events;
 }
 

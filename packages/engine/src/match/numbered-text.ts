@@ -1,7 +1,8 @@
 // Writes the numbered form of decoded objects as JSON text, straight from a packet's bytes: the objects are never built.
-// What is rare is left to the decoder, and everything else has the very text that its result would have. This second way
-// to read a packet is worth its lines: without it, an import takes 1.7 times as long.
+// What is rare fails here and is left to the decoder. Everything else has the very text that its result would have. This
+// second way to read a packet is worth its lines: without it, an import takes 1.7 times as long.
 import {
+  DecodeError,
   elementType,
   enumValues,
   type FieldKind,
@@ -14,11 +15,6 @@ import type { JsonText } from '../json-text.ts';
 
 /** Reads a value and writes its text. `depth` counts the lists and objects around it. */
 export type Write = (reader: Reader, text: JsonText, depth: number) => void;
-
-/** Says that the decoder must read a packet. */
-export class NotWritable extends Error {
-  override name = 'NotWritable';
-}
 
 const NULL = Buffer.from('null');
 const TRUE = Buffer.from('true');
@@ -110,28 +106,27 @@ function nestedWriter(write: Write): Write {
 function listWriter(write: Write): Write {
   return (reader, text, depth) => {
     checkDepth(depth);
-    const count = reader.ushort();
     text.openList();
-    for (let left = count; left > 0; left--) {
+    for (let left = reader.ushort(); left > 0; left--) {
       write(reader, text, depth + 1);
       text.separator();
     }
-    text.closeList(count === 0);
+    text.closeList();
   };
 }
 
 function writeFloat(value: number, text: JsonText): void {
-  if (!Number.isFinite(value)) throw new NotWritable('a float that is no number');
+  if (!Number.isFinite(value)) throw new DecodeError('a float that is no number');
   text.number(value);
 }
 
 /** The numbered form cuts off what lies deeper. */
 function checkDepth(depth: number): void {
-  if (depth >= NUMBERED_DEPTH) throw new NotWritable('too many objects in one another');
+  if (depth >= NUMBERED_DEPTH) throw new DecodeError('too many objects in one another');
 }
 
 function refuse(type: string): Write {
   return () => {
-    throw new NotWritable(type);
+    throw new DecodeError(`no text of ${type}`);
   };
 }
