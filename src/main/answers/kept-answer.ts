@@ -3,7 +3,8 @@
 export class KeptAnswer<Answer> {
   readonly #version: () => string;
   readonly #work: () => Promise<Answer>;
-  #last: { version: string; answer: Promise<Answer> } | null = null;
+  #last: { version: string; answer: Answer } | null = null;
+  #turn: Promise<unknown> = Promise.resolve();
 
   /** `version` names the state of what the answer is made from. */
   constructor(version: () => string, work: () => Promise<Answer>) {
@@ -11,21 +12,14 @@ export class KeptAnswer<Answer> {
     this.#work = work;
   }
 
-  /** After a change, the work on the answer before is awaited first, so that no two are in the making. */
-  async get(): Promise<Answer> {
-    while (this.#last !== null && this.#last.version !== this.#version()) {
-      const last = this.#last;
-      await last.answer.catch(() => {});
-      if (this.#last === last) this.#last = null;
-    }
-    if (this.#last === null) {
-      const started = { version: this.#version(), answer: this.#work() };
-      this.#last = started;
-      // A failure is not kept: the next request tries again.
-      started.answer.catch(() => {
-        if (this.#last === started) this.#last = null;
-      });
-    }
-    return this.#last.answer;
+  /** Requests take turns: those that waited while an answer was made find it here, if it is still right. */
+  get(): Promise<Answer> {
+    const answer = this.#turn.then(async () => {
+      const version = this.#version();
+      if (this.#last?.version !== version) this.#last = { version, answer: await this.#work() };
+      return this.#last.answer;
+    });
+    this.#turn = answer.catch(() => {});
+    return answer;
   }
 }
