@@ -20,7 +20,7 @@ export interface LaunchOptions {
   intake: string | null;
   /** A run for developers, which ends by itself: no window is on the screen, and nobody is there to read a message. */
   hidden: boolean;
-  /** False for a hidden run, which leaves the network alone: it neither captures nor uploads. */
+  /** The opposite of `hidden`, for what uses the network: such a run neither captures nor uploads. */
   captureAllowed: boolean;
 }
 

@@ -50,6 +50,7 @@ export function incompleteSliceWarning(warnings: readonly string[]): string | nu
   return warnings.find((warning) => classifySessionWarning(warning) !== null) ?? null;
 }
 
+/** What that warning says, to be told in the player's language. */
 export function incompleteSlice(warnings: readonly string[]): SliceWarningInfo | null {
   const warning = incompleteSliceWarning(warnings);
   return warning === null ? null : classifySessionWarning(warning);

@@ -65,7 +65,7 @@ class ClosedMatch implements WaitingWrite {
       write: () => {
         const previous = store.committedSlice(matchId)?.path ?? null;
         const ingest = store.driver.transaction(() => {
-          if (this.#isListed && evidence.path !== null) store.forgetPendingSlice(evidence.path);
+          if (this.#isListed) store.forgetPendingSlice(evidence.path!);
           return store.ingest(match);
         });
         return { previous, ingest };

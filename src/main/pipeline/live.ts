@@ -101,12 +101,19 @@ export class LiveControl {
   /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
   async #follow(run: PipelineRun, supervisor: CaptureSupervisor): Promise<void> {
     const { status } = this.#context;
+    const { silenceTimerMs } = this.#options;
     let failure: CodedMessage | null = null;
-    const timer = this.#startSilenceTimer(run, (error) => {
-      failure = failureOf(error);
-      clearInterval(timer);
-      void supervisor.stop();
-    });
+    const tick = () => {
+      try {
+        run.advanceClocks();
+      } catch (error) {
+        failure = failureOf(error);
+        clearInterval(timer);
+        void supervisor.stop();
+      }
+      status.refresh();
+    };
+    const timer = silenceTimerMs === null ? undefined : setInterval(tick, silenceTimerMs).unref();
     let generation = 0;
     try {
       for await (const chunk of supervisor.bytes()) {
@@ -148,20 +155,6 @@ export class LiveControl {
   /** The status then no longer follows what the capture program does. */
   get #isStopping(): boolean {
     return this.#live?.stop.signal.aborted ?? true;
-  }
-
-  #startSilenceTimer(run: PipelineRun, failed: (error: unknown) => void): NodeJS.Timeout | undefined {
-    const { silenceTimerMs } = this.#options;
-    if (silenceTimerMs === null) return undefined;
-    const tick = () => {
-      try {
-        run.advanceClocks();
-      } catch (error) {
-        failed(error);
-      }
-      this.#context.status.refresh();
-    };
-    return setInterval(tick, silenceTimerMs).unref();
   }
 
   async stop(): Promise<CaptureStatus> {
