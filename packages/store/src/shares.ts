@@ -1,4 +1,5 @@
-// The record of what left this computer: each bundle, and per match the digest of what was last shared of it.
+// The record of what left this computer: each bundle, and per match the digest of what was last shared of it. What left
+// can't be asked again, so a value that makes no sense is refused, also where the types rule it out.
 import type { StoreContext } from './context.ts';
 import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
@@ -253,7 +254,7 @@ export function shareTotals({ driver }: StoreContext): ShareTotals {
   };
 }
 
-// ---- What left cannot be asked again: a value that makes no sense is refused, also where the types rule it out. ----
+// ---- What is refused. ----
 
 /** The digests of an upload come out of a JSON file, which names matches by texts: a number shows that these do not. */
 function digestRows(digests: ReadonlyMap<string, string>, what: string): [bigint, string][] {

@@ -1,7 +1,6 @@
 // Writes a match and everything below it, as a new one or in place of the stored one. That is more than anything reads so
 // far: once the match's slice is deleted, nothing else could tell it.
 import { type DecodedMatch, dumpsJson, type SessionMatch, type TeamName } from '@orvane/engine';
-import { noteVerifiedSelfUid } from '../attribution.ts';
 import type { StoreContext } from '../context.ts';
 import { integerOf, textOf } from '../document-values.ts';
 import { storedEvidencePath } from '../evidence-paths.ts';
@@ -42,9 +41,6 @@ export function writeMatch(
   const warnings = [...write.warnings];
   const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
   const selfUid = sides.find(({ team }) => team === selfTeam)?.uid ?? null;
-  if (selfUid !== null && attributionOf(selfTeam, extras.selfAttribution) === 'verify') {
-    noteVerifiedSelfUid(context, selfUid);
-  }
   const weekOf = containingWeek(timing.startedAt);
   if (weekOf !== null) ensureWeek(context, weekOf);
   const ownSlice = evidence.path === null ? null : storedEvidencePath(evidence.path);
