@@ -49,18 +49,18 @@ export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) =>
   let page = readSides(driver, AFTER_ALL);
   while (page.length > 0) {
     const found: FoundUnit[] = [];
-    for (const { side, rows } of page) {
+    for (const { side, units } of page) {
       if (side.side === 'self') reach.counted++;
-      const { player, lineup } = side;
-      if (lineup.length === 0) continue;
+      if (units.length === 0) continue;
+      const { player } = side;
       reach.sides++;
-      reach.units += lineup.length;
+      reach.units += units.length;
       if (player !== null) reach.sidesWithPlayer++;
       const known = player === null ? null : seen.getOrInsertComputed(player, () => new Set());
-      for (const [place, templateId] of lineup.entries()) {
+      for (const [row, templateId] of units) {
         if (known?.has(templateId)) continue;
         known?.add(templateId);
-        found.push({ templateId, row: rows[place]!, side });
+        found.push({ templateId, row, side });
       }
     }
     for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
@@ -71,11 +71,11 @@ export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) =>
   return { ...reach, knownPlayers: seen.size };
 }
 
-/** The sides of the next counted matches back from one, with the rows of their fielded units. */
+/** The sides of the next counted matches back from one, with their fielded units. */
 function readSides(
   driver: SqliteDriver,
   { playedAt: before, matchId: beforeId }: Pick<Side, 'playedAt' | 'matchId'>,
-): { side: Side; rows: number[] }[] {
+): { side: Side; units: [row: number, templateId: number][] }[] {
   const sides = driver.lists<
     [
       matchId: string,
@@ -85,7 +85,7 @@ function readSides(
       mode: string,
       player: string | null,
       rating: number | null,
-      units: string | null,
+      fielded: string,
     ]
   >(
     `SELECT CAST(counted.match_id AS TEXT), started_at, team, team = self_team, mode, pseudonym,
@@ -93,11 +93,9 @@ function readSides(
                 (SELECT rating FROM rating_observations AS seen WHERE seen.match_id = counted.match_id
                  ORDER BY observed_at DESC, id DESC LIMIT 1),
                 opponent_rating_candidate),
-            (SELECT group_concat(unit) FROM (
-               SELECT rowid || ',' || template_id AS unit FROM match_units AS fought
-               WHERE fought.match_id = counted.match_id AND fought.side = team
-                 AND fielded = 1 AND template_id IS NOT NULL
-               ORDER BY slot))
+            (SELECT json_group_array(json_array(rowid, template_id) ORDER BY slot) FROM match_units AS fought
+             WHERE fought.match_id = counted.match_id AND fought.side = team
+               AND fielded = 1 AND template_id IS NOT NULL)
      FROM (SELECT match_id, started_at, self_team, mode, opponent_rating_candidate FROM matches
            WHERE (started_at, match_id) < (?, ?) AND ${QUALIFYING_SQL}
            ORDER BY started_at DESC, match_id DESC LIMIT ${MATCHES_AT_ONCE}) AS counted
@@ -108,9 +106,8 @@ function readSides(
     before,
     BigInt(beforeId),
   );
-  return sides.map(([matchId, playedAt, team, isSelf, mode, player, rating, units]) => {
-    // The row of each unit, and then its template.
-    const numbers = units === null ? [] : units.split(',').map(Number);
+  return sides.map(([matchId, playedAt, team, isSelf, mode, player, rating, fielded]) => {
+    const units: [row: number, templateId: number][] = JSON.parse(fielded);
     const side: Side = {
       matchId,
       playedAt,
@@ -119,10 +116,10 @@ function readSides(
       player,
       rating,
       ratingSource: rating === null ? null : isSelf ? 'observed' : 'candidate',
-      lineup: numbers.filter((_, place) => place % 2 === 1),
+      lineup: units.map(([, templateId]) => templateId),
       mode,
     };
-    return { side, rows: numbers.filter((_, place) => place % 2 === 0) };
+    return { side, units };
   });
 }
 
@@ -163,20 +160,17 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
       skillLevels: string | null,
       journey: string | null,
       statVector: string | null,
-      gear: string | null,
-      potentials: string | null,
+      gear: string,
+      potentials: string,
     ]
   >(
     `SELECT json_each.key, name, level, limit_break, sigil, resonance, favor, skill_levels, journey, stat_vector,
-            (SELECT group_concat(piece) FROM (
-               SELECT '[' || json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw)
-                        || ',' || substats || ']' AS piece
-               FROM match_equipment WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
-               ORDER BY gear_slot)),
-            (SELECT group_concat(potential) FROM (
-               SELECT json_array(potential_id, level) AS potential
-               FROM match_potentials WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot
-               ORDER BY ordinal))
+            (SELECT json_group_array(json_array(
+                      json_array(template_id, level, set_id, slot_name, main_stat_id, main_value_raw), json(substats)
+                    ) ORDER BY gear_slot)
+             FROM match_equipment WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot),
+            (SELECT json_group_array(json_array(potential_id, level) ORDER BY ordinal)
+             FROM match_potentials WHERE match_id = unit.match_id AND side = unit.side AND slot = unit.slot)
      FROM json_each(?) CROSS JOIN match_units AS unit ON unit.rowid = value`,
     JSON.stringify(units.map(({ row }) => row)),
   );
@@ -185,10 +179,10 @@ function readBuilds(driver: SqliteDriver, units: readonly FoundUnit[]): NewestBu
     const { templateId, side } = units[place]!;
     const skillLevels = numbersOf(skillLevelsText);
     const journey = journeyOf(journeyText);
-    const gear = (JSON.parse(`[${gearText ?? ''}]`) as StoredGear[]).map(gearLine);
-    const potentials = (
-      JSON.parse(`[${potentialsText ?? ''}]`) as [id: number | null, level: number | null][]
-    ).map(([id, level]) => ({ id, level }));
+    const gear = (JSON.parse(gearText) as StoredGear[]).map(gearLine);
+    const potentials = (JSON.parse(potentialsText) as [id: number | null, level: number | null][]).map(
+      ([id, level]) => ({ id, level }),
+    );
     return {
       ...side,
       templateId,
