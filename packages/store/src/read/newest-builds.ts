@@ -32,11 +32,9 @@ interface FoundUnit {
   side: Side;
 }
 
-const MATCHES_AT_ONCE = 50;
+const MATCHES_AT_ONCE = 25;
 /** Every start is a text that begins with a digit: this one is later than all. */
 const AFTER_ALL = { playedAt: '~', matchId: '0' };
-/** Few enough to stay in the processor's cache. */
-const BUILDS_AT_ONCE = 100;
 
 /**
  * Goes through the counted matches from the newest back, and hands over each player's newest build of each unit template,
@@ -63,9 +61,7 @@ export function newestBuilds(driver: SqliteDriver, take: (build: NewestBuild) =>
         found.push({ templateId, row, side });
       }
     }
-    for (let from = 0; from < found.length; from += BUILDS_AT_ONCE) {
-      for (const build of readBuilds(driver, found.slice(from, from + BUILDS_AT_ONCE))) take(build);
-    }
+    for (const build of readBuilds(driver, found)) take(build);
     page = readSides(driver, page.at(-1)!.side);
   }
   return { ...reach, knownPlayers: seen.size };
