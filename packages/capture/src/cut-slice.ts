@@ -52,7 +52,7 @@ export function selectEvidencePackets(
   return selected;
 }
 
-/** A slice holds each packet once and in capture order, however its frames are gathered. */
+/** A slice holds each packet once and in capture order. Every step sees to that itself, as each can be used alone. */
 function distinct(indexes: readonly number[]): number[] {
   return [...new Set(indexes)].sort((a, b) => a - b);
 }

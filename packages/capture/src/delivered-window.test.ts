@@ -35,7 +35,6 @@ test('the window tells the first byte that differs from what it still holds', as
         repeated[at]! ^= 1;
       }
       expect(window.firstDifference(from - 2, Uint8Array.of(1, 2))).toBe(-1);
-      window.close();
     }),
     { numRuns: 200 },
   );

@@ -1,8 +1,5 @@
 // The last bytes that a flow delivered, against which repeated segments are compared.
 
-/** Storage of closed windows, to be used again: a capture opens flows for every match, and fresh memory is dear. */
-const spare: Uint8Array<ArrayBuffer>[] = [];
-const MAX_SPARE = 8;
 const FIRST_STORAGE = 64 * 1024;
 
 /** Holds at least the last `capacity` bytes, and at most twice as many. */
@@ -11,7 +8,7 @@ export class DeliveredWindow {
   /** The stream offset of the first byte held. */
   #base: number;
   #length = 0;
-  #storage = spare.pop() ?? new Uint8Array(FIRST_STORAGE);
+  #storage = new Uint8Array(FIRST_STORAGE);
 
   constructor(capacity: number, offset: number) {
     this.#capacity = capacity;
@@ -21,11 +18,6 @@ export class DeliveredWindow {
   restart(offset: number): void {
     this.#base = offset;
     this.#length = 0;
-  }
-
-  /** Gives the storage back; the window is not used again. */
-  close(): void {
-    if (spare.length < MAX_SPARE) spare.push(this.#storage);
   }
 
   append(bytes: Uint8Array): void {

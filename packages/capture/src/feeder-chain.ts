@@ -60,7 +60,7 @@ export class FeederChain {
     const events: ChainEvent[] = [];
     for (const packet of packets) {
       // What a packet's time makes overdue comes before the packet itself: whoever sets a clock by it has all until then.
-      // Flows that the same time ends follow the packet: they hold nothing any more.
+      // Flows that the same time ends follow the packet: a match whose own time is up as well is closed for that reason.
       const { timestampTicks, interfaceId, tsResolution } = packet;
       this.#forward(this.tcp.declareOverdueGaps(timestampTicks, interfaceId, tsResolution), events);
       events.push({ kind: 'packet', packet });

@@ -164,11 +164,6 @@ export class FlowStream {
     this.#drain(into);
   }
 
-  /** Ends the stream, whose holes have been declared. */
-  close(): void {
-    this.#window.close();
-  }
-
   #advance(length: number): void {
     this.expected += length;
     this.#sequence = (this.#sequence + length) >>> 0;

@@ -152,8 +152,8 @@ function decodeBlockInto(
     const token = data[position++]!;
     let literals = token >> 4;
     if (literals === 15) {
-      const past = pastLength(data, position, end);
-      literals += extraLength(data, position, past);
+      const [extra, past] = extension(data, position, end);
+      literals += extra;
       position = past;
     }
     const match = position + literals;
@@ -169,25 +169,22 @@ function decodeBlockInto(
     position = match + 2;
     let length = token & 15;
     if (length === 15) {
-      const past = pastLength(data, position, end);
-      length += extraLength(data, position, past);
+      const [extra, past] = extension(data, position, end);
+      length += extra;
       position = past;
     }
     output.repeat(offset, length + MINMATCH);
   }
 }
 
-/**
- * The position after the bytes that extend a length: all up to the first that is not 255. What they add is asked apart,
- * since a pair of answers would be made anew for each of many runs.
- */
-function pastLength(data: Uint8Array, position: number, end: number): number {
-  while (position < end) if (data[position++] !== 255) return position;
+/** What the bytes from `position` on add to a length, all up to the first that is not 255, and the position after them. */
+function extension(data: Uint8Array, position: number, end: number): [length: number, past: number] {
+  let length = 0;
+  for (let at = position; at < end; at++) {
+    length += data[at]!;
+    if (data[at] !== 255) return [length, at + 1];
+  }
   throw lz4fError('decompressionFailed');
-}
-
-function extraLength(data: Uint8Array, start: number, past: number): number {
-  return (past - 1 - start) * 255 + data[past - 1]!;
 }
 
 function u32(bytes: Uint8Array, at: number): number {

@@ -45,8 +45,6 @@ const PACKET_HEADER = 20;
 const FILE_HEADER = 24;
 const RECORD_HEADER = 16;
 
-/** How much of a chunk is copied at once: a packet that is kept keeps no more than this alive. */
-const COPY_BYTES = 64 * 1024;
 /** No capture comes near these; a damaged or hostile one could fill the memory with them. */
 const MAX_INTERFACES = 65_536;
 const MAX_SKIPPED_TYPES = 65_536;
@@ -76,8 +74,6 @@ export class PcapngFeeder {
 
   /** The beginning of a unit whose end has not arrived. */
   readonly #held = new HeldBytes();
-  /** Joins the two words of a packet's time, which costs less than arithmetic on bigints. */
-  readonly #ticks = new DataView(new ArrayBuffer(8));
 
   constructor({ strict = false, copy = true }: PcapngFeederOptions = {}) {
     this.#strict = strict;
@@ -138,16 +134,11 @@ export class PcapngFeeder {
     return this.#held.length;
   }
 
+  /** First the unit that an earlier chunk began, then those that lie whole in this one, then the beginning of the next. */
   #take(chunk: Uint8Array, packets: CapturedPacket[]): void {
-    let at = 0;
-    while (at < chunk.length) {
-      if (this.#held.length === 0) at += this.#readInPlace(this.#ownPart(chunk, at), packets);
-      at = this.#readAcross(chunk, at, packets);
-    }
-  }
-
-  #ownPart(chunk: Uint8Array, at: number): Uint8Array {
-    return this.#copy ? new Uint8Array(chunk.subarray(at, at + COPY_BYTES)) : chunk.subarray(at);
+    let at = this.#held.length > 0 ? this.#readAcross(chunk, 0, packets) : 0;
+    at += this.#readInPlace(chunk.subarray(at), packets);
+    this.#readAcross(chunk, at, packets);
   }
 
   /** Reads the units that lie whole in the data, and answers where the first other one begins. */
@@ -162,7 +153,7 @@ export class PcapngFeeder {
     }
   }
 
-  /** Collects the one unit that no piece holds whole, each of its bytes once, and answers where it stopped taking. */
+  /** Collects the one unit that no chunk holds whole, each of its bytes once, and answers where it stopped taking. */
   #readAcross(chunk: Uint8Array, at: number, packets: CapturedPacket[]): number {
     const held = this.#held;
     for (;;) {
@@ -286,11 +277,9 @@ export class PcapngFeeder {
       this.#dropPacket('Truncated packet or unknown capture interface');
       return;
     }
-    this.#ticks.setUint32(0, view.getUint32(body + 4, little));
-    this.#ticks.setUint32(4, view.getUint32(body + 8, little));
-    packets.push(
-      this.#packet(source, this.#ticks.getBigUint64(0), bytesAt(view, body + PACKET_HEADER, captured)),
-    );
+    const ticks =
+      (BigInt(view.getUint32(body + 4, little)) << 32n) | BigInt(view.getUint32(body + 8, little));
+    packets.push(this.#packet(source, ticks, bytesAt(view, body + PACKET_HEADER, captured)));
   }
 
   #skipBlock(type: number): void {
@@ -340,7 +329,7 @@ export class PcapngFeeder {
       tsResolution: source.tsResolution,
       linkType: source.linkType,
       endian: source.endian,
-      bytes,
+      bytes: this.#copy ? new Uint8Array(bytes) : bytes,
     };
   }
 

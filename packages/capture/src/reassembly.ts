@@ -14,7 +14,7 @@ import {
 } from './headers.ts';
 import { streamExpired, streamWarning } from './stream-events.ts';
 import { StrictStreams } from './strict-streams.ts';
-import { ticksIn } from './time.ts';
+import { ticksBetween } from './time.ts';
 import { type CapturedPacket, DecodeError, type ExpiryReason, type Flow, type StreamEvent } from './types.ts';
 
 const DEFAULTS = {
@@ -71,8 +71,6 @@ interface OpenFlow {
   connection: ConnectionRecord;
   /** The flow's last packet, with payload or without. */
   last: CapturedPacket;
-  /** The capture time up to which that packet keeps the flow open. */
-  openUntil: bigint;
 }
 
 interface FlowOrder {
@@ -153,7 +151,10 @@ export class TcpFeeder {
     return events;
   }
 
-  /** Ends what was silent for too long at this reading of an interface's clock, and gives up the holes that are too old. */
+  /**
+   * Ends what was silent for too long at this reading of an interface's clock. It gives up the holes that are too old as
+   * well, since nothing else is called while an interface is silent.
+   */
   expireIdle(now: bigint, interfaceId: number): StreamEvent[] {
     const events: StreamEvent[] = [];
     for (const flow of this.#flows.values()) {
@@ -161,7 +162,9 @@ export class TcpFeeder {
       if (last.interfaceId !== interfaceId) continue;
       if (this.#isClosed(connection, now)) {
         this.#expireConnection(names, 'fin', now, events);
-      } else if (now > flow.openUntil) {
+      } else if (
+        ticksBetween(last.timestampTicks, now, last.tsResolution) > this.#options.idleTimeoutSeconds
+      ) {
         this.#expireFlow(flow, 'idle', now, events);
       } else {
         stream.declareOverdueGaps(now, this.#options.gapTimeoutSeconds, events);
@@ -239,7 +242,6 @@ export class TcpFeeder {
     if (flow === undefined && length > 0) flow = this.#open(names, sequence, packet, into);
     if (flow !== undefined) {
       flow.last = packet;
-      flow.openUntil = this.#openUntil(packet);
       if (length > 0) this.#place(flow, sequence, packet, into);
     }
     if (flags & TCP_RST) this.#expireConnection(names, 'rst', packet.timestampTicks, into);
@@ -285,13 +287,9 @@ export class TcpFeeder {
     const fin = connection.fins.get(names.key);
     // A payload behind the FIN belongs to a later life of the flow than the FIN did.
     if (fin !== undefined && signedDistance(sequence, fin) >= 0) connection.fins.delete(names.key);
-    const flow = { names, stream, connection, last: packet, openUntil: this.#openUntil(packet) };
+    const flow = { names, stream, connection, last: packet };
     this.#flows.set(names.key, flow);
     return flow;
-  }
-
-  #openUntil({ timestampTicks, tsResolution }: CapturedPacket): bigint {
-    return timestampTicks + ticksIn(this.#options.idleTimeoutSeconds, tsResolution);
   }
 
   /** A flow whose handshake was seen begins behind its SYN, so that bytes lost before its first payload are missed. */
@@ -310,10 +308,9 @@ export class TcpFeeder {
 
   /** Closes one flow to open another: first those without a game frame, then the quietest. */
   #evict(packet: CapturedPacket, into: StreamEvent[]): void {
-    const { carriedFrame } = this.#options;
     const candidates = Array.from(this.#flows.values(), (flow) => ({
       flow,
-      carried: carriedFrame?.(flow.names.key) ?? false,
+      carried: this.#options.carriedFrame?.(flow.names.key) ?? null,
     }));
     const victim = candidates.sort(
       (a, b) =>
@@ -321,10 +318,7 @@ export class TcpFeeder {
         a.flow.stream.delivered - b.flow.stream.delivered ||
         a.flow.last.index - b.flow.last.index,
     )[0]!;
-    let why = 'it had carried no game frame, and delivered the fewest bytes of those that had not';
-    if (carriedFrame === null) why = 'it had delivered the fewest bytes';
-    else if (victim.carried)
-      why = 'every open flow had carried a game frame, and it had delivered the fewest bytes';
+    const why = whyEvicted(victim.carried);
     const message = `TCP flow limit: ${this.#flows.size} flows open, so this one was closed to open another: ${why}`;
     const { names, stream } = victim.flow;
     this.stats.evictedFlows++;
@@ -399,7 +393,6 @@ export class TcpFeeder {
     into: StreamEvent[],
   ): void {
     stream.declareGaps(`flow expired (${reason})`, into);
-    stream.close();
     this.#flows.delete(names.key);
     const order = this.#flowOrders.get(names.key);
     if (order !== undefined) order.resume = stream.expected;
@@ -408,4 +401,12 @@ export class TcpFeeder {
     this.#book.syns.delete(names.key);
     this.#book.leave(names.connectionKey, names.key);
   }
+}
+
+/** `carriedFrame` is null for a feeder that works without a frame cutter. */
+function whyEvicted(carriedFrame: boolean | null): string {
+  if (carriedFrame === null) return 'it had delivered the fewest bytes';
+  return carriedFrame
+    ? 'every open flow had carried a game frame, and it had delivered the fewest bytes'
+    : 'it had carried no game frame, and delivered the fewest bytes of those that had not';
 }

@@ -10,7 +10,6 @@ import type {
   StreamWarningCode,
 } from './types.ts';
 
-/** Written out, as nearly every packet makes one: a spread costs more than all the rest. */
 export function streamData(
   names: FlowNames,
   packet: CapturedPacket,
@@ -18,20 +17,8 @@ export function streamData(
   streamOffset: number,
   sequence: number,
 ): StreamData {
-  return {
-    flow: names.flow,
-    flowKey: names.key,
-    direction: names.direction,
-    arrivalTicks: packet.timestampTicks,
-    interfaceId: packet.interfaceId,
-    tsResolution: packet.tsResolution,
-    sectionIndex: packet.sectionIndex,
-    kind: 'data',
-    bytes,
-    streamOffset,
-    sequence,
-    packetIndex: packet.index,
-  };
+  const packetIndex = packet.index;
+  return { ...seen(names, packet), kind: 'data', bytes, streamOffset, sequence, packetIndex };
 }
 
 export function streamWarning(
