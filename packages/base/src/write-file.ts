@@ -1,4 +1,4 @@
-// Writes files so that a crash or a loss of power leaves either the whole file or none.
+// Writes files so that a crash or a loss of power leaves either the whole file or none, as long as files can be renamed.
 import { renameSync, unlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { syncFolder } from './durable-files.ts';
@@ -26,8 +26,9 @@ export function writeFileAtomic(
   try {
     renameRetrying(temporary, path, platform);
   } catch (error) {
-    // A file that another program reads cannot be renamed on Windows, but its bytes can be written a second time where no
-    // file stands yet. Only a crash amid that leaves half a file, which its readers take for a damaged one.
+    // A scanner can hold a new file for longer than the retries take, and the evidence of a match comes only once. So the
+    // bytes are written a second time, if no file stands there yet. Only a crash amid that leaves half a file, which its
+    // readers take for a damaged one.
     const file = basename(temporary);
     log?.('warn', 'evidence.rename-failed', { file, error: errorCode(error), fallback: 'direct write' });
     try {

@@ -63,7 +63,8 @@ export async function writeBundle(
   const findings = validateAgainstSchema(form!, installation, { path: '$.installation' });
   if (findings.length > 0) throw new ShareError('Refusing to write an invalid bundle', findings);
 
-  // Each contribution is put into words on its own, so that others get their turn: together they are megabytes.
+  // Each contribution is put into words on its own, so that others get their turn: together they are megabytes. And it is
+  // put into words twice: signed is the canonical text, while the file keeps its members in an order that people can read.
   const texts: string[] = [];
   const canonicalTexts: string[] = [];
   const digests = new Map<string, string>();

@@ -49,6 +49,7 @@ export async function uploadAll(
     const file = bundlePartPaths(name, bundles + 1 + later.length)[bundles]!;
     const staged = await staging.stage(matches, file, signal);
     if (staged !== null && 'tooLarge' in staged) {
+      // How large a manifest gets is known only once it is written.
       if (matches.length === 1) refuseTooLarge(context, matches[0]!, staged.tooLarge);
       else maxContributions = Math.ceil(matches.length / 2);
       continue;
