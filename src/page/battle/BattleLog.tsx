@@ -52,7 +52,6 @@ function Fight({ log }: { log: BattleLogView }) {
     flushSync(() => setSelected(index));
     followSelected(fight.current!);
   }
-  const move = (delta: number) => go(position + delta);
 
   function filterChances(on: boolean): void {
     holdSelected(fight.current!, () => {
@@ -67,11 +66,11 @@ function Fight({ log }: { log: BattleLogView }) {
     switch (event.key) {
       case 'ArrowRight':
       case 'ArrowDown':
-        move(1);
+        go(position + 1);
         break;
       case 'ArrowLeft':
       case 'ArrowUp':
-        move(-1);
+        go(position - 1);
         break;
       case 'Home':
         go(0);
@@ -100,8 +99,7 @@ function Fight({ log }: { log: BattleLogView }) {
       <StepControls
         position={position}
         count={shown.length}
-        onMove={move}
-        onScrub={go}
+        onGo={go}
         caption={captionNode(captionOf(step, names))}
         chanceOnly={chanceOnly}
         hasChances={chances.length > 0}

@@ -10,8 +10,7 @@ interface StepControlsProps {
   position: number;
   /** How many steps are shown. */
   count: number;
-  onMove(delta: number): void;
-  onScrub(position: number): void;
+  onGo(position: number): void;
   caption: ReactNode;
   chanceOnly: boolean;
   /** Whether the fight has a step in which chance had a say. */
@@ -23,26 +22,25 @@ interface StepControlsProps {
 
 /** The buttons keep the focus at either end of the fight, so that the keys go on working. */
 export function StepControls(props: StepControlsProps) {
-  const { position, count, onMove, hasChances } = props;
+  const { position, count, onGo, hasChances } = props;
   const chanceTip = {
     title: t('battle.filter.chance.title'),
     body: t(hasChances ? 'battle.filter.chance.tip' : 'battle.filter.chance.none.tip'),
   };
   return (
     <div className="step-controls">
-      <Button aria-label={t('battle.nav.previous.aria')} disabled={position === 0} onClick={() => onMove(-1)}>
+      <Button
+        aria-label={t('battle.nav.previous.aria')}
+        disabled={position === 0}
+        onClick={() => onGo(position - 1)}
+      >
         ‹
       </Button>
-      <Slider
-        max={count - 1}
-        value={position}
-        aria-label={t('battle.nav.scrub.aria')}
-        onChange={props.onScrub}
-      />
+      <Slider max={count - 1} value={position} aria-label={t('battle.nav.scrub.aria')} onChange={onGo} />
       <Button
         aria-label={t('battle.nav.next.aria')}
         disabled={position === count - 1}
-        onClick={() => onMove(1)}
+        onClick={() => onGo(position + 1)}
       >
         ›
       </Button>
