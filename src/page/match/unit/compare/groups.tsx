@@ -94,15 +94,14 @@ function absenceText(absence: Absence): string {
 /** A potential board, and what it means that a potential is not on it. */
 interface Board {
   rows: SheetPotentialRow[];
-  captured: boolean;
   absence: Absence;
 }
 
 function boardOf({ sheet }: UnitDetail): Board {
   const rows = sheet.potentials.filter(isOnBoard);
-  const captured = sheet.potentialsState !== 'not-captured';
+  if (sheet.potentialsState === 'not-captured') return { rows, absence: 'not-captured' };
   const hasNameless = rows.some(({ potentialId }) => potentialId === null);
-  return { rows, captured, absence: captured ? (hasNameless ? 'unknown' : 'not-on-board') : 'not-captured' };
+  return { rows, absence: hasNameless ? 'unknown' : 'not-on-board' };
 }
 
 function potentialRows(subject: UnitDetail, other: UnitDetail): CompareRow[] {
@@ -114,14 +113,15 @@ function potentialRows(subject: UnitDetail, other: UnitDetail): CompareRow[] {
     ...namelessRows(theirs, ours, 'right'),
   ];
   if (rows.length > 0) return rows;
-  const none = ({ captured }: Board) => t(captured ? 'unit.compare.noneOnBoard' : 'unit.compare.notCaptured');
+  const none = ({ absence }: Board) =>
+    absence === 'not-captured' ? absenceText(absence) : t('unit.compare.noneOnBoard');
   return [
     {
       key: 'none',
       label: t('unit.compare.group.potentials'),
       left: none(ours),
       right: none(theirs),
-      ...(ours.captured && theirs.captured ? SAME : UNKNOWN),
+      ...([ours, theirs].some(({ absence }) => absence === 'not-captured') ? UNKNOWN : SAME),
     },
   ];
 }
@@ -146,11 +146,8 @@ function knownPotential(id: number, ours: Board, theirs: Board): CompareRow {
 
 /** The potentials of one board that do not say which they are. */
 function namelessRows(own: Board, other: Board, side: 'left' | 'right'): CompareRow[] {
-  const absence: Absence = !other.captured
-    ? 'not-captured'
-    : other.rows.length === 0
-      ? 'not-on-board'
-      : 'unknown';
+  // Each potential of the other board may be the very same one.
+  const absence = other.absence === 'not-on-board' && other.rows.length > 0 ? 'unknown' : other.absence;
   return own.rows
     .filter(({ potentialId }) => potentialId === null)
     .map((row, at): CompareRow => {
