@@ -18,6 +18,7 @@ import {
   sideRef,
   sideSelect,
   skillSlotLabel,
+  skillSlotLetter,
   skillSlotRank,
   skillSlotTerm,
   skipsSentence,
@@ -212,6 +213,7 @@ test('skill slots have the game’s words, by their catalog and their packet nam
     'slot unknown',
   ]);
   expect(skillSlotTerm('ultimate')).toBeNull();
+  expect(['basic', 'astand', 'hyper2', 'new', null].map(skillSlotLetter).join('')).toBe('BPUns');
   expect([1, 'NSI_SKILL_1_ATTACK', 3, 4, 0, 'NSI_NEW', null].map(wireSlotLabel)).toEqual([
     'Basic',
     'Basic',

@@ -2,9 +2,15 @@
 import type { BuffFold, SkillInfo, UnitBoard } from '@orvane/shared';
 import { memo } from 'react';
 import { firstGrapheme, truncateToWidth } from '../../kit/formatters.ts';
-import { skillSlotLabel, skillSlotTerm, wireSlotLabel, wireSlotTerm } from '../../kit/labels.ts';
+import {
+  skillSlotLabel,
+  skillSlotLetter,
+  skillSlotTerm,
+  wireSlotLabel,
+  wireSlotTerm,
+} from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
-import { has, t } from '../../kit/messages.tsx';
+import { t } from '../../kit/messages.tsx';
 import { isSame } from '../../kit/same.ts';
 import { gameText } from '../../kit/terms.ts';
 import { type TipContent, tipProps, tipText } from '../../kit/tips.ts';
@@ -106,14 +112,11 @@ function skillLabel(state: SkillState, info: SkillInfo): { text: string; term: s
   return { text: wireSlotLabel(state.slot)!, term: wireSlotTerm(state.slot) };
 }
 
-/**
- * The letter that stands for a skill without a picture: the first of the game's word for its slot. Where the game has no
- * word for it, each translation names the letter: its own words for two slots may begin alike.
- */
+/** Stands for a skill without a picture. */
 function skillLetter(state: SkillState, info: SkillInfo): string {
+  if (info.slot !== null) return skillSlotLetter(info.slot);
   const { text, term } = skillLabel(state, info);
-  const own = info.slot === null ? 'board.skill.pip.numbered' : `unit.skill.pip.${info.slot}`;
-  return term === null && has(own) ? t(own) : firstGrapheme(text);
+  return term === null ? t('board.skill.pip.numbered') : firstGrapheme(text);
 }
 
 function stateTip(state: SkillState, info: SkillInfo): TipContent {

@@ -1,11 +1,12 @@
 // Skill slots and attack types, by their names in the game data and in the battle packets.
 import { lookUp } from '@orvane/shared';
-import { t } from '../messages.tsx';
+import { firstGrapheme } from '../formatters.ts';
+import { has, t } from '../messages.tsx';
 import { SKILL_SLOT_TERM, term, WIRE_SLOT_TERM } from '../terms.ts';
 import { enumWord } from './enums.ts';
 
 /** The skill slots of the game data: `SKILL_SLOT_TERM` also has a word of the table of team needs. */
-export const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
+const CATALOG_SLOTS: ReadonlySet<string> = new Set(['basic', 'special', 'hyper', 'passive', 'astand']);
 
 export function skillSlotTerm(slot: string | null): string | null {
   return slot !== null && CATALOG_SLOTS.has(slot) ? lookUp(SKILL_SLOT_TERM, slot) : null;
@@ -15,6 +16,15 @@ export function skillSlotLabel(slot: string | null): string {
   if (slot === null) return t('format.slot.unknown');
   const id = skillSlotTerm(slot);
   return id === null ? (enumWord('slot', slot) ?? slot) : term(id);
+}
+
+/**
+ * Stands for a skill without a picture: the first letter of its slot's word. Where the game has no word for the slot, each
+ * translation names the letter, since its own words for two slots may begin alike.
+ */
+export function skillSlotLetter(slot: string | null): string {
+  const own = `unit.skill.pip.${slot ?? 'unknown'}`;
+  return has(own) ? t(own) : firstGrapheme(skillSlotLabel(slot));
 }
 
 const WIRE_SLOTS = Object.keys(WIRE_SLOT_TERM);

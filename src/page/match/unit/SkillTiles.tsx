@@ -1,9 +1,9 @@
 // A unit's skills as small tiles with their levels.
 import type { PairedSkill, UnitDetail } from '@orvane/shared';
-import { firstGrapheme, formatInteger } from '../../kit/formatters.ts';
-import { CATALOG_SLOTS, skillSlotLabel, skillSlotRank } from '../../kit/labels.ts';
+import { formatInteger } from '../../kit/formatters.ts';
+import { skillSlotLabel, skillSlotLetter, skillSlotRank, skillSlotTerm } from '../../kit/labels.ts';
 import { Icon } from '../../kit/layout.tsx';
-import { has, t } from '../../kit/messages.tsx';
+import { t } from '../../kit/messages.tsx';
 import { gameText } from '../../kit/terms.ts';
 import { type TipContent, tipProps } from '../../kit/tips.ts';
 import './SkillTiles.css';
@@ -81,9 +81,5 @@ export function skillWords(skill: PairedSkill): { label: string; tip: TipContent
 
 /** Stands where a skill has no picture. */
 function SkillLetter({ slot }: { slot: string | null }) {
-  if (slot !== null && CATALOG_SLOTS.has(slot))
-    return <span {...gameText()}>{firstGrapheme(skillSlotLabel(slot))}</span>;
-  const code = slot ?? 'unknown';
-  const key = `unit.skill.pip.${code}`;
-  return <span>{has(key) ? t(key) : firstGrapheme(code)}</span>;
+  return <span {...(skillSlotTerm(slot) !== null && gameText())}>{skillSlotLetter(slot)}</span>;
 }
