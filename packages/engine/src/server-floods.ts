@@ -23,16 +23,15 @@ export class ServerFloods {
     tsResolution,
   }: FrameEvent): 'taken' | 'last' | 'refused' {
     const server = direction === 'client-to-server' ? dst : src;
-    const times = this.#latest.getOrInsertComputed(`${packetId} ${server}`, () => []);
-    if (this.#latest.size > MAX_KINDS) this.#latest.delete(this.#latest.keys().next().value!);
+    const kind = `${packetId} ${server}`;
     // A clock that was set back must not hold up the server for hours.
     const isRecent = (ticks: bigint) =>
       Math.abs(ticksBetween(ticks, arrivalTicks, tsResolution)) <= STORED_SECONDS;
-    if (times.length === MAX_STORED) {
-      if (isRecent(times[0]!)) return 'refused';
-      times.shift();
-    }
-    times.push(arrivalTicks);
-    return times.length === MAX_STORED && isRecent(times[0]!) ? 'last' : 'taken';
+    const recent = (this.#latest.get(kind) ?? []).filter(isRecent);
+    if (recent.length === MAX_STORED) return 'refused';
+    recent.push(arrivalTicks);
+    this.#latest.set(kind, recent);
+    if (this.#latest.size > MAX_KINDS) this.#latest.delete(this.#latest.keys().next().value!);
+    return recent.length === MAX_STORED ? 'last' : 'taken';
   }
 }

@@ -11,28 +11,26 @@ export class ValueError extends Error {
 /** Room for a match document of usual size. */
 const USUAL_BYTES = 1 << 20;
 
-/** One call at a time writes here. Most texts are short, and take less time to write than room for a document to get. */
+/** All texts are written here: most are short, and take less time to write than room for a document to get. */
 let workspace = new JsonText(USUAL_BYTES);
 
-/** Writes a value in the default form and gives what `use` makes of the text, which is gone after that. */
-function withText<Result>(value: unknown, use: (text: JsonText) => Result): Result {
-  try {
-    workspace.value(value);
-    return use(workspace);
-  } finally {
-    if (workspace.capacity > 8 * USUAL_BYTES) workspace = new JsonText(USUAL_BYTES);
-    else workspace.length = 0;
-  }
+/** A value in the default form. The text stands until the next one is written. */
+function textOf(value: unknown): JsonText {
+  // The room that a huge document took is not kept for good.
+  if (workspace.capacity > 8 * USUAL_BYTES) workspace = new JsonText(USUAL_BYTES);
+  workspace.length = 0;
+  workspace.value(value);
+  return workspace;
 }
 
 /** The default form: members in their order, characters as they are, ", " and ": " between. */
 export function dumpsJson(value: unknown): string {
-  return withText(value, (text) => text.toString());
+  return textOf(value).toString();
 }
 
 /** The SHA-256 of a value's default form, in hex. */
 export function hashJson(value: unknown): string {
-  return withText(value, (text) => hash('sha256', text.written()));
+  return hash('sha256', textOf(value).written());
 }
 
 /** The form of the content hashes: members sorted by key, ASCII only, with or without spaces between. */

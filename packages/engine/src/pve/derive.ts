@@ -41,6 +41,7 @@ const CLOSING_IDS: ReadonlySet<number> = new Set([PID_BATTLE_GIVEUP_ACK, PID_BAT
 /** What an attempt's frames tell, apart from the fight itself. */
 interface FrameFacts {
   start: PveStart | null;
+  /** The first one; its id is null when it does not decode. */
   loadRequest: { battleId: number | null } | null;
   roster: SpawnRosterEntry[] | null;
   giveUp: PveGiveUp | null;

@@ -8,7 +8,6 @@ export interface Attributed {
   readonly connKey: string;
   /** The packets that carried it, as far as they were still buffered when it arrived. */
   readonly packets: readonly CapturedPacket[];
-  readonly missing: number;
   /** What was declared on its flow since the frame before it. */
   readonly notes: readonly FlowNote[];
   /** The TCP sequence number of its first byte. */

@@ -40,12 +40,10 @@ export function onFrame(session: SessionState, frame: FrameEvent): void {
 /** Joins a frame with its packets, and with what was declared on its flow since the frame before it. */
 function attribute(session: SessionState, frame: FrameEvent): Attributed {
   const flow = flowOf(session, frame);
-  const packets = frame.packetIndexes.flatMap((index) => session.packets.get(index) ?? []);
   return {
     frame,
     connKey: flow.connKey,
-    packets,
-    missing: frame.packetIndexes.length - packets.length,
+    packets: frame.packetIndexes.flatMap((index) => session.packets.get(index) ?? []),
     notes: takeNotes(flow),
     sequence: (flow.firstSequence + frame.offset) >>> 0,
     decodeError: null,

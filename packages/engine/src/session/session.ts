@@ -68,10 +68,12 @@ export class Session {
   }
 
   /** Moves an interface's clock on without an event; without a resolution, as the interface has counted so far. */
-  advance(ticks: bigint, interfaceId = 0, tsResolution: number | null = null): readonly SessionEvent[] {
-    const session = this.#state;
-    const known = session.clocks.get(interfaceId)?.tsResolution ?? DEFAULT_TS_RESOLUTION;
-    setClock(session, { ticks, interfaceId, tsResolution: tsResolution ?? known });
+  advance(
+    ticks: bigint,
+    interfaceId = 0,
+    tsResolution = this.#state.clocks.get(interfaceId)?.tsResolution ?? DEFAULT_TS_RESOLUTION,
+  ): readonly SessionEvent[] {
+    setClock(this.#state, { ticks, interfaceId, tsResolution });
     return this.#take();
   }
 

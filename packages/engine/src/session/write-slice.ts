@@ -34,7 +34,7 @@ export function writeSlice(
   const wanted = evidencePacketIndexes(own.map((att) => att.frame));
   const { packets, missing } = selectEvidencePackets(wanted, (index) => pinned.get(index));
   // A packet that only one of its frames still found is in the slice. It counts as 0, but the player is told.
-  if (missing.length > 0 || own.some((att) => att.missing > 0)) {
+  if (missing.length > 0 || own.some((att) => att.packets.length < att.frame.packetIndexes.length)) {
     match.warnings.push(`${EVIDENCE_SLICE_INCOMPLETE}: ${missing.length} packet(s) no longer buffered`);
   }
   const { writeEvidence } = session.settings;
