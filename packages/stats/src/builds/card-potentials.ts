@@ -79,16 +79,11 @@ export function potentialTiers(
   const isCore = ({ share, potenId }: PotentialShare) =>
     share >= gates.coreIn || (share >= gates.coreOut && prevCore.includes(potenId));
   const core = entries.filter(isCore);
-  const common = entries.filter((entry) => !isCore(entry) && entry.share >= gates.common);
+  const others = entries.filter((entry) => !isCore(entry));
+  const common = others.filter(({ share }) => share >= gates.common);
 
-  // A core potential is always listed, in place of the least taken other one.
-  const top = entries.slice(0, gates.potentialsTop);
-  for (const entry of core) {
-    if (top.includes(entry)) continue;
-    const least = top.findLastIndex((listed) => !isCore(listed));
-    if (least >= 0) top.splice(least, 1);
-    top.push(entry);
-  }
+  // Core potentials are always listed, and the rest of the list is for the most taken others.
+  const top = [...core, ...others.slice(0, Math.max(0, gates.potentialsTop - core.length))];
   return {
     core: core.map(({ potenId }) => potenId),
     common: common.map(({ potenId }) => potenId),
