@@ -13,7 +13,7 @@ export class ServerFloods {
   /** When the latest packets came, by their id and their server. */
   readonly #latest = new Map<string, bigint[]>();
 
-  /** Counts a packet that is to have something stored, and tells whether it may. The last one is told apart, for one warning. */
+  /** Counts a packet that is to have something stored, and tells whether it may: the last one for a while is told apart. */
   count({
     packetId,
     direction,
@@ -23,15 +23,16 @@ export class ServerFloods {
     tsResolution,
   }: FrameEvent): 'taken' | 'last' | 'refused' {
     const server = direction === 'client-to-server' ? dst : src;
-    const kind = `${packetId} ${server}`;
+    const times = this.#latest.getOrInsertComputed(`${packetId} ${server}`, () => []);
+    if (this.#latest.size > MAX_KINDS) this.#latest.delete(this.#latest.keys().next().value!);
     // A clock that was set back must not hold up the server for hours.
     const isRecent = (ticks: bigint) =>
       Math.abs(ticksBetween(ticks, arrivalTicks, tsResolution)) <= STORED_SECONDS;
-    const recent = (this.#latest.get(kind) ?? []).filter(isRecent);
-    if (recent.length === MAX_STORED) return 'refused';
-    recent.push(arrivalTicks);
-    this.#latest.set(kind, recent);
-    if (this.#latest.size > MAX_KINDS) this.#latest.delete(this.#latest.keys().next().value!);
-    return recent.length === MAX_STORED ? 'last' : 'taken';
+    if (times.length === MAX_STORED) {
+      if (isRecent(times[0]!)) return 'refused';
+      times.shift();
+    }
+    times.push(arrivalTicks);
+    return times.length === MAX_STORED && isRecent(times[0]!) ? 'last' : 'taken';
   }
 }
