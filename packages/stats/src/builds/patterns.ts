@@ -42,11 +42,23 @@ interface SharedPattern extends PatternAcc {
 export interface PatternTally {
   patterns: Map<string, PatternAcc>;
   seasonRows: Map<string, BandCount>;
-  /** Rows of the displayed season by pattern. */
+  /** Rows of the displayed season by pattern, in a table for each band: its favourite is the most frequent there. */
   displayTop: Counts;
   displayField: Counts;
   /** Rows by season, boss and pattern. */
   cells: Map<string, Map<number, Counts>>;
+}
+
+interface NicheOptions {
+  gates: Readonly<Gates>;
+  displayTop: Counts;
+  displayField: Counts;
+  swap: SeasonSwapTest;
+}
+
+interface RankOptions extends NicheOptions {
+  cellSeasons: readonly string[];
+  seasonRows: ReadonlyMap<string, BandCount>;
 }
 
 interface RankedPattern {
@@ -92,9 +104,8 @@ export function addPatterns(
     inc(cellCounts, id, count);
     if (displayed) {
       addRows(pattern.byBoss.getOrInsertComputed(`${raidGroupId}`, noRows), rows);
-      // No band has a favourite that it does not wear.
-      if (topCount > 0) inc(tally.displayTop, id, topCount);
-      if (fieldCount > 0) inc(tally.displayField, id, fieldCount);
+      inc(tally.displayTop, id, topCount);
+      inc(tally.displayField, id, fieldCount);
     }
     if (anchor) inc(pattern.pieces, anchor.pieces, count);
     inc(pattern.twoPiece, fillerSetOf(combo, sets, anchor), count);
@@ -154,14 +165,7 @@ function partOf(part: number, whole: number): number {
 }
 
 /** The patterns to show, the most voted first. A further one must be frequent, and lasting or a favourite of the top. */
-export function rankPatterns(
-  accs: readonly SharedPattern[],
-  options: Pick<PatternTally, 'seasonRows' | 'displayTop' | 'displayField'> & {
-    gates: Readonly<Gates>;
-    cellSeasons: readonly string[];
-    swap: SeasonSwapTest;
-  },
-): RankedPattern[] {
+export function rankPatterns(accs: readonly SharedPattern[], options: RankOptions): RankedPattern[] {
   const { gates, cellSeasons, seasonRows, displayTop } = options;
   const holdsSeason = (pattern: PatternAcc, season: string) => {
     const rows = seasonRows.get(season)?.all ?? 0;
@@ -171,7 +175,7 @@ export function rankPatterns(
     pattern.share.weighted >= gates.patternMinShare &&
     pattern.all >= gates.patternMinN &&
     (cellSeasons.filter((season) => holdsSeason(pattern, season)).length >= 2 ||
-      isTopModal(pattern, displayTop, gates));
+      isFavourite(pattern, displayTop, gates.nicheMinTop));
   return accs
     .toSorted((a, b) => b.vote - a.vote || b.all - a.all || keyAsc(a.id, b.id))
     .filter((pattern, place) => place === 0 || isShown(pattern))
@@ -183,22 +187,18 @@ export function rankPatterns(
     }));
 }
 
-function isTopModal({ id }: PatternAcc, displayTop: Counts, gates: Readonly<Gates>): boolean {
-  return (displayTop.get(id) ?? 0) >= gates.nicheMinTop && modalOf(displayTop)?.key === id;
+/** Whether a pattern is the most frequent of a band, with at least so many rows. */
+function isFavourite({ id }: PatternAcc, band: Counts, minRows: number): boolean {
+  const modal = modalOf(band);
+  return modal?.key === id && modal.count >= minRows;
 }
 
 /** What sets a pattern apart from the first one. */
-function nicheOf(
-  pattern: SharedPattern,
-  options: Pick<PatternTally, 'displayTop' | 'displayField'> & {
-    swap: SeasonSwapTest;
-    gates: Readonly<Gates>;
-  },
-): Pick<RankedPattern, 'niche' | 'nicheRef'> {
+function nicheOf(pattern: SharedPattern, options: NicheOptions): Pick<RankedPattern, 'niche' | 'nicheRef'> {
   const { swap, displayTop, displayField, gates } = options;
   const nicheRef = swap && favouredBoss(pattern.id, swap);
   if (nicheRef) return { niche: 'bossSpecific', nicheRef };
-  if (isTopModal(pattern, displayTop, gates) && modalOf(displayField)?.key !== pattern.id) {
+  if (isFavourite(pattern, displayTop, gates.nicheMinTop) && !isFavourite(pattern, displayField, 1)) {
     return { niche: 'topFavourite' };
   }
   // Its rows are worth few votes, as those of past seasons are.
