@@ -188,7 +188,7 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     },
     iconFile(kind, id) {
       const path = iconPath(kind, id);
-      // With "/" on every system: Windows opens such a path, too.
+      // Not by `join`, so that the path reads the same on every system: Windows opens one with "/", too.
       return path && places.iconsDir !== null ? `${places.iconsDir.replace(/[\\/]+$/, '')}/${path}` : null;
     },
 

@@ -70,6 +70,7 @@ export function gearDamageReadout(
     };
   }
   const sheet = (remove: Removal) => {
+    // Worked out above, to see whether the sheet is held.
     if (remove === 'none') return result.values;
     return reconstructRanked(withoutSubstats(unit, remove), mode, catalog).result?.values ?? null;
   };
@@ -78,9 +79,9 @@ export function gearDamageReadout(
 }
 
 /**
- * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats: for each of
- * them, `sheet` is asked to work out the unit's values without these. Nothing here depends on how a sheet is made, so
- * that it holds for every mode: only the readout above is of ranked play alone.
+ * The gains as fractions; null when no damage can be compared. `pieces` tells which pieces have substats. `sheet` gives
+ * the unit's values without the substats that it is told to leave out: so the comparison stands apart from the making of
+ * sheets, and only the readout above knows the rules of ranked play.
  */
 function computeGearDamage(input: {
   sheet: (remove: Removal) => StatRecord | null;

@@ -10,7 +10,10 @@ export const VECTOR_LENGTH = 93;
 
 interface SheetUnitOptions {
   catalog?: StatCatalog;
-  /** How many pieces complete a set by another table: the sheet is held where the catalog says otherwise. */
+  /**
+   * How many pieces complete a set: the catalog's own number, unless given. A number from elsewhere is thereby checked, as
+   * the sheet is held where the catalog has another.
+   */
   setPieces?: (setId: number) => number | null;
 }
 

@@ -53,7 +53,10 @@ interface PlayedBuild {
   matchId: string;
 }
 
-/** Equal values have one text, whatever the order of their fields. Builds hold nothing of what is refused. */
+/**
+ * Equal values have one text, whatever the order of their fields. What JSON has no form for is refused by name: written as
+ * null, as `JSON.stringify` writes NaN, it would make different builds look like one player's.
+ */
 export function canonicalJson(value: unknown): string {
   return canonicalText(value, (part) => {
     const what = typeof part === 'number' ? 'non-finite numbers' : `${typeof part} values`;
