@@ -21,7 +21,7 @@ export async function chooseSave(step: SaveStep): Promise<SaveChoice> {
     const name = document.createElement('input');
     name.value = step.name;
     name.required = true;
-    const list = folderList(step, name, (chosen) => resolve({ folder: chosen }));
+    const list = folderList(step, name, (chosen) => resolve({ folder: chosen, name: name.value }));
     const label = document.createElement('label');
     label.append(step.words.name, name);
     const save = () => {

@@ -36,8 +36,8 @@ export interface SaveStep {
   words: { name: string; save: string; cancel: string };
 }
 
-/** Another folder to look into, relative to the last; or a name to save under; null to cancel. */
-export type SaveChoice = { folder: string } | { name: string } | null;
+/** A name to save under; or another folder to look into, relative to the last, and the name to keep; null to cancel. */
+export type SaveChoice = { folder?: string; name: string } | null;
 
 /** An entry of a menu as the window draws it. */
 export type DrawnItem = { label: string; id: number; shortcut: string } | 'separator';

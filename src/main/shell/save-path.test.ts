@@ -44,7 +44,11 @@ test('a place to save can be on any drive, under any name that the system takes'
   const start = mkdtempSync(join(tmpdir(), 'orvane-save-'));
   onTestFinished(() => rmSync(start, { recursive: true }));
   mkdirSync(join(start, '문서'));
-  const choices: SaveChoice[] = [{ folder: '문서' }, { name: 'is it: this*?' }, { name: 'this' }];
+  const choices: SaveChoice[] = [
+    { folder: '문서', name: 'typed' },
+    { name: 'is it: this*?' },
+    { name: 'this' },
+  ];
   const steps: SaveStep[] = [];
   const box = {
     show: async (step: SaveStep) => {
@@ -56,14 +60,14 @@ test('a place to save can be on any drive, under any name that the system takes'
   const choose = () => chooseSavePath(box, { title: 'Save', kind: 'All', name: 'all.json', words }, start);
   const own = join(start, '문서');
   expect(await choose()).toBe(join(own, IS_WINDOWS ? 'this.json' : 'is it: this*?.json'));
-  expect(steps[1]!.folder).toBe(own);
+  expect(steps[1]).toMatchObject({ folder: own, name: 'typed' });
   if (IS_WINDOWS) expect(steps[2]!.problem).toBe('none of < > : " | ? *');
 
   const drives = steps[0]!.folders.filter((name) => name !== '문서');
   expect(drives.every((name) => /^[A-Z]:$/.test(name) && !start.startsWith(name))).toBe(true);
   expect(drives.length > 0).toBe(IS_WINDOWS);
   const [other = '..'] = drives;
-  choices.splice(0, Number.POSITIVE_INFINITY, { folder: other });
+  choices.splice(0, Number.POSITIVE_INFINITY, { folder: other, name: '' });
   expect(await choose()).toBeNull();
   expect(steps.at(-1)!.folder).toBe(IS_WINDOWS ? `${other}\\` : parse(start).dir);
 });

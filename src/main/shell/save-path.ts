@@ -42,7 +42,8 @@ export async function chooseSavePath(
     });
     problem = null;
     if (choice === null) return null;
-    if ('folder' in choice) {
+    if (choice.folder !== undefined) {
+      name = choice.name;
       // With the slash, the name of a drive means its first folder.
       folder = resolve(folder, `${choice.folder}/`);
       continue;

@@ -608,7 +608,7 @@ test('a box to save that is dismissed between two folders stays away', async () 
     await press('Tab', SHIFT);
     await window.page.press('End');
     await window.page.press('Enter');
-    expect(await entered).toEqual({ folder: '..' });
+    expect(await entered).toEqual({ folder: '..', name: 'a.json' });
     for (const key of keys) await window.page.press(key);
     expect(await call('chooseSave', { ...step, folder: 'inner' })).toBeNull();
     await call('endSave');
