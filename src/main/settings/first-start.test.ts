@@ -60,3 +60,13 @@ it('each question comes with the first start that can act on its answer', async 
   expect(saved).toMatchObject({ playRegion: 'other', ageConfirmed: true, shareMatches: true });
   expect(await start()).toEqual([]);
 });
+
+it.each([
+  ['too young', [1, 4, 1], { ageConfirmed: false, shareMatches: false }],
+  ['old enough, but not sharing', [1, 4, 0, 1], { ageConfirmed: true, shareMatches: false }],
+])('a no turns off what was shared before: %s', async (_, answers, expected) => {
+  const { start, saved } = player(...answers);
+  Object.assign(saved, { playRegion: 'other', ageConfirmed: true, shareMatches: true });
+  await start();
+  expect(saved).toEqual({ playRegion: 'other', ...expected });
+});

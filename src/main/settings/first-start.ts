@@ -131,12 +131,11 @@ const ASK: Readonly<Record<Topic, (context: FirstStart) => Promise<boolean>>> = 
   async sharing({ window, save }) {
     const playRegion = PLAY_REGIONS[await window.ask(REGION)];
     if (playRegion === undefined) return false;
-    await save({ playRegion });
+    // Sharing may have been turned on by hand before. From here on, only the answers given now count.
+    await save({ playRegion, shareMatches: false });
     if (!asksAge(playRegion)) return true;
 
-    const ageConfirmed = (await window.ask(AGE)) === 0;
-    if (!ageConfirmed) return true;
-    const answers = await save({ ageConfirmed });
+    const answers = await save({ ageConfirmed: (await window.ask(AGE)) === 0 });
     if (sharingBlock(answers) === null && (await confirmSharing(window))) await save({ shareMatches: true });
     return true;
   },
