@@ -57,7 +57,7 @@ function requestOf({ raidGroup, exStage, outcome }: AttemptFilters): CosmoAttemp
 export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   const [filters, setFilters] = useState(NO_FILTERS);
   const { raidGroup, exStage, outcome } = filters;
-  const { first, rows, older, refresh, restart } = usePagedRows({
+  const { first, rows, older, refresh } = usePagedRows({
     field: 'attempts',
     pageSize: COSMO_PAGE,
     loadKey: `cosmo-attempts:${raidGroup ?? ''}:${exStage ?? ''}:${outcome ?? ''}`,
@@ -72,7 +72,6 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
   });
   const list = useRef<HTMLDivElement>(null);
   const choose = (part: Partial<AttemptFilters>) => {
-    restart();
     setFilters((all) => ({ ...all, ...part }));
     list.current?.scrollTo(0, 0);
   };

@@ -16,7 +16,7 @@ interface PagedRowsOptions<F extends string, Page> {
   /** The field of an answer that holds its rows. */
   field: F;
   pageSize: number;
-  /** What is listed: another key is another list. */
+  /** What is listed: another key is another list, which begins with one page. */
   loadKey: string;
   list(request: PageRequest): Promise<Page>;
 }
@@ -28,8 +28,6 @@ interface PagedRows<Row, Page> {
   older: OlderRows | null;
   /** Fetches the rows again, as many as are shown. */
   refresh(): void;
-  /** Begins anew with one page, for a list under another key. */
-  restart(): void;
 }
 
 export interface OlderRows {
@@ -48,6 +46,11 @@ export function usePagedRows<F extends string, Page extends ListPage<F>>({
   const [paging] = useState(() => cursorPaging<F, Page>(field, pageSize));
   const [state, dispatch] = useReducer(paging.reducer, paging.initial);
   const [loadingMore, setLoadingMore] = useState(false);
+  const [listed, setListed] = useState(loadKey);
+  if (listed !== loadKey) {
+    setListed(loadKey);
+    dispatch({ type: 'reset', shown: 0 });
+  }
   const first = useAsync<FirstLoad<Page>>(async () => {
     const { gen, want } = state;
     let page = await list({ limit: Math.min(want, REQUEST_LIMIT) });
@@ -88,6 +91,5 @@ export function usePagedRows<F extends string, Page extends ListPage<F>>({
       dispatch({ type: 'reset', shown: rows.length });
       first.reload();
     },
-    restart: () => dispatch({ type: 'reset', shown: 0 }),
   };
 }
