@@ -1,26 +1,17 @@
 // The report that a player can copy and send: what Orvane knows of itself, and nothing that names a player.
 import type { CatalogInfo, DriftStatus, EvidenceUsage, FileTotal } from '@orvane/shared';
 import type { DataDiagnostics, DataSource } from '../contracts/data-source.ts';
-import { english } from '../words/words.ts';
 import type { Redact } from './redactor.ts';
 
 interface ReportParts {
   diagnostics: DataDiagnostics;
   kind: DataSource['kind'];
-  /** What only this source can tell. */
-  ownLines?: readonly string[];
-  /** Of the controllers. */
+  /** What only this source and the controllers can tell. */
   extraLines: readonly string[];
   redact: Redact;
 }
 
-export function diagnosticsReport({
-  diagnostics,
-  kind,
-  ownLines = [],
-  extraLines,
-  redact,
-}: ReportParts): string {
+export function diagnosticsReport({ diagnostics, kind, extraLines, redact }: ReportParts): string {
   const { capture, counts, schemaVersion } = diagnostics;
   const { counters, interfaceId } = capture;
   const { packets, frames, restarts } = counters;
@@ -33,7 +24,7 @@ export function diagnosticsReport({
     driftLine(diagnostics.drift),
     `counts: ${counts.matches} matches, ${counts.players} players, ${counts.orphans} orphans`,
     evidenceLine(diagnostics.evidence),
-    ...[...ownLines, ...extraLines].map(redact),
+    ...extraLines.map(redact),
     '',
     'log tail:',
     ...diagnostics.logTail,
@@ -41,10 +32,8 @@ export function diagnosticsReport({
 }
 
 function runtimeLine({ appVersion, platform, arch, versions }: DataDiagnostics): string {
-  const parts = (['shell', 'runtime', 'engine'] as const).map(
-    (part) => `${english(`diagnostics.build.${part}`)} ${versions[part]}`,
-  );
-  return [`Orvane ${appVersion} (${platform} ${arch})`, ...parts].join(', ');
+  const { shell, runtime, engine } = versions;
+  return `Orvane ${appVersion} (${platform} ${arch}), Shell ${shell}, Node.js ${runtime}, Chromium ${engine}`;
 }
 
 function catalogLine({ present, build, locale }: CatalogInfo): string {

@@ -33,8 +33,7 @@ export function createDiagnostics(context: StoreDiagnostics): Diagnostics {
       diagnosticsReport({
         diagnostics: snapshot(context, redact),
         kind: 'pipeline',
-        ownLines: ownLines(context),
-        extraLines,
+        extraLines: [...ownLines(context), ...extraLines],
         redact,
       }),
   };
