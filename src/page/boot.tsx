@@ -7,7 +7,8 @@ import './style/values.css';
 import './style/base.css';
 
 async function boot(): Promise<void> {
-  // Asked for before the language, it is there with it: no screen of the first rail then makes way for others.
+  // Not awaited: a Cosmo Gate that doesn't answer must not keep the window from opening. Asked for before the language,
+  // the answer is usually there with it, and the first rail has all its screens.
   let cosmoSection = false;
   globalThis.orvane?.cosmo.settings.get().then(
     ({ sectionEnabled }) => {

@@ -47,7 +47,7 @@ export function useSharedFacts(cosmoSectionAtFirst: boolean): SharedFacts {
       .get()
       .then(({ drift }) => setDrift((known) => known ?? drift))
       .catch(startupFailed('diagnostics.get'));
-    // The window may have been drawn before its first answer was there.
+    // The window may have been drawn before its first answer was there, or started again with one that is out of date.
     askCosmoSection();
   }, [askCosmoSection]);
 

@@ -10,7 +10,7 @@ import { Icon } from '../kit/layout.tsx';
 import { POINT } from '../kit/line-ends.ts';
 import { ColumnTable, type TableColumn } from '../kit/lists/ColumnTable.tsx';
 import { countColumn, UnitCell } from '../kit/lists/cells.tsx';
-import * as tags from '../kit/message-tags.ts';
+import { dim, mute as muted } from '../kit/message-tags.ts';
 import { rich, t } from '../kit/messages.tsx';
 import { nodeList } from '../kit/node-list.tsx';
 import { gameText, SHEET_STAT_TERM, term } from '../kit/terms.ts';
@@ -22,9 +22,9 @@ type Gates = BuildsReport['gates'];
 type Potential = BuildCard['potentials'][number];
 type RankedStats = NonNullable<BuildCard['stats']>;
 
-/** What `rich` takes for a message's tags: most have one, some both. As calls they read apart from the tags of the same names. */
-const mute = () => ({ mute: tags.mute });
-const muteAndDim = () => ({ mute: tags.mute, dim: tags.dim });
+/** The tags in this card's messages: nearly every line needs the same, and names them in one word. */
+const mute = () => ({ mute: muted });
+const muteAndDim = () => ({ mute: muted, dim });
 
 function distribution(dist: readonly ValueCount[]): string {
   if (dist.length === 0) return t('builds.card.notRecorded');

@@ -35,7 +35,7 @@ export function invalidError({ skipped }: Pick<SharePreview, 'skipped'>): string
   return error === undefined ? null : textOf(error);
 }
 
-/** An export that went through wrote one bundle at least, also where it lists no file. */
+/** For an export that went through: whatever its answer lists, the notice never speaks of 0 bundles. */
 export function exportedToast({ files, contributions, bytes }: ExportResult): string {
   return t('share.toast.exported', {
     bundles: Math.max(1, files.length),
