@@ -36,6 +36,9 @@ test('a filter asks for its own attempts, and one that is opened leads back to t
   const { page } = window;
   await page.click('[data-rail] [data-screen="cosmo-attempts"]');
   await page.locator('[data-attempt]').first().waitFor();
+  await page.getByRole('button', { name: 'Show older attempts' }).click();
+  await expect.poll(() => requests('cosmo.attempts').at(-1)).toHaveProperty('before');
+  await window.settled();
   const list = page.locator('.screen-fixed__list:visible');
   await list.evaluate((element) => element.scrollTo(0, 400));
   await page.locator('[data-field="cosmo-outcome"] select').selectOption('cleared');
