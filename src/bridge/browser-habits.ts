@@ -40,16 +40,21 @@ function commandKey(event: KeyboardEvent): string | null {
   return `mod+${event.shiftKey && /^[a-z]$/.test(key) ? 'shift+' : ''}${key}`;
 }
 
-/** The key without its modifiers; letters by their place where the keyboard writes no Latin ones. */
-function plainName({ key, code }: KeyboardEvent): string {
+/** The key without its modifiers; by its place where the keyboard writes no Latin letter, or, as a French one, no 0. */
+function plainName({ key, code, shiftKey }: KeyboardEvent): string {
   if (key === '+' || key === '=') return 'plus';
   if (key === '-' || key === '_') return 'minus';
+  if (code === 'Digit0' && !shiftKey) return '0';
   const letter = /^Key([A-Z])$/.exec(code)?.[1];
   return (letter && !/^[a-z]$/i.test(key) ? letter : key).toLowerCase();
 }
 
-/** Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. */
-export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
+/**
+ * Ends the browser's habits in this document, and tells of the keys and clicks that may be the application's. A wheel that
+ * someone may stop makes all scrolling wait for its document: the page's is heard only while Ctrl is down there. The
+ * window's own hardly scrolls, and does not hear a Ctrl that is pressed in the page, so its wheel is always heard.
+ */
+export function leaveBrowserHabits(tell: (event: WindowEvent) => void, hearsWheel = false): void {
   const report = (key: string) => tell({ kind: 'key', key });
   let altAlone = false;
   let turned = 0;
@@ -57,7 +62,7 @@ export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
   function onKeyDown(event: KeyboardEvent): void {
     if (!event.isTrusted) return;
     altAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey;
-    if (event.key === 'Control') addEventListener('wheel', onWheel, { passive: false });
+    if (event.key === 'Control') hearWheel();
     const key = commandKey(event);
     if (key === null) return;
     event.preventDefault();
@@ -66,13 +71,20 @@ export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
 
   function onKeyUp(event: KeyboardEvent): void {
     if (!event.isTrusted) return;
-    if (event.key === 'Control') removeEventListener('wheel', onWheel);
+    if (event.key === 'Control') leaveWheel();
     if (event.key !== 'Alt' || !altAlone || onMac) return;
     event.preventDefault();
     report('alt');
   }
 
-  // Only while Ctrl is down: a wheel that someone may stop makes all scrolling wait for the page.
+  function hearWheel(): void {
+    addEventListener('wheel', onWheel, { passive: false });
+  }
+
+  function leaveWheel(): void {
+    if (!hearsWheel) removeEventListener('wheel', onWheel);
+  }
+
   function onWheel(event: WheelEvent): void {
     if (!event.isTrusted || !event.ctrlKey) return;
     event.preventDefault();
@@ -85,7 +97,8 @@ export function leaveBrowserHabits(tell: (event: WindowEvent) => void): void {
   addEventListener('keydown', onKeyDown, true);
   addEventListener('keyup', onKeyUp, true);
   addEventListener('pointerdown', () => (altAlone = false), true);
-  addEventListener('blur', () => removeEventListener('wheel', onWheel));
+  addEventListener('blur', leaveWheel);
+  if (hearsWheel) hearWheel();
   addEventListener('contextmenu', (event) => {
     event.preventDefault();
     if (event.isTrusted && takesText(event.target))

@@ -71,7 +71,7 @@ const windowCalls: WindowCalls = {
 Object.assign(globalThis, { windowCalls });
 
 document.title = start.title;
-leaveBrowserHabits(tell);
+leaveBrowserHabits(tell, true);
 if (start.page) {
   // No new windows, no way out of the frame, no downloads and no boxes of the browser's own. Forms are allowed, as the page's
   // scripts would not hear of one that is sent; the page's own policy keeps it from going anywhere.

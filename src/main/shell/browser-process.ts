@@ -153,7 +153,7 @@ function makeProfile(profile: string): void {
 function removeForeignLock(profile: string): void {
   const lock = join(profile, 'SingletonLock');
   const isLink = lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
-  if (isLink && !readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  if (isLink && readlinkSync(lock).replace(/-\d+$/, '') !== hostname()) rmSync(lock);
 }
 
 /** Null when the program found its profile in use. */

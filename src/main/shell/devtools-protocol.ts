@@ -38,11 +38,14 @@ interface EvaluateOptions {
 }
 
 export interface MouseEventParams {
-  type: 'mouseMoved' | 'mousePressed' | 'mouseReleased';
+  type: 'mouseMoved' | 'mousePressed' | 'mouseReleased' | 'mouseWheel';
   x: number;
   y: number;
   button?: 'left' | 'right';
   clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+  modifiers?: number;
 }
 
 interface KeyEventParams {

@@ -261,6 +261,34 @@ test('a script of the page can ask, and choose neither keys nor menus, whatever 
   await pageReady();
 });
 
+test('Ctrl enlarges the page also with the wheel over the menu bar, and with the 0 of a French keyboard', async () => {
+  window.setMenu(
+    [
+      {
+        label: 'View',
+        items: [
+          { label: 'Whole', role: 'resetZoom' },
+          { label: 'In', role: 'zoomIn' },
+        ],
+      },
+    ],
+    'en',
+  );
+  await soon(async () => expect((await window.session.call('pagePlace')).y).toBeGreaterThan(10));
+  await window.page.click('#text');
+  const { tab } = window.session;
+  const control = { key: 'Control', windowsVirtualKeyCode: 17 };
+  await tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...control, modifiers: CTRL });
+  const wheel = { type: 'mouseWheel', x: 400, y: 5, deltaX: 0, deltaY: -100, modifiers: CTRL } as const;
+  await tab.call('Input.dispatchMouseEvent', wheel);
+  await soon(async () => expect(await inPage('devicePixelRatio')).toBeCloseTo(1.1));
+  const zero = { key: 'à', code: 'Digit0', windowsVirtualKeyCode: 48, modifiers: CTRL };
+  await tab.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...zero });
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...zero });
+  await tab.call('Input.dispatchKeyEvent', { type: 'keyUp', ...control });
+  await soon(async () => expect(await inPage('devicePixelRatio')).toBe(1));
+});
+
 test('nothing leaves the page for the network, and the page stays where it is', async () => {
   const arrived: string[] = [];
   const server = createServer((socket) => socket.destroy()).on('connection', () => arrived.push('tcp'));
