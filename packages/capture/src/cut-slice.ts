@@ -27,6 +27,7 @@ interface SelectedPackets {
   missing: number[];
 }
 
+/** `packets` holds the untouched, the rewritten and the uncuttable alike: the counts tell what the cuts did. */
 interface CutPackets {
   packets: CapturedPacket[];
   dropped: number;

@@ -403,7 +403,7 @@ export class TcpFeeder {
   }
 }
 
-/** `carriedFrame` is null for a feeder that works without a frame cutter. */
+/** `carriedFrame` is null for a feeder without a frame cutter: no flow can then be blamed for lacking frames. */
 function whyEvicted(carriedFrame: boolean | null): string {
   if (carriedFrame === null) return 'it had delivered the fewest bytes';
   return carriedFrame

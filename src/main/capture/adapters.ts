@@ -142,7 +142,7 @@ export async function detectDefaultRouteHint(
     const { code, stdout } = await run(tool.program, tool.args, tool.timeoutMs);
     return code === 0 ? parseDefaultRouteOutput(platform, stdout) : null;
   } catch {
-    // Selection does well without the hint: not even a runner that breaks its promise may end it.
+    // A capture needs the list of adapters, but not this hint: whatever the runner does, it must not get in the way.
     return null;
   }
 }

@@ -29,6 +29,7 @@ export function observe(session: SessionState, att: Attributed, match: TrackedMa
   emit(session, att, match, {
     kind: 'rank-history',
     entriesInAck,
+    // An acknowledgement without a list tells nothing of the history, an empty list that there is none.
     historyEntries: entriesInAck === null ? null : rankHistory(session, att),
     raw: genericNumbered(packet, schema),
   });

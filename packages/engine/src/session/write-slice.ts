@@ -96,6 +96,7 @@ function foreignBytes(
       { ...last, seq: (last.seq + last.length) >>> 0, length: LONGEST_PAYLOAD },
     ];
   });
+  // Adds what the packets hold and `between` leaves in them. Cuts beyond the packets would move sequence numbers.
   return [...between, ...uncutBytes(packets, around.flat(), between)];
 }
 

@@ -35,6 +35,7 @@ export function opponentHistory({ driver }: StoreContext, pseudonym: string): Op
     losses: count(false),
     undecided: count(null),
     matches,
+    // Both names, as the sides of `matches` have them: an opponent reads the same here and there.
     starLinkLevel: facts.level,
   };
 }
