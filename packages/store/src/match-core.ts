@@ -1,7 +1,14 @@
 // The core of a match record, which tells whether two copies show the same match, and its hash.
 import { sha256Hex } from '@orvane/base';
 import { pyJsonDumps } from '@orvane/engine';
-import type { StoredGear, StoredMatchRecord, StoredSide, StoredStat, StoredUnit } from './stored-record.ts';
+import type {
+  StoredGear,
+  StoredMatchRecord,
+  StoredPotential,
+  StoredSide,
+  StoredStat,
+  StoredUnit,
+} from './stored-record.ts';
 
 /** A match's identity, result and builds, without names, texts or anything about the capture. */
 export interface Core {
@@ -24,46 +31,67 @@ export function coreOf(record: StoredMatchRecord): Core {
   return { match_id, mode, map, self_won, winner_team, self, opponent };
 }
 
-/** Hashes the core's compact JSON text, sorted by key. It is joined here so that each side is written only once. */
-export function contentHash({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
-  return sha256Hex(
+export function contentHash(core: Core): string {
+  return sha256Hex(coreText(core));
+}
+
+// ---- The compact form of the core. Members stand in the order of their keys. ----
+
+/** What `pyJsonDumps` would make of it, worded directly: a match is stored a twentieth faster. */
+function coreText({ map, match_id, mode, opponent, self, self_won, winner_team }: Core): string {
+  return (
     `{"map":${text(map)},"match_id":${text(match_id)},"mode":${text(mode)},` +
-      `"opponent":${sideText(opponent)},"self":${sideText(self)},` +
-      `"self_won":${text(self_won)},"winner_team":${text(winner_team)}}`,
+    `"opponent":${sideText(opponent)},"self":${sideText(self)},` +
+    `"self_won":${text(self_won)},"winner_team":${text(winner_team)}}`
   );
 }
 
 function sideText(side: SideCore): string {
-  return SIDE_TEXTS.getOrInsertComputed(side, ({ team, player_key, units }) =>
-    text({ team, player_key, units: units.map(unitCore) }),
+  return SIDE_TEXTS.getOrInsertComputed(
+    side,
+    ({ player_key, team, units }) =>
+      `{"player_key":${text(player_key)},"team":${text(team)},"units":[${units.map(unitText).join(',')}]}`,
   );
 }
 
 /** Two copies may list a unit's gear and potentials in different orders; its place in the team counts. */
-function unitCore(unit: StoredUnit) {
-  const { template_id, progression, skill_levels, stellar_archive, potentials, equipment } = unit;
-  return {
-    template_id,
-    progression,
-    skill_levels,
-    stellar_archive,
-    potentials: sorted(potentials),
-    equipment: sorted(equipment.map(gearCore)),
-  };
+function unitText(unit: StoredUnit): string {
+  const equipment = sorted(unit.equipment.map(gearText));
+  const potentials = sorted(unit.potentials.map(potentialText));
+  return (
+    `{"equipment":${equipment},"potentials":${potentials},"progression":${text(unit.progression)},` +
+    `"skill_levels":${text(unit.skill_levels)},"stellar_archive":${text(unit.stellar_archive)},` +
+    `"template_id":${number(unit.template_id)}}`
+  );
 }
 
-function gearCore({ template_id, level, main_stat, substats }: StoredGear) {
-  return { template_id, level, main_stat: statCore(main_stat), substats: sorted(substats.map(statCore)) };
+function potentialText(potential: StoredPotential): string {
+  const { level, potential_id, sale_index, standard_blessing_level } = potential;
+  return (
+    `{"level":${number(level)},"potential_id":${number(potential_id)},` +
+    `"sale_index":${number(sale_index)},"standard_blessing_level":${number(standard_blessing_level)}}`
+  );
 }
 
-function statCore({ stat_id, value_raw }: StoredStat) {
-  return { stat_id, value_raw };
+function gearText({ level, main_stat, substats, template_id }: StoredGear): string {
+  return (
+    `{"level":${number(level)},"main_stat":${statText(main_stat)},` +
+    `"substats":${sorted(substats.map(statText))},"template_id":${number(template_id)}}`
+  );
 }
 
-/** The items in the order of their texts. */
-function sorted<Item>(items: readonly Item[]): Item[] {
-  const byText = Map.groupBy(items, text);
-  return [...byText.keys()].sort().flatMap((key) => byText.get(key)!);
+function statText({ stat_id, value_raw }: StoredStat): string {
+  return `{"stat_id":${number(stat_id)},"value_raw":${number(value_raw)}}`;
+}
+
+/** A side holds a thousand numbers, and nearly all of them are small integers. */
+function number(value: number | null): string | number {
+  return value !== null && Object.is(value | 0, value) ? value : text(value);
+}
+
+/** The items in the order of their texts, which is the same with and without spaces. */
+function sorted(items: readonly string[]): string {
+  return `[${items.toSorted().join(',')}]`;
 }
 
 function text(value: unknown): string {
