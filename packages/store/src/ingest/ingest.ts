@@ -220,7 +220,7 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
   if (session.evidence.path !== null) recordConflictSlice(context, write, session.evidence.path);
 }
 
-/** Whether the very same copy has contradicted the very same stored one before. */
+/** Whether the very same copy has contradicted the very same stored one before. A damaged note of one tells nothing. */
 function conflictRecorded(
   { driver }: StoreContext,
   { session, record, matchId }: MatchWrite,
@@ -230,8 +230,10 @@ function conflictRecorded(
     .prepare(
       `SELECT 1 FROM orphans
        WHERE match_id = ? AND kind = 'conflict' AND content_hash = ?
-         AND json_extract(payload, '$.stored.content_hash') IS ?
-         AND json_extract(payload, '$.incoming.status') = ?`,
+         AND CASE WHEN json_valid(payload) THEN
+           json_extract(payload, '$.stored.content_hash') IS ?
+           AND json_extract(payload, '$.incoming.status') = ?
+         END`,
     )
     .get(matchId, record?.content_hash ?? null, stored.content_hash, session.status);
   return same !== undefined;
