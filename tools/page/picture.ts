@@ -124,29 +124,37 @@ async function save(page: Page, ending: string): Promise<void> {
 }
 
 const browser = await startBrowser();
-for (const lang of all(values.lang)) {
-  const sample = sampleIn(lang);
-  for (const theme of all(values.theme))
-    for (const width of all(values.width)) {
-      const opened = await openPage(browser, {
-        answer: (channel, request) => sample.answer(channel, request as never),
-        width: Number(width),
-        height: Number(values.height),
-        theme: theme === 'light' ? 'light' : 'dark',
-        ...(files && { files }),
-      });
-      const { page, settled, close } = opened;
-      try {
-        await goThere(opened);
-        if (values.full) await showAll(page, Number(width));
-        await settled();
-        await save(page, `-${width}-${theme}-${lang}`);
-      } finally {
-        for (const line of await page.consoleMessages())
-          if (line.type() === 'error') console.error(line.text());
-      }
-      await close();
-    }
-  sample.close();
+try {
+  for (const lang of all(values.lang)) await pictureIn(lang);
+} finally {
+  await browser.close();
 }
-await browser.close();
+
+async function pictureIn(lang: string): Promise<void> {
+  const sample = sampleIn(lang);
+  try {
+    for (const theme of all(values.theme))
+      for (const width of all(values.width)) {
+        const opened = await openPage(browser, {
+          answer: (channel, request) => sample.answer(channel, request as never),
+          width: Number(width),
+          height: Number(values.height),
+          theme: theme === 'light' ? 'light' : 'dark',
+          ...(files && { files }),
+        });
+        const { page, settled, close } = opened;
+        try {
+          await goThere(opened);
+          if (values.full) await showAll(page, Number(width));
+          await settled();
+          await save(page, `-${width}-${theme}-${lang}`);
+        } finally {
+          for (const line of await page.consoleMessages())
+            if (line.type() === 'error') console.error(line.text());
+        }
+        await close();
+      }
+  } finally {
+    sample.close();
+  }
+}
