@@ -112,7 +112,8 @@ async function decode(
     return { failure, cutBytes: run.chain.pcapng.pendingBytes };
   } finally {
     try {
-      run.finish();
+      // The rest of a match may come later in the file: when the application ends first, the next import has it whole.
+      if (!signal?.aborted) run.finish();
       await waitForStore();
     } finally {
       tellChanges();

@@ -295,6 +295,17 @@ test('a closing pipeline finishes what it was asked, and refuses the rest', asyn
   expect((await running).matches).toHaveLength(5);
 });
 
+test('an import that ends with the application stores no match that it has read in part', async () => {
+  await using at = openPipeline({ chunkBytes: 1024 });
+  const { matches } = await at.pipeline.runFile(SAMPLE, {
+    // In the fourth of five.
+    onProgress: (bytesRead, fileBytes) => bytesRead > 0.7 * fileBytes && at.pipeline.endImports(),
+  });
+  expect(matches).toHaveLength(3);
+  expect(readdirSync(join(at.dataDir, 'evidence'))).toHaveLength(3);
+  expect(at.logged('match.opened')).toHaveLength(4);
+});
+
 test('a protocol without the boss fights costs them, and no ranked match', async () => {
   const { schemas } = protocol;
   const poor = { ...schemas.latest, packet_ids: { ...schemas.latest.packet_ids } };
