@@ -1,5 +1,5 @@
 // The Cosmo Gate in a real browser: attempts by filter, a number that is not typed yet, and erasing for good.
-import type { CosmoHealth } from '@orvane/shared';
+import type { CosmoAttemptRow, CosmoAttemptsPage, CosmoHealth } from '@orvane/shared';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import type { OpenedPage } from '../../tools/page/opened-page.ts';
@@ -11,6 +11,8 @@ afterAll(sample.close);
 let window: OpenedPage;
 /** What the attempts' store is said to suffer from. */
 let trouble: Partial<CosmoHealth> = {};
+/** Attempts that were made since. */
+let newer: CosmoAttemptRow[] = [];
 /** What holds up the next save. */
 let saving: Promise<void> | undefined;
 const asked: [channel: string, request: unknown][] = [];
@@ -21,6 +23,10 @@ withBrowser(async () => {
       asked.push([channel, request]);
       if (channel === 'cosmo.settings.set') await saving;
       const answer = await sample.answer(channel, request as never);
+      if (channel === 'cosmo.attempts') {
+        const page = answer as CosmoAttemptsPage;
+        return { ...page, attempts: [...newer, ...page.attempts] };
+      }
       return channel === 'cosmo.health' ? { ...(answer as CosmoHealth), ...trouble } : answer;
     },
   });
@@ -86,6 +92,28 @@ test.each([960, 1280])('unseen evenings are as high as guessed, at %i px', async
   );
   const [guessed, real] = [0, 1].map((at) => heights.reduce((sum, height) => sum + height[at]!, 0));
   expect(Math.abs(real! / guessed! - 1)).toBeLessThan(0.02);
+});
+
+test('runs stay open when older and newer attempts come, and the keyboard goes to the older ones', async () => {
+  const { page, push, settled } = window;
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await settled();
+  const runs = page.locator('[data-run="give-ups"] > button');
+  const opened = await runs.count();
+  for (const run of await runs.all()) await run.click();
+  const lines = page.locator('.attempts section button');
+  const shown = await lines.count();
+  await page.getByRole('button', { name: 'Show older attempts' }).press('Enter');
+  await expect.poll(() => lines.nth(shown).evaluate((line) => line === document.activeElement)).toBe(true);
+
+  const [newest] = (await sample.answer('cosmo.attempts')).attempts;
+  newer = [{ ...newest!, battleUid: '1', gaveUp: false }];
+  await push('cosmo:changed', { reason: 'recorded', count: 1 });
+  await settled();
+  newer = [];
+  expect(await lines.count()).toBeGreaterThan(shown);
+  expect(await page.locator('[data-run="give-ups"] > button[aria-expanded="true"]').count()).toBe(opened);
 });
 
 test('a number of days counts once it is typed, not when the window is left', async () => {

@@ -103,9 +103,10 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}
           />
         )}
-        {sittings(rows).map((sitting) => (
+        {sittings(rows).map((sitting, at) => (
           <SittingBlock
-            key={keyOf(sitting.rows)}
+            // This one also grows at its head, and what is open in it stays open.
+            key={at === 0 ? 'newest' : keyOf(sitting.rows)}
             sitting={sitting}
             bossOf={bossOf}
             now={now}
@@ -219,9 +220,9 @@ interface ListProps {
   onOpen(battleUid: string): void;
 }
 
-/** The oldest attempt stays in its group, also when newer ones join it: what is open there stays open. */
+/** A group goes by its newest attempt: older ones may still join it. */
 function keyOf(rows: readonly CosmoAttemptRow[]): string {
-  return rows.at(-1)!.battleUid;
+  return rows[0]!.battleUid;
 }
 
 function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
