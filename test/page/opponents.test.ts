@@ -113,8 +113,8 @@ test('what is typed while a note is saved stays, and the tidied tags come back',
   expect([stored.text, stored.tags]).toEqual(['Bans Juniper every time.', ['cleave', 'avoid']]);
 });
 
-test('Back from a match finds the opponent as it was, with a note that was not saved', async () => {
-  const { page } = window;
+test('Back from a match finds the opponent as it was, and a reload the note that was not saved', async () => {
+  const { page, settled } = window;
   const note = page.getByLabel('Your note');
   await note.fill('Bans Hazel');
   const match = page.locator('.opponent-matches button').last();
@@ -124,7 +124,15 @@ test('Back from a match finds the opponent as it was, with a note that was not s
   await page.locator('.duel').waitFor();
   await page.getByRole('button', { name: 'Back' }).click();
   expect(await match.boundingBox()).toEqual(place);
+  await page.reload();
+  await page.click('[data-rail] [data-screen="opponents"]');
+  await page.locator('.opponent-row').first().click();
   expect(await note.inputValue()).toBe('Bans Hazel');
+  await page.getByRole('button', { name: 'Save note' }).click();
+  await expect.poll(() => held.length).toBe(1);
+  held.pop()?.();
+  await settled();
+  expect(await page.evaluate(() => localStorage.length)).toBe(0);
 });
 
 test('tags keep to the place of their player in every list, and a tip names those without room', async () => {

@@ -27,22 +27,23 @@ const storedForm = (note: OpponentNote | null): Typed => ({
   tags: note?.tags.join(', ') ?? '',
 });
 
-/** What was typed and not saved, by pseudonym: the player may look at other screens meanwhile. */
-const unsaved = new Map<string, Typed>();
-
 export function OpponentNotes({ pseudonym, note: loaded, onSaved }: OpponentNotesProps) {
   /** As it was saved last: only this form changes it. */
   const [note, setNote] = useState(loaded);
   const stored = storedForm(note);
-  const [typed, setTyped] = useState(unsaved.get(pseudonym) ?? stored);
+  /** Where the browser keeps what was typed and not saved, whatever the player does next. */
+  const unsaved = `note ${pseudonym}`;
+  const [typed, setTyped] = useState<Typed>(
+    () => JSON.parse(localStorage.getItem(unsaved) ?? 'null') ?? stored,
+  );
   const { busy: saving, error, run } = useAction();
 
   const tags = splitTags(typed.tags);
   const dirty = typed.text !== stored.text || tags.join('\n') !== (note?.tags ?? []).join('\n');
   useEffect(() => {
-    if (dirty) unsaved.set(pseudonym, typed);
-    else unsaved.delete(pseudonym);
-  }, [dirty, pseudonym, typed]);
+    if (dirty) localStorage.setItem(unsaved, JSON.stringify(typed));
+    else localStorage.removeItem(unsaved);
+  }, [dirty, unsaved, typed]);
   const tooLong = typed.text.length > textLength;
   const badTags = tags.length > tagCount || tags.some((tag) => tag.length > tagLength);
   const maySave = !saving && !tooLong && !badTags;
