@@ -449,6 +449,12 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       row.fieldedByOpponent,
     ]);
 
+    // One key leads to the end, also of a screen that nobody has scrolled yet.
+    const pane = page.locator('.pane:has(.stats)');
+    await pane.press('End');
+    const left = () => pane.evaluate((it) => it.scrollHeight - it.clientHeight - Math.round(it.scrollTop));
+    await expect.poll(left).toBeLessThanOrEqual(1);
+
     // A long table draws the rows before the eye, also when what stands above it has changed its height.
     told = (report) => ({
       ...report,
