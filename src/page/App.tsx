@@ -3,6 +3,7 @@ import { subscribeActiveLocale } from '@orvane/shared';
 import { type ReactNode, useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { AttemptsScreen } from './cosmo/Attempts.tsx';
 import { DriftBanner } from './diagnostics/DriftBanner.tsx';
+import { useDoubleClicks } from './double-click.ts';
 import { useCaptureImport } from './history/capture-import.ts';
 import { HistoryScreen } from './history/History.tsx';
 import { ArtContext } from './kit/art.ts';
@@ -115,6 +116,7 @@ function Inside({ cosmoSection }: AppProps) {
   );
 
   const focus = useFocusInPanes(`${viewKey(view)} ${version}`);
+  const clicks = useDoubleClicks(viewKey(view));
   const screen = screenOf(view, ways, facts);
   const opponent = opponentOf(view);
   return (
@@ -128,7 +130,7 @@ function Inside({ cosmoSection }: AppProps) {
           cosmo={facts.cosmoSection}
           onNavigate={ways.navigate}
         />
-        <main key={version} {...focus}>
+        <main key={version} {...focus} {...clicks}>
           {facts.drift?.active && view.screen !== 'diagnostics' && <DriftBanner drift={facts.drift} />}
           {keepsHistory(view) && (
             <Pane hidden={view.screen !== 'history'}>

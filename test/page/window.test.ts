@@ -187,6 +187,19 @@ test('the keyboard stays where the player is while its control waits, breaks or 
   expect(await page.evaluate(() => document.activeElement?.closest('.pane') !== null)).toBe(true);
 });
 
+test('a double click opens what a single one does', async () => {
+  await start();
+  await page.locator('.history-row').nth(1).dblclick();
+  await page.locator('.duel').waitFor();
+  // The button for an import lies under this one.
+  await page.getByRole('button', { name: 'Back' }).dblclick();
+  await window.settled();
+  expect(await title()).toBe('History');
+  expect(asked).not.toContain('import.pcapng');
+  await page.getByRole('button', { name: 'Import a capture' }).dblclick();
+  await expect.poll(() => asked).toContain('import.pcapng');
+});
+
 test('a window that broke can be started again, without the application noticing', async () => {
   const capture = await sample.answer('capture.status');
   let answer: unknown = { ...capture, state: 'capturing', interfaceId: { not: 'a text' } };
