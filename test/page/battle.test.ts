@@ -62,7 +62,7 @@ async function openFight(matchId: string): Promise<void> {
   await page.locator(TAB).click();
   await settled();
   // The steps follow in the background.
-  await page.locator('[role="tabpanel"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
+  await page.locator('[id$="-panel-battle"]:not(:has(.turns)), .step').first().waitFor({ state: 'attached' });
   await settled();
 }
 
@@ -537,7 +537,7 @@ test('there is room for a scrollbar before a fight is long enough for one', asyn
     document.querySelector<HTMLElement>(tab)!.click();
     await Promise.resolve();
     const pane = document.querySelector<HTMLElement>('.pane:has(.match)')!;
-    return [pane.querySelector('[role="tabpanel"]')!.textContent, pane.offsetWidth - pane.clientWidth];
+    return [pane.querySelector('[id$="-panel-battle"]')!.textContent, pane.offsetWidth - pane.clientWidth];
   }, TAB);
   await scrollbars.evaluate((style) => (style as HTMLStyleElement).remove());
   expect(reading).toEqual(['Reading the fight', 15]);
@@ -549,7 +549,7 @@ test('a fight that cannot be shown says why, and an unplaced one takes no side',
     answerFight = answer;
     await openFight(log.matchId);
     answerFight = recorded;
-    return window.page.locator('[role="tabpanel"]').textContent();
+    return window.page.locator('[id$="-panel-battle"]').textContent();
   };
   const fail = () => {
     throw new Error('the disk is full');

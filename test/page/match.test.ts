@@ -240,6 +240,12 @@ test('a build is laid beside another one, and what differs is counted and marked
   const { headline, marked } = await compare();
   expect([headline, marked > 10]).toEqual([`${marked} rows differ, marked.`, true]);
   expect(await page.locator('.comparison thead').innerText()).toContain("The opponent's build in this match");
+
+  // It is still there when the player has looked at the fight.
+  await page.getByRole('tab', { name: 'Battle' }).click();
+  expect(await page.locator('.comparison').isVisible()).toBe(false);
+  await page.getByRole('tab', { name: 'Summary' }).click();
+  expect(await page.locator('.comparison').isVisible()).toBe(true);
 });
 
 test('two cards side by side in a narrow window keep each compared build to its place', async () => {

@@ -64,9 +64,15 @@ export function MatchScreen({ matchId, onBack }: MatchScreenProps) {
       <DuelBand match={data} />
       <HeldNotice detail={data} />
       <MatchTabs tab={tab} onSelect={setTab} idBase={idBase} />
-      <div {...panelProps(idBase, tab)} className="match__panel">
-        {tab === 'summary' ? <SummaryTab detail={data} /> : <BattlePanel matchId={matchId} />}
+      {/* What the player has opened of the builds stays open behind the fight. */}
+      <div {...panelProps(idBase, 'summary')} className="match__panel" hidden={tab !== 'summary'}>
+        <SummaryTab detail={data} />
       </div>
+      {tab === 'battle' && (
+        <div {...panelProps(idBase, 'battle')} className="match__panel">
+          <BattlePanel matchId={matchId} />
+        </div>
+      )}
     </div>
   );
 }
