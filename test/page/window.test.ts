@@ -232,6 +232,22 @@ test('the rating is drawn at its whole width from the first frame on', async () 
   expect(widths).toEqual([String(room)]);
 });
 
+test('a session that is charted alone is seen, also from the end of the table', async () => {
+  await page.setViewportSize({ width: 1280, height: 500 });
+  await start();
+  await go('rating');
+  const row = page.locator('[data-table="sessions"] tbody tr').last();
+  await row.getByRole('button', { name: 'Chart it alone' }).click();
+  await page.getByText(/^Session \d+ of \d+$/).waitFor();
+  const seen = () =>
+    page.locator('[data-chart="rating"]').evaluate((chart) => {
+      const { top, bottom } = chart.getBoundingClientRect();
+      return top >= 0 && bottom <= innerHeight;
+    });
+  await expect.poll(seen).toBe(true);
+  await page.setViewportSize({ width: 1280, height: 860 });
+});
+
 test('an empty history offers both ways to fill it', async () => {
   await start({ 'matches.list': () => ({ matches: [], total: 0, nextBefore: null }) });
   await page.getByText('Nothing written down yet.').waitFor();

@@ -1,5 +1,5 @@
 // The frames that every screen is built from: its header, sections, facts, empty states and notices.
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, type Ref, useEffect, useState } from 'react';
 import './layout.css';
 
 interface ScreenHeaderProps {
@@ -29,11 +29,12 @@ interface SectionProps {
   aside?: ReactNode;
   /** `beside`: the title stands left of the content, as where something is set. */
   look?: 'beside';
+  ref?: Ref<HTMLElement>;
 }
 
-export function Section({ title, aside, children, look }: SectionProps) {
+export function Section({ title, aside, children, look, ref }: SectionProps) {
   return (
-    <section className="section" data-look={look}>
+    <section className="section" data-look={look} ref={ref}>
       <div className="section__head">
         <h2>{title}</h2>
         {aside && <div className="section__aside">{aside}</div>}

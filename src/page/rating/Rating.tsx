@@ -1,6 +1,6 @@
 // The ranked rating over time, by play sessions.
 import type { RatingTimeline } from '@orvane/shared';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { Button } from '../kit/controls.tsx';
 import { formatInteger } from '../kit/formatters.ts';
 import { Loading } from '../kit/Ghost.tsx';
@@ -75,11 +75,17 @@ function Observed({ timeline, table, onOpenMatch }: ObservedProps) {
   const focused = sessionAt(sessions, moment);
   const session = focused === null ? undefined : sessions[focused];
   const note = ladderNote(timeline, ladder);
-  const focusOn = (index: number | null) => setMoment(index === null ? null : sessions[index]!.startAt);
+  const chart = useRef<HTMLElement>(null);
+  function focusOn(index: number | null): void {
+    setMoment(index === null ? null : sessions[index]!.startAt);
+    // The table below is long enough to hide what was asked for.
+    chart.current?.scrollIntoView({ block: 'nearest' });
+  }
   return (
     <>
       <LiveRatingHero timeline={timeline} />
       <Section
+        ref={chart}
         title={sectionTitle(table, focused, sessions.length)}
         aside={
           !table &&
