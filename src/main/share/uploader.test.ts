@@ -100,6 +100,24 @@ test('a few matches wait for a batch, unless the player asks or a day has passed
   expect(intake.matchIds()).toHaveLength(25);
 });
 
+test('what waits is not told before a run has counted it', async () => {
+  storeMatches(store, 25);
+  const { uploader, stored, sharing } = open();
+  uploader.start();
+  expect(await uploader.run('scheduled')).toMatchObject({ state: 'up-to-date', queued: 0 });
+  storeMatches(store, 26);
+  stored.tell();
+  expect(uploader.status()).toMatchObject({ state: 'idle', queued: null });
+  expect(await uploader.run('scheduled')).toMatchObject({ state: 'waiting-for-batch', queued: 1 });
+  sharing.isOn = false;
+  await uploader.sharingChanged(false);
+  storeMatches(store, 27);
+  sharing.isOn = true;
+  await uploader.sharingChanged(true);
+  expect(uploader.status()).toMatchObject({ state: 'idle', queued: null });
+  await uploader.stop();
+});
+
 /** What the intake does, and what the player is told. The upload stays for later. */
 test.each<[string, (Fault | null)[], UploadStatus['state'], string]>([
   ['asks to wait', [{ status: 429, headers: { 'retry-after': '120' } }], 'paused', 'paused.wait'],
@@ -318,7 +336,7 @@ test('runs begin by themselves: after the start, after the last match, and for w
   expect(intake.requests).toHaveLength(6);
   const isIdleAgain = reached('idle');
   vi.advanceTimersByTime(15 * 60_000);
-  expect(await isIdleAgain).toMatchObject({ queued: 15 });
+  expect(await isIdleAgain).toMatchObject({ queued: 15, progress: { matchesSent: 30, matchesQueued: 15 } });
   stored.tell();
   vi.advanceTimersByTime(4 * 60_000);
   stored.tell();

@@ -138,7 +138,7 @@ export class Uploader extends PublishedStatus<'upload:status'> implements Upload
 
   async sharingChanged(on: boolean): Promise<void> {
     if (on) {
-      this.#tell({ message: null, ...(this.#running === null && { state: 'idle' }) });
+      this.#tell({ queued: null, message: null, ...(this.#running === null && { state: 'idle' }) });
       this.#schedule(SHARING_ON_DELAY_MS, 'scheduled');
       return;
     }
@@ -190,6 +190,9 @@ export class Uploader extends PublishedStatus<'upload:status'> implements Upload
   /** A run follows the last of several matches. */
   #matchStored(): void {
     if (!this.#isSharing()) return;
+    const { state, queued } = this.status();
+    // What the last run counted is not all that waits any more.
+    if (queued !== null) this.#tell({ queued: null, state: state === 'up-to-date' ? 'idle' : state });
     clearTimeout(this.#runAfterMatch);
     this.#runAfterMatch = setTimeout(() => void this.run('scheduled'), AFTER_MATCH_DELAY_MS).unref();
   }
@@ -216,7 +219,8 @@ export class Uploader extends PublishedStatus<'upload:status'> implements Upload
     // Longer than the intake can ask for means that the clock was put back.
     if (wait > 0 && wait <= LONGEST_WAIT_MS) throw new UploadStop('paused', waitMessage(wait), wait);
     this.#tell({ state: 'uploading', message: null });
-    return uploadAll(this.#context, trigger !== 'manual', signal);
+    const sentBefore = this.status().progress?.matchesSent ?? 0;
+    return uploadAll(this.#context, trigger !== 'manual', sentBefore, signal);
   }
 
   #endOf(error: unknown, trigger: Trigger, signal: AbortSignal): RunEnd {
