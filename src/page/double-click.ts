@@ -1,4 +1,5 @@
-// A double click opens what a single one does: its second half is not meant for the screen that the first one brought.
+// A double click does what a single one does: its second half is not meant for the screen that the first one brought, nor for
+// a button that has taken the place of the pressed one.
 import { type MouseEvent, useRef } from 'react';
 
 interface OnClicks {
@@ -6,12 +7,14 @@ interface OnClicks {
   onClickCapture(event: MouseEvent): void;
 }
 
-/** `view` differs whenever something else is shown. The answer goes to the element that holds it. */
+/** `view` differs whenever another screen is shown. The answer goes to the element that holds the screens. */
 export function useDoubleClicks(view: string): OnClicks {
-  const clicked = useRef(view);
-  function hear(event: MouseEvent): void {
-    if (event.detail < 2) clicked.current = view;
-    if (clicked.current === view) return;
+  const clicked = useRef('');
+  function hear(event: MouseEvent<Element>): void {
+    const button = (event.target as Element).closest('button');
+    const met = `${view} ${button?.textContent}`;
+    if (event.detail < 2) clicked.current = met;
+    if (clicked.current === met) return;
     event.preventDefault();
     event.stopPropagation();
   }

@@ -187,7 +187,7 @@ test('the keyboard stays where the player is while its control waits, breaks or 
   expect(await page.evaluate(() => document.activeElement?.closest('.pane') !== null)).toBe(true);
 });
 
-test('a double click opens what a single one does', async () => {
+test('a double click does what a single one does', async () => {
   await start();
   await page.locator('.history-row').nth(1).dblclick();
   await page.locator('.duel').waitFor();
@@ -198,6 +198,18 @@ test('a double click opens what a single one does', async () => {
   expect(asked).not.toContain('import.pcapng');
   await page.getByRole('button', { name: 'Import a capture' }).dblclick();
   await expect.poll(() => asked).toContain('import.pcapng');
+
+  const idle = await sample.answer('capture.status');
+  own['capture.start'] = () => ({ ...idle, state: 'capturing' });
+  await go('capture');
+  const startCapture = page.getByRole('button', { name: 'Start capture' });
+  await startCapture.click();
+  await window.push('capture:status', { ...idle, state: 'capturing' });
+  await page.getByRole('button', { name: 'Stop capture' }).waitFor();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await window.settled();
+  expect(asked.filter((channel) => /^capture\.st(art|op)$/.test(channel))).toEqual(['capture.start']);
 });
 
 test('a window that broke can be started again, without the application noticing', async () => {
