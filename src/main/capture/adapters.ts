@@ -1,5 +1,6 @@
 // The adapters that the capture program can record on, what kind each is, and which carries the default route.
 
+import { networkInterfaces } from 'node:os';
 import { type CommandRunner, POWERSHELL_EXE, powerShellArgs, runCommand } from '@orvane/base';
 import { captureFailure } from './errors.ts';
 import type { DumpcapInterface, InterfaceKind } from './types.ts';
@@ -107,6 +108,14 @@ export function shownName(
 /** Whether the adapter is a real network card. */
 export function isPlausibleCaptureInterface({ kind }: DumpcapInterface): boolean {
   return kind === 'ethernet' || kind === 'wifi';
+}
+
+export function connectedAdapters(): string {
+  // Adapters without a network have such addresses too as only they themselves know.
+  const connected = Object.entries(networkInterfaces()).filter(([, addresses = []]) =>
+    addresses.some((address) => address.family === 'IPv4' || address.scopeid === 0),
+  );
+  return connected.map(([name]) => name).join();
 }
 
 /** The best IPv4 default route's adapter: the GUID of its capture device, then its alias. */

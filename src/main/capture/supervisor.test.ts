@@ -133,6 +133,23 @@ test('a run of a minute opens a new row of failures', async () => {
   expect(delays).toEqual([1, 2, 4, 8, 16, 1]);
 });
 
+test('a capture that moves goes on in a new child, also when the last adapter is gone', async () => {
+  const { supervisor, children, delays, failAfter } = await faked({ SIGINT: 0 });
+  const adapters: string[] = [];
+  supervisor.on('started', ({ argv }) => adapters.push(argv[1]!));
+  for (let i = 0; i < 5; i += 1) await failAfter(0);
+  children.at(-1)!.end(1);
+  await vi.advanceTimersByTimeAsync(0);
+  supervisor.moveTo('en1');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(adapters.slice(-2)).toEqual(['en0', 'en1']);
+  supervisor.moveTo('en2');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(children.at(-2)!.signals).toEqual(['SIGINT']);
+  expect([adapters.at(-1), delays.at(-1)]).toEqual(['en2', 1]);
+  expect(supervisor.status()).toMatchObject({ state: 'running', interfaceId: 'en2' });
+});
+
 test.each([
   ['linux', { SIGINT: 0 }, 'sigint', true, ['SIGINT']],
   ['linux', { SIGINT: 2 }, 'sigint', false, ['SIGINT']],

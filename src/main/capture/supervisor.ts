@@ -80,8 +80,9 @@ interface Ending {
 }
 
 export class DumpcapSupervisor implements CaptureSupervisor {
-  readonly #spec: SupervisorSpec;
-  readonly #argv: string[];
+  readonly #captureFilter: string;
+  #spec: SupervisorSpec;
+  #argv: string[];
   readonly #restart: RestartPolicy;
   readonly #stopTimeouts: StopTimeouts;
   readonly #pidPath: string | null;
@@ -107,6 +108,7 @@ export class DumpcapSupervisor implements CaptureSupervisor {
   constructor(options: SupervisorOptions) {
     const { dumpcapPath, interfaceId, logPath, captureFilter = CAPTURE_FILTER } = options;
     this.#spec = { dumpcapPath, interfaceId, logPath };
+    this.#captureFilter = captureFilter;
     this.#argv = dumpcapArgv(interfaceId, captureFilter);
     this.#restart = { ...DEFAULT_RESTART_POLICY, ...options.restart };
     this.#stopTimeouts = { ...DEFAULT_STOP_TIMEOUTS, ...options.stopTimeouts };
@@ -165,6 +167,15 @@ export class DumpcapSupervisor implements CaptureSupervisor {
       this.#finish('failed', error as CaptureError);
       throw error;
     }
+  }
+
+  moveTo(interfaceId: string): void {
+    this.#spec = { ...this.#spec, interfaceId };
+    this.#argv = dumpcapArgv(interfaceId, this.#captureFilter);
+    this.#consecutiveFailures = 0;
+    // Whichever there is: a child to replace, or a wait for the next one.
+    this.#pause?.end();
+    if (this.#live && this.#state !== 'stopping') void this.#end(this.#live);
   }
 
   /** Starts the program again after every exit that nobody asked for, until it gives up. */

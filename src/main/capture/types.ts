@@ -179,6 +179,8 @@ export interface CaptureSupervisor {
   start(): Promise<void>;
   /** The output of all children, one after the other, for one consumer. Leaving it stops the capture. */
   bytes(): AsyncIterable<Uint8Array>;
+  /** Goes on with another adapter, in a new child. */
+  moveTo(interfaceId: string): void;
   /** Every call answers what the first one did. It never fails. */
   stop(): Promise<StopResult>;
   status(): SupervisorStatus;
@@ -201,6 +203,8 @@ export interface CaptureFactory {
   listInterfaces(dumpcapPath: string): Promise<DumpcapInterface[]>;
   /** The name, description or alias of the adapter that carries the default route. Never fails. */
   defaultRouteHint(): Promise<string | null>;
+  /** The adapters through which this computer reaches others now, in a text that can only be compared. */
+  connectedAdapters(): string;
   createProbe(dumpcapPath: string): AdapterProbe;
   createSupervisor(spec: SupervisorSpec): CaptureSupervisor;
 }

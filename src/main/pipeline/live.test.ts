@@ -19,6 +19,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import { withUnknown } from '../../../tools/traffic/faults.ts';
 import { captureBytes, playScenario } from '../../../tools/traffic/index.ts';
+import { parseInterfaceList } from '../capture/adapters.ts';
 import { adviceWords, captureFailure } from '../capture/errors.ts';
 import type { CaptureFactory, PreflightCheck } from '../capture/types.ts';
 import type { Pipeline } from './pipeline.ts';
@@ -568,6 +569,41 @@ test('trouble with the capture stays in front of a match that was not stored', a
   expect(codeNow()).toBe('pipeline.restarting');
   capture.write(sample.subarray(0, sample.readUInt32LE(4)), 2);
   await vi.waitFor(() => expect(codeNow()).toBe('pipeline.not-stored'), PATIENCE_MS);
+});
+
+test('a capture follows the game to another adapter, unless one was named or still hears it', async () => {
+  let connected = 'eth0,wlan0';
+  const openOn = async (wanted: string | null) => {
+    const { capture, factory } = scripted({
+      listInterfaces: async () => parseInterfaceList('1. eth0\n2. wlan0'),
+      connectedAdapters: () => connected,
+      createProbe: () => async (adapter) => connected.startsWith(adapter.name),
+    });
+    let now = evening();
+    const at = openPipeline({ captureFactory: factory, now: () => (now += 1), silenceTimerMs: 20 });
+    expect(await at.pipeline.runLive(wanted)).toMatchObject({ state: 'capturing', interfaceId: 'eth0' });
+    return { at, capture };
+  };
+  const named = await openOn('eth0');
+  const { at, capture } = await openOn(null);
+  await using _ = named.at;
+  await using __ = at;
+
+  const packets = packetBlocks(sample);
+  let sent = 0;
+  capture.write(sample.subarray(0, packets[0]));
+  const game = setInterval(() => {
+    capture.write(sample.subarray(packets[sent], packets[sent + 1]));
+    sent += 1;
+  }, 1);
+  await vi.waitFor(() => expect(at.pipeline.status().heardAt).not.toBeNull(), PATIENCE_MS);
+  connected = 'wlan0';
+  await sleep(100);
+  expect(capture.movedTo).toEqual([]);
+  clearInterval(game);
+  await vi.waitFor(() => expect(capture.movedTo).toEqual(['wlan0']), PATIENCE_MS);
+  expect(at.pipeline.status()).toMatchObject({ state: 'capturing', interfaceId: 'wlan0' });
+  expect(named.capture.movedTo).toEqual([]);
 });
 
 test('the clocks of a silent capture run on, two seconds behind', async () => {

@@ -1,5 +1,7 @@
 // Starts and stops the live capture, and follows it from the capture program's first byte to the last match.
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorMessage } from '@orvane/base';
 import { type CaptureStatus, type CodedMessage, coded } from '@orvane/shared';
 import { shownName } from '../capture/adapters.ts';
 import { captureCoded, describeExit } from '../capture/errors.ts';
@@ -77,6 +79,7 @@ export class LiveControl {
     const { cosmo, log, now, status } = this.#context;
     const { factory, logsDir } = this.#options;
     const { signal } = live.stop;
+    const connected = factory.connectedAdapters();
     const dumpcapPath = await unlessStopped(checkPreflight(factory, log), signal);
     const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, wanted, signal), signal);
 
@@ -96,6 +99,7 @@ export class LiveControl {
     const interfaceName = shownName(adapter);
     status.set('capturing', { interfaceId, interfaceName, startedAt, lastError: status.ingestNotice });
     live.loop = this.#follow(run, supervisor);
+    if (wanted === null) void this.#followNetwork(live, supervisor, connected);
   }
 
   /** Decodes what the capture program writes until it ends or fails. Never fails itself. */
@@ -142,6 +146,33 @@ export class LiveControl {
     this.#live = null;
     const lastError = failure ?? status.ingestNotice;
     status.set(failure === null ? 'idle' : 'failed', { ...NOT_CAPTURING, lastError });
+  }
+
+  /**
+   * Looks for the game anew once it falls silent after a change of the network: a cable, a dock or a VPN may have taken it
+   * to another adapter. Never fails.
+   */
+  async #followNetwork(live: LiveCapture, supervisor: CaptureSupervisor, chosenFor: string): Promise<void> {
+    const { log, status } = this.#context;
+    const { factory, silenceTimerMs } = this.#options;
+    const { signal } = live.stop;
+    const { dumpcapPath } = supervisor.status();
+    while (silenceTimerMs !== null && this.#live === live) {
+      const { heardAtMs } = status;
+      await sleep(silenceTimerMs, undefined, { ref: false });
+      try {
+        const connected = factory.connectedAdapters();
+        if (connected === chosenFor || status.heardAtMs !== heardAtMs || this.#live !== live) continue;
+        chosenFor = connected;
+        const adapter = await unlessStopped(chooseInterface(factory, log, dumpcapPath, null, signal), signal);
+        if (this.#live !== live || adapter.name === status.current().interfaceId) continue;
+        supervisor.moveTo(adapter.name);
+        status.set(status.state, { interfaceId: adapter.name, interfaceName: shownName(adapter) });
+      } catch (error) {
+        // The next change may bring an adapter.
+        log('info', 'capture.no-other-adapter', { error: errorMessage(error) });
+      }
+    }
   }
 
   /** A new child can fail as the one before it did. Its first bytes, which it writes at once, tell that it captures. */

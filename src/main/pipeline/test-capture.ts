@@ -25,6 +25,7 @@ export class ScriptedCapture extends EventEmitter implements CaptureSupervisor {
   deliveringGeneration = 0;
   restarts = 0;
   stopped = false;
+  readonly movedTo: string[] = [];
   readonly #chunks: [number, Uint8Array][] = [];
   #failure: Error | null = null;
   #wake = () => {};
@@ -62,6 +63,10 @@ export class ScriptedCapture extends EventEmitter implements CaptureSupervisor {
     } finally {
       this.stopped = true;
     }
+  }
+
+  moveTo(interfaceId: string): void {
+    this.movedTo.push(interfaceId);
   }
 
   async stop() {
