@@ -60,11 +60,11 @@ test('a refused number is told beside its field, stays as typed, and can be mend
   });
   expect(await save.isDisabled()).toBe(true);
 
-  // A change taken back is no change.
-  const capture = page.getByLabel('Start capture when Orvane opens');
-  await capture.uncheck();
-  expect(await save.isDisabled()).toBe(false);
-  await capture.check();
+  // The last of the choices leaves the button in sight, and a change taken back is no change.
+  const lookForData = page.getByLabel('Check for newer game data when Orvane opens');
+  await lookForData.check();
+  expect([await save.isDisabled(), (await save.boundingBox())!.y > 0]).toEqual([false, true]);
+  await lookForData.uncheck();
   expect(await save.isDisabled()).toBe(true);
 });
 

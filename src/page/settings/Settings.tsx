@@ -42,11 +42,18 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
   useIpcEvent('updater:status', setPushedUpdater);
   useIpcEvent('catalogPack:status', setPushedPack);
   return (
-    <div className="settings">
+    <div className="screen-fixed settings">
       {data === null ? (
         <>
           <Header save={<Button disabled>{t('settings.save')}</Button>} />
-          {error === null ? <Loading /> : <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>}
+          <div className="screen-fixed__list" tabIndex={-1}>
+            {error === null ? (
+              <Loading />
+            ) : (
+              <Notice tone="error">{t('settings.loadFailed', { error })}</Notice>
+            )}
+            {error !== null && children}
+          </div>
         </>
       ) : (
         <SettingsBody
@@ -58,9 +65,10 @@ export function SettingsScreen({ onSaved, children }: SettingsScreenProps) {
           catalogPack={pushedPack ?? pack.data}
           catalogPackError={pack.error}
           onSaved={onSaved}
-        />
+        >
+          {children}
+        </SettingsBody>
       )}
-      {(data !== null || error !== null) && children}
     </div>
   );
 }
@@ -73,7 +81,7 @@ function Header({ save }: { save: ReactNode }) {
   );
 }
 
-interface SettingsBodyProps extends Pick<SettingsScreenProps, 'onSaved'> {
+interface SettingsBodyProps extends SettingsScreenProps {
   initial: Settings;
   catalog: CatalogInfo;
   interfaces: readonly CaptureInterface[];
@@ -84,8 +92,8 @@ interface SettingsBodyProps extends Pick<SettingsScreenProps, 'onSaved'> {
 }
 
 function SettingsBody(props: SettingsBodyProps) {
-  const { initial, catalog, interfaces, updater, updaterError, catalogPack, catalogPackError, onSaved } =
-    props;
+  const { initial, catalog, interfaces, updater, updaterError, catalogPack, catalogPackError } = props;
+  const { onSaved, children } = props;
   const [form, dispatch] = useReducer(settingsFormReducer, initial, settingsForm);
   const [saving, setSaving] = useState(false);
   /** As it came: its code says which field it is about. */
@@ -119,53 +127,59 @@ function SettingsBody(props: SettingsBodyProps) {
           </Button>
         }
       />
-      {refusalText !== null && (
-        <Notice tone="error">{t('settings.saveFailed', { error: refusalText })}</Notice>
-      )}
-      <LanguageSection settings={draft} catalog={catalog} onEdit={edit} />
-      <Section look="beside" title={t('settings.data.title')}>
-        <p>
-          {t('settings.data.where')}
-          <code className="settings__folder">{englishNode(draft.dataDir)}</code>
-        </p>
-        <p className="help">{t('settings.data.move')}</p>
-      </Section>
-      <RetentionSection
-        policy={draft.evidenceRetention}
-        refused={refused === 'feed' ? null : refused}
-        refusal={refusalText}
-        onEdit={(evidenceRetention) => edit({ evidenceRetention })}
-      />
-      <Section look="beside" title={t('common.screen.capture')}>
-        <Check
-          checked={draft.launchCaptureOnStart}
-          help={t('settings.capture.onStart.help')}
-          onChange={(launchCaptureOnStart) => edit({ launchCaptureOnStart })}
-        >
-          {t('settings.capture.onStart.label')}
-        </Check>
-        <Adapter
-          interfaces={interfaces}
-          chosen={draft.interfaceOverride}
-          onChoose={(interfaceOverride) => edit({ interfaceOverride })}
+      <div className="screen-fixed__notices">
+        {refusalText !== null && (
+          <Notice tone="error">{t('settings.saveFailed', { error: refusalText })}</Notice>
+        )}
+      </div>
+      {/* Save stays in sight: what is not saved is gone once the player leaves. */}
+      <div className="screen-fixed__list" tabIndex={-1}>
+        <LanguageSection settings={draft} catalog={catalog} onEdit={edit} />
+        <Section look="beside" title={t('settings.data.title')}>
+          <p>
+            {t('settings.data.where')}
+            <code className="settings__folder">{englishNode(draft.dataDir)}</code>
+          </p>
+          <p className="help">{t('settings.data.move')}</p>
+        </Section>
+        <RetentionSection
+          policy={draft.evidenceRetention}
+          refused={refused === 'feed' ? null : refused}
+          refusal={refusalText}
+          onEdit={(evidenceRetention) => edit({ evidenceRetention })}
         />
-      </Section>
-      <UpdatesSection
-        updater={updater}
-        statusError={updaterError}
-        draftFeed={draft.updateFeedUrl}
-        onFeed={(updateFeedUrl) => edit({ updateFeedUrl })}
-        dirty={dirty.feed}
-        refusal={refused === 'feed' ? refusalText : null}
-        checkOnLaunch={draft.checkUpdatesOnLaunch}
-        onCheckOnLaunch={(checkUpdatesOnLaunch) => edit({ checkUpdatesOnLaunch })}
-      />
-      <GameDataSection
-        status={catalogPack}
-        statusError={catalogPackError}
-        checkOnLaunch={draft.checkCatalogOnLaunch}
-        onCheckOnLaunch={(checkCatalogOnLaunch) => edit({ checkCatalogOnLaunch })}
-      />
+        <Section look="beside" title={t('common.screen.capture')}>
+          <Check
+            checked={draft.launchCaptureOnStart}
+            help={t('settings.capture.onStart.help')}
+            onChange={(launchCaptureOnStart) => edit({ launchCaptureOnStart })}
+          >
+            {t('settings.capture.onStart.label')}
+          </Check>
+          <Adapter
+            interfaces={interfaces}
+            chosen={draft.interfaceOverride}
+            onChoose={(interfaceOverride) => edit({ interfaceOverride })}
+          />
+        </Section>
+        <UpdatesSection
+          updater={updater}
+          statusError={updaterError}
+          draftFeed={draft.updateFeedUrl}
+          onFeed={(updateFeedUrl) => edit({ updateFeedUrl })}
+          dirty={dirty.feed}
+          refusal={refused === 'feed' ? refusalText : null}
+          checkOnLaunch={draft.checkUpdatesOnLaunch}
+          onCheckOnLaunch={(checkUpdatesOnLaunch) => edit({ checkUpdatesOnLaunch })}
+        />
+        <GameDataSection
+          status={catalogPack}
+          statusError={catalogPackError}
+          checkOnLaunch={draft.checkCatalogOnLaunch}
+          onCheckOnLaunch={(checkCatalogOnLaunch) => edit({ checkCatalogOnLaunch })}
+        />
+        {children}
+      </div>
     </>
   );
 }
