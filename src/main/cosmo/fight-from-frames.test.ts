@@ -29,6 +29,16 @@ test('the fight of an attempt ends as the attempt did', () => {
   );
 });
 
+test('a fight of which the capture missed a part says so', () => {
+  const issuesOf = (warnings: CosmoStoredAttempt['warnings']) =>
+    readCosmoBattleLog({ attempt: { ...STORED, warnings }, frames, schema, view }).log!.issues.map(
+      ({ code }) => code,
+    );
+  expect(issuesOf([])).toEqual([]);
+  expect(issuesOf(['joined'])).toEqual(['battlelog.issue.cosmo.gaps']);
+  expect(issuesOf(['capture-gap'])).toEqual(['battlelog.issue.cosmo.gaps']);
+});
+
 /** Nothing of the fight decodes. */
 const emptied = frames.map((frame) => ({ ...frame, compressed: false, body: new Uint8Array(1) }));
 

@@ -38,7 +38,7 @@ function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: Ca
   if (log === null) return unavailable('noFight');
   const lost = lostFight(log);
   if (lost !== null) return unavailable('undecodable', { packet: `${lost.packetId}`, detail: lost.error });
-  const { battleUid, outcome, retreatTurn, turns, units } = attempt;
+  const { battleUid, outcome, retreatTurn, turns, units, warnings } = attempt;
   const templates = new Map(units.map(({ battleUnitId, templateId }) => [battleUnitId, templateId]));
   const fight = buildBattleLogView(log, {
     matchId: battleUid,
@@ -49,6 +49,9 @@ function show(log: BattleLogRecord | null, attempt: CosmoStoredAttempt, view: Ca
     // After the player gave up, the end can still tell another outcome.
     pveEnd: { outcome, giveUpTurn: outcome === 'gave-up' ? retreatTurn : null, turns },
   });
+  if (warnings.includes('joined') || warnings.includes('capture-gap')) {
+    fight.issues.unshift(coded('battlelog.issue.cosmo.gaps'));
+  }
   return { log: fight, unavailable: null };
 }
 
