@@ -61,6 +61,23 @@ test('a filter asks for its own attempts, and one that is opened leads back to t
   expect(requests('cosmo.attempts')).toEqual([]);
 });
 
+test('an evening is summed up once all of it is shown', async () => {
+  const { page, settled } = window;
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  await settled();
+  const evenings = page.locator('[data-sitting]');
+  const last = evenings.nth((await evenings.count()) - 1);
+  expect(await last.textContent()).not.toContain('attempt');
+  expect(await evenings.first().textContent()).toContain('attempt');
+  const older = page.getByRole('button', { name: 'Show older attempts' });
+  while (await older.isVisible()) {
+    await older.click();
+    await settled();
+  }
+  for (const head of await evenings.allTextContents()) expect(head).toContain('attempt');
+});
+
 test('an attempt that has the focus is never below the head of its evening', async () => {
   const { page } = window;
   await page.click('[data-rail] [data-screen="cosmo-attempts"]');

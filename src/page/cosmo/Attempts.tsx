@@ -103,11 +103,12 @@ export function AttemptsScreen({ onOpen }: AttemptsScreenProps) {
             shape={filtered ? undefined : <GhostTable units={4} side="self" />}
           />
         )}
-        {sittings(rows).map((sitting, at) => (
+        {sittings(rows).map((sitting, at, { length }) => (
           <SittingBlock
             // This one also grows at its head, and what is open in it stays open.
             key={at === 0 ? 'newest' : keyOf(sitting.rows)}
             sitting={sitting}
+            isWhole={older === null || at < length - 1}
             bossOf={bossOf}
             now={now}
             onOpen={onOpen}
@@ -225,12 +226,18 @@ function keyOf(rows: readonly CosmoAttemptRow[]): string {
   return rows[0]!.battleUid;
 }
 
-function SittingBlock({ sitting, ...list }: ListProps & { sitting: Sitting }) {
+interface SittingProps {
+  sitting: Sitting;
+  /** Else older attempts may still join it: then nothing can be summed up. */
+  isWhole: boolean;
+}
+
+function SittingBlock({ sitting, isWhole, ...list }: ListProps & SittingProps) {
   const lines = foldGiveUps(sitting.rows);
   const runs = lines.filter((rows) => rows.length > 1).length;
   return (
     <section style={{ '--attempts': lines.length - runs, '--runs': runs }}>
-      <SittingHead sitting={sitting} now={list.now} />
+      <SittingHead sitting={sitting} isWhole={isWhole} now={list.now} />
       <ul>
         {lines.map((rows) =>
           rows.length === 1 ? (
@@ -252,15 +259,17 @@ function clockText(at: number | null, now: number): string {
   return at === null ? t('cosmo.time.unknown') : formatClock(at, now);
 }
 
-function SittingHead({ sitting, now }: { sitting: Sitting; now: number }) {
-  const { rows, startAt, endAt, best } = sitting;
+function SittingHead({ sitting, isWhole, now }: SittingProps & { now: number }) {
+  const { rows, startAt, endAt, scored, best } = sitting;
   return (
     <h2 className="sitting" data-sitting="">
-      <span>{whenText(startAt, endAt, now)}</span>
-      <span className="mute">
-        {t('cosmo.sitting.counts', { attempts: rows.length, scored: sitting.scored })}
-      </span>
-      {best !== null && <span className="mute">{t('cosmo.sitting.best', { score: formatScore(best) })}</span>}
+      <span>{whenText(startAt, isWhole ? endAt : null, now)}</span>
+      {isWhole && (
+        <span className="mute">{t('cosmo.sitting.counts', { attempts: rows.length, scored })}</span>
+      )}
+      {isWhole && best !== null && (
+        <span className="mute">{t('cosmo.sitting.best', { score: formatScore(best) })}</span>
+      )}
     </h2>
   );
 }
