@@ -183,6 +183,8 @@ async function tryStart(program: string, flags: readonly string[]): Promise<Brow
   );
   clearTimeout(timer);
   if (product === null) {
+    // One that was started without the pipes may live on.
+    await closeBrowser(kill, pipe, exit);
     if (PROFILE_IN_USE.includes(await exit)) return null;
     throw new ShellError(`${program} could not be started. ${lastWords(said)}`.trim());
   }
@@ -204,7 +206,7 @@ function lastWords(said: string): string {
   return words.slice(-2).join(' ');
 }
 
-async function closeBrowser(kill: () => void, pipe: DevtoolsPipe, ended: Promise<boolean>): Promise<void> {
+async function closeBrowser(kill: () => void, pipe: DevtoolsPipe, ended: Promise<unknown>): Promise<void> {
   const timer = setTimeout(kill, CLOSE_TIMEOUT_MS);
   // The answer may be lost with the browser; its end is what counts.
   pipe.send('Browser.close', {}).catch(() => undefined);

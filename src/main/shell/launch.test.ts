@@ -250,11 +250,13 @@ createReadStream(null, { fd: 3 }).on('data', (data) => {
   const old = telling('old', '90.0.1');
   const flighty = telling('flighty', '999.0.1');
   const broken = write('broken', '#!/bin/sh\necho "[1:2:ERROR:a.cc(3)] No screen" >&2\nexit 1\n');
+  const deaf = write('deaf', '#!/bin/sh\nexec sleep 1000 3<&- 4>&-\n');
   const open = (found: string[]) => openWindow(options('last'), found);
   const refusal = (words: RegExp) => ({ name: 'ShellError', message: expect.stringMatching(words) });
   await expect(open([old])).rejects.toMatchObject(refusal(/Update it/));
   await expect(open([flighty])).rejects.toMatchObject(refusal(/did not show Orvane's window/));
   await expect(open([broken])).rejects.toMatchObject(refusal(/\. No screen$/));
+  await expect(open([deaf])).rejects.toMatchObject(refusal(/could not be started/));
   writeFileSync(join(folder, 'in-the-way'), '');
   await expect(openWindow(options('in-the-way/window'), BROWSERS)).rejects.toMatchObject(
     refusal(/^Orvane cannot keep its window's files in .*ENOTDIR/),
