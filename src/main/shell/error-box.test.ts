@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { BROWSERS, needsBrowser } from '../../../test/this-computer.ts';
-import { askInBrowser, systemBoxes } from './error-box.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { BROWSERS, needsBrowser, windowsCannot } from '../../../test/this-computer.ts';
+import { askInBrowser, showErrorBox, systemBoxes } from './error-box.ts';
 import { openWindow } from './window.ts';
 
 test('a message before there is a window is shown until it is read, and leaves nothing behind', async () => {
@@ -42,6 +43,18 @@ test('a message before there is a window is shown until it is read, and leaves n
   expect(await askInBrowser(BROWSERS, question, 'ko', end.signal, takenBack)).toBe(null);
   expect(await askInBrowser([], question, 'ko')).toBe(null);
   expect(await askInBrowser(['/gone'], question, 'ko')).toBe(null);
+});
+
+test('without a browser, a message that was closed is not shown again by the next program', async () => {
+  windowsCannot('start a script as a program');
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-programs-'));
+  const shown = join(folder, 'shown');
+  for (const name of ['zenity', 'xmessage', 'osascript'])
+    writeFileSync(join(folder, name), `#!/bin/sh\necho ${name} >> ${shown}\nexit 1\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await showErrorBox([], { title: 'Orvane', content: 'No browser', language: 'en' });
+  expect(readFileSync(shown, 'utf8')).toMatch(/^\w+\n$/);
 });
 
 test.each(['win32', 'darwin'])('on %s no text of a message is part of a script', (platform) => {

@@ -83,7 +83,8 @@ export function systemBoxes(platform: string, title: string, content: string): S
 
 function showBySystem({ title, content }: BoxMessage): void {
   for (const { program, args, env } of systemBoxes(process.platform, title, content)) {
-    const { status } = spawnSync(program, args, { env: { ...process.env, ...env }, windowsHide: true });
-    if (status === 0) return;
+    const { error } = spawnSync(program, args, { env: { ...process.env, ...env }, windowsHide: true });
+    // Its exit code does not tell a message that was closed from one that could not be shown.
+    if (error === undefined) return;
   }
 }
