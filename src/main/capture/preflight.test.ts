@@ -172,6 +172,14 @@ test.each([
   expect(report.checks[3]).toMatchObject({ id: 'npcap-admin-only', ok: adminOnly !== true, detail });
 });
 
+test('an administrator may use an Npcap that is for administrators only', async () => {
+  const report = await check('win32', {
+    run: registry({ [NPCAP]: null, [PARAMETERS]: '0x1', 'HKU\\S-1-5-19': null }),
+  });
+  expect(report.windows?.adminOnly).toBe(true);
+  expect(report.checks[3]).toMatchObject({ id: 'npcap-admin-only', ok: true });
+});
+
 test('Windows without Npcap says so, and with its library alone takes it as there', async () => {
   const bare = await check('win32', { run: registry({}), env: { SYSTEMROOT: 'D:\\Win' } });
   expect(bare.checks).toHaveLength(3);

@@ -31,6 +31,8 @@ const MAC_BPF_GROUPS: readonly string[] = ['access_bpf', 'access-bpf'];
 const WINDOWS_NPCAP_KEYS = ['HKLM\\SOFTWARE\\Npcap', 'HKLM\\SOFTWARE\\WOW6432Node\\Npcap'] as const;
 const WINDOWS_NPCAP_PARAMETERS_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Services\\npcap\\Parameters';
 const WINDOWS_NPCAP_ADMIN_ONLY_VALUE = 'AdminOnly';
+/** The settings of a Windows service, which only a program that runs as an administrator may read. */
+const WINDOWS_ADMINISTRATORS_KEY = 'HKU\\S-1-5-19';
 
 const DEBIAN_PROGRAM = '/usr/bin/dumpcap';
 const DEBIAN_RECONFIGURE = '/usr/sbin/dpkg-reconfigure';
@@ -221,6 +223,7 @@ async function checkWindows(env: PreflightEnv): Promise<Checked<WindowsAccess>> 
     };
   }
   const adminOnly = await readAdminOnly(env.run);
+  const mayUse = adminOnly.value !== true || (await regKeyExists(env.run, WINDOWS_ADMINISTRATORS_KEY));
   const present = [key ?? 'no registry key', ...(hasLibrary ? [library] : [])].join(', ');
   return {
     facts: {
@@ -231,7 +234,7 @@ async function checkWindows(env: PreflightEnv): Promise<Checked<WindowsAccess>> 
     },
     checks: [
       check('npcap', true, `Npcap present (${present})`),
-      check('npcap-admin-only', adminOnly.value !== true, adminOnly.detail),
+      check('npcap-admin-only', mayUse, adminOnly.detail),
     ],
   };
 }
