@@ -22,9 +22,9 @@ interface UploadHost {
 export function createUpload(host: UploadHost): UploadController {
   const { share, source } = host;
   const reason = uploadUnavailableReason(host);
-  // Null also for a build that has no intake service, which needs no other reason.
+  if (reason !== null) return unavailableUpload(reason);
   const origin = intakeOrigin(host);
-  if (reason !== null || origin === null || share === null) return unavailableUpload(reason ?? undefined);
+  if (origin === null || share === null) return unavailableUpload();
   return new Uploader({
     share,
     origin,
@@ -45,7 +45,7 @@ export function uploadUnavailableReason({ launch, packaged, source }: UploadHost
   return null;
 }
 
-/** Only a development build may be pointed to another intake service, on this computer. */
+/** Null without an intake service. Only a development build may be pointed to another one, on this computer. */
 function intakeOrigin({ launch, packaged }: UploadHost): string | null {
   if (!packaged && launch.intake !== null) return localServer(launch.intake)?.origin ?? null;
   return RESERVED_HOST.test(new URL(INTAKE_ORIGIN).hostname) ? null : INTAKE_ORIGIN;
