@@ -55,18 +55,12 @@ function listCopies(databasePath: string): string[] {
 }
 
 function deleteBoss(driver: SqliteDriver, raidGroup: number): Omit<CosmoBossErasure, 'copies'> {
-  const changed = (sql: string, ...params: number[]) => driver.prepare(sql).run(...params).changes;
-  const ofBoss = 'SELECT battle_uid FROM cosmo_attempts WHERE raid_group = ?';
-  changed(`UPDATE cosmo_info SET after_battle_uid = NULL WHERE after_battle_uid IN (${ofBoss})`, raidGroup);
-  const infos = changed(
-    'DELETE FROM cosmo_info WHERE id IN (SELECT info_id FROM cosmo_info_records WHERE raid_group = ?)',
-    raidGroup,
-  );
-  const orphans = changed(
-    `DELETE FROM cosmo_orphans WHERE raid_group = ? OR battle_uid IN (${ofBoss})`,
-    raidGroup,
-    raidGroup,
-  );
-  const attempts = changed('DELETE FROM cosmo_attempts WHERE raid_group = ?', raidGroup);
+  const run = (sql: string) => driver.prepare(sql).run(raidGroup).changes;
+  const ofBoss = 'SELECT battle_uid FROM cosmo_attempts WHERE raid_group = ?1';
+  const infosOfBoss = 'SELECT info_id FROM cosmo_info_records WHERE raid_group = ?1';
+  run(`UPDATE cosmo_info SET after_battle_uid = NULL WHERE after_battle_uid IN (${ofBoss})`);
+  const infos = run(`DELETE FROM cosmo_info WHERE id IN (${infosOfBoss})`);
+  const orphans = run(`DELETE FROM cosmo_orphans WHERE raid_group = ?1 OR battle_uid IN (${ofBoss})`);
+  const attempts = run('DELETE FROM cosmo_attempts WHERE raid_group = ?1');
   return { attempts, infos, orphans };
 }
