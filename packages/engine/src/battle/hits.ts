@@ -125,7 +125,7 @@ export function readAll<T>(
 ): T[] {
   const readings: T[] = [];
   records.forEach((record, index) => {
-    const reading = record === null ? null : read(record);
+    const reading = read(record);
     if (reading !== null) readings.push(reading);
     else lose(index, record === null ? 'is null' : 'has no readable target state');
   });
