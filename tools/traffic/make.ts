@@ -60,15 +60,14 @@ function* upTo(bytes: number, evenings: Iterable<Played>): Iterable<Played> {
   }
 }
 
-function play(): Played | Iterable<Played> {
-  const seed = Number(values.seed);
-  const start =
-    values.start === undefined ? (values.live ? Date.now() : undefined) : Date.parse(values.start);
-  const when = start === undefined ? {} : { start };
-  if (values.scenario !== 'season') return playScenario(values.scenario as ScenarioName, { seed, ...when });
-  if (values.size === undefined) return playSeason({ seed, matches: Number(values.matches), ...when });
+function play(): Iterable<Played> {
+  const plan: { seed: number; start?: number } = { seed: Number(values.seed) };
+  if (values.start !== undefined) plan.start = Date.parse(values.start);
+  else if (values.live) plan.start = Date.now();
+  if (values.scenario !== 'season') return [playScenario(values.scenario as ScenarioName, plan)];
+  if (values.size === undefined) return playSeason({ ...plan, matches: Number(values.matches) });
   // Long evenings, so that a large file does not spread over years.
-  return upTo(Number(values.size) * 1e6, playSeason({ seed, matches: 1e9, perEvening: 30, ...when }));
+  return upTo(Number(values.size) * 1e6, playSeason({ ...plan, matches: 1e9, perEvening: 30 }));
 }
 
 const known = values.scenario === 'season' || Object.hasOwn(SCENARIOS, values.scenario);
@@ -88,7 +87,5 @@ if (values.help || !known || (values.out === undefined && !values.live)) {
     seed: Number(values.seed),
   });
 } else {
-  const played = play();
-  const options = { speed: Number(values.speed) };
-  for (const stretch of Symbol.iterator in played ? played : [played]) await playLive(stretch, options);
+  for (const played of play()) await playLive(played, { speed: Number(values.speed) });
 }
