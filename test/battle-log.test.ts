@@ -84,17 +84,20 @@ const REACTIONS = {
   ReactAttack: 'trigger',
 };
 
-function chancesPlayed({ slot, guard, attack, hits }: Extract<PlayedAction, { kind: 'skill' }>) {
-  const outcomes = [...Map.groupBy(hits, (hit) => hit.target).values()].map((taken) =>
-    taken.map(({ outcome }) => outcome),
+/** The outcomes that each target of an action met. */
+const outcomesPlayed = (hits: PlayedHit[]) =>
+  [...Map.groupBy(hits, (hit) => hit.target).values()].map(
+    (taken) => new Set(taken.map(({ outcome }) => outcome)),
   );
-  const isCrit = outcomes.some((all) => all.includes('CriticalHit') && !all.includes('Evade'));
+
+function chancesPlayed({ slot, guard, attack, hits }: Extract<PlayedAction, { kind: 'skill' }>) {
+  const outcomes = outcomesPlayed(hits);
   return [
     slot === 'NSI_SKILL_ORBITAL' && 'breakSkill',
     guard && 'guard',
     REACTIONS[attack],
-    isCrit && 'crit',
-    outcomes.flat().includes('Evade') && 'graze',
+    outcomes.some((all) => all.has('CriticalHit') && !all.has('Evade')) && 'crit',
+    outcomes.some((all) => all.has('Evade')) && 'graze',
   ].filter(Boolean);
 }
 
@@ -158,7 +161,7 @@ function expectAsPlayed({ steps }: BattleLogView, { actions, hpEnd }: PlayedFigh
   const standing = (index: number) => new Map(boards.at(index)?.map(({ unitId, hp }) => [unitId, hp]));
   played.forEach((action, index) => {
     const after = new Map(changesIn(action).map(({ target, hpAfter }) => [target, hpAfter]));
-    expect(standing(index)).toEqual(new Map([...standing(index), ...after]));
+    for (const [target, hp] of after) expect(standing(index).get(target)).toBe(hp);
   });
   expect(standing(-1)).toEqual(hpEnd);
   for (const unit of boards.flat()) expect(unit.alive).toBe(unit.hp > 0);
@@ -191,14 +194,10 @@ describe('a ranked match', () => {
     const played = playEvening({ seed: 18 });
     const { fight, selfTeam } = played.matches[0]!;
     const { summary, steps, units } = read(sliceOf(played), { selfTeam }).log!;
-    const skills = fight.actions.filter(
-      (action) => action.kind === 'skill' && action.slot !== 'NSI_SKILL_ORBITAL',
-    );
     for (const { unitId, critRolls, rolledCrits } of summary.units) {
-      const rolls = skills.flatMap((skill) => {
-        if (skill.kind !== 'skill' || skill.actor !== unitId) return [];
-        const targets = Map.groupBy(skill.hits, (hit) => hit.target).values();
-        return [...targets].map((hits) => new Set(hits.map(({ outcome }) => outcome)));
+      const rolls = fight.actions.flatMap((action) => {
+        const isRolled = action.kind === 'skill' && action.slot !== 'NSI_SKILL_ORBITAL';
+        return isRolled && action.actor === unitId ? outcomesPlayed(action.hits) : [];
       });
       const critical = rolls.filter((outcomes) => !outcomes.has('Evade') && outcomes.has('CriticalHit'));
       const normal = rolls.filter((outcomes) => outcomes.size === 1 && outcomes.has('NormalHit'));
@@ -276,7 +275,7 @@ describe('a slice', () => {
   const noFight = playEvening({ activities: [] });
   const evicted = (packets: number) => `evidence slice incomplete: ${packets} packet(s) no longer buffered`;
   const changed = slice.with(-1, slice.at(-1)! ^ 1);
-  const lost = [607, 608].reduce((left, packetId) => withUndecodable(left, packetId), played);
+  const lost = withUndecodable(withUndecodable(played, 607), 608);
 
   test.each<[string, () => BattleLogResult, string, string]>([
     ['was never kept', () => read(slice, { evidencePath: null }), 'noSlice', 'has no evidence slice'],

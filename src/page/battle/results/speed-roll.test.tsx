@@ -95,7 +95,7 @@ test('a row tells its bounds, and the spread only where it matters', () => {
   expect(tip({ spread: 10 })?.[2]).toMatch(/up to 0\.1% higher or lower, all together\)$/);
 });
 
-test.each<[string, Partial<OpeningView['units'][number]>, boolean]>([
+test.each<[string, Partial<OpeningViewUnit>, boolean]>([
   ['a build that kept its speed', {}, true],
   ['a held sheet', { buildSpeed: null }, false],
   ['another effect', { speedEffects: [{ kind: 'unexplained', delta: -30, stacks: null }] }, false],
