@@ -114,8 +114,10 @@ async function report(): Promise<BuildsReport> {
   };
 }
 
+let answer: BuildsReport;
+
 withBrowser(async () => {
-  const answer = await report();
+  answer = await report();
   window = await openPage({
     answer: (channel, request) =>
       channel === 'builds.get' ? answer : sample.answer(channel, request as never),
@@ -157,4 +159,17 @@ test('a Champion with enough players opens its card, one without says how far it
 
   await page.getByRole('button', { name: `${thin} · hide` }).click();
   expect(await cards.count()).toBe(1);
+});
+
+test('a Champion that another one overtakes keeps its open card and the keyboard', async () => {
+  const { page, push, settled } = window;
+  const toggle = page.getByRole('button', { name: '118 players; full card · hide' });
+  await toggle.focus();
+  answer = { ...answer, champions: answer.champions.toReversed() };
+  await push('matches:changed', { reason: 'imported', matchIds: [] });
+  await settled();
+  expect(await page.locator('[data-table="builds"] [data-unit]').last().locator('button:focus').count()).toBe(
+    1,
+  );
+  expect(await page.locator('[data-card]').count()).toBe(1);
 });

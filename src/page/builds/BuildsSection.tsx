@@ -115,7 +115,7 @@ function BuildsTable({ report, open, onToggle }: BuildsTableProps) {
       })}
       below={(champion) =>
         shown(champion) && (
-          <tr key="card" id={cardId(champion)}>
+          <tr key={cardId(champion)} id={cardId(champion)}>
             <td colSpan={columns.length}>
               <BuildCardView card={champion.card!} players={champion.players} gates={gates} />
             </td>

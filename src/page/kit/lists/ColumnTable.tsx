@@ -38,7 +38,7 @@ interface ColumnTableProps<Row> extends Pick<TableProps, 'name' | 'label' | 'cla
   rowKey(row: Row): Key;
   /** The marks and the tip of a row. */
   rowProps?(row: Row): ComponentProps<'tr'> & Record<`data-${string}`, unknown>;
-  /** A further row that is open below this one; not in a `long` table, whose rows are all of one line. */
+  /** A further row, by a key of its own, that is open below this one. Rows of a `long` table are all of one line. */
   below?(row: Row): ReactNode;
   /** Stands there in place of a table without rows. */
   none?: string;
@@ -91,7 +91,7 @@ export function ColumnTable<Row>(props: ColumnTableProps<Row>) {
             <WidestCells rows={rows} columns={columns} />
           </>
         ) : (
-          <tbody>{sorted.map((row, at) => (below ? [draw(row, at), below(row)] : draw(row, at)))}</tbody>
+          <tbody>{sorted.flatMap((row, at) => [draw(row, at), below?.(row)])}</tbody>
         )}
       </Table>
       {thin > 0 && (
