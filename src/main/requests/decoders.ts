@@ -1,6 +1,7 @@
 // What each channel takes. A request that differs in anything never reaches a handler.
 import {
   type Channel,
+  type CosmoSettingsPatch,
   type FrameRetention,
   LOCALES,
   MATCHES_LIST_LIMIT,
@@ -8,6 +9,7 @@ import {
   PLAY_REGIONS,
   RETENTION_BOUNDS,
   type RequestOf,
+  type SettingsPatch,
 } from '@orvane/shared';
 import { containingWeek } from '@orvane/store';
 import { ADAPTER_NAME } from '../settings/stored.ts';
@@ -131,7 +133,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
       playRegion: optional(orNull(oneOf(PLAY_REGIONS))),
       ageConfirmed: optional(flag),
       uiDrafts: optional(flag),
-    }),
+    } satisfies Record<keyof SettingsPatch, unknown>),
   ),
   'cosmo.bosses': none,
   'cosmo.attempts': noneOr(
@@ -153,7 +155,7 @@ export const REQUEST_DECODERS: { readonly [C in Channel]: Decoder<C> } = {
       recording: optional(flag),
       secureDelete: optional(flag),
       retention: optional(frameRetention),
-    }),
+    } satisfies Record<keyof CosmoSettingsPatch, unknown>),
   ),
   'cosmo.erase': one(eraseRequest),
   'cosmo.renderError': one(record({ code: oneOf(['render']) })),
