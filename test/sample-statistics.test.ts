@@ -155,9 +155,11 @@ function sessionOf(match: MatchDetail): SessionMatch {
         : [sidesRead.Bteam, sidesRead.Ateam];
   return {
     ...session,
+    timing: { ...match.timing, startedAt: playedAt! },
     holds: status === 'held' ? holds : [],
     decoded: {
       ...decoded,
+      match: { ...decoded.match, map: match.map },
       self,
       opponent,
       sides: sidesRead,

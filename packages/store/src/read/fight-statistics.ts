@@ -35,7 +35,14 @@ function fightStatsOf(context: StoreContext, sums: WeekSums, side: SideFilter): 
 
 export function openingStats(context: StoreContext, scope: StatsScope = {}): OpeningStats {
   const sums = sumsOf(context, weekOfScope(scope));
-  const { withFight, pending, noFight, withOpening, ...opening } = sums.fights;
+  const { turnOneSelf, expectedTurnOneSelf, flippedFor, flippedAgainst, withFight, withOpening } =
+    sums.fights;
   const withoutOpening = withFight - withOpening;
-  return { ...opening, denominators: { ...populationOf(sums), withFight, withOpening, withoutOpening } };
+  return {
+    turnOneSelf,
+    expectedTurnOneSelf,
+    flippedFor,
+    flippedAgainst,
+    denominators: { ...populationOf(sums), withFight, withOpening, withoutOpening },
+  };
 }
