@@ -16,17 +16,20 @@ function change(path: string, sql: string): void {
   driver.close();
 }
 
+const MIGRATION_IDS = COSMO_MIGRATIONS.map(({ id }) => id);
+const current = MIGRATION_IDS.at(-1)!;
+
 test('a new store is private, and other programs find it whole', () => {
   using at = openTestStore();
   const { store, dataDir } = at;
-  expect([store.migrations, store.preMigrationCopy]).toEqual([{ applied: [1, 2, 3], current: 3 }, null]);
+  expect([store.migrations, store.preMigrationCopy]).toEqual([{ applied: MIGRATION_IDS, current }, null]);
   expectPrivate(store.directory, store.databasePath);
   store.close();
   store.close();
   expect(() => store.bosses()).toThrow('The Cosmo store is closed');
 
   const again = CosmoStore.open({ dataDir, identityKey: IDENTITY_KEY });
-  expect([again.migrations, again.preMigrationCopy]).toEqual([{ applied: [], current: 3 }, null]);
+  expect([again.migrations, again.preMigrationCopy]).toEqual([{ applied: [], current }, null]);
   again.close();
 
   needs('sqlite3');
@@ -80,7 +83,7 @@ test('an older database is copied, and keeps its fights when it is migrated', ()
 
   const store = CosmoStore.open({ dataDir: at.dataDir, identityKey: IDENTITY_KEY });
   const driver = openDriver(databasePath);
-  expect(store.migrations).toEqual({ applied: [3], current: 3 });
+  expect(store.migrations).toEqual({ applied: MIGRATION_IDS.slice(2), current });
   expect(store.preMigrationCopy).toBe(join(store.directory, 'cosmo.pre-migration-2.sqlite'));
   expect(store.attempt('7')?.fight).toMatchObject({ state: 'partial', partial: 'truncated' });
   driver.exec("UPDATE cosmo_fights SET partial = 'gap'");
@@ -95,7 +98,7 @@ test('an older database is copied, and keeps its fights when it is migrated', ()
 
 test.each([
   ['identity-key-mismatch', "INSERT OR REPLACE INTO settings VALUES ('identity_key_sha256', 'another')"],
-  ['migration-unknown', "INSERT INTO migrations VALUES (4, '')"],
+  ['migration-unknown', `INSERT INTO migrations VALUES (${current + 1}, '')`],
   ['migration-missing', 'DELETE FROM migrations WHERE id = 2'],
 ])('a database that is refused with %s stays as it was', (code, sql) => {
   using at = openTestStore();

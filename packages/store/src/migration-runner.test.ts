@@ -40,8 +40,10 @@ function schemaOf(database: SqliteDriver): unknown {
 }
 
 test('a fresh database and one migrated step by step have the same sound schema', () => {
-  expect(applyMigrations(driver)).toEqual({ applied: MIGRATIONS.map(({ id }) => id), current: 24 });
-  expect(applyMigrations(driver)).toEqual({ applied: [], current: 24 });
+  const ids = MIGRATIONS.map(({ id }) => id);
+  const current = ids.at(-1);
+  expect(applyMigrations(driver)).toEqual({ applied: ids, current });
+  expect(applyMigrations(driver)).toEqual({ applied: [], current });
   const stepwise = openDriver(':memory:');
   for (let count = 1; count <= MIGRATIONS.length; count++) {
     applyMigrations(stepwise, { migrations: MIGRATIONS.slice(0, count) });
@@ -50,7 +52,7 @@ test('a fresh database and one migrated step by step have the same sound schema'
   stepwise.close();
   const checks = 'PRAGMA integrity_check; PRAGMA foreign_key_check; SELECT max(id) FROM migrations;';
   needs('sqlite3');
-  expect(execFileSync('sqlite3', [path, checks], { encoding: 'utf8' })).toBe('ok\n24\n');
+  expect(execFileSync('sqlite3', [path, checks], { encoding: 'utf8' })).toBe(`ok\n${current}\n`);
 });
 
 test('databases of another history, and runs that fail, are left as they were', () => {

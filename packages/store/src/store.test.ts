@@ -23,11 +23,13 @@ beforeEach(() => {
 
 afterEach(() => rmSync(join(dataDir, '..'), { recursive: true }));
 
+const [previous, newest] = MIGRATIONS.slice(-2).map(({ id }) => id);
+
 const codeOf = (code: string) => expect.objectContaining({ name: 'StoreError', code });
 
 test('the first start makes a private store, and the second finds it', () => {
   const first = Store.open({ dataDir });
-  expect(first.migrations.current).toBe(24);
+  expect(first.migrations.current).toBe(newest);
   expect(first.preMigrationCopy).toBeNull();
   const sum = createHash('sha256').update(readFileSync(keyFile)).digest('hex');
   expect(first.getSetting('identity_key_sha256')).toBe(sum);
@@ -41,7 +43,7 @@ test('the first start makes a private store, and the second finds it', () => {
   expect(first.isOpen).toBe(false);
 
   const second = Store.open({ dataDir });
-  expect(second.migrations).toEqual({ applied: [], current: 24 });
+  expect(second.migrations).toEqual({ applied: [], current: newest });
   expect(second.getSetting('desktop.tray')).toBe('false');
   second.close();
 });
@@ -51,11 +53,11 @@ test('an older database is copied before it is migrated', () => {
   const path = join(dataDir, 'orvane.sqlite');
   rmSync(path);
   const old = openDriver(path);
-  applyMigrations(old, { migrations: MIGRATIONS.slice(0, 23) });
+  applyMigrations(old, { migrations: MIGRATIONS.slice(0, -1) });
   old.close();
   const store = Store.open({ dataDir });
-  expect(store.migrations).toEqual({ applied: [24], current: 24 });
-  expect(store.preMigrationCopy).toBe(join(dataDir, 'orvane.pre-migration-23.sqlite'));
+  expect(store.migrations).toEqual({ applied: [newest], current: newest });
+  expect(store.preMigrationCopy).toBe(join(dataDir, `orvane.pre-migration-${previous}.sqlite`));
   store.close();
 });
 
