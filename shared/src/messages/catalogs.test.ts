@@ -59,11 +59,11 @@ function* messagesOf(locale: UiLocale): Generator<[key: MessageKey, source: stri
 const LOCALES = Object.keys(MESSAGES) as UiLocale[];
 
 describe('the message catalogs', () => {
-  it('have no key in a translation that English lacks', () => {
+  it('have the same keys in every language', () => {
+    const keysOf = (locale: UiLocale) => Array.from(messagesOf(locale), ([key]) => key);
     for (const locale of LOCALES) {
       expect(Object.keys(MESSAGES[locale])).toEqual(NAMESPACES);
-      const unknown = [...messagesOf(locale)].filter(([key]) => english.source('en', key) === null);
-      expect(unknown, locale).toEqual([]);
+      expect(keysOf(locale), locale).toEqual(keysOf('en'));
     }
   });
 
