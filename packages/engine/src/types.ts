@@ -7,6 +7,7 @@ import type {
   Numbered,
   ProtocolSchema,
 } from '@orvane/capture';
+import type { DriftKind } from './hold-kinds.ts';
 import type { ServerFloods } from './server-floods.ts';
 
 // ---- The match record document. ----
@@ -393,8 +394,6 @@ export interface LobbyObservation {
   historyEntries: readonly RankHistoryEntry[] | null;
   raw: Numbered;
 }
-
-export type DriftKind = 'build-failure' | 'decode-failure' | 'unknown-burst' | 'shape-gate' | 'unknown-enum';
 
 export type DriftDetails =
   | { error: string; frames: number }

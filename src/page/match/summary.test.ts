@@ -1,4 +1,5 @@
 // The rules behind the match screen's words: draft order, holds, gear sets, potentials and the rotation ban.
+import { HOLD_KINDS } from '@orvane/engine';
 import type {
   GearPieceView,
   HoldInfo,
@@ -10,6 +11,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, it, test } from 'vitest';
 import { sampleMatch, sampleUnit } from '../../../test/page/sample-match.ts';
 import { sideRef } from '../kit/labels.ts';
+import { has } from '../kit/messages.tsx';
 import { pickMarks, pickTip } from './draft/picks.ts';
 import { heldNotice } from './hold-words.ts';
 import { pieceReadout, readoutWhy, setGroups, setPieces, shareText } from './unit/gear-words.ts';
@@ -75,6 +77,10 @@ describe('the notice of a match that does not count', () => {
     const notice = heldNotice({ ...match, capture: { ...match.capture, ...capture } });
     expect(notice).toEqual(words === null ? null : expect.stringContaining(words));
   });
+});
+
+test('every kind of hold has its words', () => {
+  expect(HOLD_KINDS.filter((kind) => !has(`hold.engine.${kind}`))).toEqual([]);
 });
 
 describe('gear', () => {

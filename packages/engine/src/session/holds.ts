@@ -1,30 +1,14 @@
 // Holds a match back when its traffic does not fit the protocol schema, and tells of that: the game may have changed.
 import { schemaVersionOf, ticksBetween, ticksToIsoString } from '@orvane/capture';
 import { chanceStatLayout } from '../chance-stats.ts';
-import type { DecodedMatch, DriftDetails, DriftKind, RawRecord, SideRecord } from '../types.ts';
+import type { DriftKind } from '../hold-kinds.ts';
+import type { DecodedMatch, DriftDetails, RawRecord, SideRecord } from '../types.ts';
 import type { Attributed } from './attributed.ts';
 import { endDigest } from './decoding.ts';
 import { flowOf } from './flow-notes.ts';
 import { appliedStart } from './snapshot.ts';
 import type { SessionState, TrackedMatch } from './state.ts';
 import { matchIdText } from './warnings.ts';
-
-/** What the text of a hold begins with. */
-const HOLD_KINDS = [
-  'start-not-captured',
-  'build-failure',
-  'decode-failure',
-  'unknown-burst',
-  'shape-gate',
-  'unknown-enum',
-] as const;
-
-export type HoldKind = (typeof HOLD_KINDS)[number];
-
-/** The kind that a hold's text begins with, or null. */
-export function holdKind(text: string): HoldKind | null {
-  return HOLD_KINDS.find((kind) => text.startsWith(`${kind}:`)) ?? null;
-}
 
 /** Holds the match, if there is one, for these reasons, and tells of them. */
 function hold(

@@ -1,6 +1,6 @@
 import { ticksToIsoString } from '@orvane/capture';
 import { expect, test } from 'vitest';
-import { holdKind } from './holds.ts';
+import { holdKind } from '../hold-kinds.ts';
 import { endBody, historyBody, long, ratingBody, startBody, Traffic } from './test-traffic.ts';
 
 /** Above 2^53, so that a digit lost on the way shows. */
