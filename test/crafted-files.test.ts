@@ -14,7 +14,7 @@ import { storedUnit, testCatalog } from '../packages/stats/src/test-units.ts';
 import { buildBattleLogView } from '../src/main/battle/fight-view.ts';
 import { emptyCatalogView } from '../src/main/catalog/catalog-view.ts';
 import { plainText } from '../src/main/catalog/rich-text.ts';
-import { protocol } from '../src/main/pipeline/test-pipeline.ts';
+import { playedSchema, protocol } from '../src/main/pipeline/test-pipeline.ts';
 import { playAttempts, recordAttempts } from '../tools/traffic/attempts.ts';
 import { captureBytes } from '../tools/traffic/capture.ts';
 import { protocolAt, type Value } from '../tools/traffic/encode.ts';
@@ -22,7 +22,7 @@ import { playEvening } from '../tools/traffic/evening.ts';
 import { frameOf } from '../tools/traffic/frame.ts';
 import { lz4Frame } from '../tools/traffic/lz4.ts';
 
-const schema = protocol.schemas.latest;
+const schema = playedSchema;
 const game = protocolAt(0, 3);
 
 /** A fight with a board of its own for each action, on which a new unit stands. */

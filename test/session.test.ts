@@ -293,6 +293,24 @@ test('51 unknown packets within a minute hold the match, 50 do not', () => {
   expect(statusWith(51)).toEqual(['held', 1, 1]);
 });
 
+test.each(schemas.generations)(
+  'a match is read by the protocol of its day: $schema.schema_version',
+  (generation) => {
+    const { fromMs, schema } = generation;
+    const start = fromMs ?? schemas.generations[1]!.fromMs! - 86_400_000;
+    const played = playEvening({ start, activities: [{ kind: 'match', finish: 'surrender' }] });
+    const { winner, endReason, surrendered } = played.matches[0]!;
+    expect(decode(captureBytes(played)).matches).toMatchObject([
+      {
+        status: 'complete',
+        schemaVersion: schema.schema_version,
+        decoded: { match: { winner_team: winner } },
+        extras: { battleEndReason: endReason, surrendered },
+      },
+    ]);
+  },
+);
+
 // ---- Traffic that no longer fits the protocol it is read with. ----
 
 test('what the schema no longer tells holds the match, in words that name it', () => {

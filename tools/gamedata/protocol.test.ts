@@ -72,8 +72,6 @@ describe.each(generations)('$schema_version', (protocol) => {
       ['NBT_PVE_CLOISTER', 601, 1, 2],
       ['RankingRaid', 1216, 0, 0],
       ['PickUnit_1', 1628, 0, 1],
-      ['AteamWin', 612, 1, 22],
-      ['GiveUpBattle', 612, 1, 24],
       ['NUPS_DIE', 604, 0, 4, 8, 1, 0],
       ['NSI_SKILL_ORBITAL', 610, 2],
       ['NEC_OK', 1673, 0],

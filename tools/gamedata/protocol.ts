@@ -3,19 +3,21 @@
 // How to read the table. A line that starts at the margin names a class or a packet; the indented lines below it
 // hold its fields in wire order, each line beginning with the position of its first field. A field is written
 // `name:type`, `name:type*n` for n fields of one kind, and `name:type@2` for a field that the second generation
-// of the protocol added. Readers address fields by position alone, so a position never moves once it is in use.
+// of the protocol added. Most readers address fields by position alone, and so does tools/traffic, which plays the
+// game: where a field moves, both must follow.
 // "Battle.PlayState" is an enum that the game declares within a class: readers must find it under its own name.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SCHEMA_GENERATION_FILES } from '@orvane/capture';
 import { hashOf } from '../../src/main/fixture/players.ts';
 import { toJson } from './document.ts';
 
-/** The generations of the protocol, oldest first: their version, their file and the instant each came into force. */
-export const GENERATIONS = [
-  { version: 'live-2026-09-01', file: 'schema.json', fromMs: null },
-  { version: 'live-2026-10-22', file: 'schema-live-2026-10-22.json', fromMs: Date.UTC(2026, 9, 21, 23) },
-  { version: 'live-2026-11-12', file: 'schema-live-2026-11-12.json', fromMs: Date.UTC(2026, 10, 12, 1) },
-] as const;
+/** The generations of the protocol, oldest first. All but the first have their version in the name of their file. */
+export const GENERATIONS = SCHEMA_GENERATION_FILES.map(({ file, fromMs }) => ({
+  version: /live-[\d-]+/.exec(file)?.[0] ?? 'live-2026-09-01',
+  file,
+  fromMs,
+}));
 
 export const PROTOCOL_DIR = 'packages/engine/assets/protocol';
 

@@ -203,7 +203,7 @@ export interface EveningPlan {
   /** Milliseconds since 1970. */
   start?: number;
   activities?: ActivityPlan[];
-  /** Generation of the protocol (1 to 3); by the start's date when absent. */
+  /** Generation of the protocol, from 1; by the start's date when absent. */
   generation?: number;
   /** Whether the capture begins with the game's own start; false when it joined a running game. Default true. */
   fromLogin?: boolean;

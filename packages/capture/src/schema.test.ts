@@ -16,7 +16,12 @@ const set = schemaSet(
 );
 
 test('a generation holds from its first instant on', () => {
-  expect(SCHEMA_GENERATION_FILES.map(({ fromMs }) => fromMs)).toEqual([null, 1792623600000, 1794445200000]);
+  // What is stored was read by these: others can only come after them.
+  expect(SCHEMA_GENERATION_FILES.slice(0, 3).map(({ fromMs }) => fromMs)).toEqual([
+    null,
+    1792623600000,
+    1794445200000,
+  ]);
   expect(set.at(-1)).toBe(first);
   expect(set.at(1792623599999)).toBe(first);
   expect(set.at(1792623600000)).toBe(second);

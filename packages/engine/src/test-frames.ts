@@ -4,7 +4,7 @@ import { type FrameEvent, loadSchema, xorTransform } from '@orvane/capture';
 
 const asset = (name: string) => readFileSync(new URL(`../assets/protocol/${name}`, import.meta.url), 'utf8');
 
-/** The latest generation, which evenings are played in by default. */
+/** The generation that evenings are played in by default. */
 export const schema = loadSchema(asset('schema-live-2026-11-12.json'));
 export const lookupTexts = [asset('lookups/units.json'), asset('equip-sets.json')] as const;
 

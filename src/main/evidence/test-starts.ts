@@ -7,7 +7,7 @@ import { packetClassForId } from '@orvane/engine';
 import { Store } from '@orvane/store';
 import { JsonLinesLogger } from '../log/json-lines.ts';
 import { Pipeline } from '../pipeline/pipeline.ts';
-import { protocol } from '../pipeline/test-pipeline.ts';
+import { playedSchema, protocol } from '../pipeline/test-pipeline.ts';
 import { type EvidencePasses, type EvidencePassesOptions, startEvidencePasses } from './passes.ts';
 
 export interface Started extends AsyncDisposable {
@@ -65,7 +65,7 @@ export class TestHome implements Disposable {
 
 /** A protocol that does not know yet how the packets with these ids have changed. */
 export function outdatedSchemas(...packetIds: number[]): SchemaSet {
-  const schema = structuredClone(protocol.schemas.latest);
+  const schema = structuredClone(playedSchema);
   schema.schema_version = 'outdated';
   for (const id of packetIds) {
     const packet = schema.classes[packetClassForId(schema, id)!]!;

@@ -14,7 +14,7 @@ import { openDriver } from '@orvane/store';
 import { expect, test, vi } from 'vitest';
 import { windowsCannot } from '../../../test/this-computer.ts';
 import { captureBytes, playEvening, playScenario } from '../../../tools/traffic/index.ts';
-import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
+import { openPipeline, packetBlocks, playedSchema, protocol, SAMPLE } from './test-pipeline.ts';
 import type { PipelineEvents } from './types.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -308,7 +308,7 @@ test('an import that ends with the application stores no match that it has read 
 
 test('a protocol without the boss fights costs them, and no ranked match', async () => {
   const { schemas } = protocol;
-  const poor = { ...schemas.latest, packet_ids: { ...schemas.latest.packet_ids } };
+  const poor = { ...playedSchema, packet_ids: { ...playedSchema.packet_ids } };
   for (const [id, { name }] of Object.entries(poor.packet_ids)) {
     if (name.includes('RAID')) delete poor.packet_ids[id];
   }

@@ -24,7 +24,7 @@ import { adviceWords, captureFailure } from '../capture/errors.ts';
 import type { CaptureFactory, PreflightCheck } from '../capture/types.ts';
 import type { Pipeline } from './pipeline.ts';
 import { exit, passed, type ScriptedCapture, scripted } from './test-capture.ts';
-import { openPipeline, packetBlocks, protocol, SAMPLE } from './test-pipeline.ts';
+import { openPipeline, packetBlocks, playedSchema, SAMPLE } from './test-pipeline.ts';
 
 /** Other tests may keep the computer busy. */
 const PATIENCE_MS = 20_000;
@@ -513,7 +513,7 @@ test('a match whose slice alone could be written in the end is not told as lost'
 });
 
 test('only a live capture tells that the game has changed; an import says itself what failed', async () => {
-  const schema = structuredClone(protocol.schemas.latest);
+  const schema = structuredClone(playedSchema);
   for (const names of Object.values(schema.enums))
     for (const [value, name] of Object.entries(names))
       if (name === 'NBT_PVP_RANK_SINGLE') delete names[value];

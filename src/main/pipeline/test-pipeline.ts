@@ -14,6 +14,9 @@ export const protocol = loadProtocol();
 /** An evening with five matches and a boss fight. */
 export const SAMPLE = fileURLToPath(new URL('../../../tools/sample/evening.pcapng', import.meta.url));
 
+/** The generation of the protocol in which the sample is played, as is every evening that has no date of its own. */
+export const playedSchema = protocol.schemas.forCapture(readFileSync(SAMPLE));
+
 /** Where the packet blocks of a little-endian capture begin. */
 export function packetBlocks(capture: Buffer): number[] {
   const blocks: number[] = [];
