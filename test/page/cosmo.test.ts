@@ -78,6 +78,22 @@ test('an evening is summed up once all of it is shown', async () => {
   for (const head of await evenings.allTextContents()) expect(head).toContain('attempt');
 });
 
+test('an attempt at an unknown EX stage is compared with none', async () => {
+  const { page } = window;
+  const [newest] = (await sample.answer('cosmo.attempts')).attempts;
+  newer = [{ ...newest!, battleUid: '1', exStage: null, gaveUp: false, score: 1, newBest: true }];
+  await page.click('[data-rail] [data-screen="history"]');
+  await page.click('[data-rail] [data-screen="cosmo-attempts"]');
+  const [first, endOnly] = [page.locator('[data-attempt]').first(), page.getByText('End only')];
+  await endOnly.waitFor();
+  newer = [];
+  expect(await first.textContent()).toContain('EX unknown');
+  expect(await first.textContent()).not.toContain('Best');
+  await endOnly.click();
+  await page.getByText('Your party').waitFor();
+  expect(await page.getByText('Against your best here').count()).toBe(0);
+});
+
 test('an attempt that has the focus is never below the head of its evening', async () => {
   const { page } = window;
   await page.click('[data-rail] [data-screen="cosmo-attempts"]');

@@ -19,7 +19,9 @@ interface AttemptRowProps {
 
 /** Drawn again only when something of it has changed: there may be thousands. */
 export const AttemptRow = memo(({ row, boss, when, onOpen }: AttemptRowProps) => {
-  const { battleUid, outcome, gaveUp, damageShareBp, newBest } = row;
+  const { battleUid, outcome, gaveUp, damageShareBp } = row;
+  // Where the EX stage is unknown, so is what the attempt was the best of.
+  const newBest = row.newBest && row.exStage !== null;
   const stepEx = stepAndEx(row.step, row.exStage);
   return (
     <li data-attempt="" data-outcome={outcome}>

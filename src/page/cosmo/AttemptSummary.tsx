@@ -15,7 +15,7 @@ interface AttemptSummaryProps {
 }
 
 export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
-  const { checks, units } = attempt;
+  const { checks, units, exStage } = attempt;
   const failed = failedChecks(checks);
   return (
     <>
@@ -27,9 +27,12 @@ export function AttemptSummary({ attempt, onOpen }: AttemptSummaryProps) {
       <Section title={t('cosmo.section.facts')}>
         <AttemptFacts attempt={attempt} />
       </Section>
-      <Section title={t('cosmo.section.best')}>
-        <BestHere attempt={attempt} onOpen={onOpen} />
-      </Section>
+      {/* Where the EX stage is unknown, so is what to compare with. */}
+      {exStage !== null && (
+        <Section title={t('cosmo.section.best')}>
+          <BestHere attempt={attempt} onOpen={onOpen} />
+        </Section>
+      )}
       <Section
         title={t('cosmo.section.party')}
         aside={<span className="small dim">{t('cosmo.units.asCounted')}</span>}
@@ -53,9 +56,10 @@ function failedChecks(checks: Record<CosmoCheck, boolean | null>): string[] {
 }
 
 function AttemptFacts({ attempt }: { attempt: CosmoAttemptDetail }) {
-  const { battleUid, gaveUp, turns, turnLimit, bossTurns, startedAt, endedAt, record, best } = attempt;
+  const { battleUid, gaveUp, turns, turnLimit, bossTurns, startedAt, endedAt, record } = attempt;
   const none = t('cosmo.cell.none');
   const share = gaveUp ? null : attempt.damageShareBp;
+  const best = attempt.exStage === null ? null : attempt.best;
   return (
     <div className="attempt-summary__score">
       <Readouts>
