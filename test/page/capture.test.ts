@@ -53,6 +53,19 @@ test('a capture that does not hear the game says that it listens, and when it la
   }
 });
 
+test('an adapter that came during a capture is named once the capture has moved to it', async () => {
+  const capturing = await statusWith({ state: 'capturing', interfaceId: 'en0' });
+  const adapter = { description: null, isDefaultRoute: false, suggested: false };
+  const listed = [{ ...adapter, id: 'en0', name: 'Wi-Fi' }];
+  const { page, push } = await open('capture', {
+    'capture.status': () => capturing,
+    'capture.interfaces': () => listed,
+  });
+  listed.push({ ...adapter, id: 'en7', name: 'Dock' });
+  await push('capture:status', { ...capturing, interfaceId: 'en7' });
+  await page.locator('main select option:checked', { hasText: 'Dock' }).waitFor({ state: 'attached' });
+});
+
 test('the rail tells how many matches are not stored, whatever the capture does', async () => {
   const idle = await statusWith({ state: 'idle' }, { matchesWaiting: 3 });
   const { page } = await open('history', { 'capture.status': () => idle });

@@ -20,7 +20,8 @@ const AUTO = 'auto';
 
 export function CaptureScreen({ capture }: CaptureScreenProps) {
   const preflight = useAsync(() => orvane().capture.preflight(), 'preflight');
-  const adapters = useAsync(() => orvane().capture.interfaces(), 'interfaces');
+  // A capture may follow the game to an adapter that has just come.
+  const adapters = useAsync(() => orvane().capture.interfaces(), `interfaces beside ${capture?.interfaceId}`);
   const settings = useAsync(() => orvane().settings.get(), 'capture-settings');
   const [choice, setChoice] = useState(AUTO);
   const { busy, running: pending, error, run } = useAction<'start' | 'stop'>();
@@ -41,8 +42,7 @@ export function CaptureScreen({ capture }: CaptureScreenProps) {
       const started = await orvane().capture.start(choice === AUTO ? undefined : choice);
       if (started.lastError !== null) check();
     }, 'start');
-  // Adapters may have come or gone during the run.
-  const stop = () => run(() => orvane().capture.stop().finally(adapters.reload), 'stop');
+  const stop = () => run(() => orvane().capture.stop(), 'stop');
 
   return (
     <>
