@@ -34,24 +34,27 @@ export const runCommand: CommandRunner = (program, args, timeoutMs = DEFAULT_TIM
     } as const;
     try {
       const child = execFile(program, args, options, (error, stdout, stderr) =>
-        resolve({ ...ending(error), stdout, stderr }),
+        resolve({ ...unended, stdout, stderr, ...ending(error) }),
       );
       child.stdin?.end();
     } catch (error) {
-      resolve({ ...unended, error: errorMessage(error), stdout: '', stderr: '' });
+      resolve({ ...unended, error: errorMessage(error) });
     }
   });
 
-type Ending = Omit<CommandResult, 'stdout' | 'stderr'>;
+const unended: CommandResult = {
+  code: null,
+  signal: null,
+  stdout: '',
+  stderr: '',
+  timedOut: false,
+  error: null,
+};
 
-const unended: Ending = { code: null, signal: null, timedOut: false, error: null };
-
-function ending(error: ExecFileException | null): Ending {
-  if (error === null) return { ...unended, code: 0 };
+function ending(error: ExecFileException | null): Partial<CommandResult> {
+  if (error === null) return { code: 0 };
   // A text is the name of a system error or of the exceeded output limit, a number the program's own exit code.
-  if (typeof error.code === 'string') return { ...unended, error: error.message };
+  if (typeof error.code === 'string') return { error: error.message };
   const signal = error.signal ?? null;
-  return error.killed
-    ? { ...unended, signal, timedOut: true }
-    : { ...unended, signal, code: error.code ?? null };
+  return error.killed ? { signal, timedOut: true } : { signal, code: error.code ?? null };
 }
