@@ -125,7 +125,7 @@ function takeOrRefuse(
 
 function attachEnd(session: SessionState, match: TrackedMatch, att: Attributed): void {
   const { frame } = att;
-  if (att.connKey !== match.connKey && frame.dst !== match.flow.dst) {
+  if (misfitOf(match, att) === 'address') {
     match.warnings.push(
       "BATTLE_END_NOT reached another client address than the match's battle connection uses (an IPv6 temporary " +
         "address, or the other address family); it names the match's id, so it was taken",

@@ -7,7 +7,7 @@ import {
   ticksToIsoString,
 } from '@orvane/capture';
 import type { FlowNote } from './attributed.ts';
-import type { SessionState, TrackedConnection, TrackedFlow, TrackedMatch } from './state.ts';
+import type { SessionState, TrackedFlow, TrackedMatch } from './state.ts';
 import { addWarning, emitWarning, matchIdText } from './warnings.ts';
 
 /** A flow keeps no more notes than this; each was told of when it came. */
@@ -64,14 +64,11 @@ export function endFlow(session: SessionState, flowKey: string): void {
   const flow = session.flows.get(flowKey);
   if (flow === undefined) return;
   session.flows.delete(flowKey);
-  const match = matchOf(session, session.connections.get(flow.connKey));
+  const conn = session.connections.get(flow.connKey);
+  // The fight of a headless connection is no match's, and no part of the lobby.
+  if (conn?.kind === 'headless') return;
+  const match = conn?.match ?? session.owner;
   if (match !== null) chargeNotes(match, flow.notes);
-}
-
-function matchOf(session: SessionState, conn: TrackedConnection | undefined): TrackedMatch | null {
-  // Its fight is no match's, and no part of the lobby.
-  if (conn?.kind === 'headless') return null;
-  return conn?.match ?? session.owner;
 }
 
 /** Makes notes the match's own warnings and gaps. */

@@ -8,7 +8,7 @@ import type {
   SessionSettings,
   SessionStats,
 } from '../types.ts';
-import { awaitsEnd, giveUpParked } from './battle-ends.ts';
+import { awaitsEnd, giveUpParked, sameId } from './battle-ends.ts';
 import { setClock } from './clock.ts';
 import { endConnection, onExpired, onFrame } from './connections.ts';
 import { endFlow, flowOf, onWarning } from './flow-notes.ts';
@@ -133,7 +133,7 @@ function createState(options: SessionOptions): SessionState {
       foreignObservations: 0,
     },
     ranked: {
-      hasId: (id) => session.matches.some((match) => matchIdText(match) === String(id)),
+      hasId: (id) => session.matches.some((match) => sameId(match.matchId, id)),
       busy: () => session.matches.some(awaitsEnd),
     },
     knownIds: new Set(Object.keys(settings.schema.packet_ids).map(Number)),
