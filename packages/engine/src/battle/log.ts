@@ -107,14 +107,12 @@ function readActions(packets: FightPackets, reading: Reading): ReadActions {
 /** Each team's Break Skill: the first that a spawn shows, else the first of any board. */
 function teamBreakSkills(actions: readonly BattleAction[]): TeamBreakSkill[] {
   const spawns = actions.filter((action) => action.kind === 'spawn');
+  const boards = [...spawns, ...actions].flatMap(boardsOf);
   return TEAMS.flatMap((team) => {
-    for (const action of [...spawns, ...actions]) {
-      const block = boardsOf(action).find((board) => board.team === team && board.breakSkill)?.breakSkill;
-      if (!block) continue;
-      const { unitId, templateId, skillId, level } = block;
-      return [{ team, unitId, templateId, skillId, level }];
-    }
-    return [];
+    const block = boards.find((board) => board.team === team && board.breakSkill)?.breakSkill;
+    if (!block) return [];
+    const { unitId, templateId, skillId, level } = block;
+    return [{ team, unitId, templateId, skillId, level }];
   });
 }
 

@@ -329,15 +329,11 @@ function decodeWithinLimit(
   return decodeKnownBody(frame.packetId, found.unpacker.bodyOf(frame), schema, found.counter);
 }
 
-function isDraftRequest(packetId: number): boolean {
-  return packetId === PID_PRE_BAN_REQ || packetId === PID_DRAFT_BAN_REQ;
-}
-
 /** The server's draft packets count until its battle start, which is read after them. */
 function belongsToDraft(frame: FrameEvent, battle: BattlePlace, { start }: Findings): boolean {
   const key = frameKey(frame);
-  if (isDraftRequest(frame.packetId)) return key === battle.clientKey;
-  return key === battle.serverKey && start === null;
+  const isRequest = frame.packetId === PID_PRE_BAN_REQ || frame.packetId === PID_DRAFT_BAN_REQ;
+  return isRequest ? key === battle.clientKey : key === battle.serverKey && start === null;
 }
 
 function readDraftPacket(

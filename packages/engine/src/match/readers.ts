@@ -447,24 +447,20 @@ export function streamOrder(frames: readonly FrameEvent[]): FrameEvent[] {
   const arrived = frames.toSorted(
     (left, right) => lastPacket(left) - lastPacket(right) || left.offset - right.offset,
   );
-  const ordered: FrameEvent[] = [];
-  /** Frames that don't overlap, by offset. */
-  let run: FrameEvent[] = [];
+  /** In each run, by offset, frames that don't overlap. */
+  const runs: FrameEvent[][] = [[]];
   for (const frame of arrived) {
+    const run = runs.at(-1)!;
     const place = firstPast(run, ({ offset }) => offset >= frame.offset);
     const before = run[place - 1];
     const after = run[place];
     const overlaps =
       (after !== undefined && after.offset < frame.offset + frame.frameLen) ||
       (before !== undefined && before.offset + before.frameLen > frame.offset);
-    if (overlaps) {
-      for (const earlier of run) ordered.push(earlier);
-      run = [frame];
-    } else {
-      run.splice(place, 0, frame);
-    }
+    if (overlaps) runs.push([frame]);
+    else run.splice(place, 0, frame);
   }
-  return ordered.concat(run);
+  return runs.flat();
 }
 
 // ---- The collecting player's side. ----
