@@ -18,6 +18,7 @@ import {
 import type {
   ActionBase,
   AddDamageAction,
+  AddedDamageGroup,
   BattleAction,
   BattleMode,
   BattleUnit,
@@ -296,7 +297,7 @@ function readResult(fields: readonly Decoded[], { schema, label }: Reading): Own
 
 function readAddedDamage(fields: readonly Decoded[], source: Source, reading: Reading): Own<AddDamageAction> {
   const { where } = source;
-  const groups: AddDamageAction['groups'] = [];
+  const groups: AddedDamageGroup[] = [];
   for (const [index, record] of listOf(at(fields, 0)).entries()) {
     if (record === null) {
       const error = `${where}: group ${index} is null, so the damage it added is not in the log`;

@@ -221,7 +221,7 @@ export interface AddDamageAction extends ActionBase {
 }
 
 /** Damage that a buff's effect added. */
-interface AddedDamageGroup {
+export interface AddedDamageGroup {
   buffId: number;
   hits: HitRecord[];
   /** Its own boards. The action has those of all its groups. */

@@ -22,6 +22,7 @@ import {
   unnamedCount,
 } from './readers.ts';
 import type {
+  EndEntry,
   EndFacts,
   HeldFrame,
   PveAttempt,
@@ -168,7 +169,7 @@ export function endOf(facts: EndFacts, arrivalTicks: bigint, roster: SpawnRoster
   const { battleId, uid, teamA, teamB, ...rest } = facts;
   const spawnedUnits = new Map<number | null, SpawnRosterEntry>();
   for (const unit of roster ?? []) spawnedUnits.getOrInsert(unit.battleUnitId, unit);
-  const unitsOf = (side: PveSide, entries: EndFacts['teamA']) =>
+  const unitsOf = (side: PveSide, entries: readonly EndEntry[]) =>
     entries.map((entry): PveEndUnit => {
       const spawned = spawnedUnits.get(entry.battleUnitId);
       return { side, ...entry, leader: spawned?.leader ?? null, boss: spawned?.boss ?? null };

@@ -218,19 +218,19 @@ export class Recording {
       hand();
       this.counts[kind] += 1;
     } catch (error) {
-      this.#noteFailure(error);
+      this.#noteFailure(errorMessage(error));
     }
   }
 
   #isFlood(frame: FrameEvent): boolean {
     if (this.#floods?.count(frame) !== 'refused') return false;
-    this.#noteFailure(new Error(`too many packets ${frame.packetId} from one server`));
+    this.#noteFailure(`too many packets ${frame.packetId} from one server`);
     return true;
   }
 
-  #noteFailure(error: unknown): void {
+  #noteFailure(failure: string): void {
     this.counts.failed += 1;
-    this.counts.failure ??= errorMessage(error);
+    this.counts.failure ??= failure;
   }
 }
 

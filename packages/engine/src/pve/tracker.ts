@@ -86,10 +86,10 @@ export class PveTracker implements Claimer {
   };
 
   /** Throws when the schema lacks a name that the modes need. */
-  constructor({ schema, sink, floods = null, ...limits }: PveTrackerOptions) {
+  constructor({ schema, sink, floods = null, attemptSeconds, maxAttemptFrames }: PveTrackerOptions) {
     this.#schema = schema;
-    this.#attemptSeconds = limits.attemptSeconds ?? 1800;
-    this.#maxAttemptFrames = limits.maxAttemptFrames ?? 4096;
+    this.#attemptSeconds = attemptSeconds ?? 1800;
+    this.#maxAttemptFrames = maxAttemptFrames ?? 4096;
     this.#recording = sink ? new Recording(sink, schema, this.#maxAttemptFrames, floods) : null;
 
     this.#pages = new Set(PAGE_NAMES.map((name) => packetIdOf(schema, name)));
