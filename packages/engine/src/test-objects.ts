@@ -13,15 +13,17 @@ export function testObjects(base: Partial<ProtocolSchema> = {}): TestObjects {
   const schema: ProtocolSchema = { classes: {}, enums: {}, packet_ids: {}, ...base };
   const object = (...values: Decoded[]): DecodedObject => {
     const $type = `Class${Object.keys(schema.classes).length}`;
-    const order = values.map((value, index): [string, FieldKind] => [
-      `field${index}`,
-      isEnum(value) ? 'enum' : 'value',
-    ]);
-    const fields = Object.fromEntries(
-      order.map(([field], index) => [field, typeText(values[index] ?? null)]),
-    );
+    const fields: Record<string, string> = {};
+    const order: [string, FieldKind][] = [];
+    const record: DecodedObject = { $type };
+    for (const [index, value] of values.entries()) {
+      const field = `field${index}`;
+      fields[field] = typeText(value);
+      order.push([field, isEnum(value) ? 'enum' : 'value']);
+      record[field] = value;
+    }
     schema.classes[$type] = { fields, order };
-    return { $type, ...Object.fromEntries(order.map(([field], index) => [field, values[index] ?? null])) };
+    return record;
   };
   const sparse = (length: number, values: Record<number, Decoded>) =>
     object(...Array.from({ length }, (_, index) => values[index] ?? null));
@@ -32,7 +34,7 @@ export function member(value: number, name: string | null): EnumValue {
   return { value, name };
 }
 
-function isEnum(value: Decoded): boolean {
+function isEnum(value: Decoded): value is EnumValue {
   return typeof value === 'object' && value !== null && !Array.isArray(value) && !('$type' in value);
 }
 
@@ -41,5 +43,7 @@ function typeText(value: Decoded): string {
   if (Array.isArray(value)) return 'List<int>';
   if (typeof value === 'bigint') return 'long';
   if (typeof value === 'number') return 'int';
-  return typeof value === 'string' ? 'string' : 'SomeClass';
+  if (typeof value === 'string') return 'string';
+  if (typeof value === 'boolean') return 'bool';
+  return value?.$type ?? 'SomeClass';
 }

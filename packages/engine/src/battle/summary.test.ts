@@ -26,12 +26,19 @@ function fight(actions: Partial<BattleAction>[], more: Partial<BattleLogRecord> 
 }
 
 function hit(attackerUnitId: number | null, targetUnitId: number, more: Partial<HitRecord> = {}): HitRecord {
-  const nothing = { hpLost: 0, absorbed: 0, prevented: 0, preventedBy: null, shared: null };
-  const chances = { hitChance: null, critChance: null, damageRoll: null };
   return {
-    ...{ attackerUnitId, targetUnitId, outcome: 'NormalHit', damage: 0, targetHpAfter: 500 },
-    ...nothing,
-    ...chances,
+    attackerUnitId,
+    targetUnitId,
+    outcome: 'NormalHit',
+    damage: 0,
+    targetHpAfter: 500,
+    hpLost: 0,
+    absorbed: 0,
+    prevented: 0,
+    shared: null,
+    hitChance: null,
+    critChance: null,
+    damageRoll: null,
     ...more,
   } as HitRecord;
 }

@@ -2,6 +2,7 @@ import { errorMessage } from '@orvane/base';
 import {
   at,
   collectCaptureFrames,
+  type Decoded,
   type FrameEvent,
   orderedValues,
   type ProtocolSchema,
@@ -48,10 +49,10 @@ function written(frame: FrameEvent, schema: ProtocolSchema) {
 function decoded(frame: FrameEvent, schema: ProtocolSchema) {
   return outcome((counter) => {
     const [packet] = decodeKnownFrame(frame, schema, counter);
-    const events = at(orderedValues(packet, schema), 0) as unknown[];
+    const events = at(orderedValues(packet, schema), 0) as Decoded[];
     return events
       .filter((event) => event !== null)
-      .map((event) => normalizeEvent(event as never, frame.sequence, schema));
+      .map((event) => normalizeEvent(event, frame.sequence, schema));
   });
 }
 

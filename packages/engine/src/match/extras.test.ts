@@ -106,21 +106,12 @@ describe('the battle start', () => {
 });
 
 it('names only the three reasons of an end, and keeps the raw value of any', () => {
-  const ends = testObjects({
-    enums: { SomeEnum: { 0: 'AteamWin' }, Reasons: { 2: 'GiveUpBattle' } },
-    packet_ids: { 612: { class: 'End', name: 'END' } },
-  });
+  // The first enum with these members is the winner's, the second one the reason's.
+  const ends = testObjects({ enums: { SomeEnum: { 0: 'AteamWin', 2: 'GiveUpBattle' } } });
   const end = (reason: Decoded) => {
-    const state = ends.object(0, 1n, member(1, 'BteamWin'), reason);
-    ends.schema.classes.End = {
-      fields: { a: 'int', b: state.$type },
-      order: [
-        ['a', 'value'],
-        ['b', 'value'],
-      ],
-    };
-    (ends.schema.classes[state.$type] as { fields: Record<string, string> }).fields.field3 = 'Reasons';
-    return digestEnd({ $type: 'End', a: 0, b: state }, ends.schema);
+    const packet = ends.object(0, ends.object(0, 1n, member(1, 'BteamWin'), reason));
+    ends.schema.packet_ids[612] = { class: packet.$type, name: 'END' };
+    return digestEnd(packet, ends.schema);
   };
   expect(end(member(2, 'GiveUpBattle'))).toEqual({
     reason: 'GiveUpBattle',

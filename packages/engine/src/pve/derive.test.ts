@@ -1,5 +1,4 @@
 // Boss attempts as they come out of a session that plays whole evenings.
-import { createHash } from 'node:crypto';
 import { FeederChain, type FrameEvent } from '@orvane/capture';
 import { expect, test } from 'vitest';
 import { captureBytes } from '../../../../tools/traffic/capture.ts';
@@ -9,7 +8,7 @@ import type { ActivityPlan, CaptureOptions, Played } from '../../../../tools/tra
 import { parseLookups } from '../match/lookups.ts';
 import { Session } from '../session/session.ts';
 import { lookupTexts, schema } from '../test-frames.ts';
-import type { SessionMatch } from '../types.ts';
+import type { SessionEvent, SessionMatch } from '../types.ts';
 import { derivePveAttempt } from './derive.ts';
 import { PveTracker } from './tracker.ts';
 import type { PveAttempt, PveAttemptInput, PveInfo, PveOrphan, PveTrackerOptions } from './types.ts';
@@ -36,7 +35,7 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
   const chain = new FeederChain();
   const frames: FrameEvent[] = [];
   const matches: SessionMatch[] = [];
-  const keep = (events: ReturnType<Session['close']>) => {
+  const keep = (events: readonly SessionEvent[]) => {
     for (const event of events) if (event.kind === 'match-closed') matches.push(event.match);
   };
   for (const event of [...chain.feed(captureBytes(played, capture)), ...chain.close()]) {
@@ -45,16 +44,15 @@ function watch(played: Played, options: Partial<PveTrackerOptions> = {}, capture
   }
   keep(session.close());
   const claimed = frames.map((frame) => tracker.claimed(frame));
-  return { tracker, session, attempts, infos, orphans, matches, slices, claimed };
+  return { tracker, attempts, infos, orphans, matches, slices, claimed };
 }
 
-/** Takes every field into the digest, and refuses one that is left open. */
-function digestOf(record: object): string {
-  const text = JSON.stringify(record, (key, value: unknown) => {
+/** Every field in its order; one that is left open is refused. */
+function textOf(record: object): string {
+  return JSON.stringify(record, (key, value: unknown) => {
     if (value === undefined) throw new Error(`${key} is undefined`);
     return typeof value === 'bigint' ? String(value) : value;
   });
-  return createHash('sha256').update(text).digest('hex');
 }
 
 /** What a store that kept the attempt would derive it from. */
@@ -140,7 +138,7 @@ test('a ranked match and an attempt beside it stay apart, and both are whole', (
     ...plan!.fight.hpEnd,
   ]);
 
-  expect(digestOf(derivePveAttempt(inputOf(attempt!), schema))).toBe(digestOf(attempt!));
+  expect(textOf(derivePveAttempt(inputOf(attempt!), schema))).toBe(textOf(attempt!));
 
   const silent = watch(played, { sink: null });
   expect(silent.claimed).toEqual(claimed);
@@ -180,7 +178,7 @@ test('each attempt of an evening tells how it went', () => {
   });
   expect(orphans).toMatchObject([{ kind: 'refused', raidGroup: 10543, code: { name: 'NEC_RAID_LOCKED' } }]);
   expect(infos.map(({ afterBattleUid }) => afterBattleUid)).toContain(attempts[1]!.battleUid);
-  for (const record of [...attempts, ...infos, ...orphans]) expect(digestOf(record)).toHaveLength(64);
+  for (const record of [...attempts, ...infos, ...orphans]) expect(() => textOf(record)).not.toThrow();
   expect(tracker.retained()).toEqual({ connections: 0, openAttempts: 0 });
 });
 

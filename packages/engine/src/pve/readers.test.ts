@@ -26,10 +26,10 @@ test('an id is a long other than 0', () => {
 
 test('a roster is that of the first spawn, without units that have no id', () => {
   const unit = (id: number | null) => sparse(14, { 1: 1001, 11: id, 12: true });
-  const spawn = (...units: ReturnType<typeof unit>[]) =>
+  const spawn = (...units: Decoded[]) =>
     object(1n, member(1, 'Spawn'), object(null, null, null, units, [unit(9)]));
   const other = object(1n, member(2, 'WaveStart'));
-  const rosterOf = (...actions: ReturnType<typeof object>[]) =>
+  const rosterOf = (...actions: Decoded[]) =>
     readSpawnRoster(object(actions), schema).map(({ battleUnitId }) => battleUnitId);
   expect(rosterOf(other, other, spawn(unit(1), unit(null), unit(2)), spawn(unit(3)))).toEqual([1, 2, 9]);
   expect(rosterOf(object(1n, member(1, 'Spawn')), spawn(unit(3)))).toEqual([]);
@@ -49,16 +49,13 @@ test('a raid record goes by the types of its fields', () => {
   });
   expect(readRecord(object(1, 2, 3, 4, 5, 6), schema)).toMatchObject({ exStage: 4, addedIntRaw: 5 });
   expect([readRecord({ $type: 'Unknown' }, schema), readRecord(7, schema)]).toEqual([null, null]);
-  const filled = [
+  const filled: [Decoded, Decoded][] = [
     [[], object(null, [1])],
     [object(null, []), [1]],
     [7, object(0)],
-  ] as const;
-  expect(
-    filled.map(
-      ([f7, f8]) => readInfo(sparse(9, { 7: f7 as never, 8: f8 as never }), schema).unexpectedFields,
-    ),
-  ).toEqual([1, 1, 1]);
+  ];
+  const counts = filled.map(([f7, f8]) => readInfo(sparse(9, { 7: f7, 8: f8 }), schema).unexpectedFields);
+  expect(counts).toEqual([1, 1, 1]);
 });
 
 test('of endless lists only the beginning is read', () => {

@@ -8,7 +8,7 @@ import { lz4Frame } from '../../../../tools/traffic/lz4.ts';
 import { ServerFloods } from '../server-floods.ts';
 import { schema } from '../test-frames.ts';
 import { PacketBuffer } from './packet-buffer.ts';
-import { startBody, Traffic, type Wire } from './test-traffic.ts';
+import { EMPTY_SEGMENT, startBody, Traffic, type Wire } from './test-traffic.ts';
 
 const LONG = 2 * 1024 * 1024;
 
@@ -84,9 +84,7 @@ test('of a flood of warnings a match keeps the first ten thousand', () => {
 test('the packet buffer lets go of the oldest packets when they are long, and finds the others by their index', () => {
   const buffer = new PacketBuffer(1000);
   const segment = new Uint8Array(1024 * 1024);
-  segment.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
-  segment.set([9300 >> 8, 9300 & 0xff], 20);
-  segment[32] = 0x50;
+  segment.set(EMPTY_SEGMENT);
   const packet = (index: number) =>
     ({ index, linkType: 101, endian: '<', bytes: segment }) as unknown as CapturedPacket;
   for (let index = 5_000_000; index < 5_000_100; index++) buffer.add(packet(index));

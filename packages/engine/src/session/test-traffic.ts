@@ -2,6 +2,7 @@
 import {
   type CapturedPacket,
   type ChainEvent,
+  type ExpiryReason,
   type Flow,
   type FrameEvent,
   flowDirection,
@@ -9,7 +10,6 @@ import {
   type InterfaceDescription,
   type ProtocolSchema,
   reverseFlow,
-  type StreamExpired,
   xorTransform,
 } from '@orvane/capture';
 import type { DriftReport, LobbyObservation, SessionEvent, SessionMatch, SessionOptions } from '../types.ts';
@@ -130,7 +130,7 @@ export class Wire {
     this.server(1690);
   }
 
-  expire(reason: StreamExpired['reason'], sides: ('server' | 'client')[] = ['server', 'client']): void {
+  expire(reason: ExpiryReason, sides: ('server' | 'client')[] = ['server', 'client']): void {
     for (const side of sides) {
       const flow = side === 'server' ? this.fromServer : reverseFlow(this.fromServer);
       this.#traffic.feed({
@@ -220,17 +220,19 @@ export class Traffic {
   }
 
   #packet(interfaceId: number): CapturedPacket {
-    let description = this.#interfaces.get(interfaceId);
-    if (description === undefined) {
-      const form = { linkType: 101, snapLen: 65535, tsResolution: 1_000_000, endian: '<' as const };
-      description = { sectionIndex: 0, id: interfaceId, ...form, options: new Uint8Array() };
-      this.#interfaces.set(interfaceId, description);
-    }
     return {
       index: this.#packets++,
       sectionIndex: 0,
       interfaceId,
-      interface: description,
+      interface: this.#interfaces.getOrInsertComputed(interfaceId, (id) => ({
+        sectionIndex: 0,
+        id,
+        linkType: 101,
+        snapLen: 65535,
+        tsResolution: 1_000_000,
+        endian: '<',
+        options: new Uint8Array(),
+      })),
       timestampTicks: this.now,
       tsResolution: 1_000_000,
       linkType: 101,
@@ -258,7 +260,7 @@ export class Traffic {
 }
 
 /** An IPv4 packet with a TCP header from port 9300 and no payload. */
-const EMPTY_SEGMENT = new Uint8Array(40);
+export const EMPTY_SEGMENT = new Uint8Array(40);
 EMPTY_SEGMENT.set([0x45, 0, 0, 40, 0, 0, 0, 0, 64, 6]);
 EMPTY_SEGMENT.set([9300 >> 8, 9300 & 0xff], 20);
 EMPTY_SEGMENT[32] = 0x50;
