@@ -1,3 +1,4 @@
+import type { Settings, SettingsPatch } from '@orvane/shared';
 import { Store } from '@orvane/store';
 import { expect, it } from 'vitest';
 import { isFeedAddress } from './feed-address.ts';
@@ -9,7 +10,7 @@ function open(launchLocale: ConstructorParameters<typeof StoredSettings>[1]['lau
   return { store, settings: new StoredSettings(store, surroundings) };
 }
 
-const DEFAULTS = {
+const DEFAULTS: Settings = {
   dataDir: '/tmp',
   evidenceRetention: { mode: 'keep-all', days: 90, count: 500 },
   launchCaptureOnStart: false,
@@ -39,7 +40,7 @@ it('every field that is saved reads as it was, and null leaves an empty text', (
     playRegion: 'other',
     ageConfirmed: true,
     uiDrafts: true,
-  } as const;
+  } as const satisfies Required<SettingsPatch>;
   expect(settings.save(patch)).toEqual({ ...DEFAULTS, ...patch });
   expect(settings.save({ interfaceOverride: null })).toEqual({
     ...DEFAULTS,
