@@ -1,7 +1,7 @@
 // Makes ready for a live capture: checks this computer, and finds the adapter to capture on.
 import { type CodedMessage, coded } from '@orvane/shared';
 import { adviceCoded, captureCoded, captureText, SelectionError } from '../capture/errors.ts';
-import { findCandidate, selectInterface } from '../capture/select.ts';
+import { findCandidate, findDefaultRouteInterface, selectInterface } from '../capture/select.ts';
 import type {
   CaptureFactory,
   DumpcapInterface,
@@ -110,8 +110,10 @@ export async function chooseInterface(
     throw new StartError('failed', failureOf(error));
   }
   logSelection(log, selection, defaultRoute);
-  if (selection.selected === null) throw new StartError('failed', coded('pipeline.no-adapter-found'));
-  return selection.selected;
+  // The network may have come up while the adapters were watched, as after the computer's start.
+  const found = selection.selected ?? findDefaultRouteInterface(adapters, await factory.defaultRouteHint());
+  if (found === null) throw new StartError('failed', coded('pipeline.no-adapter-found'));
+  return found;
 }
 
 function logSelection(

@@ -162,6 +162,13 @@ test.each<[string, string | null, Partial<CaptureFactory>, string]>([
   expect((await at.pipeline.stop()).state).toBe(state);
 });
 
+test('a start finds the adapter of a network that comes up while it looks', async () => {
+  const hints = [null, 'eth0'];
+  const { factory } = scripted({ defaultRouteHint: async () => hints.shift() ?? null });
+  await using at = openPipeline({ captureFactory: factory });
+  expect(await at.pipeline.runLive()).toMatchObject({ state: 'capturing', interfaceId: 'eth0' });
+});
+
 test.each<keyof CaptureFactory>(['preflight', 'listInterfaces', 'defaultRouteHint'])(
   'a stop does not wait for a start that hangs in %s',
   async (step) => {
