@@ -269,7 +269,10 @@ test('erasing asks first, and then nothing is left', async () => {
   const { page } = window;
   const { total } = await sample.answer('cosmo.attempts');
   await page.getByRole('button', { name: 'Erase all Cosmo Gate records' }).click();
-  await page.getByRole('button', { name: 'Keep them' }).click();
+  const keep = page.getByRole('button', { name: 'Keep them' });
+  const { y, height } = (await keep.boundingBox())!;
+  expect(y + height).toBeLessThan(page.viewportSize()!.height);
+  await keep.click();
   await page.getByRole('button', { name: 'Erase all Cosmo Gate records' }).click();
   await page.getByRole('button', { name: 'Erase everything' }).click();
   await page.getByText(`Erased ${total} Cosmo Gate attempts.`).waitFor();

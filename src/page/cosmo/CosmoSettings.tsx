@@ -193,6 +193,11 @@ function HealthFacts({ health }: { health: CosmoHealth }) {
   );
 }
 
+/** The question comes above the buttons, and would push them out of the window. */
+function showAtOnce(button: HTMLElement | null): void {
+  button?.scrollIntoView({ block: 'nearest' });
+}
+
 interface EraseProps {
   busy: boolean;
   run(request: () => Promise<void>): void;
@@ -225,7 +230,7 @@ function Erase({ busy, run, onErased }: EraseProps) {
           {t(token === null ? 'cosmo.erase.label' : 'cosmo.erase.confirmLabel')}
         </Button>
         {token !== null && (
-          <Button disabled={busy} onClick={() => setToken(null)}>
+          <Button ref={showAtOnce} disabled={busy} onClick={() => setToken(null)}>
             {t('cosmo.erase.cancel')}
           </Button>
         )}
