@@ -3,7 +3,6 @@ import {
   dumpsJson,
   EVIDENCE_SLICE_INCOMPLETE,
   type SessionMatch,
-  type TeamName,
   ValueError,
   warningsWithSlice,
 } from '@orvane/engine';
@@ -54,6 +53,8 @@ export function ingest(context: StoreContext, session: SessionMatch): IngestResu
     session,
     record,
     matchId,
+    selfTeam: selfTeamOf(record),
+    contentHash: record?.content_hash ?? null,
     sidesHash: record && orNullOnValueError(() => sidesHash(decoded, context.identityKey, record)),
     evidenceHash: decoded && evidenceHashOf(decoded),
     warnings,
@@ -69,7 +70,7 @@ export function ingest(context: StoreContext, session: SessionMatch): IngestResu
   return {
     status,
     matchId: matchId.toString(),
-    contentHash: record?.content_hash ?? null,
+    contentHash: write.contentHash,
     issues: record?.issues ?? [],
   };
 }
@@ -104,16 +105,14 @@ function takeCopy(
   write: MatchWrite,
   stored: StoredMatch,
 ): 'duplicate' | 'conflict' | 'updated' {
-  const { session, record, evidenceHash } = write;
+  const { session, selfTeam, contentHash, evidenceHash } = write;
   const prior = priorFacts(stored);
   const provenance = incomingProvenance(context, write, prior);
-  const selfTeam = selfTeamOf(record);
-  const contentHash = record?.content_hash ?? null;
   const decision = decide(prior, session.status, contentHash, evidenceHash, selfTeam, provenance);
   if (decision === 'duplicate') {
     const unplaced = prior.status === 'complete' && prior.selfTeam === null;
     if (unplaced && session.status === 'complete' && provenance.attribution === 'verify') {
-      rememberSelf(context, session, selfTeam);
+      rememberSelf(context, write);
     }
     if (takeSlice(context, write, stored)) return 'updated';
   } else if (decision === 'conflict') {
@@ -143,13 +142,12 @@ function priorFacts(stored: StoredMatch): PriorFacts {
 
 function incomingProvenance(
   { identityKey }: StoreContext,
-  { session, record, extras }: MatchWrite,
+  { session, record, selfTeam, contentHash, extras }: MatchWrite,
   prior: PriorFacts,
 ): IncomingProvenance {
   const { decoded, status, timing, counts, evidence, warnings } = session;
-  const selfTeam = selfTeamOf(record);
   const missedSomething = status !== 'complete' || selfTeam === null;
-  const differs = prior.contentHash !== null && prior.contentHash !== record?.content_hash;
+  const differs = prior.contentHash !== null && prior.contentHash !== contentHash;
   const end = { self: sawEndOf(status, timing.endedAt), other: prior.sawEnd };
   return {
     attribution: attributionOf(selfTeam, extras.selfAttribution),
@@ -173,9 +171,9 @@ function tellsIncompleteSlice(warnings: readonly string[]): boolean {
 
 /** A match that still waits for its slice takes that of a copy that tells the same. */
 function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch): boolean {
-  const { session, record, matchId, now } = write;
+  const { session, matchId, contentHash, now } = write;
   const { evidence, status, warnings } = session;
-  const tellsTheSame = status === stored.status && (record?.content_hash ?? null) === stored.content_hash;
+  const tellsTheSame = status === stored.status && contentHash === stored.content_hash;
   const holdsNoLess = !tellsIncompleteSlice(warnings) || tellsIncompleteSlice(textList(stored.warnings));
   if (evidence.path === null || !tellsTheSame || !holdsNoLess || !awaitsSlice(context, matchId)) return false;
 
@@ -193,14 +191,13 @@ function takeSlice(context: StoreContext, write: MatchWrite, stored: StoredMatch
 }
 
 /** A copy that stays out can still show whose the unplaced match is. */
-function rememberSelf(context: StoreContext, { decoded }: SessionMatch, selfTeam: TeamName | null): void {
+function rememberSelf(context: StoreContext, { session: { decoded }, selfTeam }: MatchWrite): void {
   const uid = decoded && selfTeam && sideUid(decoded, selfTeam);
   if (uid) rememberVerifiedSelfUid(context, uid);
 }
 
 function recordConflict(context: StoreContext, write: MatchWrite, stored: StoredMatch): void {
-  const { session, record, matchId, now } = write;
-  const contentHash = record?.content_hash ?? null;
+  const { session, matchId, contentHash, now } = write;
   // A flag that was cleared since has to be set again.
   if (stored.conflict === 1 && conflictRecorded(context, write, stored)) return;
   context.driver
@@ -223,7 +220,7 @@ function recordConflict(context: StoreContext, write: MatchWrite, stored: Stored
 /** Whether the very same copy has contradicted the very same stored one before. A damaged note of one tells nothing. */
 function conflictRecorded(
   { driver }: StoreContext,
-  { session, record, matchId }: MatchWrite,
+  { session, matchId, contentHash }: MatchWrite,
   stored: StoredMatch,
 ): boolean {
   const same = driver
@@ -235,7 +232,7 @@ function conflictRecorded(
            AND json_extract(payload, '$.incoming.status') = ?
          END`,
     )
-    .get(matchId, record?.content_hash ?? null, stored.content_hash, session.status);
+    .get(matchId, contentHash, stored.content_hash, session.status);
   return same !== undefined;
 }
 
@@ -261,8 +258,7 @@ function replace(
   prior: PriorFacts,
   provenance: IncomingProvenance,
 ): void {
-  const { session, record, matchId, now } = write;
-  const contentHash = record?.content_hash ?? null;
+  const { session, record, matchId, contentHash, now } = write;
   if (stored.content_hash !== null && stored.content_hash !== contentHash) {
     insertOrphan(context, {
       kind: 'superseded',

@@ -8,7 +8,7 @@ import type { ExtrasPlan } from '../extras.ts';
 import { type Columns, insertRow } from '../insert-row.ts';
 import { instant } from '../instants.ts';
 import { HISTORY_SOURCE_SESSION, insertHistoryEntries, moveHistoryEntries } from '../rank-history.ts';
-import { type StoredMatchRecord, selfTeamOf } from '../stored-record.ts';
+import type { StoredMatchRecord } from '../stored-record.ts';
 import { containingWeek, ensureWeek } from '../weeks.ts';
 import { sidePlans } from './plan-sides.ts';
 import { recordSlice } from './record-slice.ts';
@@ -21,6 +21,9 @@ export interface MatchWrite {
   session: SessionMatch;
   record: StoredMatchRecord | null;
   matchId: bigint;
+  /** The collecting player's team; null when the player could not be placed. */
+  selfTeam: TeamName | null;
+  contentHash: string | null;
   sidesHash: string | null;
   evidenceHash: string | null;
   warnings: readonly string[];
@@ -35,9 +38,8 @@ export function writeMatch(
   stored: StoredMatch | null,
   issues: readonly string[] = write.record?.issues ?? [],
 ): void {
-  const { session, record, matchId, now, extras } = write;
+  const { session, record, matchId, selfTeam, now, extras } = write;
   const { decoded, timing, evidence } = session;
-  const selfTeam = selfTeamOf(record);
   const warnings = [...write.warnings];
   const sides = decoded ? sidePlans(decoded, selfTeam, extras, context.unitName, warnings) : [];
   const selfUid = sides.find(({ team }) => team === selfTeam)?.uid ?? null;
@@ -64,6 +66,7 @@ export function writeMatch(
     holds: JSON.stringify(session.holds),
     issues: JSON.stringify(issues),
     warnings: JSON.stringify(warnings),
+    content_hash: write.contentHash,
     sides_hash: write.sidesHash,
     evidence_hash: write.evidenceHash,
     week_of: weekOf,
@@ -107,7 +110,6 @@ function documentColumns(
     self_team: selfTeam,
     winner_team: match?.winner_team ?? null,
     self_won: flag(match?.self_won ?? null),
-    content_hash: record?.content_hash ?? null,
     opponent_rating_candidate: integerOf(decoded?.opponent_rating_candidate?.value),
     end_attribution: decoded?.capture.battle_end_attribution ?? null,
   };
