@@ -70,22 +70,21 @@ export function decide(
   if (contentHash === null) return 'duplicate';
   const complete = incomingStatus === 'complete';
   const placed = incomingSelfTeam !== null;
-  const sameMatch =
-    (evidenceHash !== null && evidenceHash === prior.evidenceHash) || contentHash === prior.contentHash;
-
   if (prior.status === 'complete') {
     if (complete && placed && prior.selfTeam === null) {
       return placementReplaces(prior, provenance) ? 'updated' : 'duplicate';
     }
     if (provenanceUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
     if (qualityUpgrade(prior, incomingStatus, contentHash, provenance)) return 'updated';
-    if (sameMatch) return 'duplicate';
-    if (!(complete && placed) && seenDifferently(prior, provenance)) return 'duplicate';
-    return 'conflict';
+  } else if (complete || prior.contentHash === null) {
+    return 'updated';
   }
 
-  if (complete || prior.contentHash === null) return 'updated';
-  return sameMatch || seenDifferently(prior, provenance) ? 'duplicate' : 'conflict';
+  const sameMatch =
+    (evidenceHash !== null && evidenceHash === prior.evidenceHash) || contentHash === prior.contentHash;
+  const missedSomething = !complete || !placed;
+  const isExplained = missedSomething && seenDifferently(prior, provenance);
+  return sameMatch || isExplained ? 'duplicate' : 'conflict';
 }
 
 /** Whether a placed copy may replace an unplaced one. */
