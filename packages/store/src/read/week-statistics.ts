@@ -86,37 +86,38 @@ export function sumUpWeek(driver: SqliteDriver, weekOf: string | null): WeekSums
 
 /** What several weeks come to, given with the oldest of them first. */
 export function joinSums(weeks: readonly WeekSums[]): WeekSums {
-  /** Adds the counts of each week to a sum that begins with zeros. */
-  const total = <Counts extends object>(
-    sum: Counts,
-    countsOf: (week: WeekSums) => NoInfer<Counts>,
-  ): Counts => {
-    for (const week of weeks) addNumbers(sum, countsOf(week));
-    return sum;
-  };
-  const tables = <Key, Row extends object>(tableOf: (week: WeekSums) => ReadonlyMap<Key, Row>) =>
-    addedUp(weeks.map(tableOf));
-  const side = (who: 'self' | 'opponent'): SideSums => ({
-    ...total({ draftObserved: 0, preBanObserved: 0 }, (week) => week[who]),
-    units: tables((week) => week[who].units),
-    compositions: tables((week) => week[who].compositions),
-    fights: joinTallies(weeks.map((week) => week[who].fights)),
-  });
-  const bans = (phase: 'preBans' | 'draftBans'): BanSums => ({
-    ...total({ complete: 0 }, (week) => week[phase]),
-    units: tables((week) => week[phase].units),
-  });
+  const standings = weeks.map((week) => week.standings);
+  const fights = weeks.map((week) => week.fights);
   return {
-    standings: total(noStandings(), (week) => week.standings),
-    otherUnits: tables((week) => week.otherUnits),
-    self: side('self'),
-    opponent: side('opponent'),
-    preBans: bans('preBans'),
-    draftBans: bans('draftBans'),
-    firstPicks: tables((week) => week.firstPicks),
-    openers: tables((week) => week.openers),
-    fights: total(noFights(), (week) => week.fights),
+    standings: total(noStandings(), standings),
+    otherUnits: addedUp(weeks.map((week) => week.otherUnits)),
+    self: joinSides(weeks.map((week) => week.self)),
+    opponent: joinSides(weeks.map((week) => week.opponent)),
+    preBans: joinBans(weeks.map((week) => week.preBans)),
+    draftBans: joinBans(weeks.map((week) => week.draftBans)),
+    firstPicks: addedUp(weeks.map((week) => week.firstPicks)),
+    openers: addedUp(weeks.map((week) => week.openers)),
+    fights: total(noFights(), fights),
   };
+}
+
+function joinSides(sides: readonly SideSums[]): SideSums {
+  return {
+    ...total({ draftObserved: 0, preBanObserved: 0 }, sides),
+    units: addedUp(sides.map(({ units }) => units)),
+    compositions: addedUp(sides.map(({ compositions }) => compositions)),
+    fights: joinTallies(sides.map(({ fights }) => fights)),
+  };
+}
+
+function joinBans(bans: readonly BanSums[]): BanSums {
+  return { ...total({ complete: 0 }, bans), units: addedUp(bans.map(({ units }) => units)) };
+}
+
+/** Adds the counts to a sum that begins with zeros. */
+function total<Counts extends object>(sum: Counts, all: readonly NoInfer<Counts>[]): Counts {
+  for (const counts of all) addNumbers(sum, counts);
+  return sum;
 }
 
 // ---- The matches. ----
