@@ -4,7 +4,7 @@ import type { Numbered } from '@orvane/capture';
 import type { EndReason, SelfAttribution, TeamName, UnnamedEnumValue } from '@orvane/engine';
 import type { UnnamedSummaryValues } from '@orvane/shared';
 import type { BreakSkill } from '../types.ts';
-import { boolean, INT32_MIN, integer, isObject } from './document-values.ts';
+import { boolean, INT32_MIN, integer, integerOf, isObject } from './document-values.ts';
 import { gameIdText } from './ids.ts';
 
 export interface ExtrasPlan {
@@ -170,8 +170,8 @@ function textOrNull(value: unknown): string | null {
 }
 
 function positiveOrNull(value: unknown): number | null {
-  // A larger bigint would lose digits as a number; what comes as a number has none to lose.
-  return integer(value, 1, typeof value === 'bigint' ? Number.MAX_SAFE_INTEGER : Infinity);
+  const whole = integerOf(value);
+  return whole !== null && whole > 0 ? whole : null;
 }
 
 /** Enum values come as numbers: a bigint is something else. */

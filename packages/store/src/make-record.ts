@@ -263,8 +263,7 @@ function stat(value: unknown): StoredStat {
   };
 }
 
-function statEvidence(value: unknown): StatEvidence {
-  const source = obj(value);
+function statEvidence(source: JsonObject): StatEvidence {
   const issues = new Set<string>();
   const rawFields = member(source, 'raw_fields');
   // The document holds the vector twice: by its meaning, and as it came.

@@ -1,6 +1,7 @@
 // Payloads kept aside: copies that contradict or were replaced, and battle ends that no match could take.
 import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
+import { member, textOf } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { idOf } from './ids.ts';
 import { insertRow } from './insert-row.ts';
@@ -60,10 +61,9 @@ export function recordOrphan(context: StoreContext, input: OrphanInput): { inser
 
 /** What tells one frame from another, whoever captured it; null when the payload is no frame. */
 function orphanFrameKey(payload: unknown): string | null {
-  const frame = (payload ?? {}) as Record<string, unknown>;
-  const [packetId, sequence, ...ends] = ['packet_id', 'sequence', 'src', 'sport', 'dst', 'dport'].map(
-    (name) =>
-      typeof frame[name] === 'string' || typeof frame[name] === 'number' ? String(frame[name]) : null,
-  );
-  return packetId == null || sequence == null ? null : JSON.stringify([packetId, sequence, ...ends]);
+  const field = (name: string) => textOf(member(payload, name));
+  const packetId = field('packet_id');
+  const sequence = field('sequence');
+  if (packetId === null || sequence === null) return null;
+  return JSON.stringify([packetId, sequence, field('src'), field('sport'), field('dst'), field('dport')]);
 }

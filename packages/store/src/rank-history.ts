@@ -3,6 +3,7 @@ import { sha256Hex } from '@orvane/base';
 import type { Numbered } from '@orvane/capture';
 import { dumpsJson } from '@orvane/engine';
 import type { StoreContext } from './context.ts';
+import { integer } from './document-values.ts';
 import type { SqlInteger } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf } from './ids.ts';
@@ -83,13 +84,12 @@ export function insertHistoryEntries(
   context: StoreContext,
   entries: readonly HistoryEntryInput[],
 ): HistoryCounts {
-  for (const { capturedAt, source, raw } of entries) {
-    if (!isText(capturedAt)) throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
-    if (!isText(source)) throw new StoreError('HistoryEntryInput.source must name where the entry came from');
-    if (raw === undefined) throw new StoreError('HistoryEntryInput.raw must be a JSON value');
-  }
   const counts: HistoryCounts = { inserted: 0, merged: 0, nullEntries: 0 };
   for (const entry of entries) {
+    const { capturedAt, source } = entry;
+    if (!isText(capturedAt)) throw new StoreError('HistoryEntryInput.capturedAt must be an ISO instant');
+    if (!isText(source)) throw new StoreError('HistoryEntryInput.source must name where the entry came from');
+    if (entry.raw === undefined) throw new StoreError('HistoryEntryInput.raw must be a JSON value');
     const raw = dumpsJson(entry.raw);
     if (raw === 'null') {
       counts.nullEntries++;
@@ -99,14 +99,14 @@ export function insertHistoryEntries(
     const sighting: Sighting = {
       match_id: idOf(entry.matchId),
       captured_match_id: idOf(entry.capturedMatchId),
-      source: entry.source,
+      source,
     };
     const target =
       uid === null
         ? ownerlessTarget(context, raw, sighting.captured_match_id)
         : ownedTarget(context, raw, uid);
     if (target === null) {
-      insertEntry(context, uid, entry.capturedAt, raw, sighting);
+      insertEntry(context, uid, capturedAt, raw, sighting);
       counts.inserted++;
     } else {
       merge(context, target, sighting);
@@ -183,12 +183,9 @@ export function listHistoryEntries(
   { driver }: StoreContext,
   options: HistoryListOptions = {},
 ): HistoryEntry[] {
-  const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 200;
-  const matchId = options.matchId === undefined ? null : idOf(options.matchId);
-  const uid = options.uid === undefined ? null : idOf(options.uid);
-  if ((options.matchId !== undefined && matchId === null) || (options.uid !== undefined && uid === null)) {
-    return [];
-  }
+  const { matchId, uid } = options;
+  const limit = integer(options.limit, 1, Number.MAX_SAFE_INTEGER) ?? 200;
+  if ([matchId, uid].some((id) => id !== undefined && idOf(id) === null)) return [];
   return driver
     .prepare<Omit<HistoryEntry, 'raw'>>(
       `SELECT entries.id, CAST(entries.uid AS TEXT) AS uid, pseudonym, captured_at AS capturedAt,
@@ -198,7 +195,7 @@ export function listHistoryEntries(
        ORDER BY captured_at DESC, entries.id DESC
        LIMIT ?3`,
     )
-    .all(matchId, uid, limit)
+    .all(idOf(matchId), idOf(uid), limit)
     .map((entry) => ({ ...entry, raw: jsonOrNull(entry.rawJson) }));
 }
 

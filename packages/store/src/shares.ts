@@ -1,6 +1,7 @@
 // The record of what left this computer: each bundle, and per match the digest of what was last shared of it. What left
 // can't be asked again, so a value that makes no sense is refused, also where the types rule it out.
 import type { StoreContext } from './context.ts';
+import { integer } from './document-values.ts';
 import type { SqlInteger, SqliteDriver } from './driver.ts';
 import { StoreError } from './errors.ts';
 import { idOf, idText } from './ids.ts';
@@ -105,7 +106,7 @@ export function recordShare({ driver, now }: StoreContext, input: ShareRecordInp
 
 /** The bundles that left, newest first. */
 export function listShares({ driver }: StoreContext, options: { limit?: number } = {}): ShareRecord[] {
-  const limit = Number.isSafeInteger(options.limit) && options.limit! > 0 ? options.limit! : 100;
+  const limit = integer(options.limit, 1, Number.MAX_SAFE_INTEGER) ?? 100;
   return driver
     .prepare<ShareRow>(`${SHARES} ORDER BY exported_at DESC, id DESC LIMIT ?`)
     .all(limit)

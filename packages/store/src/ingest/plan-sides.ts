@@ -11,7 +11,7 @@ import type {
   UnitRecord,
 } from '@orvane/engine';
 import type { BreakSkill } from '../../types.ts';
-import { boolean, integerOf, textOf } from '../document-values.ts';
+import { boolean, integerOf, member, textOf } from '../document-values.ts';
 import type { ExtrasPlan } from '../extras.ts';
 import { idOf } from '../ids.ts';
 import { ARCHIVE_KEYS, TEAMS } from '../stored-record.ts';
@@ -277,12 +277,11 @@ function statPlan(stat: StatRecord): StatPlan {
 }
 
 function potentialPlan(potential: Numbered, ordinal: number): PotentialPlan {
-  const fields = (typeof potential === 'object' ? potential : null) as Record<string, unknown> | null;
   return {
     ordinal,
-    potentialId: integerOf(fields?.f0),
-    level: integerOf(fields?.f1),
-    saleIndex: integerOf(fields?.f2),
-    blessing: integerOf(fields?.f3),
+    potentialId: integerOf(member(potential, 'f0')),
+    level: integerOf(member(potential, 'f1')),
+    saleIndex: integerOf(member(potential, 'f2')),
+    blessing: integerOf(member(potential, 'f3')),
   };
 }

@@ -2,6 +2,7 @@
 import type { MatchStatus, SelfAttribution, TeamName } from '@orvane/engine';
 import type { MatchDetail, MatchSummary } from '../../types.ts';
 import type { StoreContext } from '../context.ts';
+import { integer } from '../document-values.ts';
 import type { SqlInteger, SqliteDriver, SqlValue } from '../driver.ts';
 import { resolveEvidencePath } from '../evidence-paths.ts';
 import { endReasonOrNull, unnamedEnumValuesOf, unnamedSummaryValues } from '../extras.ts';
@@ -67,7 +68,7 @@ const DEFAULT_PAGE = 50;
 /** Matches without a start come last. */
 export function listMatches({ driver }: StoreContext, options: MatchListOptions = {}): MatchSummary[] {
   const { before = null, beforeId = null } = options;
-  const limit = Number.isInteger(options.limit) && options.limit! > 0 ? options.limit! : DEFAULT_PAGE;
+  const limit = integer(options.limit, 1, Number.MAX_SAFE_INTEGER) ?? DEFAULT_PAGE;
   let rows: MatchRow[];
   if (beforeId !== null) rows = pageBehind(driver, limit, idOf(beforeId), before);
   else if (before !== null) rows = page(driver, limit, 'started_at < ?', before);
