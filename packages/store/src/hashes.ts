@@ -93,7 +93,7 @@ function wonBy(team: TeamName, winner: string | null): boolean | null {
 
 /** The results that the other copy may have recorded, the one recorded here first. */
 export function winnersSeen(winner: string | null, end: EndFacts): (string | null)[] {
-  if (end.self === false) return [winner, ...[null, ...TEAMS].filter((other) => other !== winner)];
+  if (end.self === false) return [...new Set([winner, null, ...TEAMS])];
   if (end.other === false && winner !== null) return [winner, null];
   return [winner];
 }

@@ -15,8 +15,8 @@ export function recordFight(context: StoreContext, input: FightSummaryInput): vo
   const { state, revision = null, detail = null, schemaVersion = null } = input;
   const matchId = requireId(input.matchId);
   if (!OUTCOMES.includes(state)) throw new StoreError(`unknown fight state ${state}`);
-  if (state === 'summarised' && !input.units) throw new StoreError('a summarised fight needs its units');
-  const units = state === 'summarised' ? input.units! : [];
+  const units = state === 'summarised' ? input.units : [];
+  if (!units) throw new StoreError('a summarised fight needs its units');
   if (revision !== null) checkRevision(revision);
   const opening = state === 'summarised' && input.opening ? checkedOpening(input.opening) : null;
 

@@ -78,8 +78,10 @@ function addUnit(tally: FightTally, unit: FightUnitOf, teamDamage: number): void
   tally.hits += unit.hits;
   tally.crits += unit.crits;
   if (unit.unknownHealsGiven === null) tally.healingUnknown++;
-  else tally.healing += unit.healingGiven;
-  if (unit.unknownHealsGiven !== null && unit.unknownHealsGiven > 0) tally.healingBounded++;
+  else {
+    tally.healing += unit.healingGiven;
+    if (unit.unknownHealsGiven > 0) tally.healingBounded++;
+  }
   if (unit.falls === null) tally.fallsUnknown++;
   else tally.falls += unit.falls;
   if (teamDamage === 0) return;

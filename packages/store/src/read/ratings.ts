@@ -30,12 +30,12 @@ export function ratingSightingBefore(
   before: string,
   account: string | null,
 ): RatingSighting | null {
-  const ofAccount = account === null ? '' : 'AND (pseudonym IS NULL OR pseudonym = ?)';
   const [newest = null] = readSightings(
     driver,
-    `observed_at < ? ${ofAccount} ORDER BY observed_at DESC, id DESC LIMIT 1`,
+    `observed_at < ?1 AND (?2 IS NULL OR pseudonym IS NULL OR pseudonym = ?2)
+     ORDER BY observed_at DESC, id DESC LIMIT 1`,
     before,
-    ...(account === null ? [] : [account]),
+    account,
   );
   return newest;
 }
