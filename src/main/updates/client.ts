@@ -1,6 +1,7 @@
 // Reads the update feed, downloads an installer and starts it. An installer gets its name only when it is the signed one.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { makeFolder, renameRetrying } from '@orvane/base';
@@ -32,6 +33,9 @@ export function createUpdateClient(folder: string): UpdateClient {
       return release;
     },
     async download(feed, release, onProgress) {
+      const installer = join(folder, release.file);
+      // It stays there when the computer is shut down with the application open: nothing is installed then.
+      if (await isSigned(installer, release)) return installer;
       await rm(folder, { recursive: true, force: true });
       makeFolder(folder);
       const partial = join(folder, `${release.file}.part`);
@@ -46,7 +50,6 @@ export function createUpdateClient(folder: string): UpdateClient {
         await rm(partial, { force: true });
         throw error;
       }
-      const installer = join(folder, release.file);
       renameRetrying(partial, installer);
       return installer;
     },
@@ -57,6 +60,16 @@ export function createUpdateClient(folder: string): UpdateClient {
       started.unref();
     },
   };
+}
+
+async function isSigned(installer: string, { sha512 }: LatestRelease): Promise<boolean> {
+  const hash = createHash('sha512');
+  try {
+    for await (const part of createReadStream(installer)) hash.update(part);
+  } catch {
+    return false;
+  }
+  return hash.digest('base64') === sha512;
 }
 
 async function writeInstaller(

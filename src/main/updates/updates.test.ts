@@ -97,6 +97,19 @@ test('what a check at launch finds is downloaded without a question', async () =
   expect([asked.length, ends.length]).toEqual([0, 1]);
 });
 
+test('an installer that still waits from the last start is not downloaded again, unless it is damaged', async () => {
+  publish('1.5.0');
+  const downloads = async () => {
+    expect((await opened().updater.check('launch')).state).toBe('downloaded');
+    return host.asked.filter((path) => path === `/${INSTALLER}`).length;
+  };
+  expect([await downloads(), await downloads()]).toEqual([1, 1]);
+  const installer = join(top, 'updates', INSTALLER);
+  writeFileSync(installer, 'cut');
+  expect(await downloads()).toBe(2);
+  expect(readFileSync(installer)).toEqual(readFileSync(join(host.folder, INSTALLER)));
+});
+
 test('a version that its feed has taken back is not installed', async () => {
   publish('1.5.0');
   const { updater, ends } = opened();
