@@ -120,9 +120,11 @@ function withFighters(board: TeamSnapshot, { fighters, issues }: Reading): TeamS
     if (fighters.size < MAX_FIGHTERS) fighters.add(unitId);
     return fighters.has(unitId);
   };
-  if (board.units.every(isFighter)) return board;
-  addIssueOnce(issues, `More than ${MAX_FIGHTERS} units fight: the others are left out`);
-  return { ...board, units: board.units.filter(isFighter) };
+  const units = board.units.filter(isFighter);
+  if (units.length < board.units.length) {
+    addIssueOnce(issues, `More than ${MAX_FIGHTERS} units fight: the others are left out`);
+  }
+  return { ...board, units };
 }
 
 /** Reads one of an action's lists and reports the records that it loses. */

@@ -33,7 +33,7 @@ export function placeKey(place: FramePlace): string {
 }
 
 export function comparePlaces(a: FramePlace, b: FramePlace): number {
-  if (a.flow === b.flow) return a.sequence < b.sequence ? -1 : a.sequence > b.sequence ? 1 : 0;
+  if (a.flow === b.flow) return Number(a.sequence - b.sequence);
   if (a.arrival !== null && b.arrival !== null && a.arrival !== b.arrival) {
     return a.arrival < b.arrival ? -1 : 1;
   }

@@ -212,7 +212,7 @@ function readShare(
   };
 }
 
-function clampChance(chance: number): number {
+export function clampChance(chance: number): number {
   return Math.min(Math.max(chance, 0), CERTAIN);
 }
 

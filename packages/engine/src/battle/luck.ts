@@ -2,6 +2,7 @@
 import type { TeamName } from '../types.ts';
 import { boardsOf } from './boards.ts';
 import { CERTAIN, TEAMS } from './constants.ts';
+import { clampChance } from './hits.ts';
 import { summarizeBattle } from './summary.ts';
 import type {
   BattleLogRecord,
@@ -167,8 +168,7 @@ function readGuard(
   const { pickedUnitId, guardUnitId } = action.guard;
   const guarding = stateOf(action, guardUnitId)?.chances;
   const attacking = stateOf(action, action.actorUnitId)?.chances;
-  const chance =
-    guarding && attacking ? Math.min(Math.max(guarding.guard - attacking.guardIgnore, 0), CERTAIN) : null;
+  const chance = guarding && attacking ? clampChance(guarding.guard - attacking.guardIgnore) : null;
   const { actionId, actorUnitId: attackerUnitId } = action;
   const roll = { actionId, attackerUnitId, pickedUnitId, guardUnitId, chance };
   const guardTeam = teams.get(guardUnitId);

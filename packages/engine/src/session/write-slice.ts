@@ -87,7 +87,8 @@ function foreignBytes(
   others: readonly Attributed[],
 ): PayloadCut[] {
   const between = cutsWithin(packets, others.map(bytesOf));
-  const around = Array.from(Map.groupBy(own.map(bytesOf), ({ flowKey }) => flowKey).values(), (frames) => {
+  const byFlow = Map.groupBy(own.map(bytesOf), ({ flowKey }) => flowKey);
+  const around = [...byFlow.values()].flatMap((frames) => {
     // The distance of two sequence numbers is right also where they wrap around.
     const inOrder = frames.toSorted((a, b) => (a.seq - b.seq) | 0);
     const [first, last] = [inOrder[0]!, inOrder.at(-1)!];
@@ -97,7 +98,7 @@ function foreignBytes(
     ];
   });
   // Adds what the packets hold and `between` leaves in them. Cuts beyond the packets would move sequence numbers.
-  return [...between, ...uncutBytes(packets, around.flat(), between)];
+  return [...between, ...uncutBytes(packets, around, between)];
 }
 
 function bytesOf({ frame, sequence }: Attributed): PayloadCut {
