@@ -78,8 +78,8 @@ const skills = (record: BattleLogRecord) => record.actions.filter((action) => ac
 
 describe('a ranked fight', () => {
   it.each([1, 2, 3, 4, 5, 6, 41])('is told action by action as it was played (%i)', (seed) => {
-    const one = seed === 41 ? { played, frames } : play({ seed });
-    expectAsPlayed(buildBattleLog(one.frames, schema), one.played.matches[0]!.fight);
+    const evening = play({ seed });
+    expectAsPlayed(buildBattleLog(evening.frames, schema), evening.played.matches[0]!.fight);
   });
 
   it('names its units, Break Skills and result', () => {

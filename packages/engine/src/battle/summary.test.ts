@@ -13,15 +13,11 @@ import type {
   TeamSnapshot,
 } from './types.ts';
 
-const TEAMS: Record<number, TeamName> = { 1: 'Ateam', 2: 'Ateam', 5: 'Bteam', 6: 'Bteam' };
-
 function fight(actions: Partial<BattleAction>[], more: Partial<BattleLogRecord> = {}): BattleLogRecord {
-  const units = [1, 5].map((unitId) => ({
-    unitId,
-    team: TEAMS[unitId],
-    templateId: 1000 + unitId,
-    maxHp: 1000,
-  }));
+  const units = [
+    { unitId: 1, team: 'Ateam', templateId: 1001, maxHp: 1000 },
+    { unitId: 5, team: 'Bteam', templateId: 1005, maxHp: 1000 },
+  ];
   return { mode: 'pvp', units, breakSkills: [], actions, ...more } as BattleLogRecord;
 }
 
@@ -44,9 +40,23 @@ function hit(attackerUnitId: number | null, targetUnitId: number, more: Partial<
 }
 
 function skill(actorUnitId: number, more: Partial<SkillAction> = {}): SkillAction {
-  const lists = { hits: [], extraHits: [], heals: [], buffEvents: [], before: [], after: [] };
-  const rest = { skillId: 77, targetUnitId: 5, guard: null, breakSkill: false, attackType: 'NormalAttack' };
-  return { kind: 'skill', actionId: '9', actorUnitId, ...lists, ...rest, ...more } as unknown as SkillAction;
+  return {
+    kind: 'skill',
+    actionId: '9',
+    actorUnitId,
+    attackType: 'NormalAttack',
+    skillId: 77,
+    targetUnitId: 5,
+    guard: null,
+    breakSkill: false,
+    hits: [],
+    extraHits: [],
+    heals: [],
+    buffEvents: [],
+    before: [],
+    after: [],
+    ...more,
+  } as SkillAction;
 }
 
 function board(team: TeamName, hps: Record<number, number>, breakUnit?: number): TeamSnapshot {

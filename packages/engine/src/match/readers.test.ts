@@ -20,13 +20,14 @@ import {
 const { schema, object, sparse } = testObjects();
 
 function frame(offset: number, arrival: bigint, more: Partial<FrameEvent> = {}): FrameEvent {
-  const ends = { src: '10.0.0.9', dst: '10.0.0.2', sport: 9301, dport: 50000 };
-  const packetIndexes = [Number(arrival)];
   return {
-    ...ends,
+    src: '10.0.0.9',
+    dst: '10.0.0.2',
+    sport: 9301,
+    dport: 50000,
     offset,
     arrivalTicks: arrival,
-    packetIndexes,
+    packetIndexes: [Number(arrival)],
     frameLen: 100,
     interfaceId: 0,
     ...more,

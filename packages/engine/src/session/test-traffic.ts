@@ -29,6 +29,7 @@ function classOf(...fields: Fields): ProtocolSchema['classes'][string] {
 }
 
 const int = (name: string): Fields[number] => [name, 'int'];
+const packet = (id: number, name: string) => [id, { class: name, name: `P${id}` }] as const;
 
 const SCHEMA: ProtocolSchema = {
   schema_version: 'hand-made',
@@ -58,16 +59,14 @@ const SCHEMA: ProtocolSchema = {
     Entry: classOf(['a', 'long'], ['b', 'long']),
   },
   enums: { Result: { 0: 'NEC_OK' } },
-  packet_ids: Object.fromEntries(
-    [
-      ...EMPTY_IDS.map((id) => [id, 'Empty'] as const),
-      [612, 'End'] as const,
-      [1609, 'Start'] as const,
-      [1673, 'RankData'] as const,
-      [1681, 'History'] as const,
-      [1687, 'Verify'] as const,
-    ].map(([id, name]) => [String(id), { class: name, name: `P${id}` }]),
-  ),
+  packet_ids: Object.fromEntries([
+    ...EMPTY_IDS.map((id) => packet(id, 'Empty')),
+    packet(612, 'End'),
+    packet(1609, 'Start'),
+    packet(1673, 'RankData'),
+    packet(1681, 'History'),
+    packet(1687, 'Verify'),
+  ]),
 };
 
 /** A number as the protocol writes it: its sign in the lowest bit, 7 bits a byte. */
