@@ -139,9 +139,7 @@ export function encodeEvidenceSlice(
   { cut = [] }: { cut?: readonly PayloadCut[] } = {},
 ): EvidenceSlice {
   const byIndex = new Map<number, CapturedPacket>();
-  for (const packet of packets) {
-    if (!byIndex.has(packet.index)) byIndex.set(packet.index, packet);
-  }
+  for (const packet of packets) byIndex.getOrInsert(packet.index, packet);
   const inOrder = [...byIndex.values()].sort((a, b) => a.index - b.index);
   const { packets: own, uncuttable } = cutPackets(inOrder, cut);
   const { packets: written, interfaces, splitInterfaceIds } = mergeInterfaces(earliestBytesFirst(own));
@@ -202,41 +200,30 @@ function cutPacket(
  */
 export function earliestBytesFirst(packets: readonly CapturedPacket[]): CapturedPacket[] {
   const leads = new Map<string, Lead>();
-  packets.forEach((packet, position) => {
+  for (const packet of packets) {
     const segment = readableSegment(packet);
-    if (segment === null || segment.payload.length === 0) return;
-    const flowKey = flowKeyString(segment);
-    const lead = leads.get(flowKey);
-    if (lead === undefined) {
-      leads.set(flowKey, { position, seq: segment.seq, ahead: [] });
-      return;
-    }
-    const range = rangeAt(lead.seq, segment.seq, segment.payload.length);
-    if (range.start < 0) lead.ahead.push({ ...range, position });
-  });
+    if (segment === null || segment.payload.length === 0) continue;
+    const { seq, payload } = segment;
+    const lead = leads.getOrInsertComputed(flowKeyString(segment), () => ({ packet, seq, ahead: [] }));
+    const range = rangeAt(lead.seq, seq, payload.length);
+    if (range.start < 0) lead.ahead.push({ ...range, packet });
+  }
 
-  const movedBefore = new Map<number, number[]>();
-  for (const { position, ahead } of leads.values()) {
+  const movedBefore = new Map<CapturedPacket, CapturedPacket[]>();
+  for (const { packet, ahead } of leads.values()) {
     ahead.sort((a, b) => a.start - b.start);
-    if (joinsUp(ahead)) {
-      movedBefore.set(
-        position,
-        ahead.map((range) => range.position),
-      );
-    }
+    const earlier = ahead.map((range) => range.packet);
+    if (joinsUp(ahead)) movedBefore.set(packet, earlier);
   }
   const moved = new Set([...movedBefore.values()].flat());
-  return packets.flatMap((packet, position) => [
-    ...(movedBefore.get(position) ?? []).map((earlier) => packets[earlier]!),
-    ...(moved.has(position) ? [] : [packet]),
-  ]);
+  return packets.flatMap((packet) => (moved.has(packet) ? [] : [...(movedBefore.get(packet) ?? []), packet]));
 }
 
 /** The first payload packet of a flow, and the later ones that carry bytes before its own. */
 interface Lead {
-  position: number;
+  packet: CapturedPacket;
   seq: number;
-  ahead: (Range & { position: number })[];
+  ahead: (Range & { packet: CapturedPacket })[];
 }
 
 /** Whether the ranges reach without a hole from the earliest byte to the lead's first, at 0. */
