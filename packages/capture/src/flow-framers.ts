@@ -68,12 +68,10 @@ export class Framer {
   }
 
   #cutterOf(flowKey: string, flow: Flow): FrameCutter {
-    let state = this.#flows.get(flowKey);
-    if (state === undefined) {
-      state = { flow, cutter: new FrameCutter(this.#options, this.stats) };
-      this.#flows.set(flowKey, state);
-    }
-    return state.cutter;
+    return this.#flows.getOrInsertComputed(flowKey, () => ({
+      flow,
+      cutter: new FrameCutter(this.#options, this.stats),
+    })).cutter;
   }
 
   #forget(flowKey: string, arrivalTicks: bigint): FrameWarning[] {

@@ -20,11 +20,7 @@ export function flowRanges(runs: Iterable<PayloadCut>): Map<string, FlowRanges> 
   const flows = new Map<string, FlowRanges>();
   for (const { flowKey, seq, length } of runs) {
     if (length <= 0) continue;
-    let flow = flows.get(flowKey);
-    if (flow === undefined) {
-      flow = { anchor: seq >>> 0, ranges: [] };
-      flows.set(flowKey, flow);
-    }
+    const flow = flows.getOrInsertComputed(flowKey, () => ({ anchor: seq >>> 0, ranges: [] }));
     flow.ranges.push(rangeAt(flow.anchor, seq, length));
   }
   return flows;

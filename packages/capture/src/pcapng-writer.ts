@@ -22,8 +22,8 @@ export function encodePcapng(
   { interfaces = [] }: EncodeOptions = {},
 ): Uint8Array {
   const ids = new Map<InterfaceDescription, number>();
-  for (const description of interfaces) declare(ids, description);
-  for (const packet of packets) declare(ids, packet.interface);
+  for (const description of interfaces) ids.getOrInsert(description, ids.size);
+  for (const packet of packets) ids.getOrInsert(packet.interface, ids.size);
   const head = concatBytes([sectionHeader(), ...Array.from(ids.keys(), interfaceBlock)]);
 
   const length = packets.reduce((sum, { bytes }) => sum + packetBlockLength(bytes), head.length);
@@ -33,10 +33,6 @@ export function encodePcapng(
   let at = head.length;
   for (const packet of packets) at = writePacketBlock(file, view, at, packet, ids.get(packet.interface)!);
   return file;
-}
-
-function declare(ids: Map<InterfaceDescription, number>, description: InterfaceDescription): void {
-  if (!ids.has(description)) ids.set(description, ids.size);
 }
 
 function sectionHeader(): Uint8Array {
