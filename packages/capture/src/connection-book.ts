@@ -120,11 +120,8 @@ export class ConnectionBook {
     }
   }
 
-  #hasOpenFlow(record: ConnectionRecord): boolean {
-    for (const flowKey of record.flows) {
-      if (this.#options.isOpen(flowKey)) return true;
-    }
-    return false;
+  #hasOpenFlow({ flows }: ConnectionRecord): boolean {
+    return [...flows].some((flowKey) => this.#options.isOpen(flowKey));
   }
 
   #bound<Entry>(map: Map<string, Entry>, what: string, isKept: (key: string, entry: Entry) => boolean): void {

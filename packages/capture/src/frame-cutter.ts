@@ -172,11 +172,10 @@ export class FrameCutter {
 
   #accept(parts: FrameParts, offset: number, run: Run, into: ChainEvent[]): void {
     const skipped = this.#skipped;
-    if (skipped > 0) {
-      this.#stats.skippedBytes += skipped;
+    this.#stats.skippedBytes += skipped;
+    if (skipped > 0 && !this.#resyncing) {
       const message = `${skipped} byte(s) skipped before a DadaDureva frame`;
-      if (!this.#resyncing)
-        into.push(this.#warn(run, 'skipped-bytes', message, offset - skipped, false, skipped));
+      into.push(this.#warn(run, 'skipped-bytes', message, offset - skipped, false, skipped));
     }
     this.#skipped = 0;
     this.#resyncing = false;

@@ -23,11 +23,12 @@ export function schemaSet(generations: SchemaSet['generations']): SchemaSet {
   const latest = generations.at(-1)?.schema;
   if (latest === undefined || generations[0]?.fromMs !== null)
     throw new Error('a schema set needs a first generation that begins at null');
-  generations.forEach(({ fromMs }, index) => {
-    const before = generations[index - 1]?.fromMs ?? Number.NEGATIVE_INFINITY;
-    if (index > 0 && !(fromMs !== null && fromMs > before))
+  for (let index = 1; index < generations.length; index++) {
+    const before = generations[index - 1]!.fromMs ?? Number.NEGATIVE_INFINITY;
+    const { fromMs } = generations[index]!;
+    if (fromMs === null || fromMs <= before)
       throw new Error(`schema generation ${index} must begin after the one before it`);
-  });
+  }
   const schemaAt = (ms: number | null) =>
     ms === null ? latest : generations.findLast(({ fromMs }) => fromMs === null || fromMs <= ms)!.schema;
   return {
