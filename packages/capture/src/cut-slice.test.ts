@@ -41,8 +41,8 @@ function packetsOf(...segments: (SegmentParts & { length?: number })[]): Capture
 
 /** What the packets say: sequence and acknowledgement numbers, and the place of each payload byte. */
 function said(packets: readonly CapturedPacket[]) {
-  return packets.map(({ bytes, linkType, endian }) => {
-    const { seq, ack, payload } = parseTcp(bytes, linkType, endian)!;
+  return packets.map(({ bytes, linkType }) => {
+    const { seq, ack, payload } = parseTcp(bytes, linkType)!;
     return [seq, ack, payload.toHex()];
   });
 }

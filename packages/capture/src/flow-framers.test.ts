@@ -90,7 +90,7 @@ test.each<[string, FrameRecipe, string, string, boolean?]>([
   ],
   [
     'a header that ends too early',
-    { header: [0x80, 0x80], packet: new Uint8Array(0), footer: '44332211', length: 14 },
+    { header: [0x80, 0x80], packet: new Uint8Array(0) },
     'frame-header',
     'DadaDureva frame header runs into the footer',
     false,

@@ -49,12 +49,9 @@ function listener(options?: TcpFeederOptions) {
     tcp,
     packets,
     events,
-    feed({ at, on, data = '', ...parts }: Sent) {
-      const packet = captured(ethernet(ipv4Packet({ ...parts, payload: text(data) })), {
-        index: packets.length,
-        ...(at === undefined ? {} : { at }),
-        ...(on === undefined ? {} : { on }),
-      });
+    feed({ at = 0, on = ETHERNET, data = '', ...parts }: Sent) {
+      const bytes = ethernet(ipv4Packet({ ...parts, payload: text(data) }));
+      const packet = captured(bytes, { index: packets.length, at, on });
       packets.push(packet);
       return tell(tcp.feed(packet));
     },
