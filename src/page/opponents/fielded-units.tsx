@@ -32,11 +32,13 @@ export function FieldedStrip({ units }: { units: FieldedUnits }) {
 
 export function fieldedUnits(units: FieldedUnits) {
   if (units.length === 0) return t('opponents.fielded.none');
-  const nodes = units.map((unit) =>
-    rich('opponents.fielded.unit', {
-      unit: unit.name === null ? unitLabel(unit) : <span {...gameText()}>{unit.name}</span>,
-      n: unit.count,
-    }),
-  );
+  const nodes = units.map((unit) => (
+    <span key={unit.templateId} className="fielded-unit">
+      {rich('opponents.fielded.unit', {
+        unit: unit.name === null ? unitLabel(unit) : <span {...gameText()}>{unit.name}</span>,
+        n: unit.count,
+      })}
+    </span>
+  ));
   return nodeList(nodes, 'plain');
 }
