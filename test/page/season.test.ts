@@ -506,6 +506,15 @@ test('the Stats screen shows what SQL counts, for either side', async () => {
       return choice.getBoundingClientRect().width - width;
     });
     expect(cut).toBe(0);
+
+    // Who goes through the weeks finds the tabs where they were, also below a longer sentence.
+    const tops = new Set<number>();
+    for (let index = 0; index < (await week.locator('option').count()); index += 1) {
+      await week.selectOption({ index });
+      await settled();
+      tops.add(await page.locator('[role="tablist"]').evaluate((tabs) => tabs.getBoundingClientRect().top));
+    }
+    expect([...tops]).toHaveLength(1);
   } finally {
     await browser.close();
     sample.close();
