@@ -1,14 +1,9 @@
 // The catalog in one language: looks up the game's units, skills, gear, tiers and icons by their ids.
 
 import { isPlainObject } from '@orvane/base';
+import { CATALOG_DATA_FILES } from './data-files.ts';
 import { entryOf, idKey, listOf, numberOf, recordOf, tableOf, textOf } from './file-values.ts';
-import {
-  CATALOG_DATA_FILES,
-  type CatalogFolders,
-  catalogDataDir,
-  catalogIconsDir,
-  loadCatalogData,
-} from './files.ts';
+import { type CatalogFolders, catalogDataDir, catalogIconsDir, loadCatalogData } from './files.ts';
 import { findTier } from './find-tier.ts';
 import { DEFAULT_ICON_BASE_URL, findIcon } from './icons.ts';
 import { DEFAULT_LOCALE, normalizeLocale, pick as pickText } from './locale.ts';

@@ -3,22 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorMessage, isPlainObject } from '@orvane/base';
-import type { CatalogData, CatalogFileName, JsonObject } from './types.ts';
-
-/** In the order in which they are read. */
-export const CATALOG_DATA_FILES: readonly CatalogFileName[] = [
-  'units',
-  'skills',
-  'equipment',
-  'sets',
-  'potentials',
-  'tiers',
-  'pvp',
-  'strings',
-  'buffs',
-  'breakSkills',
-  'capabilities',
-];
+import { CATALOG_DATA_FILES } from './data-files.ts';
+import type { CatalogData, JsonObject } from './types.ts';
 
 const ICON_MANIFEST = 'manifest.json';
 

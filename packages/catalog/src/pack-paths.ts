@@ -1,5 +1,5 @@
 // Which files a data pack may carry and must carry, and where the published ones lie.
-import { CATALOG_DATA_FILES } from './files.ts';
+import { CATALOG_DATA_FILES } from './data-files.ts';
 
 export const PACK_PATHS = {
   iconsManifest: 'catalog/icons/manifest.json',

@@ -3,7 +3,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { isPlainObject } from '@orvane/base';
-import { CATALOG_DATA_FILES } from './files.ts';
+import { CATALOG_DATA_FILES } from './data-files.ts';
 import { isHex, isShortText, isWhole, type PackFormats } from './pack-manifest.ts';
 import { isPackPath, PACK_PATHS, REQUIRED_PACK_PATHS } from './pack-paths.ts';
 import { staysInside } from './stays-inside.ts';

@@ -1,6 +1,7 @@
 // The tables of the data files, each an empty one where a file lacks it, and what the files say of themselves.
+import type { CatalogFileName } from './data-files.ts';
 import { tableOf, textOf } from './file-values.ts';
-import type { CatalogData, CatalogFileName, FileFacts, JsonObject } from './types.ts';
+import type { CatalogData, FileFacts, JsonObject } from './types.ts';
 
 export interface Tables {
   units: JsonObject;

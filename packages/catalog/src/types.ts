@@ -1,4 +1,5 @@
 // The records of the game-data catalog: what its files hold, and what a lookup answers in one language.
+import type { CatalogFileName } from './data-files.ts';
 import type { CatalogLocale, LocalizedText } from './locale.ts';
 
 /** A JSON object whose content is read entry by entry, because a data pack may bring any. */
@@ -8,19 +9,6 @@ export type JsonObject = Readonly<Record<string, unknown>>;
 export type CatalogId = bigint | number | string | null;
 
 // ---- The files. ----
-
-export type CatalogFileName =
-  | 'units'
-  | 'skills'
-  | 'equipment'
-  | 'sets'
-  | 'potentials'
-  | 'tiers'
-  | 'pvp'
-  | 'strings'
-  | 'buffs'
-  | 'breakSkills'
-  | 'capabilities';
 
 /** The parsed files. Every catalog over them shares them, so nothing changes them. */
 export type CatalogData = Readonly<Record<CatalogFileName | 'manifest', JsonObject>>;

@@ -1,0 +1,17 @@
+// The files in the catalog's data folder, by their names.
+
+/** In the order in which they are read. */
+export const CATALOG_DATA_FILES = [
+  'units',
+  'skills',
+  'equipment',
+  'sets',
+  'potentials',
+  'tiers',
+  'pvp',
+  'strings',
+  'buffs',
+  'breakSkills',
+  'capabilities',
+] as const;
+export type CatalogFileName = (typeof CATALOG_DATA_FILES)[number];
