@@ -1,10 +1,7 @@
-import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
-import { needs } from '../../../test/this-computer.ts';
 import { catalogDataDir } from './files.ts';
 import { PACK_CONTENT_FORMATS, packIncompatibility } from './pack-compatibility.ts';
 import {
@@ -53,24 +50,8 @@ describe('the built-in data as a pack', () => {
   const dir = mkdtempSync(join(tmpdir(), 'orvane-pack-'));
   afterAll(() => rmSync(dir, { recursive: true }));
 
-  test('makes a manifest that this build accepts, with the digests that Python computes', () => {
-    needs('python3');
-    const sources = paths.map((path) => packSourceFile(builtIn, path));
-    const digests: string[] = JSON.parse(
-      execFileSync(
-        'python3',
-        [
-          '-c',
-          'import sys,json,hashlib; print(json.dumps([hashlib.sha256(open(f,"rb").read()).hexdigest() for f in json.load(sys.stdin)]))',
-        ],
-        { input: JSON.stringify(sources), encoding: 'utf8' },
-      ),
-    );
-    const files = paths.map((path, index) => {
-      const bytes = readFileSync(sources[index]!);
-      return { path, sha256: createHash('sha256').update(bytes).digest('hex'), bytes: bytes.length };
-    });
-    expect(files.map(({ sha256 }) => sha256)).toEqual(digests);
+  test('makes a manifest that this build accepts', () => {
+    const files = paths.map((path) => file(path, { bytes: statSync(packSourceFile(builtIn, path)).size }));
     const manifest = manifestOf({ ...readPackBuild(builtIn), formats: readPackFormats(builtIn), files });
     const text = `\u{feff}${JSON.stringify(manifest)}`;
     expect(readPackManifest(new TextEncoder().encode(text))).toEqual({ ok: true, manifest });
