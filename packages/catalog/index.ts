@@ -29,7 +29,6 @@ export {
 } from './src/pack-manifest.ts';
 export { PACK_REMOTE } from './src/pack-paths.ts';
 export * from './src/pack-sources.ts';
-export type { RaidLookup } from './src/raids.ts';
-export { loadRaids } from './src/raids.ts';
+export { loadRaids, type RaidLookup } from './src/raids.ts';
 export type * from './src/types.ts';
 export { compareAppVersions } from './src/versions.ts';

@@ -140,8 +140,8 @@ function catalogOver(data: CatalogData, tag: string, places: Places): Catalog {
     breakSkill,
     breakSkillByUnit(unitId) {
       const owner = idKey(unitId);
-      const isOwn = (key: string) =>
-        owner !== null && idKey(entryOf(tables.breakSkills, key)?.unitId) === owner;
+      if (owner === null) return null;
+      const isOwn = (key: string) => idKey(entryOf(tables.breakSkills, key)?.unitId) === owner;
       // Of two for one unit, the higher: ids as keys stand in ascending order.
       return breakSkill(Object.keys(tables.breakSkills).findLast(isOwn) ?? null);
     },
