@@ -88,12 +88,7 @@ export function newBandAcc(): BandAcc {
   };
 }
 
-export function addUnitRow(
-  acc: BandAcc,
-  unit: BuildUnit,
-  team: Pick<UsableTeam, 'characters'>,
-  context: RowContext,
-): void {
+export function addUnitRow(acc: BandAcc, unit: BuildUnit, team: UsableTeam, context: RowContext): void {
   acc.n++;
   if (unit.stars !== null) inc(acc.limitBreak, unit.stars);
   if (unit.sigil !== null) inc(acc.sigil, unit.sigil);
@@ -212,7 +207,7 @@ export function bandBlockOf(acc: BandAcc): BandBlock {
   };
 }
 
-function substatsOf({ subUnits, subLines }: Pick<BandAcc, 'subUnits' | 'subLines'>): SubstatBlock {
+function substatsOf({ subUnits, subLines }: BandAcc): SubstatBlock {
   const totals: Counts = new Map();
   for (const unit of subUnits) {
     for (const [stat, value] of unit) inc(totals, stat, value);

@@ -30,8 +30,9 @@ export interface SwapTestResult {
   pairs: SwapPair[];
 }
 
-/** The test of one season; null when no season can be tested. */
-export type SeasonSwapTest = (SwapTestResult & { seasonKey: string }) | null;
+export interface SeasonSwapTest extends SwapTestResult {
+  seasonKey: string;
+}
 
 export function swapTest(
   cellsByBoss: ReadonlyMap<number, Counts>,
@@ -59,12 +60,12 @@ function lossOn({ modal }: SwapBoss, other: SwapBoss): number {
   return modal.share - (other.counts.get(modal.key) ?? 0) / other.n;
 }
 
-/** The result of the newest season that can be tested. */
+/** The result of the newest season that can be tested; null when none can. */
 export function newestSwapTest(
   cellsBySeason: CellsBySeason,
   seasonKeysDesc: readonly string[],
   gates: Readonly<Gates> = GATES,
-): SeasonSwapTest {
+): SeasonSwapTest | null {
   for (const seasonKey of seasonKeysDesc) {
     const result = swapTest(cellsBySeason.get(seasonKey) ?? new Map(), gates);
     if (result.testable) return { seasonKey, ...result };

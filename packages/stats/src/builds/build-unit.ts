@@ -1,7 +1,7 @@
 // Turns a unit of a ranked match into the row that the fold counts, with names in place of the game's numbers.
-import type { StatRef } from '@orvane/store/types';
+import type { Journey, StatRef } from '@orvane/store/types';
 import { JOURNEY_CAPTURE_KEYS } from './band-block.ts';
-import type { BuildStat, BuildUnit, SkillSlot, WireUnit } from './types.ts';
+import type { BuildStat, BuildUnit, JourneyRowKey, SkillSlot, WireUnit } from './types.ts';
 
 /** By position in a unit's skill levels; nothing reads position 0. */
 const SKILL_SLOTS: readonly (readonly [number, SkillSlot])[] = [
@@ -50,8 +50,8 @@ export function toBuildUnit({ journey, ...unit }: WireUnit): BuildUnit {
   };
 }
 
-function journeyStatsOf(journey: NonNullable<WireUnit['journey']>): NonNullable<BuildUnit['journeyStats']> {
-  const stats: BuildUnit['journeyStats'] = {};
+function journeyStatsOf(journey: Journey): Partial<Record<JourneyRowKey, number>> {
+  const stats: Partial<Record<JourneyRowKey, number>> = {};
   for (const [rowKey, documentKey] of JOURNEY_CAPTURE_KEYS) {
     const points = journey[documentKey];
     if (points !== undefined) stats[rowKey] = points;

@@ -1,12 +1,8 @@
 // Averages the substats of a Champion's builds over the cells of one season.
+import type { CountedCell } from './champion-cells.ts';
 import { addCounts, type CountRecord, type Counts, objFromMap, sumOf } from './counts.ts';
 import { PERCENTILE_MIN_N, round4 } from './rounding.ts';
 import type { CardSubstats, UnitBlocks } from './types.ts';
-
-interface SubstatCell {
-  raidGroupId: number;
-  blocks: UnitBlocks;
-}
 
 interface BandSum {
   n: number;
@@ -17,7 +13,7 @@ interface BandSum {
 }
 
 /** Of the top band when it has units enough, else of all; null when those are too few as well. */
-export function pickSubstatBlock(cells: readonly SubstatCell[], seasonKey: string): CardSubstats | null {
+export function pickSubstatBlock(cells: readonly CountedCell[], seasonKey: string): CardSubstats | null {
   const top = bandSum(cells, 'top');
   const band = top.n >= PERCENTILE_MIN_N ? 'top' : 'all';
   const { n, totals, lines, best } = band === 'top' ? top : bandSum(cells, 'all');
@@ -40,7 +36,7 @@ export function pickSubstatBlock(cells: readonly SubstatCell[], seasonKey: strin
   return block;
 }
 
-function bandSum(cells: readonly SubstatCell[], band: keyof UnitBlocks): BandSum {
+function bandSum(cells: readonly CountedCell[], band: keyof UnitBlocks): BandSum {
   const sum: BandSum = { n: 0, totals: new Map(), lines: new Map(), best: null };
   for (const { raidGroupId, blocks } of cells) {
     const substats = blocks[band]?.substats;

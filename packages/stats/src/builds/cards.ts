@@ -22,6 +22,7 @@ import { round1, round4 } from './rounding.ts';
 import type {
   BandCount,
   ChampionBuildCard,
+  PatternDoc,
   SeasonCellDoc,
   SetTable,
   SharedFold,
@@ -209,7 +210,7 @@ function patternsOf(
     seasonsDesc: readonly string[];
   },
   { weights, seasonWeights, sets }: SharedFold,
-): ChampionBuildCard['patterns'] {
+): PatternDoc[] {
   const { displaySeasonKey, cellSeasons, seasonsDesc } = seasons;
   const tally = newPatternTally();
   const bossRows: Counts = new Map();

@@ -1,3 +1,4 @@
+import type { StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { toBuildUnit } from './build-unit.ts';
 import { computeCharacterBuilds } from './cards.ts';
@@ -6,7 +7,7 @@ import { wireUnitOf } from './local.ts';
 import { ATK_RATE, buildRow, CRIT_RATE, gearOf, setContext } from './test-rows.ts';
 import type { BuildUnit, UsableTeam } from './types.ts';
 
-const unitOf = (changes: Parameters<typeof buildRow>[0] = {}): BuildUnit =>
+const unitOf = (changes: Partial<StoredUnitBuild> = {}): BuildUnit =>
   toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const team = (

@@ -129,7 +129,7 @@ function addTeam(boss: BossAcc, team: UsableTeam, { isBrief }: CellContext): voi
 }
 
 /** The unit's key in documents and cards. The prefix says that it is the game's id. */
-function keyOf({ gameId }: Pick<BuildUnit, 'gameId'>): string {
+function keyOf({ gameId }: BuildUnit): string {
   return `g:${gameId}`;
 }
 

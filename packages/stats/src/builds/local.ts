@@ -9,7 +9,6 @@ import {
   RANKED_MODE,
   RANKED_TOP_BAND_MIN_RATING,
   type RankedFoldReport,
-  TEAMS,
 } from './ranked.ts';
 import { PERCENTILE_MIN_N } from './rounding.ts';
 import { itemToSetWithRows } from './set-context.ts';
@@ -53,8 +52,8 @@ interface LocalFold {
   percentileMinN: number;
 }
 
-interface KeptUnit<Unit extends StoredUnitBuild = StoredUnitBuild> {
-  unit: Unit;
+interface KeptUnit {
+  unit: StoredUnitBuild;
   band: Band;
 }
 
@@ -72,25 +71,25 @@ export function wireUnitOf(unit: StoredUnitBuild): WireUnit {
 
 function wireMatchesOf(
   rows: readonly StoredUnitBuild[],
-  { seasonOf = localSeason }: Pick<LocalFoldOptions, 'seasonOf'>,
+  { seasonOf = localSeason }: LocalFoldOptions,
 ): SideCounts & { matches: WireMatch[] } {
-  const matches = new Map<string, WireMatch & Required<Pick<WireMatch, 'teams'>>>();
+  const matches = new Map<string, WireMatch>();
   for (const row of rows) {
     const { matchId, playedAt } = row;
-    const { teams } = matches.getOrInsertComputed(matchId, () => ({
+    const match = matches.getOrInsertComputed(matchId, () => ({
       mode: RANKED_MODE,
       matchId,
       playedAt,
       seasonKey: seasonOf(playedAt),
       teams: { Ateam: emptySide(), Bteam: emptySide() },
     }));
-    const side = teams[row.team];
+    const side = match.teams![row.team];
     side.uid ??= row.player;
     rateSide(side, row);
     side.units.push(wireUnitOf(row));
   }
   const sides = [...matches.values()]
-    .flatMap(({ teams }) => TEAMS.map((team) => teams[team]))
+    .flatMap(({ teams }) => Object.values(teams!))
     .filter(({ units }) => units.length > 0);
   return {
     matches: [...matches.values()],
@@ -131,12 +130,15 @@ export function foldLocalBuilds(rows: readonly StoredUnitBuild[], options: Local
 }
 
 /** The builds that the fold keeps, as their stored rows and before any check, in the order in which their keys came up. */
-export function keptBuilds<Unit extends StoredUnitBuild>(
-  rows: readonly Unit[],
+export function keptBuilds(
+  rows: readonly StoredUnitBuild[],
   { seasonOf = localSeason, topMinRating }: Pick<LocalFoldOptions, 'seasonOf' | 'topMinRating'> = {},
-): KeptUnit<Unit>[] {
+): KeptUnit[] {
   const sides = new Map<string, WireSide>();
-  const kept = new Map<string, { unit: Unit; playedMs: number; matchId: string; side: WireSide }>();
+  const kept = new Map<
+    string,
+    { unit: StoredUnitBuild; playedMs: number; matchId: string; side: WireSide }
+  >();
   for (const unit of rows) {
     const { matchId, playedAt, team, templateId } = unit;
     const side = sides.getOrInsertComputed(`${matchId}|${team}`, emptySide);

@@ -1,6 +1,7 @@
 // Finds the build patterns of a Champion, an anchor set with a ring's main stat each, and ranks them by weighted votes.
 
 import type { SeasonSwapTest } from './boss-swap.ts';
+import type { CountedCell } from './champion-cells.ts';
 import { type Counts, inc, keyAsc, modalOf, objFromMap } from './counts.ts';
 import { voteWeight } from './gates.ts';
 import { anchorSetOf, fillerSetOf, patternKeyOf, splitComboKey } from './gear-keys.ts';
@@ -13,7 +14,6 @@ import type {
   PatternDoc,
   PatternShares,
   SetTable,
-  UnitBlocks,
   Weights,
 } from './types.ts';
 
@@ -53,7 +53,7 @@ interface NicheOptions {
   gates: Readonly<Gates>;
   displayTop: Counts;
   displayField: Counts;
-  swap: SeasonSwapTest;
+  swap: SeasonSwapTest | null;
 }
 
 interface RankOptions extends NicheOptions {
@@ -81,10 +81,9 @@ export function newPatternTally(): PatternTally {
 /** Counts in the builds of one season and boss. Votes count threefold only where the top band has its own block. */
 export function addPatterns(
   tally: PatternTally,
-  cell: { seasonKey: string; raidGroupId: number; blocks: UnitBlocks },
+  { seasonKey, raidGroupId, blocks }: CountedCell,
   context: { weight: number; weights: Weights; sets: SetTable; displayed: boolean },
 ): void {
-  const { seasonKey, raidGroupId, blocks } = cell;
   const { weight, weights, sets, displayed } = context;
   const bosses = tally.cells.getOrInsertComputed(seasonKey, () => new Map());
   const cellCounts = bosses.getOrInsertComputed(raidGroupId, () => new Map());
@@ -206,10 +205,7 @@ function nicheOf(pattern: SharedPattern, options: NicheOptions): Pick<RankedPatt
 }
 
 /** The boss with the most rows on which a pattern is the favourite and would not be elsewhere. */
-function favouredBoss(
-  id: string,
-  { bosses, pairs, seasonKey }: NonNullable<SeasonSwapTest>,
-): NicheRef | null {
+function favouredBoss(id: string, { bosses, pairs, seasonKey }: SeasonSwapTest): NicheRef | null {
   const strong = new Set(pairs.filter((pair) => pair.strong).flatMap(({ a, b }) => [a, b]));
   const favouring = bosses.filter(({ modal, raidGroupId }) => modal.key === id && strong.has(raidGroupId));
   const [first] = favouring.sort((a, b) => b.n - a.n || a.raidGroupId - b.raidGroupId);

@@ -16,7 +16,7 @@ import type {
 import { blowsFuse } from './usable-builds.ts';
 
 export const RANKED_MODE = 'gauntlet-ranked';
-export const TEAMS = ['Ateam', 'Bteam'] as const;
+const TEAMS = ['Ateam', 'Bteam'] as const;
 /** The lowest rating of the top band. */
 export const RANKED_TOP_BAND_MIN_RATING = 3200;
 
@@ -68,7 +68,7 @@ export function canonicalJson(value: unknown): string {
  * A side without a known player is told from others by the unit's gear and potentials. Matches may come from any source,
  * so the order of their fields must not count, and an empty name is none.
  */
-function playerKeyOf({ uid }: Pick<WireSide, 'uid'>, { equipment, potentials }: WireUnit): string {
+function playerKeyOf({ uid }: WireSide, { equipment, potentials }: WireUnit): string {
   return uid ? `u:${uid}` : `b:${canonicalJson({ equipment, potentials })}`;
 }
 
@@ -91,7 +91,7 @@ export function isNewer(build: PlayedBuild, kept: PlayedBuild): boolean {
 /** Keeps each player's newest build of each unit, by season. It is chosen before any check. */
 function rankedBuildRows(
   matches: readonly WireMatch[],
-  { topMinRating }: Pick<RankedContext, 'topMinRating'>,
+  { topMinRating }: RankedContext,
 ): { seasons: Map<string, SeasonRows>; report: RankedFoldReport } {
   const report = emptyReport();
   const players = new Set<string>();

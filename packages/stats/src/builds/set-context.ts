@@ -32,10 +32,7 @@ function mapRecords<Read>(
 }
 
 /** The gear table's sets, with those that were recorded for gear that it lacks. */
-export function itemToSetWithRows(
-  { itemToSet }: Pick<SetContext, 'itemToSet'>,
-  units: readonly StoredUnitBuild[],
-): ItemToSet {
+export function itemToSetWithRows({ itemToSet }: SetContext, units: readonly StoredUnitBuild[]): ItemToSet {
   const known = { ...itemToSet };
   for (const unit of units) learnSets(known, unit);
   return known;

@@ -1,24 +1,28 @@
-import type { StoredUnitBuild } from '@orvane/store/types';
+import type { BuildGear, StoredUnitBuild } from '@orvane/store/types';
 import { expect, test } from 'vitest';
 import { toBuildUnit } from './build-unit.ts';
 import { wireUnitOf } from './local.ts';
 import { buildRow, CRIT_RATE, gearOf } from './test-rows.ts';
-import type { BuildUnit } from './types.ts';
+import type { BoardTeam, BuildUnit } from './types.ts';
 import { blowsFuse, checkInvariants, filterBuildRows } from './usable-builds.ts';
 
-const [weapon, gloves, armor, shoes, necklace, ring] = gearOf(5, CRIT_RATE) as [
-  StoredUnitBuild['equipment'][number],
-  ...StoredUnitBuild['equipment'],
-];
-const others = [gloves!, armor!, shoes!, necklace!, ring!];
+const [weapon, ...others] = gearOf(5, CRIT_RATE) as [BuildGear, ...BuildGear[]];
+const ring = others.at(-1)!;
 
 const unitOf = (changes: Partial<StoredUnitBuild>) => toBuildUnit(wireUnitOf(buildRow(changes)));
 
 const check = (unit: BuildUnit) => {
-  const team = { server: null, raidGroupId: 0, entryIndex: 0, bossRank: 1, starChallenge: null };
-  const teams = [{ ...team, band: 'field' as const, characters: [unit] }];
-  const found = checkInvariants(teams);
-  const { dropped } = filterBuildRows(teams, found);
+  const team: BoardTeam = {
+    server: null,
+    raidGroupId: 0,
+    entryIndex: 0,
+    bossRank: 1,
+    band: 'field',
+    starChallenge: null,
+    characters: [unit],
+  };
+  const found = checkInvariants([team]);
+  const { dropped } = filterBuildRows([team], found);
   return {
     kinds: found.violations.map(({ kind }) => kind),
     dropped: Object.entries(dropped).flatMap(([reason, count]) => (count > 0 ? reason : [])),
@@ -32,7 +36,7 @@ test.each<[Partial<StoredUnitBuild>, string[], string[]]>([
   [{ limitBreak: 4, sigil: 8 }, ['stars-range', 'sigil-range'], ['invariant']],
   [{ equipment: others }, [], ['pieces']],
   [{ equipment: [weapon, weapon, ...others] }, ['too-many-pieces', 'duplicate-slot'], ['pieces']],
-  [{ equipment: [ring!, ...others] }, ['duplicate-slot'], ['invariant']],
+  [{ equipment: [ring, ...others] }, ['duplicate-slot'], ['invariant']],
   [{ equipment: [{ ...weapon, templateId: null }, ...others] }, ['bad-slot-digit'], ['invariant']],
   [{ equipment: [{ ...weapon, substats: weapon.substats.slice(1) }, ...others] }, ['substat-count'], []],
   [{ skillLevels: [1, null, 2] }, ['skill-level-missing', 'skill-level-missing'], ['invariant']],

@@ -133,7 +133,7 @@ export function isHard({ kind }: Violation): boolean {
 /** Adds to each team the units whose builds count. */
 export function filterBuildRows(
   teams: readonly BoardTeam[],
-  { violations }: Pick<InvariantsResult, 'violations'>,
+  { violations }: InvariantsResult,
 ): { teams: UsableTeam[]; dropped: DroppedCounts } {
   const broken = new Set(
     violations
