@@ -139,7 +139,8 @@ function randomUnit(): StoredUnitDetail {
   });
 }
 
-function randomHit(): Required<Omit<DamageInput, Unpaired>> {
+/** Without what the program leaves out: the caps and reductions of critical hits, elements and chain hits. */
+function randomHit() {
   const part = (highest: number) => between(0, highest) / 10_000;
   return {
     atk: between(300, 2000),
@@ -170,12 +171,8 @@ function randomHit(): Required<Omit<DamageInput, Unpaired>> {
     defPen: part(10_000),
     targetDamageShare: part(6000),
     targetBroken: between(0, 1) === 1,
-  };
+  } satisfies DamageInput;
 }
-
-/** What the program leaves out: the caps and reductions of critical hits, elements and chain hits. */
-type Unpaired =
-  `extraCrit${string}` | `targetCrit${string}` | `chain${string}` | 'attackerElement' | 'targetElement';
 
 test('every whole number of 400 random builds and hits agrees, and so does every digest', () => {
   const catalog = testCatalog();
