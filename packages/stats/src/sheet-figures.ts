@@ -24,11 +24,16 @@ import { inRange } from './values.ts';
  */
 type StatFigure = Omit<SheetFigure, 'inGame'>;
 
-type PotentialFacts = 'level' | 'state' | 'label' | 'holdsSheet' | 'combatEffects' | 'duplicate';
-
 /** `label` and `holdsSheet` say what `state` means, for whoever reads the row as it is: the page words it by itself. */
-export interface PotentialRow extends Pick<SheetPotentialRow, PotentialFacts> {
+export interface PotentialRow {
   id: number | null;
+  level: number | null;
+  state: SheetPotentialRow['state'];
+  label: string;
+  holdsSheet: boolean;
+  combatEffects: boolean;
+  /** The same potential stands on an earlier row. */
+  duplicate: boolean;
 }
 
 const PERCENT_STATS: readonly SheetStat[] = ['crit_rate', 'crit_dmg', 'eff_rate', 'eff_resist'];
@@ -95,7 +100,7 @@ const JOURNEY_FEEDS: Readonly<Record<JourneyKey, { label: string; feeds: string 
 /** The flat HP, ATK and DEF that the account adds outside ranked play; null unless all three are known. */
 export function accountFlats(vector: readonly number[] | null): BaseTriple | null {
   if (vector?.length !== VECTOR_LENGTH) return null;
-  const [hp, atk, def] = [CHANNEL.hp, CHANNEL.atk, CHANNEL.def].map((channel) => vector[channel]);
+  const [hp, atk, def] = [vector[CHANNEL.hp], vector[CHANNEL.atk], vector[CHANNEL.def]];
   return inRange(hp, 0, RAW_MAX) && inRange(atk, 0, RAW_MAX) && inRange(def, 0, RAW_MAX)
     ? { hp, atk, def }
     : null;
